@@ -1,0 +1,45 @@
+import { Hono } from 'hono';
+import type { Family } from './api.ts';
+import { badRequest, ok } from './reply.ts';
+
+interface Release {
+  readonly version: string;
+  readonly min_version: string;
+  readonly notes: string;
+  readonly url: string;
+}
+
+/** Tells the app whether there is a newer version. A release is a row that whoever runs the service adds. */
+export const appVersions: Family = ({ store }) => {
+  store.define(`
+    create table if not exists releases (
+      id integer primary key,
+      version text not null,
+      min_version text not null default '',
+      notes text not null default '',
+      url text not null default ''
+    )`);
+
+  return new Hono().get('/community/app-version/check', (context) => {
+    const current = context.req.query('currentVersion') ?? '';
+    if (!/^\d+(\.\d+)*$/.test(current)) throw badRequest('版本号格式不正确');
+    const release = store.get<Release>('select * from releases order by id desc limit 1');
+    return ok(context, {
+      hasUpdate: release !== undefined && isOlder(current, release.version),
+      forceUpdate: release !== undefined && isOlder(current, release.min_version),
+      latestVersion: release?.version ?? current,
+      minAllowVersion: release?.min_version ?? '',
+      updateContent: release?.notes ?? '',
+      downloadUrl: release?.url ?? '',
+    });
+  });
+};
+
+function isOlder(version: string, than: string): boolean {
+  const [left, right] = [version, than].map((text) => text.split('.').map(Number));
+  for (let index = 0; index < right!.length; index += 1) {
+    const difference = (left![index] ?? 0) - right![index]!;
+    if (difference !== 0) return difference < 0;
+  }
+  return false;
+}

@@ -1,0 +1,6 @@
+import { connectBrowserHost } from '../host/browser.ts';
+import { main } from './app/main.tsx';
+
+// Only this file knows what stands in for a mobile host; another host brings an entry of its own.
+connectBrowserHost();
+void main();

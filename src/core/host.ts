@@ -1,0 +1,101 @@
+/*
+ * The named channels between the app and the mobile host that carries it. Each end can call the other and
+ * answer it; what a method takes and gives is declared once, beside the code that uses the channel:
+ *
+ *   type ClipboardMethods = { getChangeCount: () => number };
+ *   const clipboard = app.channel<ClipboardMethods>('zenva.art/clipboard');
+ *   const count = await clipboard.call('getChangeCount');
+ */
+
+/** Methods of one direction of a channel: at most one argument, and what is answered. */
+export type Methods = Record<string, (argument: never) => unknown>;
+type None = Record<never, never>;
+
+export class HostError extends Error {
+  readonly code: string;
+  readonly details: unknown;
+
+  constructor(code: string, message: string, details?: unknown) {
+    super(message);
+    this.name = 'HostError';
+    this.code = code;
+    this.details = details;
+  }
+}
+
+/** Codes of our own; all others come from the side that answers. */
+export const missingHandler = 'MISSING_HANDLER';
+export const noAnswer = 'NO_ANSWER';
+
+const defaultTimeout = 30_000;
+
+export interface CallOptions {
+  /** In milliseconds; `Infinity` for a call that lasts as long as a person works. */
+  readonly timeout?: number;
+}
+
+export interface Channel<Calls, Answers> {
+  /** Rejects with a `HostError`: at once when nobody answers this method, and after the time-out. */
+  call<M extends keyof Calls & string>(
+    method: M,
+    ...rest: Calls[M] extends (...args: infer A) => unknown
+      ? A extends []
+        ? [argument?: undefined, options?: CallOptions]
+        : [argument: A[0], options?: CallOptions]
+      : never
+  ): Promise<Calls[M] extends (argument: never) => infer R ? Awaited<R> : never>;
+  /** Answers the other side's calls, until the returned function is called. */
+  answer(handlers: Partial<Answers>): () => void;
+}
+
+/** What an end needs of the other one. */
+export interface Peer {
+  receive(channel: string, method: string, argument: unknown): Promise<unknown>;
+}
+
+export class ChannelEnd implements Peer {
+  #peer: Peer | undefined;
+  readonly #handlers = new Map<string, (argument: never) => unknown>();
+
+  connect(peer: Peer): void {
+    this.#peer = peer;
+  }
+
+  channel<Calls extends object, Answers extends object = None>(name: string): Channel<Calls, Answers> {
+    const handlerKey = (method: string) => `${name} ${method}`;
+    const call = async (method: string, argument?: unknown, options: CallOptions = {}): Promise<unknown> => {
+      if (!this.#peer) throw new HostError(missingHandler, `No host answers ${name}/${method}`);
+      const answer = this.#peer.receive(name, method, argument);
+      const { timeout = defaultTimeout } = options;
+      if (timeout === Infinity) return answer;
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const late = new Promise<never>((_, reject) => {
+        timer = setTimeout(() => {
+          reject(new HostError(noAnswer, `${name}/${method} has not answered for ${timeout} ms`));
+        }, timeout);
+      });
+      return Promise.race([answer, late]).finally(() => clearTimeout(timer));
+    };
+    return {
+      call: call as Channel<Calls, Answers>['call'],
+      answer: (handlers) => {
+        const added = Object.entries(handlers) as [string, (argument: never) => unknown][];
+        for (const [method, handler] of added) this.#handlers.set(handlerKey(method), handler);
+        return () => {
+          for (const [method, handler] of added) {
+            if (this.#handlers.get(handlerKey(method)) === handler) this.#handlers.delete(handlerKey(method));
+          }
+        };
+      },
+    };
+  }
+
+  async receive(channel: string, method: string, argument: unknown): Promise<unknown> {
+    const handler = this.#handlers.get(`${channel} ${method}`);
+    if (!handler) throw new HostError(missingHandler, `Nobody answers ${channel}/${method}`);
+    return handler(argument as never);
+  }
+}
+
+/** The app's end; the entry file of a host connects it. */
+export const app = new ChannelEnd();

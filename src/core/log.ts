@@ -1,0 +1,137 @@
+import { appendText, folders, joinPath } from './files.ts';
+import { twoDigits } from './format.ts';
+
+/** Lines of the drawing engine that would drown everything else. */
+const noisyTags = ['opengl-engine', 'ZenVaPlugin'];
+
+/** Lines reach the file together, so that a busy moment costs one write. */
+const writeDelay = 500;
+
+type Level = 'debug' | 'info' | 'warning' | 'error' | 'exception';
+
+const console_ = {
+  debug: 'debug',
+  info: 'info',
+  warning: 'warn',
+  error: 'error',
+  exception: 'error',
+} as const;
+
+/** The console line of places that must not write to the log file. */
+export function debugPrint(message: string | undefined): void {
+  if (message !== undefined && !noisyTags.some((tag) => message.includes(tag))) console.debug(message);
+}
+
+function recordText(level: Level, message: string, time: Date, error?: unknown, stack?: string): string {
+  const clock = `${time.getHours()}:${twoDigits(time.getMinutes())}:${twoDigits(time.getSeconds())}`;
+  const lines = [`[${level}] | ${clock} ${time.getMilliseconds()}ms | ${message}`];
+  if (error !== undefined) lines.push(textOf(error));
+  if (stack) lines.push(`StackTrace: ${stack}`);
+  return lines.join('\n');
+}
+
+export function logFilePath(date: Date): string {
+  const day = `${date.getFullYear()}${twoDigits(date.getMonth() + 1)}${twoDigits(date.getDate())}`;
+  return joinPath(folders.documents, 'logs', `app_${day}.log`);
+}
+
+/**
+ * The one log of the app: the console and, once `init` has run, a file for each day. No call ever fails, also
+ * when the device is full. Callers leave out or mask secrets.
+ */
+class Logger {
+  #isOpen = false;
+  #waiting: { readonly path: string; text: string }[] = [];
+  #writing: Promise<void> | undefined;
+
+  debug(message: string): void {
+    this.#record('debug', message);
+  }
+
+  info(message: string): void {
+    this.#record('info', message);
+  }
+
+  warning(message: string): void {
+    this.#record('warning', message);
+  }
+
+  error(message: string, error?: unknown, stack?: string): void {
+    this.#record('error', message, error, stack ?? stackOf(error));
+  }
+
+  /** For what nobody has caught. */
+  handle(error: unknown, source: string): void {
+    if (error instanceof Error) this.#record('error', source, error, stackOf(error));
+    else this.#record('error', textOf(error));
+  }
+
+  async init(): Promise<void> {
+    this.#isOpen = true;
+    this.info('AppLogger initialized');
+    await this.flush();
+  }
+
+  /** Waits until everything logged so far is in its file, or could not be written. */
+  async flush(): Promise<void> {
+    while (this.#waiting.length > 0) {
+      this.#writing ??= this.#write();
+      await this.#writing;
+    }
+  }
+
+  #record(level: Level, message: string, error?: unknown, stack?: string): void {
+    const now = new Date();
+    const text = recordText(level, message, now, error, stack);
+    if (!noisyTags.some((tag) => text.includes(tag))) console[console_[level]](text);
+    if (!this.#isOpen) return;
+    const path = logFilePath(now);
+    const last = this.#waiting.at(-1);
+    if (last?.path === path) last.text += `${text}\n`;
+    else this.#waiting.push({ path, text: `${text}\n` });
+    this.#schedule();
+  }
+
+  #schedule(): void {
+    this.#writing ??= new Promise<void>((resolve) => setTimeout(resolve, writeDelay)).then(() =>
+      this.#write(),
+    );
+  }
+
+  async #write(): Promise<void> {
+    for (const { path, text } of this.#waiting.splice(0)) {
+      try {
+        await appendText(path, text);
+      } catch (error) {
+        console.warn('The log file could not be written', error);
+      }
+    }
+    this.#writing = undefined;
+    // What was logged while the file was written.
+    if (this.#waiting.length > 0) this.#schedule();
+  }
+}
+
+function textOf(error: unknown): string {
+  if (typeof error === 'string') return error;
+  if (error instanceof Error) return `${error.name}: ${error.message}`;
+  try {
+    return JSON.stringify(error) ?? 'undefined';
+  } catch {
+    return 'an object that has no text';
+  }
+}
+
+function stackOf(error: unknown): string | undefined {
+  return error instanceof Error ? error.stack : undefined;
+}
+
+export const AppLogger = new Logger();
+
+export function formatLogPrefix(tag: string, method: string): string {
+  return `[${tag}] [${method}]:`;
+}
+
+export function formatLogLine(tag: string, method: string, message: string): string {
+  return formatLogPrefix(tag, method) + message;
+}

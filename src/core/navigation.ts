@@ -1,0 +1,153 @@
+import { parseDeepLink, readLink, segments } from './links.ts';
+import { PageStack, type Page } from './pageStack.ts';
+
+/*
+ * The ways to open pages. Locations are texts like "/work-detail/12?highlight-comment-id=3"; they stay in
+ * memory, never in the address bar, since they can carry phone numbers and one-time tokens.
+ */
+
+/** The pages that are open. */
+export const pages = new PageStack();
+
+/** Turns a location into its page; throws a `LocationError` where there is none. */
+export type Router = (location: string, extra: unknown) => Page;
+
+export class LocationError extends Error {}
+
+const hooks = {
+  router: undefined as Router | undefined,
+  isSignedIn: () => false,
+};
+
+/** Set by the app at start-up: this file knows neither the pages nor the account. */
+export function connectNavigation(given: Readonly<{ router: Router; isSignedIn: () => boolean }>): void {
+  Object.assign(hooks, given);
+}
+
+/** Whether start-up is over, and the location that waits for its end or for a login. */
+export const RouterStartupGate = {
+  isReady: false,
+  pendingLocation: undefined as string | undefined,
+
+  markReady(): void {
+    this.isReady = true;
+  },
+
+  rememberPendingLocation(location: string): void {
+    this.pendingLocation = location;
+  },
+
+  takePendingLocation(): string | undefined {
+    const location = this.pendingLocation;
+    this.pendingLocation = undefined;
+    return location;
+  },
+};
+
+/** Where a location really leads: links become locations, guests and early callers are sent elsewhere. */
+export function redirect(location: string): string {
+  const path = readLink(location)?.path ?? location;
+  const link = parseDeepLink(location);
+  if (!RouterStartupGate.isReady) {
+    if (link !== undefined) RouterStartupGate.rememberPendingLocation(link);
+    return path === '/splash' || path === '/webview' ? location : '/splash';
+  }
+  const target = link ?? location;
+  if (hooks.isSignedIn() || isGuestAllowedLocation(target)) return target;
+  RouterStartupGate.rememberPendingLocation(target);
+  return '/login';
+}
+
+const guestPaths = new Set(
+  '/ /composition /login /splash /webview /about /feedback /avatar-preview /bg-preview /search /role-rank'.split(
+    ' ',
+  ),
+);
+
+export function isGuestAllowedLocation(location: string): boolean {
+  const path = readLink(location)?.path ?? location;
+  if (guestPaths.has(path) || /^\/(work-detail|user-profile|tag)\//.test(path)) return true;
+  const [first, second, ...rest] = segments(path);
+  return (
+    first === 'role' &&
+    second !== undefined &&
+    rest.length === 0 &&
+    second !== 'create' &&
+    second !== 'three-view-generate'
+  );
+}
+
+function resolvePage(location: string, extra: unknown): [Page, string] {
+  if (location === '') throw new LocationError('An empty location');
+  if (!hooks.router) throw new Error('connectNavigation has not been called');
+  const target = redirect(location);
+  return [hooks.router(target, extra), target];
+}
+
+/** Opens a page on top of the others; answers what it closes with, or nothing when it goes in any other way. */
+export function openLocation(location: string, extra?: unknown): Promise<unknown> {
+  return pages.push(...resolvePage(location, extra)).result;
+}
+
+/** Opens a page in place of all others. */
+export function goToLocation(location: string, extra?: unknown): void {
+  pages.replaceAll(...resolvePage(location, extra));
+}
+
+export function currentLocation(): string | undefined {
+  return pages.entries.findLast(({ visit }) => visit.location !== '')?.visit.location;
+}
+
+type Query = Readonly<Record<string, string | number | boolean | undefined>>;
+
+/** A location with its query; keys without a value are left out. */
+export function routeLocation(path: string, query: Query = {}): string {
+  const given = Object.entries(query).flatMap(([key, value]) =>
+    value === undefined ? [] : [[key, String(value)]],
+  );
+  return given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path;
+}
+
+const id = (value: string | number) => encodeURIComponent(value);
+
+export function openWorkDetail(
+  workId: string | number,
+  options: { highlightCommentId?: number; highlightParentId?: number; work?: unknown } = {},
+): Promise<unknown> {
+  const query = {
+    'highlight-comment-id': options.highlightCommentId,
+    'highlight-parent-id': options.highlightParentId,
+  };
+  return openLocation(routeLocation(`/work-detail/${id(workId)}`, query), options.work);
+}
+
+export const openUserProfile = (userId: string | number) => openLocation(`/user-profile/${id(userId)}`);
+
+export const openRoleDetail = (roleId: string | number) => openLocation(`/role/${id(roleId)}`);
+
+export const openTagPage = (name: string, tagId?: number) =>
+  openLocation(routeLocation(`/tag/${id(name)}`, { 'tag-id': tagId }));
+
+export const openReportPage = (targetId: string | number, targetType: string) =>
+  openLocation(routeLocation('/report', { 'target-id': targetId, 'target-type': targetType }));
+
+/** The editor of a post; `items` are what it starts with. */
+export const openPublishEditor = (
+  options: { items?: readonly unknown[]; draftId?: number; workId?: number } = {},
+) =>
+  openLocation(
+    routeLocation('/publish', { 'draft-id': options.draftId, 'work-id': options.workId }),
+    options.items,
+  );
+
+export const openRoleCreate = (draftId?: string) =>
+  openLocation(routeLocation('/role/create', { 'draft-id': draftId }));
+
+export const openWebViewPage = (title: string, url: string) =>
+  openLocation(routeLocation('/webview', { title, url }));
+
+export const goToLogin = () => goToLocation('/login');
+
+export const goHome = () => goToLocation('/');
+
+export const openCompositionStudio = () => goToLocation('/composition');

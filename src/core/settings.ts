@@ -1,0 +1,24 @@
+/*
+ * Settings of a build, from environment variables that begin with VITE_. The defaults are those of the local
+ * service, which serves the app, the API, the web pages and the share links at one address.
+ */
+const env: Record<string, string | undefined> = import.meta.env;
+const here = typeof location === 'undefined' ? 'http://localhost' : location.origin;
+
+export const settings = {
+  apiBaseUrl: env.VITE_API_URL ?? here,
+  stagingApiBaseUrl: env.VITE_STAGING_API_URL ?? here,
+  /** Host of the API that real users talk to. */
+  productionApiHost: new URL(env.VITE_API_URL ?? here).host,
+  /** Where the agreements and other web pages of the service lie. */
+  webPagesUrl: env.VITE_WEB_PAGES_URL ?? here,
+  /** Host of the links that people share. */
+  shareHost: env.VITE_SHARE_HOST ?? new URL(here).host,
+  umengAndroidKey: env.VITE_UMENG_ANDROID_KEY ?? '',
+  umengIosKey: env.VITE_UMENG_IOS_KEY ?? '',
+  apmAppName: env.VITE_APM_APP_NAME ?? '',
+  wechatAppId: env.VITE_WECHAT_APP_ID ?? '',
+  qqAppId: env.VITE_QQ_APP_ID ?? '',
+  douyinClientKey: env.VITE_DOUYIN_CLIENT_KEY ?? '',
+  isProductionBuild: env.VITE_ENVIRONMENT === 'production',
+} as const;

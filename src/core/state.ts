@@ -1,0 +1,453 @@
+import { dequal } from 'dequal';
+
+/*
+ * The app's state container. A provider names a value and says how it is built; the container builds it when it
+ * is first asked for and keeps it for the app's life, or until nobody watches it any more.
+ *
+ *   export const counterProvider = controllerProvider('counterProvider', () => new CounterController());
+ *   class CounterController extends Controller<number> {
+ *     override build() { return 0; }
+ *     increment() { this.state += 1; }
+ *   }
+ *
+ *   container.controller(counterProvider).increment();
+ *   container.listen(counterProvider, (next, previous) => …);
+ */
+
+/** Value equality of plain data; the one test that the whole app uses. */
+export const isEqual: (a: unknown, b: unknown) => boolean = dequal;
+
+export type Listener<T> = (next: T, previous: T | undefined) => void;
+
+export interface Provider<T, C = unknown> {
+  readonly name: string;
+  /** Kept for the app's life, or until nobody watches or holds it. */
+  readonly lifetime: 'app' | 'watched';
+  readonly create: (ref: Ref) => { readonly value: T; readonly controller: C };
+  /** Set on the providers of a family. */
+  family?: object;
+}
+
+type Options = { readonly lifetime?: Provider<unknown>['lifetime'] };
+
+/**
+ * One build's view of the container. When the provider is built again or dropped, `isCurrent` turns false, and
+ * what the old build still awaits must change nothing: ask once after every `await`.
+ */
+export interface Ref {
+  readonly isCurrent: boolean;
+  /** The value before this build. */
+  readonly previous: unknown;
+  /** Reads a value, and builds this provider again when it changes. */
+  watch<T>(provider: Provider<T>): T;
+  /** Listens for as long as this build is current. */
+  listen<T>(provider: Provider<T>, listener: Listener<T>): void;
+  onDispose(action: () => void): void;
+  /** Keeps a provider that nobody watches, until the returned function is called. */
+  hold(): () => void;
+}
+
+/** Owner of one readonly state: screens read the state and call the controller's methods, only it writes. */
+export abstract class Controller<T> {
+  #build: Build | undefined;
+
+  /** Makes the first state. */
+  abstract build(): T;
+
+  /** Code that awaits takes it before: `const { ref } = this`. */
+  protected get ref(): Ref {
+    return this.#build!;
+  }
+
+  get state(): T {
+    return this.#build!.node.value as T;
+  }
+
+  protected set state(next: T) {
+    this.#build!.set(next);
+  }
+
+  /** Called by the container, before `build`. */
+  attach(build: Build): void {
+    this.#build = build;
+  }
+}
+
+/** What an asynchronous provider holds; the last value stays readable while a new one loads. */
+export interface AsyncValue<T> {
+  readonly value: T | undefined;
+  readonly error: unknown;
+  readonly isLoading: boolean;
+}
+
+/** A controller whose first state has to be fetched. */
+export abstract class AsyncController<T> extends Controller<AsyncValue<T>> {
+  protected abstract load(): Promise<T>;
+
+  override build(): AsyncValue<T> {
+    const { ref } = this;
+    const last = ref.previous as AsyncValue<T> | undefined;
+    // Started a moment later, so that `load` finds the state in its place.
+    void Promise.resolve()
+      .then(() => (ref.isCurrent ? this.load() : Promise.reject(new Error('Dropped before it was loaded'))))
+      .then(
+        (value) => ref.isCurrent && this.setValue(value),
+        (error: unknown) => {
+          if (!ref.isCurrent) return;
+          this.state = { value: this.state.value, error, isLoading: false };
+          (ref as Build).fail(error);
+        },
+      );
+    return { value: last?.value, error: undefined, isLoading: true };
+  }
+
+  protected setValue(value: T): void {
+    this.state = { value, error: undefined, isLoading: false };
+  }
+}
+
+export function controllerProvider<T, C extends Controller<T>>(
+  name: string,
+  make: () => C & Controller<T>,
+  options: Options = {},
+): Provider<T, C> {
+  return {
+    name,
+    lifetime: options.lifetime ?? 'app',
+    create(ref) {
+      const controller = make();
+      controller.attach(ref as Build);
+      return { value: controller.build(), controller };
+    },
+  };
+}
+
+/** A value made from others, or an object that many share. */
+export function valueProvider<T>(
+  name: string,
+  make: (ref: Ref) => T,
+  options: Options = {},
+): Provider<T, undefined> {
+  return {
+    name,
+    lifetime: options.lifetime ?? 'app',
+    create: (ref) => ({ value: make(ref), controller: undefined }),
+  };
+}
+
+/** A value that is fetched once, and again when it is invalidated. */
+export function asyncProvider<T>(
+  name: string,
+  load: (ref: Ref) => Promise<T>,
+  options: Options = {},
+): Provider<AsyncValue<T>, AsyncController<T>> {
+  class Loader extends AsyncController<T> {
+    protected override load(): Promise<T> {
+      return load(this.ref);
+    }
+  }
+  return controllerProvider(name, () => new Loader(), options);
+}
+
+export type Family<K, P> = (key: K) => P;
+
+/** One provider for each key, for example a controller for each work. */
+export function family<K extends string | number, P extends Provider<unknown>>(
+  make: (key: K) => P,
+): Family<K, P> {
+  const members = new Map<K, P>();
+  const member = (key: K): P => {
+    let provider = members.get(key);
+    if (!provider) {
+      provider = make(key);
+      provider.family = member;
+      members.set(key, provider);
+    }
+    return provider;
+  };
+  return member;
+}
+
+/** Lets a screen that is drawn a moment later still find what it has asked for. */
+const dropDelay = 50;
+
+/** What the container keeps of one provider. The types are those of the provider, which only it knows. */
+class Node {
+  value: unknown;
+  controller: unknown;
+  error: unknown;
+  /** Counts the changes of the value, so that what depends on it sees whether it must be built again. */
+  version = 0;
+  state: 'stale' | 'unsure' | 'fresh' | 'building' = 'stale';
+  build: Build | undefined;
+  holds = 0;
+  readonly sources = new Map<Node, number>();
+  readonly dependents = new Set<Node>();
+  readonly listeners = new Set<{ readonly call: Listener<unknown>; seen: number; last: unknown }>();
+  dropTimer: ReturnType<typeof setTimeout> | undefined;
+  readonly provider: Provider<unknown>;
+  readonly container: Container;
+
+  constructor(provider: Provider<unknown>, owner: Container) {
+    this.provider = provider;
+    this.container = owner;
+  }
+
+  get isWanted(): boolean {
+    return (
+      this.provider.lifetime === 'app' ||
+      this.listeners.size > 0 ||
+      this.dependents.size > 0 ||
+      this.holds > 0
+    );
+  }
+}
+
+class Build implements Ref {
+  isCurrent = true;
+  readonly node: Node;
+  readonly previous: unknown;
+  readonly #cleanUps: (() => void)[] = [];
+
+  constructor(node: Node) {
+    this.node = node;
+    this.previous = node.value;
+  }
+
+  watch<T>(provider: Provider<T>): T {
+    const { node } = this;
+    const source = node.container.fresh(provider);
+    if (this.isCurrent) {
+      source.dependents.add(node);
+      node.sources.set(source, source.version);
+    }
+    return valueOf(source) as T;
+  }
+
+  listen<T>(provider: Provider<T>, listener: Listener<T>): void {
+    this.onDispose(this.node.container.listen(provider, listener));
+  }
+
+  onDispose(action: () => void): void {
+    this.#cleanUps.push(action);
+  }
+
+  hold(): () => void {
+    const { node } = this;
+    let held = true;
+    node.holds += 1;
+    const release = () => {
+      if (!held) return;
+      held = false;
+      node.holds -= 1;
+      node.container.dropIfUnwanted(node);
+    };
+    this.onDispose(release);
+    return release;
+  }
+
+  set(next: unknown): void {
+    if (this.isCurrent) this.node.container.change(this.node, next);
+  }
+
+  fail(error: unknown): void {
+    this.node.container.onFailure(this.node.provider.name, error);
+  }
+
+  dispose(): void {
+    this.isCurrent = false;
+    for (const cleanUp of this.#cleanUps.splice(0).toReversed()) {
+      try {
+        cleanUp();
+      } catch (error) {
+        this.fail(error);
+      }
+    }
+  }
+}
+
+function valueOf(node: Node): unknown {
+  if (node.error !== undefined) throw node.error as Error;
+  return node.value;
+}
+
+export class Container {
+  /** Told of every provider and listener that fails; set once at start-up. */
+  onFailure: (provider: string, error: unknown) => void = (provider, error) => console.error(provider, error);
+
+  readonly #nodes = new Map<Provider<unknown>, Node>();
+  readonly #changed = new Set<Node>();
+  #isNotifying = false;
+
+  read<T>(provider: Provider<T>): T {
+    return valueOf(this.fresh(provider)) as T;
+  }
+
+  controller<C>(provider: Provider<unknown, C>): C {
+    const node = this.fresh(provider);
+    valueOf(node);
+    return node.controller as C;
+  }
+
+  /** Calls the listener after every change, until the returned function is called. */
+  listen<T>(provider: Provider<T>, call: Listener<T>): () => void {
+    const node = this.fresh(provider);
+    const listener = { call: call as Listener<unknown>, seen: node.version, last: node.value };
+    node.listeners.add(listener);
+    return () => {
+      node.listeners.delete(listener);
+      this.dropIfUnwanted(node);
+    };
+  }
+
+  /** Waits until an asynchronous value is there. */
+  ready<T>(provider: Provider<AsyncValue<T>>): Promise<T> {
+    return new Promise((resolve, reject) => {
+      const settle = (state: AsyncValue<T>): boolean => {
+        if (state.isLoading) return false;
+        if (state.error === undefined) resolve(state.value as T);
+        else reject(state.error as Error);
+        return true;
+      };
+      if (settle(this.read(provider))) return;
+      const stop = this.listen(provider, (state) => {
+        if (settle(state)) stop();
+      });
+    });
+  }
+
+  /** Has a provider, or all of a family, built anew: at once where it is watched, else when next asked for. */
+  invalidate(target: Provider<unknown> | Family<never, unknown>): void {
+    for (const node of this.#nodes.values()) {
+      if (node.provider !== target && node.provider.family !== target) continue;
+      // What an old build still awaits must not write into the time until the next one.
+      node.build?.dispose();
+      node.state = 'stale';
+      this.#markDependents(node);
+      this.#changed.add(node);
+    }
+    this.#notify();
+  }
+
+  /** Drops everything, as before the first provider was read. */
+  clear(): void {
+    for (const node of this.#nodes.values()) {
+      clearTimeout(node.dropTimer);
+      node.build?.dispose();
+      node.listeners.clear();
+    }
+    this.#nodes.clear();
+    this.#changed.clear();
+  }
+
+  /** For builds only, like the two that follow. */
+  fresh(provider: Provider<unknown>): Node {
+    let node = this.#nodes.get(provider);
+    if (!node) {
+      node = new Node(provider, this);
+      this.#nodes.set(provider, node);
+    }
+    this.#refresh(node);
+    this.dropIfUnwanted(node);
+    return node;
+  }
+
+  change(node: Node, next: unknown): void {
+    if (Object.is(node.value, next)) return;
+    node.value = next;
+    node.version += 1;
+    this.#markDependents(node);
+    this.#changed.add(node);
+    this.#notify();
+  }
+
+  dropIfUnwanted(node: Node): void {
+    if (node.isWanted || node.dropTimer !== undefined) return;
+    node.dropTimer = setTimeout(() => {
+      node.dropTimer = undefined;
+      if (node.isWanted || this.#nodes.get(node.provider) !== node) return;
+      this.#nodes.delete(node.provider);
+      node.build?.dispose();
+      this.#forgetSources(node);
+    }, dropDelay);
+  }
+
+  #refresh(node: Node): void {
+    if (node.state === 'building') throw new Error(`${node.provider.name} needs itself`);
+    if (node.state === 'unsure') {
+      const isUnchanged = [...node.sources].every(([source, version]) => {
+        this.#refresh(source);
+        return source.version === version;
+      });
+      node.state = isUnchanged ? 'fresh' : 'stale';
+    }
+    if (node.state === 'stale') this.#rebuild(node);
+  }
+
+  #rebuild(node: Node): void {
+    node.build?.dispose();
+    this.#forgetSources(node);
+    const build = new Build(node);
+    node.build = build;
+    node.state = 'building';
+    node.error = undefined;
+    try {
+      const made = node.provider.create(build);
+      // A derived value that comes out the same changes nothing for those who watch it.
+      const isSame = made.controller === undefined && node.version > 0 && isEqual(made.value, node.value);
+      node.controller = made.controller;
+      if (!isSame) {
+        node.value = made.value;
+        node.version += 1;
+      }
+    } catch (error) {
+      node.error = error ?? new Error('Failed without an error');
+      node.version += 1;
+      build.fail(error);
+    }
+    node.state = 'fresh';
+  }
+
+  #forgetSources(node: Node): void {
+    for (const source of node.sources.keys()) {
+      source.dependents.delete(node);
+      this.dropIfUnwanted(source);
+    }
+    node.sources.clear();
+  }
+
+  #markDependents(node: Node): void {
+    for (const dependent of node.dependents) {
+      if (dependent.state !== 'fresh') continue;
+      dependent.state = 'unsure';
+      this.#changed.add(dependent);
+      this.#markDependents(dependent);
+    }
+  }
+
+  /** Tells the listeners of everything that has changed, also of what changes while they are told. */
+  #notify(): void {
+    if (this.#isNotifying) return;
+    this.#isNotifying = true;
+    for (const node of this.#changed) {
+      this.#changed.delete(node);
+      if (node.listeners.size === 0) continue;
+      this.#refresh(node);
+      for (const listener of node.listeners) {
+        if (listener.seen === node.version || node.error !== undefined) continue;
+        const previous = listener.last;
+        listener.seen = node.version;
+        listener.last = node.value;
+        try {
+          listener.call(node.value, previous);
+        } catch (error) {
+          this.onFailure(node.provider.name, error);
+        }
+      }
+    }
+    this.#isNotifying = false;
+  }
+}
+
+/** The app's one container. */
+export const container = new Container();

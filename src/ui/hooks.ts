@@ -1,0 +1,25 @@
+import { useCallback, useRef, useSyncExternalStore } from 'react';
+import { container, isEqual, type Provider } from '../core/state.ts';
+
+/** A provider's value; the component is drawn again when it changes. */
+export function useValue<T>(provider: Provider<T>): T {
+  return useSyncExternalStore(useListen(provider), () => container.read(provider));
+}
+
+/** A part of a provider's value; the component is drawn again only when that part comes out different. */
+export function useSelected<T, S>(provider: Provider<T>, select: (value: T) => S): S {
+  const last = useRef<{ value: T; select: (value: T) => S; selected: S } | undefined>(undefined);
+  return useSyncExternalStore(useListen(provider), () => {
+    const value = container.read(provider);
+    const before = last.current;
+    if (before && Object.is(before.value, value) && before.select === select) return before.selected;
+    const next = select(value);
+    const selected = before && isEqual(before.selected, next) ? before.selected : next;
+    last.current = { value, select, selected };
+    return selected;
+  });
+}
+
+function useListen(provider: Provider<unknown>): (listener: () => void) => () => void {
+  return useCallback((listener) => container.listen(provider, listener), [provider]);
+}

@@ -1,0 +1,93 @@
+import { useSyncExternalStore } from 'react';
+
+/* Layout classes and the sizes that follow from the screen. Sizes are logical pixels. */
+
+export interface ScreenSize {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** From this length of the shorter side on, the layout is expanded; below it is compact. */
+const expandedSide = 600;
+
+export function isExpandedSize({ width, height }: ScreenSize): boolean {
+  return Math.min(Math.abs(width), Math.abs(height)) >= expandedSide;
+}
+
+export interface Layout extends ScreenSize {
+  readonly isExpanded: boolean;
+  readonly isLandscape: boolean;
+}
+
+export function layoutOf({ width, height }: ScreenSize): Layout {
+  return { width, height, isExpanded: isExpandedSize({ width, height }), isLandscape: width > height };
+}
+
+let current: Layout | undefined;
+
+export function currentLayout(): Layout {
+  if (current?.width !== innerWidth || current.height !== innerHeight) {
+    current = layoutOf({ width: innerWidth, height: innerHeight });
+  }
+  return current;
+}
+
+function subscribe(listener: () => void): () => void {
+  addEventListener('resize', listener);
+  return () => removeEventListener('resize', listener);
+}
+
+/** The layout of the screen; the component is drawn again when it changes. */
+export function useLayout(): Layout {
+  return useSyncExternalStore(subscribe, currentLayout);
+}
+
+/** Picks a value by layout class; the last one, where it is given, holds for expanded screens in landscape. */
+export function adaptiveValue<T>(layout: Layout, compact: T, expanded: T, expandedLandscape?: T): T {
+  if (!layout.isExpanded) return compact;
+  return layout.isLandscape ? (expandedLandscape ?? expanded) : expanded;
+}
+
+export function feedColumnCount({ isExpanded, isLandscape }: Layout): number {
+  if (!isExpanded) return 2;
+  return isLandscape ? 4 : 3;
+}
+
+const feedMargins = 16;
+const feedGap = 8;
+
+export function feedItemWidth(layout: Layout): number {
+  const columns = feedColumnCount(layout);
+  return (layout.width - feedMargins - (columns - 1) * feedGap) / columns;
+}
+
+/** The height of a card's cover; covers of unknown size take turns between low and tall. */
+export function coverHeightForAspect(layout: Layout, cover: ScreenSize, index: number): number {
+  const isKnown = cover.width >= 1 && cover.height >= 1;
+  const aspect = isKnown ? cover.height / cover.width : index % 2 === 0 ? 4 / 3 : 3 / 4;
+  return feedItemWidth(layout) * Math.min(4 / 3, Math.max(3 / 4, aspect));
+}
+
+const referenceSide = 834;
+
+export function compactScaleFactor({ width, height }: ScreenSize): number {
+  if (width <= 0 || height <= 0) return 1;
+  return Math.min(1, Math.min(width, height) / referenceSide);
+}
+
+const barHeight = 49.5;
+
+/** The height of a tab bar, in whole pixels of the device. */
+export function pixelSnappedBarHeight(pixelRatio = devicePixelRatio): number {
+  if (!Number.isFinite(pixelRatio) || pixelRatio <= 0) return barHeight;
+  return Math.round(barHeight * pixelRatio) / pixelRatio;
+}
+
+export function bottomActionAreaHeight({ isExpanded }: Layout): number {
+  return (isExpanded ? 64 : 40) + 1 + 44 + 12;
+}
+
+/** Takes the focus from a text field, which closes the keyboard. */
+export function unfocus(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}

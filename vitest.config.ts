@@ -1,0 +1,47 @@
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig } from 'vitest/config';
+import { findBrowser, quietBrowserArgs } from './scripts/browser.ts';
+
+const folders = '{src,host,service}/**';
+
+export default defineConfig({
+  test: {
+    reporters: ['default', './scripts/count-reporter.ts'],
+    projects: [
+      {
+        extends: './vite.config.ts',
+        test: {
+          name: 'node',
+          environment: 'node',
+          include: [`${folders}/*.test.ts`],
+          exclude: ['**/*.browser.test.ts'],
+        },
+      },
+      {
+        extends: './vite.config.ts',
+        optimizeDeps: {
+          include: [
+            'react',
+            'react-dom',
+            'react-dom/client',
+            'react/jsx-dev-runtime',
+            'vitest-browser-react',
+          ],
+        },
+        test: {
+          name: 'browser',
+          include: [`${folders}/*.test.tsx`, `${folders}/*.browser.test.ts`],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({
+              launchOptions: { executablePath: findBrowser() ?? 'chromium', args: quietBrowserArgs },
+            }),
+            instances: [{ browser: 'chromium', viewport: { width: 414, height: 896 } }],
+          },
+        },
+      },
+    ],
+  },
+});
