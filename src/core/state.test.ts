@@ -1,0 +1,173 @@
+import { describe, expect, test, vi } from 'vitest';
+import {
+  AsyncController,
+  asyncProvider,
+  Container,
+  Controller,
+  controllerProvider,
+  family,
+  valueProvider,
+} from './state.ts';
+
+interface Work {
+  readonly id: number;
+  readonly likes: number;
+}
+
+class Works extends Controller<readonly Work[]> {
+  override build(): readonly Work[] {
+    return [1, 2, 3].map((id) => ({ id, likes: 0 }));
+  }
+
+  like(id: number): void {
+    this.state = this.state.map((work) => (work.id === id ? { ...work, likes: work.likes + 1 } : work));
+  }
+
+  /** One change, and one that is none. */
+  repeat(): void {
+    const equal = [...this.state];
+    this.state = equal;
+    this.state = equal;
+  }
+}
+
+const worksProvider = controllerProvider('works', () => new Works());
+
+function deferred<T>() {
+  let resolve!: (value: T) => void;
+  let reject!: (error: unknown) => void;
+  const promise = new Promise<T>((yes, no) => {
+    resolve = yes;
+    reject = no;
+  });
+  return { promise, resolve, reject };
+}
+
+describe('values and listeners', () => {
+  test('a change tells the old and the new state once, a repeated object tells nothing', () => {
+    const container = new Container();
+    const heard = vi.fn();
+    const stop = container.listen(worksProvider, heard);
+    const before = container.read(worksProvider);
+    container.controller(worksProvider).like(2);
+    expect(heard).toHaveBeenCalledExactlyOnceWith(container.read(worksProvider), before);
+    container.controller(worksProvider).repeat();
+    expect(heard).toHaveBeenCalledTimes(2);
+    stop();
+    container.controller(worksProvider).like(2);
+    expect(heard).toHaveBeenCalledTimes(2);
+  });
+
+  test('derived values are made only when needed, and tell only real changes', () => {
+    const container = new Container();
+    const makeTotal = vi.fn((works: readonly Work[]) => works.reduce((sum, { likes }) => sum + likes, 0));
+    const total = valueProvider('total', (ref) => makeTotal(ref.watch(worksProvider)));
+    const isPopular = valueProvider('isPopular', (ref) => ref.watch(total) >= 2);
+    const heard = vi.fn();
+    container.controller(worksProvider).like(1);
+    expect(makeTotal).not.toHaveBeenCalled();
+
+    container.listen(isPopular, heard);
+    container.controller(worksProvider).like(2);
+    expect(heard).toHaveBeenCalledExactlyOnceWith(true, false);
+    container.controller(worksProvider).like(3);
+    expect(heard).toHaveBeenCalledOnce();
+    expect(makeTotal).toHaveBeenCalledTimes(3);
+  });
+
+  test('a listener that changes the state again, or fails, keeps nobody from hearing the last word', () => {
+    const container = new Container();
+    container.onFailure = vi.fn();
+    const seen: number[] = [];
+    container.listen(worksProvider, ([first]) => {
+      if (first!.likes < 3) container.controller(worksProvider).like(1);
+      throw new Error('broken listener');
+    });
+    container.listen(worksProvider, ([first]) => seen.push(first!.likes));
+    container.controller(worksProvider).like(1);
+    expect(seen.at(-1)).toBe(3);
+    expect(container.onFailure).toHaveBeenCalledWith('works', expect.any(Error));
+  });
+});
+
+describe('lifetime', () => {
+  test('an unwatched value is dropped with its clean-up, unless it is held', async () => {
+    vi.useFakeTimers();
+    const container = new Container();
+    const cleanUp = vi.fn();
+    let release = () => {};
+    const make = vi.fn((ref: Parameters<Parameters<typeof valueProvider>[1]>[0]) => {
+      ref.onDispose(cleanUp);
+      release = ref.hold();
+      return 1;
+    });
+    const provider = valueProvider('page', make, { lifetime: 'watched' });
+    container.listen(provider, () => {})();
+    await vi.runAllTimersAsync();
+    expect(cleanUp).not.toHaveBeenCalled();
+    release();
+    await vi.runAllTimersAsync();
+    expect(cleanUp).toHaveBeenCalledOnce();
+    container.read(provider);
+    expect(make).toHaveBeenCalledTimes(2);
+    vi.useRealTimers();
+  });
+
+  test('invalidating a family builds each member anew: the watched ones at once', () => {
+    const container = new Container();
+    const made: string[] = [];
+    const work = family((id: string) =>
+      valueProvider(`work ${id}`, () => {
+        made.push(id);
+        return { id, version: made.length };
+      }),
+    );
+    const heard = vi.fn();
+    container.listen(work('a'), heard);
+    container.read(work('b'));
+    container.invalidate(work);
+    expect(heard).toHaveBeenCalledOnce();
+    expect(made).toEqual(['a', 'b', 'a']);
+    container.read(work('b'));
+    expect(made).toEqual(['a', 'b', 'a', 'b']);
+  });
+});
+
+describe('asynchronous values', () => {
+  test('the last value stays while a new one loads, and an overtaken load changes nothing', async () => {
+    const container = new Container();
+    const loads = [deferred<string>(), deferred<string>(), deferred<string>()];
+    let next = 0;
+    const provider = asyncProvider('user', () => loads[next++]!.promise);
+    const ready = container.ready(provider);
+    await Promise.resolve();
+    loads[0]!.resolve('first');
+    await expect(ready).resolves.toBe('first');
+
+    container.invalidate(provider);
+    expect(container.read(provider)).toEqual({ value: 'first', error: undefined, isLoading: true });
+    await Promise.resolve();
+    container.invalidate(provider);
+    const newest = container.ready(provider);
+    await Promise.resolve();
+    loads[2]!.resolve('newest');
+    await expect(newest).resolves.toBe('newest');
+    loads[1]!.resolve('overtaken');
+    await Promise.resolve();
+    expect(container.read(provider).value).toBe('newest');
+  });
+
+  test('a failure reaches the observer, the waiting caller and the state', async () => {
+    const container = new Container();
+    container.onFailure = vi.fn();
+    class Broken extends AsyncController<string> {
+      protected override load(): Promise<string> {
+        return Promise.reject(new Error('offline'));
+      }
+    }
+    const provider = controllerProvider('broken', () => new Broken());
+    await expect(container.ready(provider)).rejects.toThrow('offline');
+    expect(container.read(provider)).toMatchObject({ isLoading: false, value: undefined });
+    expect(container.onFailure).toHaveBeenCalledExactlyOnceWith('broken', expect.any(Error));
+  });
+});
