@@ -1,0 +1,322 @@
+import { DeviceInfoService } from '../core/device.ts';
+import { asJsonMap } from '../core/format.ts';
+import { AppLogger } from '../core/log.ts';
+import { settings } from '../core/settings.ts';
+import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
+import type { ApiErrorKind } from './repository.ts';
+import { transfer, TransportError, type Reply } from './transfer.ts';
+
+/** The service has answered, but refused: its code and its words for the user. */
+export class ApiException extends Error {
+  readonly code: number;
+
+  constructor(code: number, message: string) {
+    super(message);
+    this.name = 'ApiException';
+    this.code = code;
+  }
+
+  override toString(): string {
+    return `ApiException(${this.code}): ${this.message}`;
+  }
+}
+
+/** What came of a refresh of the access token. */
+export interface TokenRefreshResult {
+  readonly status:
+    | 'succeeded'
+    | 'credentialRejected'
+    | 'accountKickedOff'
+    | 'deviceContextChanged'
+    | 'recoverableFailure'
+    | 'noSession';
+  readonly code?: number | undefined;
+  readonly message?: string | undefined;
+  readonly errorKind?: ApiErrorKind | undefined;
+  /** After a recoverable failure: requests may still go out with the old token. */
+  readonly accessTokenStillValid?: boolean;
+}
+
+/** How the client reaches the account, which lies above it. Set at start-up; each may be missing. */
+export interface SessionHooks {
+  readonly ensureTokenFresh: () => Promise<TokenRefreshResult>;
+  readonly refreshToken: () => Promise<TokenRefreshResult>;
+  readonly onUnauthorized: () => void;
+  readonly onKickedOff: () => void;
+  readonly onDeviceContextChanged: () => void;
+  readonly onAccountRestricted: () => void;
+  readonly trace: (action: string, detail: string) => Promise<void>;
+}
+
+type OnceHook = 'onUnauthorized' | 'onKickedOff' | 'onDeviceContextChanged';
+
+const session = {
+  hooks: {} as Partial<SessionHooks>,
+  token: undefined as string | undefined,
+  /** Goes up whenever a session ends, so that its requests are never repeated with the next one's token. */
+  generation: 0,
+  /** The ways out of a session: each is taken once, until a new token is there. */
+  fired: new Set<OnceHook>(),
+};
+
+export function connectSession(hooks: Partial<SessionHooks>): void {
+  session.hooks = hooks;
+}
+
+/** Sends the token with all requests from now on: after a login, a refresh, or a restored session. */
+export function applyAccessToken(token: string): void {
+  session.token = token;
+  if (token !== '') session.fired.clear();
+}
+
+/** Ends the session for this client. Called before the next account's token is applied. */
+export function clearAccessToken(): void {
+  session.token = undefined;
+  session.generation += 1;
+}
+
+/** Runs one of the ways out of a session, unless it has run already. */
+export function fireOnce(name: OnceHook): void {
+  const hook = session.hooks[name];
+  if (!hook || session.fired.has(name)) return;
+  session.fired.add(name);
+  hook();
+}
+
+let configuredApiBaseUrl = '';
+
+/** The address of the API: the developers' choice, else the build's. */
+export function apiBaseUrl(): string {
+  return configuredApiBaseUrl || settings.apiBaseUrl;
+}
+
+export function setApiBaseUrl(url: string): void {
+  configuredApiBaseUrl = url;
+}
+
+/** Takes over the address that a developer has chosen for this installation. */
+export function applyStoredApiBaseUrl(): void {
+  if (SpUtil.getBool('dev_server_config_enabled')) setApiBaseUrl(SpUtil.getString('dev_custom_api_base_url'));
+}
+
+export interface ApiRequest {
+  readonly method: 'GET' | 'POST' | 'PUT' | 'DELETE';
+  /** Below the API's address; the token goes nowhere else. */
+  readonly path: string;
+  readonly query?: Readonly<Record<string, unknown>> | undefined;
+  readonly body?: unknown;
+  readonly headers?: Readonly<Record<string, string>> | undefined;
+  /** Leaves an "Authorization" header as the caller has set it. */
+  readonly preserveAuthorization?: boolean | undefined;
+  readonly signal?: AbortSignal | undefined;
+  readonly timeout?: number | undefined;
+}
+
+const authPaths = [
+  ...['refresh', 'logout', 'login/mobile', 'login/oauth', 'sms/send', 'mobile/registration/check'],
+  ...['register/complete', 'invitation/validate'],
+].map((name) => `/api/v1/auth/${name}`);
+
+/** Requests that make or end a session are never refreshed, repeated or delayed. */
+export function isAuthEndpoint(path: string): boolean {
+  return authPaths.some((authPath) => path.includes(authPath));
+}
+
+/**
+ * The only road to the API. Answers what the envelope carries under "data", or throws a `TransportError`; its
+ * cause is an `ApiException` where the service has refused. Repositories make results of it.
+ */
+export async function sendRequest(request: ApiRequest): Promise<unknown> {
+  return isAuthEndpoint(request.path) ? send(request) : sendWithSession(request);
+}
+
+async function sendWithSession(request: ApiRequest, isRetry = false): Promise<unknown> {
+  const { generation } = session;
+  await refreshAhead();
+  const sentToken = session.token;
+  try {
+    return await send(request);
+  } catch (error) {
+    const code = businessCode(error);
+    if (code === 401_000 || code === 401_010) fireOnce('onUnauthorized');
+    else if (code === 401_012) fireOnce('onDeviceContextChanged');
+    else if (isUnauthorized(error, code)) {
+      if (session.generation !== generation) throw error;
+      if (isRetry) {
+        fireOnce('onUnauthorized');
+        throw error;
+      }
+      // Where another request has brought a new token meanwhile, that one will do.
+      if (session.token === sentToken) await refreshAfterRefusal(request, error);
+      if (session.generation !== generation) throw error;
+      return inTurn(() => sendWithSession(request, true));
+    }
+    throw error;
+  }
+}
+
+/** Gets a new token before the old one ends, so that no request has to be sent twice. */
+async function refreshAhead(): Promise<void> {
+  const { ensureTokenFresh } = session.hooks;
+  if (!session.token || !ensureTokenFresh) return;
+  let result: TokenRefreshResult;
+  try {
+    result = await ensureTokenFresh();
+  } catch (error) {
+    AppLogger.warning(`[DioClient][_ProactiveTokenInterceptor] 预刷新异常，继续原请求由 401 兜底: ${String(error)}`);
+    return;
+  }
+  switch (result.status) {
+    case 'succeeded':
+    case 'noSession':
+      return;
+    case 'credentialRejected':
+      fireOnce('onUnauthorized');
+      break;
+    case 'deviceContextChanged':
+      fireOnce('onDeviceContextChanged');
+      break;
+    case 'recoverableFailure':
+      if (result.accessTokenStillValid) return;
+      break;
+    case 'accountKickedOff':
+      break;
+  }
+  throw refreshError(result);
+}
+
+let refreshing: Promise<TokenRefreshResult> | undefined;
+
+/** One refresh for all requests that were refused; throws where it brings no token. */
+async function refreshAfterRefusal(request: ApiRequest, refusal: unknown): Promise<void> {
+  const { refreshToken } = session.hooks;
+  if (!refreshToken) throw refusal;
+  refreshing ??= startRefresh(refreshToken, request.path).finally(() => (refreshing = undefined));
+  let result: TokenRefreshResult;
+  try {
+    result = await refreshing;
+  } catch {
+    throw refusal;
+  }
+  if (result.status === 'succeeded') return;
+  throw result.status === 'recoverableFailure' ? refreshError(result) : refusal;
+}
+
+async function startRefresh(refreshToken: SessionHooks['refreshToken'], path: string): Promise<TokenRefreshResult> {
+  const { trace } = session.hooks;
+  await trace?.('AUTH_401_RETRY_START', `请求路径: ${path}`);
+  try {
+    const result = await refreshToken();
+    const { status, errorKind = 'null', code = 'null' } = result;
+    if (status === 'succeeded') {
+      await trace?.('AUTH_401_RETRY_SUCCESS', 'Token刷新成功，重试原请求');
+      return result;
+    }
+    await trace?.(
+      `AUTH_401_RETRY_FAILED_${status === 'recoverableFailure' ? 'RECOVERABLE' : 'REFUSED'}`,
+      `Token刷新未成功，状态: ${status}, failureType=${errorKind}, code=${code}`,
+    );
+    if (status === 'credentialRejected' || status === 'noSession') fireOnce('onUnauthorized');
+    if (status === 'deviceContextChanged') fireOnce('onDeviceContextChanged');
+    return result;
+  } catch (error) {
+    await trace?.(
+      'AUTH_401_RETRY_FAILED_EXCEPTION',
+      `异常: ${String(error)}, 是否为网络错误: ${isNetworkError(error)}`,
+    );
+    throw error;
+  }
+}
+
+let lastRetry: Promise<unknown> = Promise.resolve();
+
+/** Requests that waited for a token go out one after another, in the order in which they were refused. */
+function inTurn<T>(action: () => Promise<T>): Promise<T> {
+  const turn = lastRetry.then(action);
+  lastRetry = turn.catch(() => undefined);
+  return turn;
+}
+
+async function send(request: ApiRequest): Promise<unknown> {
+  const reply = await transfer({
+    method: request.method,
+    url: apiBaseUrl() + request.path + queryText(request.query),
+    headers: await headersOf(request),
+    ...(request.body === undefined ? {} : { body: JSON.stringify(request.body) }),
+    ...(request.timeout === undefined ? {} : { timeout: request.timeout }),
+    signal: request.signal,
+  });
+  return openEnvelope(request.path, reply);
+}
+
+function queryText(query: ApiRequest['query'] = {}): string {
+  const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== null);
+  return given.length > 0 ? `?${new URLSearchParams(given.map(([key, value]) => [key, String(value)]))}` : '';
+}
+
+async function headersOf(request: ApiRequest): Promise<Record<string, string>> {
+  const headers: Record<string, string> = { accept: 'application/json', ...request.headers };
+  if (request.body !== undefined) headers['content-type'] = 'application/json';
+  if (!request.preserveAuthorization && session.token) headers.Authorization = `Bearer ${session.token}`;
+  try {
+    headers['X-Device-Id'] = await ClientInstanceIdService.getId();
+  } catch (error) {
+    const message = '客户端设备标识初始化失败';
+    AppLogger.error(`[DioClient][_AuthInterceptor.onRequest] ${message}，请求已终止`, error);
+    throw new TransportError('other', message, { cause: error });
+  }
+  headers['X-Client-Platform'] = DeviceInfoService.deviceType;
+  return headers;
+}
+
+/** Takes the data out of a reply's envelope, and throws where the service has refused. */
+function openEnvelope(path: string, reply: Reply): unknown {
+  const envelope = asJsonMap(reply.body);
+  if (!envelope || !('code' in envelope)) return reply.body;
+  const code = envelope.code ?? -1;
+  const message = envelope.message ?? envelope.msg ?? '';
+  if (typeof code !== 'number' || typeof message !== 'string') {
+    throw new TransportError('other', '网络请求失败', { reply, cause: new TypeError('A malformed envelope') });
+  }
+  if (code === 0 || code === 200) return envelope.data ?? null;
+  if (code === 400_741) session.hooks.onAccountRestricted?.();
+  if (!path.includes('/api/v1/auth/logout')) {
+    if (code === 401_011) fireOnce('onKickedOff');
+    if (code === 401_012) fireOnce('onDeviceContextChanged');
+  }
+  throw new TransportError('badResponse', message, { reply, cause: new ApiException(code, message) });
+}
+
+function businessCode(error: unknown): number | undefined {
+  if (!(error instanceof TransportError)) return undefined;
+  if (error.cause instanceof ApiException) return error.cause.code;
+  const body = error.reply?.body;
+  const code = asJsonMap(body)?.code;
+  if (typeof code === 'number') return code;
+  const match = typeof body === 'string' ? /ErrCode[：:](\d+)/.exec(body) : null;
+  return match ? Number(match[1]) : undefined;
+}
+
+function isUnauthorized(error: unknown, code: number | undefined): boolean {
+  return (error instanceof TransportError && error.reply?.status === 401) || code === 401 || code === 401_001;
+}
+
+/** Fails a request in the way in which the refresh has failed, so that the user reads the matching text. */
+function refreshError({ errorKind, message = 'Token刷新暂时失败' }: TokenRefreshResult): TransportError {
+  switch (errorKind) {
+    case 'connectionTimeout':
+    case 'sendTimeout':
+    case 'receiveTimeout':
+    case 'cancelled':
+      return new TransportError(errorKind, message);
+    case 'connection':
+      return new TransportError('connectionError', message);
+    default:
+      return new TransportError('other', message);
+  }
+}
+
+export function isNetworkError(error: unknown): boolean {
+  const kinds = ['connectionTimeout', 'sendTimeout', 'receiveTimeout', 'connectionError'];
+  return error instanceof TransportError && kinds.includes(error.kind);
+}

@@ -1,0 +1,183 @@
+import { asJsonMap, type JsonMap } from '../core/format.ts';
+import { AppLogger, debugPrint } from '../core/log.ts';
+import { ApiException, sendRequest, type ApiRequest } from './http.ts';
+import { TransportError, type TransportErrorKind } from './transfer.ts';
+
+export type ApiErrorKind =
+  | 'unknown'
+  | 'business'
+  | 'connection'
+  | 'cancelled'
+  | 'http'
+  | 'parsing'
+  | 'connectionTimeout'
+  | 'sendTimeout'
+  | 'receiveTimeout';
+
+/** The outcome of every call to the API. The message of a failure is shown to the user as it is. */
+export type ApiResult<T> = ApiSuccess<T> | ApiFailure;
+
+export interface ApiSuccess<T> {
+  readonly success: true;
+  readonly data: T;
+}
+
+export interface ApiFailure {
+  readonly success: false;
+  readonly message: string;
+  readonly errorKind: ApiErrorKind;
+  /** The service's code, or the HTTP status. */
+  readonly code?: number | undefined;
+}
+
+/** Reads a reply's data; what it throws becomes a failed result. */
+export type Parser<T> = (data: unknown) => T;
+
+/** One page of a list that goes on with a cursor. */
+export interface CursorPage<T> {
+  readonly items: readonly T[];
+  readonly nextCursor: number;
+  readonly body: JsonMap;
+}
+
+type RequestOptions = Pick<ApiRequest, 'headers' | 'preserveAuthorization' | 'signal' | 'timeout'>;
+
+/** What feature repositories derive from. No call ever throws. */
+export class BaseRepository {
+  protected get<T>(
+    path: string,
+    parse: Parser<T>,
+    query?: ApiRequest['query'],
+    options?: RequestOptions,
+  ): Promise<ApiResult<T>> {
+    return request({ method: 'GET', path, query, ...options }, parse);
+  }
+
+  protected post<T>(
+    path: string,
+    parse: Parser<T>,
+    body?: unknown,
+    options?: RequestOptions,
+  ): Promise<ApiResult<T>> {
+    return request({ method: 'POST', path, body, ...options }, parse);
+  }
+
+  protected put<T>(path: string, parse: Parser<T>, body?: unknown): Promise<ApiResult<T>> {
+    return request({ method: 'PUT', path, body }, parse);
+  }
+
+  protected getPage<T>(
+    path: string,
+    parseItem: (item: JsonMap) => T,
+    paging: Readonly<{ cursor?: number | undefined; limit: number }>,
+    query?: ApiRequest['query'],
+  ): Promise<ApiResult<CursorPage<T>>> {
+    const { cursor = 0, limit } = paging;
+    const paged = { limit, ...query, ...(cursor > 0 ? { cursor } : {}) };
+    return request({ method: 'GET', path, query: paged }, (data) => parsePage(data, parseItem));
+  }
+}
+
+/** Parser of calls that only succeed or fail: anything but a plain "false" is a yes. */
+export const parseDone: Parser<boolean> = (data) => data !== false;
+
+export function parseMap(data: unknown): JsonMap {
+  const map = asJsonMap(data);
+  if (!map) throw new TypeError('The reply is not a map');
+  return map;
+}
+
+function parsePage<T>(data: unknown, parseItem: (item: JsonMap) => T): CursorPage<T> {
+  if (data === null || data === undefined) return { items: [], nextCursor: 0, body: {} };
+  const body = parseMap(data);
+  const { items = [], nextCursor } = body;
+  if (!Array.isArray(items)) throw new TypeError('The items are not a list');
+  if (nextCursor !== undefined && nextCursor !== null && typeof nextCursor !== 'number') {
+    throw new TypeError('The cursor is not a number');
+  }
+  return { items: items.map((item) => parseItem(parseMap(item))), nextCursor: nextCursor ?? 0, body };
+}
+
+async function request<T>(options: ApiRequest, parse: Parser<T>): Promise<ApiResult<T>> {
+  let data: unknown;
+  try {
+    data = await sendRequest(options);
+  } catch (error) {
+    debugPrint(`[BaseRepository] ${options.method} ${options.path} 异常: ${String(error)}`);
+    return failureOf(error);
+  }
+  try {
+    return { success: true, data: parse(data) };
+  } catch (error) {
+    AppLogger.warning(
+      `[BaseRepository][_handleResponse] JSON解析异常，响应类型: ${typeof data}，异常: ${String(error)}`,
+    );
+    return { success: false, message: '数据解析失败', errorKind: 'parsing' };
+  }
+}
+
+const transportFailures: Partial<Record<TransportErrorKind, [ApiErrorKind, string]>> = {
+  connectionTimeout: ['connectionTimeout', '连接超时，请检查网络后重试'],
+  sendTimeout: ['sendTimeout', '请求发送超时，请稍后重试'],
+  receiveTimeout: ['receiveTimeout', '服务器响应超时，请稍后重试'],
+  connectionError: ['connection', '网络连接失败，请检查网络设置'],
+  cancelled: ['cancelled', '请求已取消'],
+};
+
+export function failureOf(error: unknown): ApiFailure {
+  if (!(error instanceof TransportError)) {
+    return { success: false, message: String(error), errorKind: 'unknown' };
+  }
+  if (error.cause instanceof ApiException) {
+    const { code, message } = error.cause;
+    return { success: false, message, errorKind: 'business', code };
+  }
+  const known = transportFailures[error.kind];
+  if (known) return { success: false, message: known[1], errorKind: known[0] };
+  const body = asJsonMap(error.reply?.body);
+  const message = [body?.message, body?.msg, error.message].find((text) => typeof text === 'string' && text !== '');
+  const code = error.reply?.status;
+  return {
+    success: false,
+    message: typeof message === 'string' ? message : '网络请求失败',
+    errorKind: code === undefined ? 'unknown' : 'http',
+    code,
+  };
+}
+
+/** The text for an error that nobody has caught. */
+export function networkErrorMessage(error: unknown): string {
+  if (!(error instanceof TransportError)) return '操作失败，请重试';
+  switch (error.kind) {
+    case 'connectionTimeout':
+      return '连接超时，请检查网络';
+    case 'sendTimeout':
+      return '请求发送超时';
+    case 'receiveTimeout':
+      return '服务器响应超时';
+    case 'badCertificate':
+      return '安全证书校验失败';
+    case 'badResponse':
+      return httpStatusMessage(error.reply?.status);
+    case 'cancelled':
+      return '请求已取消';
+    case 'connectionError':
+      return '网络连接失败，请检查网络设置';
+    case 'other':
+      return '未知网络异常，请稍后重试';
+  }
+}
+
+const statusMessages: Readonly<Record<number, string>> = {
+  400: '请求参数错误',
+  401: '登录已过期，请重新登录',
+  403: '没有权限执行此操作',
+  404: '请求的内容不存在或已删除',
+  500: '服务器开小差了，请稍后再试',
+  502: '网关错误',
+  503: '服务暂时不可用',
+};
+
+export function httpStatusMessage(status: number | undefined): string {
+  return statusMessages[status ?? 0] ?? `请求失败(${status ?? 'unknown'})`;
+}
