@@ -113,8 +113,14 @@ export interface ApiRequest {
 }
 
 const authPaths = [
-  ...['refresh', 'logout', 'login/mobile', 'login/oauth', 'sms/send', 'mobile/registration/check'],
-  ...['register/complete', 'invitation/validate'],
+  'refresh',
+  'logout',
+  'login/mobile',
+  'login/oauth',
+  'sms/send',
+  'mobile/registration/check',
+  'register/complete',
+  'invitation/validate',
 ].map((name) => `/api/v1/auth/${name}`);
 
 /** Requests that make or end a session are never refreshed, repeated or delayed. */
@@ -163,7 +169,9 @@ async function refreshAhead(): Promise<void> {
   try {
     result = await ensureTokenFresh();
   } catch (error) {
-    AppLogger.warning(`[DioClient][_ProactiveTokenInterceptor] 预刷新异常，继续原请求由 401 兜底: ${String(error)}`);
+    AppLogger.warning(
+      `[DioClient][_ProactiveTokenInterceptor] 预刷新异常，继续原请求由 401 兜底: ${String(error)}`,
+    );
     return;
   }
   switch (result.status) {
@@ -202,7 +210,10 @@ async function refreshAfterRefusal(request: ApiRequest, refusal: unknown): Promi
   throw result.status === 'recoverableFailure' ? refreshError(result) : refusal;
 }
 
-async function startRefresh(refreshToken: SessionHooks['refreshToken'], path: string): Promise<TokenRefreshResult> {
+async function startRefresh(
+  refreshToken: SessionHooks['refreshToken'],
+  path: string,
+): Promise<TokenRefreshResult> {
   const { trace } = session.hooks;
   await trace?.('AUTH_401_RETRY_START', `请求路径: ${path}`);
   try {
@@ -276,7 +287,10 @@ function openEnvelope(path: string, reply: Reply): unknown {
   const code = envelope.code ?? -1;
   const message = envelope.message ?? envelope.msg ?? '';
   if (typeof code !== 'number' || typeof message !== 'string') {
-    throw new TransportError('other', '网络请求失败', { reply, cause: new TypeError('A malformed envelope') });
+    throw new TransportError('other', '网络请求失败', {
+      reply,
+      cause: new TypeError('A malformed envelope'),
+    });
   }
   if (code === 0 || code === 200) return envelope.data ?? null;
   if (code === 400_741) session.hooks.onAccountRestricted?.();

@@ -135,7 +135,9 @@ export function failureOf(error: unknown): ApiFailure {
   const known = transportFailures[error.kind];
   if (known) return { success: false, message: known[1], errorKind: known[0] };
   const body = asJsonMap(error.reply?.body);
-  const message = [body?.message, body?.msg, error.message].find((text) => typeof text === 'string' && text !== '');
+  const message = [body?.message, body?.msg, error.message].find(
+    (text) => typeof text === 'string' && text !== '',
+  );
   const code = error.reply?.status;
   return {
     success: false,
