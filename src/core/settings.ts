@@ -14,6 +14,8 @@ export const settings = {
   webPagesUrl: env.VITE_WEB_PAGES_URL ?? here,
   /** Host of the links that people share. */
   shareHost: env.VITE_SHARE_HOST ?? new URL(here).host,
+  /** Hosts that make smaller copies of their pictures on demand. */
+  resizableImageHosts: (env.VITE_IMAGE_HOSTS ?? new URL(here).host).split(','),
   umengAndroidKey: env.VITE_UMENG_ANDROID_KEY ?? '',
   umengIosKey: env.VITE_UMENG_IOS_KEY ?? '',
   apmAppName: env.VITE_APM_APP_NAME ?? '',
