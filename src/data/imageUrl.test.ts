@@ -30,7 +30,11 @@ test('a signed address stays as it is, and its key outlives the signature', () =
 test('a signature that ends soon is told in time', () => {
   vi.setSystemTime('2026-01-01T00:00:00Z');
   const signedFor = (seconds: number) => `${picture}?X-OSS-Key=1&Expires=${Date.now() / 1000 + seconds}`;
-  expect([-5, 120, 122].map((seconds) => isSignedUrlNearExpiry(signedFor(seconds)))).toEqual([true, true, false]);
+  expect([-5, 120, 122].map((seconds) => isSignedUrlNearExpiry(signedFor(seconds)))).toEqual([
+    true,
+    true,
+    false,
+  ]);
   expect(isSignedUrlNearExpiry(`${picture}?t=1`)).toBe(false);
   expect(isSignedImageUrl(`${picture}?X-OSS-Date=1`)).toBe(true);
   expect(signedUrlExpiry(`${picture}?expires=1767225600000`)?.getTime()).toBe(Date.now());

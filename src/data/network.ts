@@ -1,8 +1,8 @@
 import { Controller, controllerProvider, isEqual } from '../core/state.ts';
 
-/** How the device is connected; a browser that doesn't tell the kind says "other". */
 export interface NetworkStatus {
-  readonly connectionType: ConnectionType;
+  /** "none", or the kind of way to the network: "wifi", "cellular", or "other" where the browser doesn't tell. */
+  readonly connectionType: string;
 }
 
 export function isOffline({ connectionType }: NetworkStatus): boolean {
@@ -36,9 +36,9 @@ class NetworkController extends Controller<NetworkStatus> {
   }
 }
 
-/** Missing in some browsers. */
-function connection(): NetworkInformation | undefined {
-  return navigator.connection as NetworkInformation | undefined;
+/** What only some browsers have, and the types of none. */
+function connection(): (EventTarget & { readonly type?: string }) | undefined {
+  return (navigator as { connection?: EventTarget }).connection;
 }
 
 function currentStatus(): NetworkStatus {
