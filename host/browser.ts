@@ -1,9 +1,14 @@
 import { app, ChannelEnd } from '../src/core/host.ts';
+import { answerAnalytics } from './analytics.ts';
+import { answerAppLinks } from './appLinks.ts';
+import { answerDevice } from './device.ts';
 
-/** The host's end of the channels, in a browser. */
-export const host = new ChannelEnd();
-
+/** Puts the browser in the place of a mobile host. A channel without an answer here fails at once. */
 export function connectBrowserHost(): void {
+  const host = new ChannelEnd();
   host.connect(app);
   app.connect(host);
+  answerAnalytics(host);
+  answerAppLinks(host);
+  answerDevice(host);
 }

@@ -10,7 +10,7 @@ export const folders = {
   support: '/support',
   /** What can be fetched or made again. */
   cache: '/cache',
-  /** What belongs to one running task. */
+  /** What belongs to one running task: see `openTemporaryFolder`. */
   temporary: '/temporary',
 } as const;
 
@@ -61,14 +61,21 @@ export async function readText(path: string): Promise<string | undefined> {
   return (await readFile(path))?.text();
 }
 
-/** Replaces the file in one step, and makes the folders above it. */
-export async function writeFile(path: string, content: string | Blob | BufferSource): Promise<void> {
-  await write(path, async (stream) => stream.write(content as FileSystemWriteChunkType), false);
+/** What changes one file happens in the order in which it was asked for, also from other tabs and workers. */
+async function inTurn(path: string, change: () => Promise<void>): Promise<void> {
+  await navigator.locks.request(`file ${path}`, change);
 }
 
-/** Adds to the end of a file. Several tabs may do so at once. */
+/** Replaces the file in one step, and makes the folders above it. */
+export async function writeFile(path: string, content: string | Blob | BufferSource): Promise<void> {
+  await inTurn(path, () =>
+    write(path, async (stream) => stream.write(content as FileSystemWriteChunkType), false),
+  );
+}
+
+/** Adds to the end of a file. */
 export async function appendText(path: string, text: string): Promise<void> {
-  await navigator.locks.request(`append ${path}`, async () => {
+  await inTurn(path, async () => {
     const size = (await readFile(path))?.size ?? 0;
     await write(path, async (stream) => stream.write({ type: 'write', position: size, data: text }), true);
   });
@@ -97,12 +104,14 @@ export async function fileExists(path: string): Promise<boolean> {
 
 /** Removes a file, or a folder with all in it. What isn't there is fine. */
 export async function removeFile(path: string): Promise<void> {
-  const folder = await findFolder(parentFolder(path));
-  try {
-    await folder?.removeEntry(fileName(path), { recursive: true });
-  } catch (error) {
-    if (!isAbsence(error)) throw error;
-  }
+  await inTurn(path, async () => {
+    const folder = await findFolder(parentFolder(path));
+    try {
+      await folder?.removeEntry(fileName(path), { recursive: true });
+    } catch (error) {
+      if (!isAbsence(error)) throw error;
+    }
+  });
 }
 
 export async function copyFile(from: string, to: string): Promise<void> {
@@ -129,6 +138,41 @@ export async function sizeOnDisk(path: string): Promise<number> {
   let sum = 0;
   for (const entry of await listFolder(path)) sum += await sizeOnDisk(entry.path);
   return sum;
+}
+
+const lockOfTask = (folder: string) => `task ${folder}`;
+
+/** A folder for the files of one task. Until its release, which removes it, nobody else clears it. */
+export async function openTemporaryFolder(): Promise<{
+  readonly path: string;
+  release: () => Promise<void>;
+}> {
+  const path = joinPath(folders.temporary, crypto.randomUUID());
+  let end!: () => void;
+  const task = new Promise<void>((resolve) => (end = resolve));
+  await new Promise<void>((held, failed) => {
+    const hold = () => {
+      held();
+      return task;
+    };
+    navigator.locks.request(lockOfTask(path), hold).catch(failed);
+  });
+  return {
+    path,
+    async release() {
+      await removeFile(path);
+      end();
+    },
+  };
+}
+
+/** Removes what tasks have left behind, in any tab. */
+export async function clearTemporaryFiles(): Promise<void> {
+  for (const { path } of await listFolder(folders.temporary)) {
+    await navigator.locks.request(lockOfTask(path), { ifAvailable: true }, async (lock) => {
+      if (lock) await removeFile(path);
+    });
+  }
 }
 
 async function findFolder(path: string): Promise<FileSystemDirectoryHandle | undefined> {

@@ -1,8 +1,14 @@
 import { trimToNull } from './format.ts';
+import { app } from './host.ts';
 import { settings } from './settings.ts';
 
 /** The app's own id, which login SDKs use as the scheme of their callbacks. */
 export const callbackScheme = 'art.zenva.canvas';
+
+/** How links reach the app: the one that it was opened with, and those that come while it runs. */
+export type AppLinkCalls = { getInitialLink: () => string | undefined };
+export type AppLinkAnswers = { linkReceived: (link: string) => void };
+export const appLinks = app.channel<AppLinkCalls, AppLinkAnswers>('zenva.art/app_links');
 
 export interface Link {
   readonly scheme: string;

@@ -7,15 +7,14 @@ const noisyTags = ['opengl-engine', 'ZenVaPlugin'];
 /** Lines reach the file together, so that a busy moment costs one write. */
 const writeDelay = 500;
 
-type Level = 'debug' | 'info' | 'warning' | 'error' | 'exception';
+const consoleMethods = { debug: 'debug', info: 'info', warning: 'warn', error: 'error' } as const;
 
-const console_ = {
-  debug: 'debug',
-  info: 'info',
-  warning: 'warn',
-  error: 'error',
-  exception: 'error',
-} as const;
+type Level = keyof typeof consoleMethods;
+
+/** Log files leave the device with reports, so the phone numbers of replies and errors don't go into them. */
+function maskPhoneNumbers(text: string): string {
+  return text.replaceAll(/(?<!\d)(1[3-9]\d)\d{4}(\d{4})(?!\d)/g, '$1****$2');
+}
 
 /** The console line of places that must not write to the log file. */
 export function debugPrint(message: string | undefined): void {
@@ -27,7 +26,7 @@ function recordText(level: Level, message: string, time: Date, error?: unknown, 
   const lines = [`[${level}] | ${clock} ${time.getMilliseconds()}ms | ${message}`];
   if (error !== undefined) lines.push(textOf(error));
   if (stack) lines.push(`StackTrace: ${stack}`);
-  return lines.join('\n');
+  return maskPhoneNumbers(lines.join('\n'));
 }
 
 export function logFilePath(date: Date): string {
@@ -83,7 +82,7 @@ class Logger {
   #record(level: Level, message: string, error?: unknown, stack?: string): void {
     const now = new Date();
     const text = recordText(level, message, now, error, stack);
-    if (!noisyTags.some((tag) => text.includes(tag))) console[console_[level]](text);
+    if (!noisyTags.some((tag) => text.includes(tag))) console[consoleMethods[level]](text);
     if (!this.#isOpen) return;
     const path = logFilePath(now);
     const last = this.#waiting.at(-1);
@@ -134,4 +133,21 @@ export function formatLogPrefix(tag: string, method: string): string {
 
 export function formatLogLine(tag: string, method: string, message: string): string {
   return formatLogPrefix(tag, method) + message;
+}
+
+export function logTaggedInfo(tag: string, method: string, message: string): void {
+  AppLogger.info(formatLogLine(tag, method, message));
+}
+
+export function logTaggedWarning(tag: string, method: string, message: string): void {
+  AppLogger.warning(formatLogLine(tag, method, message));
+}
+
+export function logTaggedError(tag: string, method: string, message: string, error?: unknown): void {
+  AppLogger.error(formatLogLine(tag, method, message), error);
+}
+
+/** The drawing engine's lines, which name their level. Levels that are not known are dropped. */
+export function canvasLogSink(level: string, message: string): void {
+  if (level === 'info' || level === 'warning' || level === 'error') AppLogger[level](message);
 }

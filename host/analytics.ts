@@ -1,0 +1,20 @@
+import type { AnalyticsMethods, CrashReportMethods } from '../src/core/analytics.ts';
+import type { ChannelEnd } from '../src/core/host.ts';
+
+const confirm = () => true;
+const ignore = () => undefined;
+
+/** There is nobody to report to: everything is confirmed and forgotten. */
+export function answerAnalytics(host: ChannelEnd): void {
+  host.channel<object, AnalyticsMethods>('art.zenva.canvas/umeng_analytics').answer({
+    initialize: confirm,
+    trackEvent: confirm,
+    beginPage: confirm,
+    endPage: confirm,
+    setUserId: confirm,
+    clearUserId: confirm,
+  });
+  host
+    .channel<object, CrashReportMethods>('art.zenva.canvas/umeng_apm')
+    .answer({ start: ignore, reportError: ignore });
+}

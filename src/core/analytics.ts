@@ -1,0 +1,267 @@
+import { device } from './device.ts';
+import { app } from './host.ts';
+import { AppLogger } from './log.ts';
+import type { StackObserver, Visit } from './pageStack.ts';
+import { settings } from './settings.ts';
+
+/* What the app tells the analytics and the crash-report SDK of its host, after the user's consent. */
+
+/** Every method confirms with true. */
+export type AnalyticsMethods = {
+  initialize: (options: {
+    readonly androidAppKey: string;
+    readonly iosAppKey: string;
+    readonly channel: string;
+    readonly enableLog: boolean;
+  }) => boolean;
+  trackEvent: (event: {
+    readonly eventName: string;
+    readonly properties: Readonly<Record<string, string>>;
+  }) => boolean;
+  beginPage: (page: { readonly pageName: string }) => boolean;
+  endPage: (page: { readonly pageName: string }) => boolean;
+  setUserId: (user: { readonly userId: string }) => boolean;
+  clearUserId: () => boolean;
+};
+
+const UmengAnalyticsBridge = app.channel<AnalyticsMethods>('art.zenva.canvas/umeng_analytics');
+
+async function confirmed(method: string, answer: Promise<boolean>): Promise<void> {
+  if ((await answer) !== true) throw new Error(`友盟原生桥接未确认执行成功，方法: ${method}`);
+}
+
+type Properties = Readonly<Record<string, unknown>>;
+
+/** The SDK's limits: 100 properties, with keys and values below 256 characters. */
+export function mergeProperties(common: Properties, given: Properties): Record<string, string> {
+  const cut = (value: unknown) => String(value).slice(0, 255);
+  const merged = Object.entries({ ...common, ...given }).slice(0, 100);
+  return Object.fromEntries(merged.map(([key, value]) => [cut(key), cut(value)]));
+}
+
+const maxExposedWorks = 5000;
+
+/** The one way to report events. No call fails or waits; before the SDK runs, events are dropped. */
+class Tracking {
+  /** Goes up when works count as unseen again. */
+  exposureGeneration = 0;
+  #isRunning = false;
+  #starting: Promise<void> | undefined;
+  #common: Properties = {};
+  #userId: string | undefined;
+  readonly #exposed = new Set<string>();
+
+  track(eventName: string, properties: Properties = {}): void {
+    const event = { eventName, properties: mergeProperties(this.#common, properties) };
+    this.#send(`上报事件: ${eventName}`, 'trackEvent', () => UmengAnalyticsBridge.call('trackEvent', event));
+  }
+
+  beginPage(pageName: string): void {
+    this.#send(`开始页面: ${pageName}`, 'beginPage', () =>
+      UmengAnalyticsBridge.call('beginPage', { pageName }),
+    );
+  }
+
+  endPage(pageName: string): void {
+    this.#send(`结束页面: ${pageName}`, 'endPage', () => UmengAnalyticsBridge.call('endPage', { pageName }));
+  }
+
+  setUserId(userId: string): void {
+    this.#userId = userId;
+    this.#send('绑定用户', 'setUserId', () => UmengAnalyticsBridge.call('setUserId', { userId }));
+  }
+
+  clearAnalyticsUser(): void {
+    this.#userId = undefined;
+    this.#send('解绑用户', 'clearUserId', () => UmengAnalyticsBridge.call('clearUserId'));
+  }
+
+  /** Reports each work once, however often its card comes into view. */
+  trackWorkCardExpose(workId: string): void {
+    if (this.#exposed.has(workId)) return;
+    if (this.#exposed.size >= maxExposedWorks) this.resetWorkCardExposures();
+    this.#exposed.add(workId);
+    this.track('work_card_expose', { work_id: workId });
+  }
+
+  resetWorkCardExposures(): void {
+    this.#exposed.clear();
+    this.exposureGeneration += 1;
+  }
+
+  /** Starts the SDK once; after a failure the next call tries again. */
+  ensureUmengInitialized(): Promise<void> {
+    this.#starting ??= this.#start().catch((error: unknown) => {
+      this.#starting = undefined;
+      throw error;
+    });
+    return this.#starting;
+  }
+
+  async #start(): Promise<void> {
+    await this.#readCommonProperties();
+    const options = {
+      androidAppKey: settings.umengAndroidKey,
+      iosAppKey: settings.umengIosKey,
+      channel: 'Official',
+      enableLog: false,
+    };
+    await confirmed('initialize', UmengAnalyticsBridge.call('initialize', options));
+    AppLogger.info(`[友盟统计][UmengTrackingPlatform.init] 统计SDK初始化完成，渠道: ${options.channel}`);
+    this.#isRunning = true;
+    if (this.#userId !== undefined) this.setUserId(this.#userId);
+  }
+
+  async #readCommonProperties(): Promise<void> {
+    try {
+      const { version, buildNumber } = await device.call('getPackageInfo');
+      this.#common = { client_version: version, build_number: buildNumber, platform: 'android' };
+    } catch (error) {
+      AppLogger.error('[埋点][TrackingService._loadCommonProperties] 加载公共参数失败', error);
+    }
+  }
+
+  #send(label: string, method: string, call: () => Promise<boolean>): void {
+    if (!this.#isRunning) return;
+    confirmed(method, call()).catch((error: unknown) => {
+      AppLogger.error(`[友盟统计][UmengTrackingPlatform._dispatch] ${label}失败`, error);
+    });
+  }
+}
+
+export const TrackingService = new Tracking();
+
+export type CrashReportMethods = {
+  start: (options: { readonly appName: string; readonly version: string }) => void;
+  reportError: (report: { readonly error: string; readonly stack: string }) => void;
+};
+
+const crashReports = app.channel<CrashReportMethods>('art.zenva.canvas/umeng_apm');
+let startingApm: Promise<void> | undefined;
+let isApmRunning = false;
+
+/** Crash reports, in production builds only. */
+export const UmengApmService = {
+  /** Starts the SDK once; after a failure the next call tries again. */
+  init(): Promise<void> {
+    if (!settings.isProductionBuild) {
+      AppLogger.info('[友盟APM][UmengApmService.init] 非生产环境，跳过初始化');
+      return Promise.resolve();
+    }
+    startingApm ??= startApm().catch((error: unknown) => {
+      startingApm = undefined;
+      throw error;
+    });
+    return startingApm;
+  },
+
+  /** The caller has asked for the user's consent. */
+  reportError(error: unknown): void {
+    if (!isApmRunning) return;
+    const stack = error instanceof Error ? (error.stack ?? '') : '';
+    crashReports.call('reportError', { error: String(error), stack }).catch((failure: unknown) => {
+      AppLogger.error('[友盟APM][UmengApmService.reportError] 异常上报失败', failure);
+    });
+  },
+};
+
+async function startApm(): Promise<void> {
+  const { version, buildNumber } = await device.call('getPackageInfo');
+  const fullVersion = `${version}+${buildNumber}`;
+  await crashReports.call('start', { appName: settings.apmAppName, version: fullVersion });
+  isApmRunning = true;
+  AppLogger.info(`[友盟APM][UmengApmService._initialize] 初始化请求已提交，版本: ${fullVersion}`);
+}
+
+/** The pages whose time on the screen is reported, by the pattern of their route. */
+const pageNames: Readonly<Record<string, string>> = {
+  '/': '首页',
+  '/composition': '工作室',
+  '/message': '消息',
+  '/mine': '我的',
+  '/login': '登录',
+  '/publish': '发布',
+  '/feedback': '意见反馈',
+  '/follows': '关注/粉丝',
+  '/user-info': '编辑资料',
+  '/blacklist': '黑名单',
+  '/my-profile': '我的主页',
+  '/invite': '邀请好友',
+  '/invite/codes': '邀请好友',
+  '/report': '举报',
+  '/message/like': '点赞消息',
+  '/message/favorite': '收藏消息',
+  '/message/comment': '评论消息',
+  '/message/follow': '关注消息',
+  '/webview': '网页',
+  '/avatar-preview': '头像预览',
+  '/bg-preview': '背景预览',
+  '/work-detail/:id': '作品详情',
+  '/publish/library-select': '发布素材选择',
+  '/publish/role-select': '关联角色',
+  '/publish/creation-statement': '创作声明',
+  '/publish/custom-canvas': '自定义画布发布',
+  '/tag/:name': '标签详情',
+  '/user-profile/:id': '用户主页',
+  '/canvas/:canvasId': '画布',
+  '/new-canvas': '新建画布',
+  '/about': '关于',
+  '/account-security': '账号与安全',
+  '/bind-phone': '绑定手机号',
+  '/bind-failure': '绑定失败',
+  '/account-deletion-intro': '账号注销说明',
+  '/account-deletion-auth': '账号注销验证',
+  '/account-deletion-risk': '账号注销确认',
+};
+
+/** Reports how long each page is on the screen: not covered, and the app in the foreground. */
+export class PageViewTracker implements StackObserver {
+  readonly #starts = new Map<Visit, number>();
+  #current: Visit | undefined;
+  #isForeground = true;
+
+  pushed(visit: Visit, below: Visit | undefined): void {
+    if (below) this.#end(below);
+    this.#show(visit);
+  }
+
+  popped(visit: Visit, below: Visit | undefined): void {
+    this.#end(visit);
+    this.#show(below);
+  }
+
+  removed(visit: Visit, below: Visit | undefined): void {
+    this.#end(visit);
+    if (visit === this.#current) this.#show(below);
+  }
+
+  setForeground(isForeground: boolean): void {
+    if (isForeground === this.#isForeground) return;
+    this.#isForeground = isForeground;
+    if (isForeground) this.#show(this.#current);
+    else if (this.#current) this.#end(this.#current);
+  }
+
+  #show(visit: Visit | undefined): void {
+    this.#current = visit;
+    const pageName = pageNames[visit?.name ?? ''];
+    if (!visit || !pageName || !this.#isForeground || this.#starts.has(visit)) return;
+    this.#starts.set(visit, Date.now());
+    TrackingService.track('page_view', { page_name: pageName, route_path: visit.name });
+    TrackingService.beginPage(pageName);
+  }
+
+  #end(visit: Visit): void {
+    const start = this.#starts.get(visit);
+    const pageName = pageNames[visit.name ?? ''];
+    if (start === undefined || !pageName) return;
+    this.#starts.delete(visit);
+    const seconds = Math.floor((Date.now() - start) / 1000);
+    TrackingService.track('page_leave', {
+      page_name: pageName,
+      duration_seconds: seconds,
+      route_path: visit.name,
+    });
+    TrackingService.endPage(pageName);
+  }
+}
