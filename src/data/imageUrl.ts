@@ -49,6 +49,11 @@ export function parseHttpUrl(text: string | null | undefined): URL | undefined {
   return /^https?:\/\//.test(trimmed) ? (URL.parse(trimmed) ?? undefined) : undefined;
 }
 
+/** The address without surrounding blanks, where a picture or video can be loaded from it. */
+export function validHttpUrl(value: unknown): string | undefined {
+  return typeof value === 'string' && parseHttpUrl(value) ? value.trim() : undefined;
+}
+
 /** Whether the address carries a signature, which any change would break. */
 export function isSignedImageUrl(text: string | null | undefined): boolean {
   const keys = [...(parseHttpUrl(text)?.searchParams.keys() ?? [])];

@@ -33,10 +33,13 @@ export interface ApiFailure {
 /** Reads a reply's data; what it throws becomes a failed result. */
 export type Parser<T> = (data: unknown) => T;
 
-/** One page of a list that goes on with a cursor. */
+/** Where a list goes on: a number, or a text that only the service understands. After the last page 0 or "". */
+export type Cursor = number | string;
+
 export interface CursorPage<T> {
   readonly items: readonly T[];
-  readonly nextCursor: number;
+  readonly nextCursor: Cursor;
+  /** The reply as it came, for what only some lists carry and for caches. */
   readonly body: JsonMap;
 }
 
@@ -69,11 +72,10 @@ export class BaseRepository {
   protected getPage<T>(
     path: string,
     parseItem: (item: JsonMap) => T,
-    paging: Readonly<{ cursor?: number | undefined; limit: number }>,
+    paging: Readonly<{ cursor?: Cursor | undefined; limit: number }>,
     query?: ApiRequest['query'],
   ): Promise<ApiResult<CursorPage<T>>> {
-    const { cursor = 0, limit } = paging;
-    const paged = { limit, ...query, ...(cursor > 0 ? { cursor } : {}) };
+    const paged = { limit: paging.limit, ...query, ...cursorQuery(paging.cursor) };
     return request({ method: 'GET', path, query: paged }, (data) => parsePage(data, parseItem));
   }
 }
@@ -87,15 +89,23 @@ export function parseMap(data: unknown): JsonMap {
   return map;
 }
 
-function parsePage<T>(data: unknown, parseItem: (item: JsonMap) => T): CursorPage<T> {
-  if (data === null || data === undefined) return { items: [], nextCursor: 0, body: {} };
-  const body = parseMap(data);
-  const { items = [], nextCursor } = body;
+/** The first page is asked for without a cursor. */
+function cursorQuery(cursor: Cursor = 0): Record<string, Cursor> {
+  if (typeof cursor === 'number') return cursor > 0 ? { cursor } : {};
+  const cursorToken = cursor.trim();
+  return cursorToken === '' ? {} : { cursorToken };
+}
+
+/** Reads one page of a list, from a reply or from a cache that has kept one. */
+export function parsePage<T>(data: unknown, parseItem: (item: JsonMap) => T): CursorPage<T> {
+  const body = parseMap(data ?? {});
+  const items = body.items ?? [];
   if (!Array.isArray(items)) throw new TypeError('The items are not a list');
-  if (nextCursor !== undefined && nextCursor !== null && typeof nextCursor !== 'number') {
-    throw new TypeError('The cursor is not a number');
+  const nextCursor = typeof body.nextCursorToken === 'string' ? body.nextCursorToken : (body.nextCursor ?? 0);
+  if (typeof nextCursor !== 'number' && typeof nextCursor !== 'string') {
+    throw new TypeError('The cursor is neither a number nor a text');
   }
-  return { items: items.map((item) => parseItem(parseMap(item))), nextCursor: nextCursor ?? 0, body };
+  return { items: items.map((item) => parseItem(parseMap(item))), nextCursor, body };
 }
 
 async function request<T>(options: ApiRequest, parse: Parser<T>): Promise<ApiResult<T>> {

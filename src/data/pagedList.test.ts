@@ -1,0 +1,201 @@
+import { describe, expect, test } from 'vitest';
+import { Container, Controller, controllerProvider, type Provider } from '../core/state.ts';
+import {
+  hasMore,
+  isEmptyView,
+  loadingList,
+  PagedListController,
+  showNoMoreFooter,
+  type PagedListState,
+} from './pagedList.ts';
+import type { ApiResult, Cursor, CursorPage } from './repository.ts';
+
+interface Card {
+  readonly id: number;
+  readonly author: number;
+  readonly title: string;
+}
+
+/** A service whose answers the test gives when it likes, in any order. */
+class Requests {
+  readonly #open: {
+    readonly cursor: Cursor | undefined;
+    readonly answer: (result: ApiResult<CursorPage<Card>>) => void;
+  }[] = [];
+
+  readonly send = (cursor: Cursor | undefined) =>
+    new Promise<ApiResult<CursorPage<Card>>>((answer) => this.#open.push({ cursor, answer }));
+
+  get cursors(): readonly (Cursor | undefined)[] {
+    return this.#open.map(({ cursor }) => cursor);
+  }
+
+  async answer(
+    index: number,
+    ids: readonly number[],
+    nextCursor: Cursor = 0,
+    title = 'first',
+  ): Promise<void> {
+    const items = ids.map((id) => ({ id, title, author: id % 10 }));
+    this.#open[index]!.answer({ success: true, data: { items, nextCursor, body: {} } });
+    await settled();
+  }
+
+  async refuse(index: number, message = ''): Promise<void> {
+    this.#open[index]!.answer({ success: false, message, errorKind: 'business' });
+    await settled();
+  }
+}
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+class Account extends Controller<number | undefined> {
+  override build(): number | undefined {
+    return 7;
+  }
+
+  signIn(id: number | undefined): void {
+    this.state = id;
+  }
+}
+
+const accountProvider = controllerProvider('account', () => new Account());
+
+async function openList({ owner }: { owner?: Provider<number | undefined> } = {}) {
+  const container = new Container();
+  const requests = new Requests();
+  class Cards extends PagedListController<Card> {
+    protected override readonly owner = owner;
+    protected override fetchPage = requests.send;
+    protected override itemsOf = (page: CursorPage<Card>) => page.items;
+    protected override keyOf = (card: Card) => card.id;
+    protected override authorOf = (card: Card) => card.author;
+  }
+  const provider = controllerProvider('cards', () => new Cards({ tag: '测试', name: 'Cards' }), {
+    lifetime: 'watched',
+  });
+  container.listen(provider, () => {});
+  await settled();
+  return {
+    container,
+    requests,
+    list: () => container.controller(provider),
+    state: () => container.read(provider),
+    ids: () => container.read(provider).items.map(({ id }) => id),
+  };
+}
+
+test('what a state says of the list', () => {
+  const list = (length: number, changes: Partial<PagedListState<number>> = {}) => ({
+    ...loadingList,
+    isLoading: false,
+    items: Array.from({ length }, (_, index) => index),
+    ...changes,
+  });
+  const cursors = { 'none yet': undefined, 'no more': 0, more: 1, 'no more texts': '', 'more texts': 'abc' };
+  const withMore = Object.entries(cursors).filter(([, nextCursor]) => hasMore(list(0, { nextCursor })));
+  expect(withMore.map(([name]) => name)).toEqual(['more', 'more texts']);
+  expect([7, 8].map((length) => showNoMoreFooter(list(length)))).toEqual([false, true]);
+  expect([5, 6].map((length) => showNoMoreFooter(list(length, { hasLoadedMore: true })))).toEqual([
+    false,
+    true,
+  ]);
+  expect(showNoMoreFooter(list(8, { errorMessage: '失败' }))).toBe(false);
+  expect([loadingList, list(0)].map(isEmptyView)).toEqual([false, true]);
+});
+
+describe('paging', () => {
+  test('pages follow each other, and a repeated item is renewed in its place', async () => {
+    const { requests, list, state, ids } = await openList();
+    expect(state().isLoading).toBe(true);
+    await requests.answer(0, [1, 2, 2], 5);
+    const more = list().loadMore();
+    expect(list().loadMore()).toBe(more);
+    await settled();
+    expect(state().isLoadingMore).toBe(true);
+    await requests.answer(1, [2, 3], 0, 'second');
+    expect(await more).toBe('noMore');
+    expect(requests.cursors).toEqual([undefined, 5]);
+    expect(ids()).toEqual([1, 2, 3]);
+    expect(state().items[1]!.title).toBe('second');
+    expect(state()).toMatchObject({ isLoadingMore: false, hasLoadedMore: true });
+  });
+
+  test('a cursor that stands still ends the list; a page without news waits for the user', async () => {
+    const { requests, list, state } = await openList();
+    await requests.answer(0, [1], 5);
+    let more = list().loadMore();
+    await settled();
+    await requests.answer(1, [1], 6);
+    expect(await more).toBe('failure');
+    expect(state()).toMatchObject({ errorMessage: '暂未加载到新内容，请重试', nextCursor: 6 });
+    more = list().loadMore();
+    await settled();
+    await requests.answer(2, [2], 6);
+    expect(await more).toBe('noMore');
+    expect(hasMore(state())).toBe(false);
+  });
+
+  test('a failure keeps what is shown, and says why', async () => {
+    const { requests, list, state, ids } = await openList();
+    await requests.refuse(0);
+    expect(state()).toMatchObject({ isLoading: false, errorMessage: '刷新失败，请重试' });
+    void list().refresh();
+    expect(state().isLoading).toBe(true);
+    await requests.answer(1, [1], 5);
+    void list().refresh();
+    expect(state()).toMatchObject({ isLoading: false, isRefreshing: true });
+    await requests.refuse(2, '系统维护中');
+    expect(state()).toMatchObject({ isRefreshing: false, errorMessage: '系统维护中', nextCursor: 5 });
+    expect(ids()).toEqual([1]);
+  });
+});
+
+describe('overtaken answers', () => {
+  test('a page that a refresh has overtaken is dropped, and paging goes on from the new one', async () => {
+    const { requests, list, ids } = await openList();
+    await requests.answer(0, [1], 5);
+    const late = list().loadMore();
+    await settled();
+    const refresh = list().refresh();
+    const more = list().loadMore();
+    await requests.answer(1, [99], 0);
+    expect(await late).toBe('skipped');
+    await requests.answer(2, [10], 50);
+    expect(await refresh).toBe('success');
+    await requests.answer(3, [11], 0);
+    expect(await more).toBe('noMore');
+    expect(requests.cursors.slice(2)).toEqual([undefined, 50]);
+    expect(ids()).toEqual([10, 11]);
+  });
+
+  test('nothing that was asked for one account is shown to the next', async () => {
+    const { container, requests, state, ids } = await openList({ owner: accountProvider });
+    container.controller(accountProvider).signIn(8);
+    expect(state()).toMatchObject({ items: [], isLoading: true });
+    await settled();
+    await requests.answer(0, [1]);
+    expect(ids()).toEqual([]);
+    await requests.answer(1, [2]);
+    expect(ids()).toEqual([2]);
+    container.controller(accountProvider).signIn(undefined);
+    await settled();
+    expect(state()).toMatchObject({ items: [], isLoading: false });
+    expect(requests.cursors).toHaveLength(2);
+  });
+});
+
+test('deleted items and hidden authors leave at once and come with no later page', async () => {
+  const { requests, list, ids } = await openList();
+  await requests.answer(0, [1, 2, 3], 5);
+  list().removeDeleted(1);
+  void list().setAuthorHidden(2, true);
+  expect(ids()).toEqual([3]);
+  await settled();
+  await requests.answer(1, [1, 2, 3, 4]);
+  expect(ids()).toEqual([3, 4]);
+  void list().setAuthorHidden(2, false);
+  await settled();
+  await requests.answer(2, [1, 2, 3]);
+  expect(ids()).toEqual([2, 3]);
+});

@@ -1,0 +1,64 @@
+import * as v from 'valibot';
+import { flag, integer, optionalText, requiredInteger, text } from './schema.ts';
+
+const userSchema = v.object({
+  id: integer,
+  nickname: text,
+  avatar: text,
+  status: v.nullish(v.string(), 'active'),
+  bio: text,
+  gender: text,
+  birthday: text,
+  createdAt: text,
+  lastLoginAt: text,
+  /** The public number by which people find each other. */
+  zenvaId: text,
+  isZenvaIdModified: flag,
+  followingCount: integer,
+  followerCount: integer,
+  likeReceivedCount: integer,
+  workCount: integer,
+  banReason: optionalText,
+  estimatedUnbanAt: optionalText,
+  banRemainingSeconds: integer,
+  profileBackground: text,
+  statusDetail: v.nullish(v.string(), 'NORMAL'),
+  hasBoundPhone: flag,
+  maskedPhone: optionalText,
+  hasBoundWechat: flag,
+  wechatNickname: optionalText,
+  hasBoundQq: flag,
+  qqNickname: optionalText,
+  /** Kept for the service, which alone knows what it means. */
+  heracles: v.nullish(v.boolean(), null),
+});
+
+/** The signed-in user, as the service tells and the device keeps it. */
+export type UserEntity = Readonly<v.InferOutput<typeof userSchema>>;
+
+export const parseUser = (data: unknown): UserEntity => v.parse(userSchema, data);
+
+export const emptyUser: UserEntity = parseUser({});
+
+const followState = v.nullish(v.picklist(['none', 'followed', 'mutual']), 'none');
+
+/** How the viewer follows somebody. */
+export type FollowState = v.InferOutput<typeof followState>;
+
+export const userBriefSchema = v.object({
+  id: requiredInteger,
+  nickname: optionalText,
+  avatar: optionalText,
+  bio: optionalText,
+  zenvaId: optionalText,
+  followState,
+});
+
+/** Somebody as the author of a work. */
+export type UserBrief = Readonly<v.InferOutput<typeof userBriefSchema>>;
+
+/** The name to show for somebody, who may have none. */
+export function displayAuthorName(author: { readonly nickname: string | null } | null | undefined): string {
+  const name = author?.nickname?.trim() ?? '';
+  return name === '' || name === '-' ? 'Zenvo创作者' : name;
+}
