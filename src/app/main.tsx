@@ -3,7 +3,7 @@ import { followStack } from '../core/history.ts';
 import { AppLogger } from '../core/log.ts';
 import { connectNavigation, goToLocation, pages, RouterStartupGate } from '../core/navigation.ts';
 import { applyStoredApiBaseUrl } from '../data/http.ts';
-import { PageStackView } from '../ui/PageStackView.tsx';
+import { AppScreen } from '../ui/AppScreen.tsx';
 import '../ui/theme.css';
 import { pageOf } from './routes.tsx';
 
@@ -14,5 +14,5 @@ export async function main(): Promise<void> {
   RouterStartupGate.markReady();
   goToLocation('/');
   followStack(pages);
-  createRoot(document.querySelector('#root')!).render(<PageStackView stack={pages} />);
+  createRoot(document.querySelector('#root')!).render(<AppScreen />);
 }

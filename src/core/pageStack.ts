@@ -62,6 +62,7 @@ export class Entry {
   }
 
   answer(value: unknown): void {
+    this.inner?.closeAll();
     this.#answer(value);
   }
 

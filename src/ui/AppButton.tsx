@@ -1,0 +1,83 @@
+import { useRef, type CSSProperties, type ReactNode } from 'react';
+import styles from './AppButton.module.css';
+
+export type AppButtonType =
+  | 'primary'
+  | 'primaryShadow'
+  | 'gradient'
+  | 'dark'
+  | 'outline'
+  | 'outlineDark'
+  | 'outlineShadow'
+  | 'light'
+  | 'text'
+  | 'glass'
+  | 'white';
+
+/** Taps that follow an accepted one within this time are ignored, so that nothing is sent twice. */
+const tapInterval = 500;
+
+interface AppButtonProps {
+  readonly children: ReactNode;
+  readonly type?: AppButtonType;
+  readonly onTap?: (() => unknown) | undefined;
+  readonly enabled?: boolean;
+  /** Shown after the text. */
+  readonly trailing?: ReactNode;
+  /** Sizes in pixels. Without a width the button fills what its parent gives. */
+  readonly width?: number;
+  readonly height?: number;
+  readonly cornerRadius?: number;
+  readonly fontSize?: number;
+  readonly fontWeight?: number;
+  readonly textColor?: string;
+  readonly disabledBackgroundColor?: string;
+  readonly disabledTextColor?: string;
+}
+
+/** The app's standard button. */
+export function AppButton({
+  children,
+  type = 'primary',
+  onTap,
+  enabled = true,
+  trailing,
+  width,
+  height = 46,
+  cornerRadius = 24,
+  fontSize = 16,
+  fontWeight = 500,
+  textColor,
+  disabledBackgroundColor,
+  disabledTextColor,
+}: AppButtonProps) {
+  const lastTap = useRef(-Infinity);
+  const look = {
+    width,
+    flex: width === undefined ? undefined : 'none',
+    height,
+    borderRadius: cornerRadius,
+    fontSize,
+    fontWeight,
+    '--given-ink': textColor,
+    '--disabled-back': disabledBackgroundColor,
+    '--disabled-ink': disabledTextColor,
+  } as CSSProperties;
+  return (
+    <button
+      type="button"
+      className={styles.button}
+      style={look}
+      data-type={type}
+      disabled={!enabled}
+      onClick={({ timeStamp }) => {
+        if (timeStamp - lastTap.current < tapInterval) return;
+        lastTap.current = timeStamp;
+        onTap?.();
+      }}
+    >
+      <span className={styles.label}>{children}</span>
+      {trailing}
+    </button>
+  );
+}

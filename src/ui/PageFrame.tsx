@@ -1,0 +1,91 @@
+import type { MouseEvent, ReactNode } from 'react';
+import { MdArrowBackIosNew } from 'react-icons/md';
+import styles from './PageFrame.module.css';
+import { usePage } from './PageStackView.tsx';
+import { unfocus } from './theme.ts';
+
+interface AppTopBarProps {
+  readonly title?: string | undefined;
+  /** Takes the place of the title. */
+  readonly titleView?: ReactNode;
+  /** Takes the place of the back button. */
+  readonly leading?: ReactNode;
+  /** What the back button does; without it, it leaves the page. */
+  readonly onBack?: () => unknown;
+  readonly actions?: ReactNode;
+  /** As #RRGGBB; text and back button turn white on a dark one. */
+  readonly backgroundColor?: string;
+  readonly foregroundColor?: string;
+  /** Lets a dark page show through. */
+  readonly transparent?: boolean;
+}
+
+/** The standard top bar: back button, title, actions. */
+export function AppTopBar({
+  title,
+  titleView = title,
+  leading,
+  onBack,
+  actions,
+  backgroundColor = '#ffffff',
+  foregroundColor,
+  transparent = false,
+}: AppTopBarProps) {
+  const page = usePage();
+  return (
+    <header
+      className={styles.bar}
+      data-dark={transparent || isDark(backgroundColor) || undefined}
+      data-transparent={transparent || undefined}
+      style={transparent ? undefined : { background: backgroundColor }}
+    >
+      <div className={styles.side}>
+        {leading ?? (
+          <button
+            className={styles.back}
+            aria-label="返回"
+            onClick={() => (onBack ? onBack() : page.stack.back())}
+          >
+            <MdArrowBackIosNew />
+          </button>
+        )}
+      </div>
+      <h1 className={styles.title} style={{ color: foregroundColor }}>
+        {titleView}
+      </h1>
+      <div className={styles.side}>{actions}</div>
+    </header>
+  );
+}
+
+/** Whether white text reads better on it. */
+function isDark(color: string): boolean {
+  const digits = /^#([\da-f]{6})$/i.exec(color)?.[1];
+  if (digits === undefined) return false;
+  const [red = 0, green = 0, blue = 0] = [0, 2, 4].map((at) => {
+    const part = Number.parseInt(digits.slice(at, at + 2), 16) / 255;
+    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
+  });
+  return (0.2126 * red + 0.7152 * green + 0.0722 * blue + 0.05) ** 2 <= 0.15;
+}
+
+interface AppPageFrameProps extends Pick<AppTopBarProps, 'title' | 'titleView'> {
+  readonly children: ReactNode;
+  /** Stays at the lower edge, such as a button that sends the form. */
+  readonly bottom?: ReactNode;
+}
+
+/** A plain page: top bar, content that scrolls, and what stays below it. */
+export function AppPageFrame({ title, titleView, children, bottom }: AppPageFrameProps) {
+  return (
+    <div className={styles.page} onClick={closeKeyboard}>
+      <AppTopBar title={title} titleView={titleView} />
+      <main className={styles.content}>{children}</main>
+      {bottom !== undefined && <footer className={styles.bottom}>{bottom}</footer>}
+    </div>
+  );
+}
+
+function closeKeyboard(event: MouseEvent): void {
+  if (!(event.target as Element).closest('button, a, label, input, textarea, [contenteditable]')) unfocus();
+}

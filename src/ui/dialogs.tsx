@@ -1,0 +1,289 @@
+import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
+import { pages } from '../core/navigation.ts';
+import type { Entry, Motion, PageStack } from '../core/pageStack.ts';
+import { container, Controller, controllerProvider } from '../core/state.ts';
+import { AppButton, type AppButtonType } from './AppButton.tsx';
+import styles from './dialogs.module.css';
+import { useValue } from './hooks.ts';
+import { LoadingSpinner } from './motion.tsx';
+import { useLeaveGuard, usePage } from './PageStackView.tsx';
+import { adaptiveValue, useLayout } from './theme.ts';
+
+interface DialogOptions {
+  /** False where a tap beside it does nothing. The way back still closes it: `useLeaveGuard` holds that. */
+  readonly isDismissible?: boolean;
+  /** The colour that lies over the page. */
+  readonly barrier?: string;
+  readonly motion?: Motion;
+}
+
+const dialogMotion: Motion = { kind: 'pop', in: 200, out: 150 };
+const sheetMotion: Motion = { kind: 'rise', in: 300, out: 200 };
+
+/** Shows a dialog on top of all pages; its content closes it with `usePage().close(value)`, which is answered. */
+export function showDialog(content: ReactNode, options: DialogOptions = {}): Promise<unknown> {
+  return open('centre', content, { motion: dialogMotion, ...options });
+}
+
+/** The same for a sheet, which rises from the lower edge. */
+export function showSheet(content: ReactNode, options: DialogOptions = {}): Promise<unknown> {
+  return open('bottom', content, { motion: sheetMotion, ...options });
+}
+
+type Place = 'centre' | 'bottom';
+
+function open(place: Place, content: ReactNode, { motion, ...look }: DialogOptions & { motion: Motion }) {
+  const frame = (
+    <DialogFrame place={place} {...look}>
+      {content}
+    </DialogFrame>
+  );
+  return pages.push({ content: frame, isOpaque: false, motion }).result;
+}
+
+interface DialogFrameProps extends Pick<DialogOptions, 'isDismissible' | 'barrier'> {
+  readonly place: Place;
+  readonly children: ReactNode;
+}
+
+function DialogFrame({
+  place,
+  isDismissible = true,
+  barrier = 'var(--barrier)',
+  children,
+}: DialogFrameProps) {
+  const page = usePage();
+  const titleId = useId();
+  const card = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // Its first heading is what a screen reader calls the dialog.
+    const title = card.current?.querySelector('h1, h2, h3');
+    if (title) title.id = titleId;
+    if (!card.current?.contains(document.activeElement)) card.current?.focus({ preventScroll: true });
+  }, [titleId]);
+  return (
+    <div className={styles.frame} data-place={place}>
+      <div
+        className={styles.barrier}
+        style={{ background: barrier }}
+        onClick={() => isDismissible && page.leave()}
+      />
+      <div
+        ref={card}
+        className={styles.card}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={titleId}
+        tabIndex={-1}
+      >
+        {children}
+      </div>
+    </div>
+  );
+}
+
+interface ConfirmOptions {
+  readonly title?: string;
+  /** Takes the place of the title. */
+  readonly titleView?: ReactNode;
+  readonly content?: string;
+  /** Takes the place of the content. */
+  readonly contentView?: ReactNode;
+  readonly confirmText?: string;
+  readonly cancelText?: string;
+  /** Run once the dialog has closed with this answer. */
+  readonly onConfirm?: () => unknown;
+  readonly onCancel?: () => unknown;
+  readonly showCancel?: boolean;
+  readonly cancelButtonType?: AppButtonType;
+  /** Fills the dialog behind its content. */
+  readonly backgroundImage?: ReactNode;
+  readonly maxWidth?: number;
+  readonly verticalButtons?: boolean;
+  /** Whether a tap beside the dialog closes it, and whether the way back does. */
+  readonly barrierDismissible?: boolean;
+  readonly backDismissible?: boolean;
+  /** Answers only when the dialog has left the screen. */
+  readonly waitForClose?: boolean;
+}
+
+/** Answers true when confirmed, false when cancelled, and nothing when the dialog was closed in another way. */
+export async function showConfirmDialog(options: ConfirmOptions): Promise<boolean | undefined> {
+  const answer = await showDialog(<ConfirmDialogBody {...options} />, {
+    isDismissible: options.barrierDismissible ?? true,
+  });
+  if (options.waitForClose) await new Promise((resolve) => setTimeout(resolve, dialogMotion.out));
+  if (answer === true) options.onConfirm?.();
+  if (answer === false) options.onCancel?.();
+  return answer as boolean | undefined;
+}
+
+function ConfirmDialogBody({
+  title,
+  titleView = title,
+  content = '',
+  contentView = content,
+  confirmText = '确认',
+  cancelText = '取消',
+  showCancel = true,
+  cancelButtonType = 'outline',
+  backgroundImage,
+  maxWidth = 300,
+  verticalButtons = false,
+  backDismissible = true,
+}: ConfirmOptions) {
+  const page = usePage();
+  const height = adaptiveValue(useLayout(), 44, 50);
+  useLeaveGuard(() => backDismissible);
+  return (
+    <div className={styles.confirm} style={{ maxWidth }}>
+      {backgroundImage !== undefined && <div className={styles.backgroundImage}>{backgroundImage}</div>}
+      <div className={styles.body}>
+        {titleView !== undefined && <h2 className={styles.title}>{titleView}</h2>}
+        <div className={styles.content}>{contentView}</div>
+        <div className={styles.buttons} data-vertical={verticalButtons || undefined}>
+          {showCancel && (
+            <AppButton type={cancelButtonType} height={height} onTap={() => page.close(false)}>
+              {cancelText}
+            </AppButton>
+          )}
+          <AppButton height={height} onTap={() => page.close(true)}>
+            {confirmText}
+          </AppButton>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+interface UploadSources {
+  readonly onStudio: () => unknown;
+  readonly onAlbum: () => unknown;
+}
+
+/** Asks where a picture comes from; the sheet is closed before the chosen way starts. */
+export async function showUploadSourceSheet({ onStudio, onAlbum }: UploadSources): Promise<void> {
+  const choose = (await showSheet(<UploadSourceSheet onStudio={onStudio} onAlbum={onAlbum} />)) as
+    | (() => unknown)
+    | undefined;
+  choose?.();
+}
+
+function UploadSourceSheet({ onStudio, onAlbum }: UploadSources) {
+  const page = usePage();
+  return (
+    <div className={styles.sources}>
+      <button onClick={() => page.close(onStudio)}>从工作室上传</button>
+      <button onClick={() => page.close(onAlbum)}>从相册上传</button>
+      <button onClick={() => page.close()}>取消</button>
+    </div>
+  );
+}
+
+interface UploadProgress {
+  /** From 0 to 1. */
+  readonly fraction: number;
+  readonly done: number;
+  readonly total: number;
+}
+
+interface Loading {
+  readonly text?: string | undefined;
+  /** The clear mask blocks touches without dimming the page. */
+  readonly mask: 'black' | 'clear';
+  readonly progress?: UploadProgress;
+}
+
+class LoadingController extends Controller<Loading | undefined> {
+  #owner: Entry | undefined;
+
+  override build(): Loading | undefined {
+    return undefined;
+  }
+
+  show(loading: Loading): void {
+    this.state = loading;
+    const owner = currentPage(pages);
+    if (owner === this.#owner) return;
+    this.#owner = owner;
+    // A page that goes away can't be relied on to hide what it has shown.
+    void owner?.result.then(() => owner === this.#owner && this.hide());
+  }
+
+  hide(): void {
+    this.#owner = undefined;
+    this.state = undefined;
+  }
+}
+
+export const loadingProvider = controllerProvider('loadingProvider', () => new LoadingController());
+
+function currentPage(stack: PageStack): Entry | undefined {
+  const entry = stack.entries.findLast(({ page }) => page.isOpaque !== false);
+  return (entry?.inner && currentPage(entry.inner)) ?? entry;
+}
+
+/** Keeps everybody from the whole screen until `hideLoading`, or until the page that is open now goes away. */
+export function showLoading(text?: string, mask: Loading['mask'] = 'black'): void {
+  container.controller(loadingProvider).show({ text, mask });
+}
+
+export function hideLoading(): void {
+  container.controller(loadingProvider).hide();
+}
+
+/** Shows how far an upload is: called again and again, and in the end followed by `hideLoading`. */
+export function showUploadProgress(fraction: number, done: number, total: number): void {
+  const progress = {
+    fraction: Math.min(1, Math.max(0, fraction)),
+    done: Math.min(total, Math.max(0, done)),
+    total,
+  };
+  container.controller(loadingProvider).show({ mask: 'black', progress });
+}
+
+/** Lies above all pages and dialogs, and below the notices. */
+export function LoadingOverlay() {
+  const loading = useValue(loadingProvider);
+  // Fades out with what it last showed.
+  const [last, setLast] = useState<Loading | undefined>(loading);
+  if (loading !== undefined && loading !== last) setLast(loading);
+  return (
+    <div className={styles.loading} data-mask={last?.mask} data-shown={loading !== undefined || undefined}>
+      <div className={styles.loadingBox} role="status">
+        {last?.progress ? (
+          <UploadProgressPanel {...last.progress} />
+        ) : (
+          <>
+            <LoadingSpinner size={36} color="currentColor" />
+            {last?.text}
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function UploadProgressPanel({ fraction, done, total }: UploadProgress) {
+  const percentage = Math.round(fraction * 100);
+  return (
+    <div
+      className={styles.upload}
+      role="progressbar"
+      aria-label="上传角色素材"
+      aria-valuenow={percentage}
+      aria-valuetext={`${percentage}%，已完成${done}个，共${total}个`}
+    >
+      上传角色素材
+      <div className={styles.uploadTrack}>
+        <div className={styles.uploadBar} style={{ width: `${percentage}%` }} />
+      </div>
+      <div className={styles.uploadCounts}>
+        <span>
+          正在上传 {done}/{total}
+        </span>
+        <span>{percentage}%</span>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,103 @@
+import { useRef, useState, type ReactNode, type UIEvent } from 'react';
+import { MdVerticalAlignTop } from 'react-icons/md';
+import styles from './motion.module.css';
+
+interface SpinnerProps {
+  readonly size?: number;
+  readonly color?: string;
+}
+
+const dots = Array.from({ length: 12 }, (_, index) => (index * Math.PI) / 6);
+
+export function LoadingSpinner({ size = 24, color = 'var(--accent)' }: SpinnerProps) {
+  return (
+    <svg
+      className={styles.spinner}
+      viewBox="-12 -12 24 24"
+      width={size}
+      height={size}
+      fill={color}
+      role="img"
+      aria-label="正在加载"
+    >
+      {dots.map((angle, index) => (
+        <circle
+          key={angle}
+          cx={9.6 * Math.sin(angle)}
+          cy={-9.6 * Math.cos(angle)}
+          r={1.9}
+          opacity={0.15 + (0.85 * index) / (dots.length - 1)}
+        />
+      ))}
+    </svg>
+  );
+}
+
+interface PressScaleProps {
+  readonly children: ReactNode;
+  readonly onTap: () => unknown;
+  /** What a screen reader calls it; without it, all the text inside. */
+  readonly label?: string;
+}
+
+/** Shrinks a little under the finger. What lies inside may have buttons of its own. */
+export function PressScaleWrapper({ children, onTap, label }: PressScaleProps) {
+  return (
+    <div
+      className={styles.press}
+      role="button"
+      tabIndex={0}
+      aria-label={label}
+      onClick={onTap}
+      onKeyDown={(event) => {
+        if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+        event.preventDefault();
+        onTap();
+      }}
+    >
+      {children}
+    </div>
+  );
+}
+
+/** Scrolling by less in one go changes nothing. */
+const scrollThreshold = 8;
+
+interface HideOnScrollProps {
+  readonly children: ReactNode;
+  readonly bar: ReactNode;
+}
+
+/** A bar that makes room while the person scrolls down anywhere in the body, and a button back to the top. */
+export function HideOnScrollBottomBar({ children, bar }: HideOnScrollProps) {
+  const [isShown, setIsShown] = useState(true);
+  const scroller = useRef<Element | null>(null);
+  const offsets = useRef(new WeakMap<Element, number>());
+  const follow = (event: UIEvent) => {
+    const element = event.target as Element;
+    const change = element.scrollTop - (offsets.current.get(element) ?? 0);
+    offsets.current.set(element, element.scrollTop);
+    if (Math.abs(change) < scrollThreshold) return;
+    scroller.current = element;
+    setIsShown(change < 0);
+  };
+  return (
+    <div className={styles.scrollArea} onScrollCapture={follow}>
+      {children}
+      <button
+        className={styles.toTop}
+        data-shown={!isShown || undefined}
+        aria-label="回到顶部"
+        onClick={() => {
+          scroller.current?.scrollTo({ top: 0, behavior: 'smooth' });
+          setIsShown(true);
+        }}
+      >
+        <MdVerticalAlignTop />
+      </button>
+      <div className={styles.bar} data-shown={isShown || undefined} inert={!isShown}>
+        {bar}
+      </div>
+    </div>
+  );
+}

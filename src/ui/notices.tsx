@@ -1,0 +1,106 @@
+import type { ReactNode } from 'react';
+import { MdCheckCircle, MdCleaningServices, MdClose, MdStar } from 'react-icons/md';
+import { container, Controller, controllerProvider } from '../core/state.ts';
+import { hideLoading } from './dialogs.tsx';
+import { useValue } from './hooks.ts';
+import styles from './notices.module.css';
+
+interface Notice {
+  readonly look: 'plain' | 'picture' | 'icon' | 'pill';
+  readonly picture?: ReactNode;
+  readonly message: string;
+  /** In milliseconds, the entrance included. */
+  readonly stay: number;
+}
+
+const exitTime = { plain: 200, picture: 320, icon: 320, pill: 320 };
+
+interface ShownNotice extends Notice {
+  readonly number: number;
+  readonly isLeaving: boolean;
+}
+
+/** The one place for notices: a new one takes the place of the one that shows. */
+class NoticeController extends Controller<ShownNotice | undefined> {
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #count = 0;
+
+  override build(): ShownNotice | undefined {
+    return undefined;
+  }
+
+  show(notice: Notice): void {
+    this.#count += 1;
+    const shown = { ...notice, number: this.#count, isLeaving: false };
+    this.state = shown;
+    this.#after(notice.stay, () => {
+      this.state = { ...shown, isLeaving: true };
+      this.#after(exitTime[notice.look], () => (this.state = undefined));
+    });
+  }
+
+  #after(delay: number, action: () => void): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(action, delay);
+  }
+}
+
+const noticeProvider = controllerProvider('noticeProvider', () => new NoticeController());
+
+function show(notice: Notice): void {
+  container.controller(noticeProvider).show(notice);
+}
+
+/** The app's main toast. */
+export function showOverlayToast(message: string): void {
+  show({ look: 'plain', message, stay: 2000 });
+}
+
+/** Tells that something has succeeded. */
+export function showOverlayNotice(message: string): void {
+  show({ look: 'picture', picture: <MdCheckCircle size={56} />, message, stay: 2500 });
+}
+
+export function showIconToast(message: string, icon?: ReactNode): void {
+  show({ look: 'icon', picture: icon, message, stay: 2500 });
+}
+
+export function showCacheClearedToast(): void {
+  show({ look: 'icon', picture: <MdCleaningServices size={40} />, message: '缓存已清理', stay: 2500 });
+}
+
+export function showFavoriteSuccessNotice(): void {
+  show({ look: 'pill', picture: <MdStar size={24} />, message: '收藏成功', stay: 2500 });
+}
+
+/** Ends what `showLoading` has begun, with a word on how it went. */
+export function showToast(message: string): void {
+  hideLoading();
+  showOverlayToast(message);
+}
+
+/** The same for what has failed. */
+export function showErrorToast(message: string): void {
+  hideLoading();
+  show({ look: 'picture', picture: <MdClose size={40} />, message, stay: 2000 });
+}
+
+/** Lies above everything and lets all touches through. */
+export function NoticeSlot() {
+  const notice = useValue(noticeProvider);
+  return (
+    <div className={styles.slot} role="status">
+      {notice && (
+        <div
+          key={notice.number}
+          className={styles.notice}
+          data-look={notice.look}
+          data-leaving={notice.isLeaving || undefined}
+        >
+          {notice.picture}
+          <p>{notice.message}</p>
+        </div>
+      )}
+    </div>
+  );
+}
