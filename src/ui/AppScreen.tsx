@@ -14,10 +14,10 @@ export function AppScreen() {
     document.documentElement.dataset.layout = isExpanded ? 'expanded' : 'compact';
   }, [isExpanded]);
   useLayoutEffect(() => {
-    if (!isLoading) return undefined;
     // What lies below the overlay loses the focus, and gets it back.
     const focused = document.activeElement;
-    return () => focused instanceof HTMLElement && focused.focus({ preventScroll: true });
+    if (!isLoading || !(focused instanceof HTMLElement)) return undefined;
+    return () => focused.focus({ preventScroll: true });
   }, [isLoading]);
   return (
     <>
