@@ -1,6 +1,7 @@
 import { AppLogger } from '../../../core/log.ts';
 import { AsyncController, container, controllerProvider, type AsyncValue } from '../../../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../../../core/storage.ts';
+import type { UserEntity } from '../../../data/user.ts';
 
 export interface AuthState {
   readonly status: 'unknown' | 'authenticated' | 'unauthenticated';
@@ -8,7 +9,7 @@ export interface AuthState {
   readonly refreshToken?: string;
   readonly accessExpiresAtUtc?: Date;
   readonly refreshExpiresAtUtc?: Date;
-  readonly user?: { readonly id: number };
+  readonly user?: UserEntity;
   /** From the start of a logout until everything local is cleaned up. */
   readonly isLoggingOut: boolean;
 }
