@@ -1,11 +1,17 @@
-import type { ReactNode } from 'react';
+import type { ComponentType, ReactNode } from 'react';
 import { readLink, segments } from '../core/links.ts';
-import { LocationError } from '../core/navigation.ts';
+import { AppLogger } from '../core/log.ts';
 import type { Motion, Page } from '../core/pageStack.ts';
-import { ComingPage } from './ComingPage.tsx';
+import { container } from '../core/state.ts';
+import { authControllerProvider } from '../features/account/session/authController.ts';
+import { ComingPage, NoSuchPage } from './ComingPage.tsx';
+import { RootShell } from './RootShell.tsx';
+
+class LocationError extends Error {}
 
 /** What a location hands to its page. Reading a malformed value is an error, and the page isn't opened. */
 class Parameters {
+  /** What the caller gives besides the location. */
   readonly extra: unknown;
   readonly #path: Readonly<Record<string, string>>;
   readonly #query: URLSearchParams;
@@ -19,7 +25,7 @@ class Parameters {
   /** A part of the path, or a text that the query must have. */
   text(name: string): string {
     const value = this.#path[name] ?? this.#query.get(name);
-    if (value === null || value === undefined) throw new LocationError(`"${name}" is missing`);
+    if (value === null) throw new LocationError(`"${name}" is missing`);
     return value;
   }
 
@@ -50,31 +56,170 @@ class Parameters {
 
 interface Route {
   readonly path: string;
-  readonly page: (parameters: Parameters) => ReactNode;
-  readonly motion?: Motion;
-  readonly frame?: string;
+  readonly build: (given: Parameters) => ReactNode;
+  readonly look: Pick<Page, 'motion' | 'frame'>;
 }
 
-const coming = (path: string, title: string): Route => ({ path, page: () => <ComingPage title={title} /> });
+/** A page at a path, and how its values are read from the location. */
+function route(path: string, PageView: ComponentType, read?: undefined, motion?: Motion): Route;
+function route<P extends object>(
+  path: string,
+  PageView: ComponentType<P>,
+  read: (given: Parameters) => P,
+  motion?: Motion,
+): Route;
+function route(
+  path: string,
+  PageView: ComponentType<object>,
+  read: (given: Parameters) => object = () => ({}),
+  motion?: Motion,
+): Route {
+  return { path, build: (given) => <PageView {...read(given)} />, look: motion ? { motion } : {} };
+}
 
-/** The first pattern that fits wins. */
-const routes: readonly Route[] = [coming('/', '首页'), coming('/about', '关于')];
+/** One of the tabs, which share the shell. */
+const tab = (path: string): Route => ({ path, build: () => <RootShell />, look: { frame: 'shell' } });
 
+const coming = (title: string) => () => <ComingPage title={title} />;
+
+const pictureMotion: Motion = { kind: 'fade', in: 300, out: 300 };
+
+const isOwnId = (id: string) => String(container.read(authControllerProvider).value?.user?.id) === id;
+const OwnProfile = coming('我的主页');
+const UserProfile = coming('用户主页');
+
+/** The first pattern that fits wins. Which of them guests may open: `isGuestAllowedLocation`. */
+const routes: readonly Route[] = [
+  tab('/'),
+  tab('/composition'),
+  tab('/message'),
+  tab('/mine'),
+  route('/publish', coming('发布作品'), (given) => ({
+    draftId: given.optionalInteger('draft-id'),
+    workId: given.optionalInteger('work-id'),
+    items: given.extra,
+  })),
+  route('/report', coming('举报投诉'), (given) => ({
+    targetId: given.text('target-id'),
+    targetType: given.text('target-type'),
+  })),
+  route('/search', coming('搜索'), (given) => ({ keyword: given.optionalText('keyword') })),
+  route('/role-rank', coming('角色榜')),
+  route('/message/like', coming('点赞')),
+  route('/message/favorite', coming('收藏')),
+  route('/message/comment', coming('评论')),
+  route('/message/follow', coming('新增关注')),
+  route('/login', coming('登录'), (given) => ({ showBack: given.flag('show-back', true) })),
+  route('/webview', coming('网页'), (given) => ({ title: given.text('title'), url: given.text('url') })),
+  route('/feedback', coming('意见反馈')),
+  route('/follows', coming('关注与粉丝'), (given) => ({
+    userId: given.text('user-id'),
+    initialTab: Math.min(1, Math.max(0, given.integer('initial-tab', 0))),
+  })),
+  route('/user-info', coming('编辑资料')),
+  route(
+    '/avatar-preview',
+    coming('头像'),
+    (given) => ({
+      avatarUrl: given.optionalText('avatar-url'),
+      canEdit: given.flag('can-edit', true),
+      autoUpload: given.flag('auto-upload', false),
+    }),
+    pictureMotion,
+  ),
+  route(
+    '/bg-preview',
+    coming('背景图'),
+    (given) => ({ imageUrl: given.optionalText('image-url'), canEdit: given.flag('can-edit', true) }),
+    pictureMotion,
+  ),
+  route('/work-detail/:id', coming('作品详情'), (given) => ({
+    id: given.text('id'),
+    highlightCommentId: given.optionalInteger('highlight-comment-id'),
+    highlightParentId: given.optionalInteger('highlight-parent-id'),
+    work: given.extra,
+  })),
+  route('/publish/library-select', coming('选择素材')),
+  route('/publish/role-select', coming('关联角色'), (given) => ({
+    workDraftId: given.optionalText('work-draft-id') ?? 'new',
+    chosen: given.extra,
+  })),
+  route('/publish/creation-statement', coming('创作声明')),
+  route('/publish/custom-canvas', coming('自定义画布'), (given) => ({ role: given.extra })),
+  route('/tag/:name', coming('标签'), (given) => ({
+    name: given.text('name'),
+    tagId: given.optionalInteger('tag-id'),
+  })),
+  route('/blacklist', coming('黑名单')),
+  route(
+    '/user-profile/:id',
+    ({ id }: { readonly id: string }) => (isOwnId(id) ? <OwnProfile /> : <UserProfile />),
+    (given) => ({ id: given.text('id') }),
+  ),
+  route('/role/create', coming('创建角色'), (given) => ({ draftId: given.optionalText('draft-id') })),
+  route('/role/three-view-generate', coming('生成三视图'), (given) => ({
+    roleName: given.optionalText('role-name') ?? '',
+    references: given.extra,
+  })),
+  route('/role/:id', coming('角色详情'), (given) => ({ id: given.text('id') })),
+  route('/role/:id/edit', coming('编辑角色'), (given) => ({ id: given.text('id') })),
+  route('/my-profile', OwnProfile),
+  route('/canvas/:canvasId', coming('画布'), (given) => ({ canvasId: given.text('canvasId') }), {
+    kind: 'canvas',
+    in: 450,
+    out: 350,
+  }),
+  route(
+    '/new-canvas',
+    coming('新建画布'),
+    (given) => ({
+      canvasId: given.optionalText('canvas-id') ?? 'new_canvas_preview',
+      documentWidth: given.integer('document-width', 1024),
+      documentHeight: given.integer('document-height', 1024),
+    }),
+    { kind: 'canvas', in: 0, out: 250 },
+  ),
+  route('/about', coming('关于我们')),
+  route('/invite', coming('邀请好友')),
+  route('/invite/codes', coming('我的邀请码')),
+  route('/account-security', coming('账号与安全')),
+  route('/bind-phone', coming('绑定手机号'), (given) => ({
+    rebindToken: given.optionalText('rebind-token'),
+  })),
+  route('/bind-failure', coming('绑定失败'), (given) => ({
+    type: given.text('type'),
+    nickname: given.text('nickname'),
+    avatar: given.text('avatar'),
+    name: given.text('name'),
+    targetValue: given.text('target-value'),
+  })),
+  route('/auth-logs', coming('查看日志')),
+  route('/account-deletion-intro', coming('注销账号')),
+  route('/account-deletion-auth', coming('身份验证'), (given) => ({ type: given.optionalText('type') })),
+  route('/account-deletion-risk', coming('注销确认'), (given) => ({
+    verificationToken: given.optionalText('verification-token') ?? '',
+  })),
+  route('/privacy-settings', coming('隐私设置')),
+];
+
+/** The page at a location, or one that says that nothing can be opened there. */
 export function pageOf(location: string, extra: unknown): Page {
   const link = readLink(location);
   const given = segments(link?.path ?? '');
-  for (const route of routes) {
-    const path = matchPath(segments(route.path), given);
-    if (!path) continue;
-    const content = route.page(new Parameters(path, link!.query, extra));
-    return {
-      name: route.path,
-      content,
-      ...(route.motion && { motion: route.motion }),
-      ...(route.frame && { frame: route.frame }),
-    };
+  for (const { path, build, look } of routes) {
+    const found = matchPath(segments(path), given);
+    if (!found) continue;
+    try {
+      return { name: path, content: build(new Parameters(found, link!.query, extra)), ...look };
+    } catch (error) {
+      if (!(error instanceof LocationError)) throw error;
+      // Without the values, which may be personal.
+      AppLogger.warning(`[路由][pageOf] 页面参数错误 ${path}: ${error.message}`);
+      return { name: path, content: <NoSuchPage /> };
+    }
   }
-  throw new LocationError(`No page at ${link?.path}`);
+  AppLogger.warning(`[路由][pageOf] 页面不存在 ${link?.path}`);
+  return { content: <NoSuchPage /> };
 }
 
 function matchPath(pattern: readonly string[], given: readonly string[]): Record<string, string> | undefined {

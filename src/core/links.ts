@@ -32,15 +32,22 @@ export function parseDeepLink(text: string): string | undefined {
   const shared = parseShareHostLink(link);
   if (shared !== undefined) return shared;
   const inner = link.query.get('path');
-  if (link.scheme === 'zenva') return resolveLinkTarget(inner ?? customSchemeLinkPath(link), link);
-  if (/^\/open\/?$/.test(link.path)) return resolveLinkTarget(inner ?? '', link);
+  if (link.scheme === 'zenva' || /^\/open\/?$/.test(link.path)) {
+    if (inner !== null) return locationOf(readTarget(inner), link);
+    return link.scheme === 'zenva' ? locationOf(link, link) : undefined;
+  }
   // A location that already names its tag is not read as a link once more.
-  if (link.query.has('tag-id')) return undefined;
-  return isKnownLinkPath(link.path) ? resolveLinkTarget(link.path, link) : undefined;
+  if (link.query.has('tag-id') || !isKnownLinkPath(link.path) || !isOwnHost(link.host)) return undefined;
+  return locationOf(link, link);
+}
+
+/** Paths of other sites mean nothing here: their "/search" is not ours. */
+function isOwnHost(host: string): boolean {
+  return host === '' || `.${host.toLowerCase()}`.endsWith(`.${settings.shareHost}`);
 }
 
 function parseShareHostLink({ host, path, query }: Link): string | undefined {
-  if (host === '' || host !== settings.shareHost) return undefined;
+  if (host === '' || host.toLowerCase() !== settings.shareHost) return undefined;
   const id = query.get('id');
   if (!id) return undefined;
   switch (segments(path)[0]?.toLowerCase()) {
@@ -57,23 +64,54 @@ function parseShareHostLink({ host, path, query }: Link): string | undefined {
   }
 }
 
-function customSchemeLinkPath({ host, path }: Link): string {
-  return [host, ...segments(path)].filter(Boolean).join('/');
-}
-
 function isKnownLinkPath(path: string): boolean {
-  const [first = '', second = '', ...rest] = segments(path).map((segment) => segment.toLowerCase());
-  if (first !== 'role') {
-    return ['role-create', 'role_create', 'role-rank', 'search', 'work', 'user', 'tag'].includes(first);
-  }
-  return second !== '' && rest.length === 0 && second !== 'create' && second !== 'three-view-generate';
+  const [first = ''] = segments(path);
+  if (first.toLowerCase() === 'role') return isRolePath(path);
+  return ['role-create', 'role_create', 'role-rank', 'search', 'work', 'user', 'tag'].includes(
+    first.toLowerCase(),
+  );
 }
 
-function resolveLinkTarget(target: string, incoming: Link): string | undefined {
-  const link = readLink(target.includes('://') ? target : `zenva:///${target.replace(/^\/+/, '')}`);
-  if (!link) return undefined;
-  const [first, id = ''] = segments(link.scheme === 'zenva' ? `${link.host}/${link.path}` : link.path);
-  const value = (name: string) => trimToNull(link.query.get(name)) ?? trimToNull(incoming.query.get(name));
+/** Whether a path leads to the page of a role, which everybody may see. */
+export function isRolePath(path: string): boolean {
+  const [first, second, ...rest] = segments(path).map((segment) => segment.toLowerCase());
+  return (
+    first === 'role' &&
+    second !== undefined &&
+    rest.length === 0 &&
+    second !== 'create' &&
+    second !== 'three-view-generate'
+  );
+}
+
+const outsidePaths = new Set(
+  '/ /composition /message /message/like /message/favorite /message/comment /message/follow /role-rank /search'.split(
+    ' ',
+  ),
+);
+
+/** Whether a plain location that comes from outside, as in a push message, may be opened as it stands. */
+export function isAllowedFromOutside(location: string): boolean {
+  const link = readLink(location);
+  if (!link || link.scheme !== '' || !/^\/(?!\/)/.test(link.path)) return false;
+  if (outsidePaths.has(link.path) || isRolePath(link.path)) return true;
+  const [first = '', second = '', ...rest] = segments(link.path);
+  if (second === '' || second === '.' || second === '..' || rest.length > 0) return false;
+  return first === 'user-profile' ? /^0*[1-9]\d*$/.test(second) : first === 'work-detail' || first === 'tag';
+}
+
+/** What a link names as its target: another link, or only the path of one. */
+function readTarget(text: string): Link | undefined {
+  return readLink(text.includes('://') ? text : `zenva:///${text.replace(/^\/+/, '')}`);
+}
+
+/** The location of a target; what its own query lacks is looked for in that of the link that brought it. */
+function locationOf(target: Link | undefined, incoming: Link): string | undefined {
+  if (!target) return undefined;
+  const [first, id = ''] = segments(
+    target.scheme === 'zenva' ? `${target.host}/${target.path}` : target.path,
+  );
+  const value = (name: string) => trimToNull(target.query.get(name)) ?? trimToNull(incoming.query.get(name));
   switch (first?.toLowerCase()) {
     case 'composition':
       return '/composition';
@@ -84,7 +122,7 @@ function resolveLinkTarget(target: string, incoming: Link): string | undefined {
       return keyword ? `/search?${new URLSearchParams({ keyword })}` : '/search';
     }
     case 'work': {
-      const query = new URLSearchParams([...incoming.query, ...link.query]);
+      const query = new URLSearchParams([...target.query, ...incoming.query]);
       return id ? workDetailLocation(id, query) : undefined;
     }
     case 'user':
@@ -109,8 +147,8 @@ function tagLocation(name: string, id: string): string {
 function workDetailLocation(id: string, query: URLSearchParams): string {
   const highlight = new URLSearchParams();
   const take = (name: string, ...keys: readonly string[]) => {
-    const text = keys.map((key) => query.getAll(key).at(-1)).find((value) => value !== undefined);
-    if (text !== undefined && /^[+-]?\d+$/.test(text)) highlight.set(name, text);
+    const text = keys.map((key) => query.get(key)).find((value) => value !== null);
+    if (text && /^[+-]?\d+$/.test(text)) highlight.set(name, text);
   };
   take('highlight-comment-id', 'comment_id', 'commentId');
   take('highlight-parent-id', 'parent_comment_id', 'parentCommentId');

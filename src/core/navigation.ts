@@ -1,4 +1,4 @@
-import { parseDeepLink, readLink, segments } from './links.ts';
+import { isRolePath, parseDeepLink, readLink } from './links.ts';
 import { PageStack, type Page } from './pageStack.ts';
 
 /*
@@ -9,10 +9,8 @@ import { PageStack, type Page } from './pageStack.ts';
 /** The pages that are open. */
 export const pages = new PageStack();
 
-/** Turns a location into its page; throws a `LocationError` where there is none. */
+/** Turns a location into its page, or into one that says that there is none. */
 export type Router = (location: string, extra: unknown) => Page;
-
-export class LocationError extends Error {}
 
 const hooks = {
   router: undefined as Router | undefined,
@@ -46,11 +44,11 @@ export const RouterStartupGate = {
 
 /** Where a location really leads: links become locations, guests and early callers are sent elsewhere. */
 export function redirect(location: string): string {
-  const path = readLink(location)?.path ?? location;
-  const link = parseDeepLink(location);
+  // Only a text with a scheme is a link: "/tag/2024" is a location, and 2024 a name.
+  const link = /^[a-z][\w+.-]*:/i.test(location) ? parseDeepLink(location) : undefined;
   if (!RouterStartupGate.isReady) {
     if (link !== undefined) RouterStartupGate.rememberPendingLocation(link);
-    return path === '/splash' || path === '/webview' ? location : '/splash';
+    return ['/splash', '/webview'].includes(pathOf(location)) ? location : '/splash';
   }
   const target = link ?? location;
   if (hooks.isSignedIn() || isGuestAllowedLocation(target)) return target;
@@ -65,33 +63,53 @@ const guestPaths = new Set(
 );
 
 export function isGuestAllowedLocation(location: string): boolean {
-  const path = readLink(location)?.path ?? location;
-  if (guestPaths.has(path) || /^\/(work-detail|user-profile|tag)\//.test(path)) return true;
-  const [first, second, ...rest] = segments(path);
-  return (
-    first === 'role' &&
-    second !== undefined &&
-    rest.length === 0 &&
-    second !== 'create' &&
-    second !== 'three-view-generate'
-  );
+  const path = pathOf(location);
+  return guestPaths.has(path) || /^\/(work-detail|user-profile|tag)\//.test(path) || isRolePath(path);
 }
 
-function resolvePage(location: string, extra: unknown): [Page, string] {
-  if (location === '') throw new LocationError('An empty location');
+function pathOf(location: string): string {
+  return readLink(location)?.path ?? location;
+}
+
+/** Nothing where the person has been sent to the page that is open already. */
+function resolvePage(location: string, extra: unknown): readonly [Page, string] | undefined {
+  if (location === '') throw new Error('An empty location');
   if (!hooks.router) throw new Error('connectNavigation has not been called');
   const target = redirect(location);
+  if (target !== location && target === currentLocation()) return undefined;
   return [hooks.router(target, extra), target];
 }
 
-/** Opens a page on top of the others; answers what it closes with, or nothing when it goes in any other way. */
-export function openLocation(location: string, extra?: unknown): Promise<unknown> {
-  return pages.push(...resolvePage(location, extra)).result;
+/**
+ * Opens a page on top of the others; answers what it closes with, or nothing when it goes in any other way.
+ * Tabs of the shell are there only once: they are gone to.
+ */
+export async function openLocation(location: string, extra?: unknown): Promise<unknown> {
+  const found = resolvePage(location, extra);
+  if (!found) return undefined;
+  const [page, target] = found;
+  if (page.frame !== undefined) {
+    pages.replaceAll(page, target);
+    return undefined;
+  }
+  const answer = await pages.push(page, target).result;
+  if (target !== '/login') return answer;
+  // Who had to sign in first goes on to where they wanted to.
+  const waiting = RouterStartupGate.takePendingLocation();
+  if (answer !== true || waiting === undefined) return answer;
+  const opened = openLocation(waiting, waiting === location ? extra : undefined);
+  return location === target ? answer : opened;
 }
 
 /** Opens a page in place of all others. */
 export function goToLocation(location: string, extra?: unknown): void {
-  pages.replaceAll(...resolvePage(location, extra));
+  const found = resolvePage(location, extra);
+  if (found) pages.replaceAll(...found);
+}
+
+/** Leaves the page that is open; the last one makes room for the home page. */
+export function popOrGoHome(): void {
+  if (!pages.back()) goHome();
 }
 
 export function currentLocation(): string | undefined {

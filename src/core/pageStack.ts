@@ -1,6 +1,6 @@
 /** How a page comes and goes; times in milliseconds. */
 export interface Motion {
-  readonly kind: 'slide' | 'fade' | 'rise' | 'pop' | 'none';
+  readonly kind: 'slide' | 'fade' | 'canvas' | 'rise' | 'pop' | 'none';
   readonly in: number;
   readonly out: number;
 }
@@ -68,7 +68,7 @@ export class Entry {
 
   /** Gives the entry a stack of its own, which the way back empties first. */
   nest(): PageStack {
-    this.inner = new PageStack(this.stack);
+    this.inner ??= new PageStack(this.stack);
     return this.inner;
   }
 

@@ -1,0 +1,178 @@
+import { useState, type ComponentType } from 'react';
+import homeIcon from '../assets/tab-home.svg';
+import homeSelectedIcon from '../assets/tab-home-selected.svg';
+import messageIcon from '../assets/tab-message.svg';
+import messageSelectedIcon from '../assets/tab-message-selected.svg';
+import mineIcon from '../assets/tab-mine.svg';
+import mineSelectedIcon from '../assets/tab-mine-selected.svg';
+import publishIcon from '../assets/tab-publish.svg';
+import studioIcon from '../assets/tab-studio.svg';
+import studioSelectedIcon from '../assets/tab-studio-selected.svg';
+import { TrackingService } from '../core/analytics.ts';
+import { readLink } from '../core/links.ts';
+import { goHome, goToLocation } from '../core/navigation.ts';
+import { guardLogout, requireLogin } from '../features/account/guards.ts';
+import { LoginPromptCard } from '../features/account/LoginPromptCard.tsx';
+import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
+import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
+import { useValue } from '../ui/hooks.ts';
+import { HideOnScrollBottomBar } from '../ui/motion.tsx';
+import { showOverlayToast } from '../ui/notices.tsx';
+import { PageStackView, usePage, usePageLocation } from '../ui/PageStackView.tsx';
+import { unfocus } from '../ui/theme.ts';
+import { ComingTab } from './ComingPage.tsx';
+import styles from './RootShell.module.css';
+
+interface Tab {
+  readonly path: string;
+  readonly label: string;
+  readonly icon: string;
+  readonly selectedIcon: string;
+  readonly Content: ComponentType;
+}
+
+const home: Tab = {
+  path: '/',
+  label: '首页',
+  icon: homeIcon,
+  selectedIcon: homeSelectedIcon,
+  Content: () => <ComingTab title="首页" text="大家的作品和角色，很快就在这里和你见面" />,
+};
+const studio: Tab = {
+  path: '/composition',
+  label: '工作室',
+  icon: studioIcon,
+  selectedIcon: studioSelectedIcon,
+  Content: () => <ComingTab title="工作室" text="你的画布和作品集，很快就住进这里" />,
+};
+const message: Tab = {
+  path: '/message',
+  label: '消息',
+  icon: messageIcon,
+  selectedIcon: messageSelectedIcon,
+  Content: () => <ComingTab title="消息" text="点赞、评论和新朋友，很快就从这里找到你" />,
+};
+const mine: Tab = {
+  path: '/mine',
+  label: '我的',
+  icon: mineIcon,
+  selectedIcon: mineSelectedIcon,
+  Content: () => <ComingTab title="我的" text="你的主页，很快就在这里展开" />,
+};
+const tabs = [home, studio, message, mine];
+
+interface LoginPageProps {
+  readonly showBack: boolean;
+  readonly onLoginSuccess: () => void;
+}
+
+const LoginPage: ComponentType<LoginPageProps> = () => (
+  <ComingTab title="登录" text="登录之后，就能画画、发布和认识新朋友" />
+);
+
+/** The frame of the four tabs, which keep their place while the person moves between them. */
+export function RootShell() {
+  const page = usePage();
+  const path = readLink(usePageLocation())?.path;
+  const routeTab = tabs.find((tab) => tab.path === path) ?? home;
+  const auth = useValue(authControllerProvider);
+  const isSignedIn = isLoggedIn(auth);
+  const userId = auth.value?.user?.id;
+  /** What a guest has tapped; the login stands in its place. */
+  const [wantedTab, setWantedTab] = useState<Tab | undefined>();
+  const loginTab = wantedTab ?? (isSignedIn || routeTab === home ? undefined : routeTab);
+  const [opened, setOpened] = useState<readonly Tab[]>([home]);
+  if (isSignedIn && !opened.includes(routeTab)) setOpened([...opened, routeTab]);
+  const [inner] = useState(() => page.nest());
+
+  const openTab = (tab: Tab) => {
+    inner.closeAll();
+    if (tab === message) TrackingService.track('message_tab_click', { is_authenticated: isSignedIn });
+    if (tab === home) {
+      setWantedTab(undefined);
+      goHome();
+    } else if (guardLogout()) return;
+    else if (isSignedIn) goToLocation(tab.path);
+    else setWantedTab(tab);
+  };
+  const openLoginTab = () => {
+    unfocus();
+    setWantedTab(undefined);
+    goToLocation((loginTab ?? home).path);
+  };
+  const publish = () => {
+    inner.closeAll();
+    if (loginTab && !auth.value?.isLoggingOut) showOverlayToast('登录后可发布作品');
+    else void showPublishOverlay();
+  };
+
+  const bar = <ShellTabBar selected={loginTab ?? routeTab} unread={0} onTap={openTab} onPublish={publish} />;
+  return (
+    <HideOnScrollBottomBar bar={bar}>
+      {tabs
+        .filter((tab) => tab === home || (isSignedIn && opened.includes(tab)))
+        .map((tab) => {
+          const isShown = tab === routeTab && !loginTab;
+          return (
+            <div
+              // Nothing of one account's pages stays for the next.
+              key={tab === home ? tab.path : `${tab.path} ${userId}`}
+              className={styles.tab}
+              data-hidden={!isShown || undefined}
+              inert={!isShown}
+            >
+              <tab.Content />
+            </div>
+          );
+        })}
+      {!isSignedIn && !loginTab && (
+        <div className={styles.prompt}>
+          <LoginPromptCard onTap={requireLogin} />
+        </div>
+      )}
+      {loginTab && (
+        <div className={styles.tab}>
+          <LoginPage showBack={false} onLoginSuccess={openLoginTab} />
+        </div>
+      )}
+      <div className={styles.inner}>
+        <PageStackView stack={inner} />
+      </div>
+    </HideOnScrollBottomBar>
+  );
+}
+
+interface TabBarProps {
+  readonly selected: Tab;
+  readonly unread: number;
+  readonly onTap: (tab: Tab) => void;
+  readonly onPublish: () => void;
+}
+
+function ShellTabBar({ selected, unread, onTap, onPublish }: TabBarProps) {
+  const button = (tab: Tab) => {
+    const badge = tab === message && unread > 0 ? (unread > 99 ? '99+' : String(unread)) : undefined;
+    return (
+      <button
+        className={styles.tabButton}
+        aria-label={badge ? `${tab.label}，${badge}条未读` : tab.label}
+        aria-current={tab === selected ? 'page' : undefined}
+        onClick={() => onTap(tab)}
+      >
+        <img src={tab === selected ? tab.selectedIcon : tab.icon} alt="" />
+        {badge && <span className={styles.badge}>{badge}</span>}
+      </button>
+    );
+  };
+  return (
+    <nav className={styles.bar} aria-label="主导航">
+      {button(home)}
+      {button(studio)}
+      <button className={styles.publish} aria-label="发布" onClick={onPublish}>
+        <img src={publishIcon} alt="" />
+      </button>
+      {button(message)}
+      {button(mine)}
+    </nav>
+  );
+}

@@ -1,0 +1,114 @@
+import { beforeEach, expect, test } from 'vitest';
+import {
+  connectNavigation,
+  currentLocation,
+  goToLocation,
+  isGuestAllowedLocation,
+  openLocation,
+  openTagPage,
+  openWorkDetail,
+  pages,
+  redirect,
+  routeLocation,
+  RouterStartupGate,
+} from './navigation.ts';
+
+const person = { isSignedIn: false };
+const opened: [location: string, extra: unknown][] = [];
+
+beforeEach(() => {
+  person.isSignedIn = false;
+  opened.length = 0;
+  RouterStartupGate.markReady();
+  RouterStartupGate.takePendingLocation();
+  connectNavigation({
+    isSignedIn: () => person.isSignedIn,
+    router: (location, extra) => {
+      opened.push([location, extra]);
+      const isTab = ['/', '/mine'].includes(location);
+      return { name: location, content: location, ...(isTab && { frame: 'shell' }) };
+    },
+  });
+  goToLocation('/');
+});
+
+const signIn = () => {
+  person.isSignedIn = true;
+  pages.top!.close(true);
+};
+
+test.each([
+  // Before start-up is over, only links are kept for later.
+  [false, '/work-detail/12', '/splash', undefined],
+  [false, 'zenva://work/12', '/splash', '/work-detail/12'],
+  [false, '/webview?title=a&url=b', '/webview?title=a&url=b', undefined],
+  // Guests
+  [true, '/mine', '/login', '/mine'],
+  [true, 'zenva://role-create', '/login', '/role/create'],
+  [true, 'zenva://role/7', '/role/7', undefined],
+  [true, '/tag/2024', '/tag/2024', undefined],
+  [true, '/tag/cats?tag-id=5', '/tag/cats?tag-id=5', undefined],
+])('ready: %s, %s leads to %s, and %s waits', (isReady, location, target, waiting) => {
+  RouterStartupGate.isReady = isReady;
+  expect(redirect(location)).toBe(target);
+  expect(RouterStartupGate.pendingLocation).toBe(waiting);
+});
+
+test('guests see what is public', () => {
+  const open = '/ /composition /login /splash /webview /about /feedback /avatar-preview /bg-preview /search'
+    .split(' ')
+    .concat('/role-rank /work-detail/1 /user-profile/1 /tag/cats /role/42 /search?keyword=a'.split(' '));
+  const closed =
+    '/message /mine /publish /report /follows /role/create /role/three-view-generate /role/42/edit /canvas/1 /work-detail /my-profile /invite'.split(
+      ' ',
+    );
+  expect(open.filter((location) => !isGuestAllowedLocation(location))).toEqual([]);
+  expect(closed.filter(isGuestAllowedLocation)).toEqual([]);
+});
+
+test('after the login a guest goes on to the page that was asked for, and the caller gets its answer', async () => {
+  const answer = openLocation('/publish', ['picture']);
+  expect(currentLocation()).toBe('/login');
+  signIn();
+  await expect.poll(currentLocation).toBe('/publish');
+  expect(opened.at(-1)).toEqual(['/publish', ['picture']]);
+  pages.top!.close('published');
+  await expect(answer).resolves.toBe('published');
+});
+
+test('who backs out of the login stays, and is not led away later', async () => {
+  const answer = openLocation('/publish');
+  pages.back();
+  await expect(answer).resolves.toBeUndefined();
+  const login = openLocation('/login');
+  signIn();
+  await expect(login).resolves.toBe(true);
+  expect(currentLocation()).toBe('/');
+});
+
+test('a link that comes while the login is open waits for it', async () => {
+  const login = openLocation('/login');
+  await openLocation('zenva://role-create');
+  expect(pages.entries).toHaveLength(2);
+  signIn();
+  await expect(login).resolves.toBe(true);
+  expect(currentLocation()).toBe('/role/create');
+});
+
+test('tabs are gone to, not stacked', async () => {
+  person.isSignedIn = true;
+  void openLocation('/about');
+  await openLocation('/mine');
+  expect(pages.entries.map(({ visit }) => visit.location)).toEqual(['/mine']);
+});
+
+test('locations carry any name', () => {
+  void openTagPage('猫/狗?#1', 5);
+  void openWorkDetail(12, { highlightCommentId: 3, work: 'record' });
+  expect(opened.slice(-2)).toEqual([
+    [`/tag/${encodeURIComponent('猫/狗?#1')}?tag-id=5`, undefined],
+    ['/work-detail/12?highlight-comment-id=3', 'record'],
+  ]);
+  expect(routeLocation('/login')).toBe('/login');
+  expect(routeLocation('/search', { keyword: undefined })).toBe('/search');
+});
