@@ -24,6 +24,9 @@ test('a signed address stays as it is, and its key outlives the signature', () =
   expect(resolveOptimizedUrl(first!, 300)).toBe(first);
   expect(cacheKeyFor(first!, 300)).toBe(`${picture}?`);
   expect(cacheKeyFor(second!, 300)).toBe(`${picture}?`);
+  expect(cacheKeyFor('https://avatars.example/get?user=1')).not.toBe(
+    cacheKeyFor('https://avatars.example/get?user=2'),
+  );
   expect(resolveOptimizedUrl('https://elsewhere.example/a.png', 300)).toBe('https://elsewhere.example/a.png');
 });
 

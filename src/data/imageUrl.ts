@@ -38,8 +38,9 @@ function unchanged(url: string, reason: string): string {
 
 /** Where a picture lies in the cache: under the same key also when its address is signed anew. */
 export function cacheKeyFor(url: string, width?: number): string {
-  const parsed = URL.parse(url);
-  const key = parsed?.search ? parsed.href.replace(parsed.search, '?') : url;
+  const parsed = isSignedImageUrl(url) ? parseHttpUrl(url) : undefined;
+  // Other queries tell pictures apart, as those of avatars from other accounts do.
+  const key = parsed ? parsed.href.replace(parsed.search, '?') : url;
   const isResized = width !== undefined && resolveOptimizedUrl(url, width) !== url;
   return isResized ? `${key}#w${resizeWidthBucket(width)}` : key;
 }

@@ -1,0 +1,287 @@
+import { AppLogger } from '../core/log.ts';
+import { cacheKeyFor, resolveOptimizedUrl } from './imageUrl.ts';
+
+/*
+ * Pictures from the network. What the device has once loaded stays on it for a while, and what was on screen a
+ * moment ago is there again at once.
+ */
+
+const cacheName = 'app_network_image_cache_v1';
+const maxStored = 1500;
+const storedFor = 14 * 24 * 60 * 60_000;
+
+const maxInMemory = 300;
+const maxMemoryBytes = 64 * 1024 ** 2;
+
+/** For each of the two addresses of a picture. */
+const loadTimeout = 10_000;
+
+export class PictureError extends Error {
+  override readonly name = 'PictureError';
+  /** Missing where the picture came, but can't be read. */
+  readonly status: number | undefined;
+
+  constructor(message: string, status?: number) {
+    super(message);
+    this.status = status;
+  }
+}
+
+/** Whether the service has refused the address, as when its signature has run out. */
+export function isForbiddenImageError(error: unknown): boolean {
+  return error instanceof PictureError && error.status === 403;
+}
+
+export interface PictureRequest {
+  readonly url: string;
+  /** The width that is needed, in pixels of the device; without it, the picture comes as it is. */
+  readonly width?: number | undefined;
+  /** Whose picture it is, for the log. */
+  readonly businessTag?: string | undefined;
+}
+
+/**
+ * Loads a picture and answers an address that an image element shows at once. It stays good until the signal is
+ * aborted. Where the smaller copy doesn't come, the original is loaded; after that the person decides: a retry
+ * goes for the original alone.
+ */
+export async function loadPicture(
+  request: PictureRequest,
+  signal: AbortSignal,
+  isRetry = false,
+): Promise<string> {
+  const { url, width } = request;
+  const key = cacheKeyFor(url, width);
+  const smaller = resolveOptimizedUrl(url, width);
+  if (isRetry) await forget(key, request);
+  else if (smaller !== url) {
+    try {
+      return await loadInTime(smaller, key, signal);
+    } catch (error) {
+      signal.throwIfAborted();
+      AppLogger.warning(`[图片加载][loadPicture] CDN 变体加载失败，回退原图，${describe(request, error)}`);
+      await forget(key, request);
+    }
+  }
+  try {
+    return await loadInTime(url, key, signal);
+  } catch (error) {
+    signal.throwIfAborted();
+    AppLogger.error(`[图片加载][loadPicture] 原图加载失败，等待用户主动重试，${describe(request, error)}`);
+    throw error;
+  }
+}
+
+/** The picture's address, if it can be shown without waiting. */
+export function pictureInMemory({ url, width }: PictureRequest): string | undefined {
+  return memory.get(cacheKeyFor(url, width))?.src;
+}
+
+/** Brings a picture onto the device before it is shown. Never fails. */
+export async function prefetchToDisk(url: string, width?: number, businessTag?: string): Promise<void> {
+  if (!url.startsWith('http')) return;
+  try {
+    await download(resolveOptimizedUrl(url, width), cacheKeyFor(url, width), new AbortController().signal);
+  } catch (error) {
+    const { name } = error as Error;
+    AppLogger.warning(
+      `[图片预取][AppCachedImage.prefetchToDisk] 预取失败，业务: ${businessTag ?? '未提供业务标识'}，错误类型: ${name}`,
+    );
+  }
+}
+
+function describe({ url, businessTag }: PictureRequest, error: unknown): string {
+  const { name, status } = error as PictureError;
+  const host = URL.parse(url)?.host || '未知主机';
+  return `业务: ${businessTag ?? '未提供业务标识'}，主机: ${host}，错误类型: ${name}，状态码: ${status ?? '未知'}`;
+}
+
+async function loadInTime(url: string, key: string, signal: AbortSignal): Promise<string> {
+  const inTime = AbortSignal.any([signal, AbortSignal.timeout(loadTimeout)]);
+  if (!memory.has(key)) {
+    const picture = await open(url, await download(url, key, inTime), inTime);
+    // Another one may have been first.
+    if (memory.has(key)) close(picture);
+    else memory.set(key, picture);
+  }
+  return hold(key, signal);
+}
+
+/* In memory: what is on screen, and what was there last. */
+
+interface Picture {
+  readonly src: string;
+  readonly bytes: number;
+  /** Holds what the browser has read, so that the next element with this address shows it at once. */
+  readonly image: HTMLImageElement;
+  users: number;
+}
+
+/** The one used longest ago comes first. */
+const memory = new Map<string, Picture>();
+
+/** Reads the bytes or, without any, the address itself. */
+async function open(url: string, blob: Blob | undefined, signal: AbortSignal): Promise<Picture> {
+  const image = new Image();
+  const src = blob ? URL.createObjectURL(blob) : url;
+  const picture = { src, image, bytes: blob?.size ?? 0, users: 0 };
+  try {
+    await new Promise((resolve, reject) => {
+      image.addEventListener('load', resolve);
+      image.addEventListener('error', () => reject(new PictureError('The picture cannot be read')));
+      signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
+      image.src = src;
+    });
+  } catch (error) {
+    close(picture);
+    throw error;
+  }
+  return picture;
+}
+
+function close({ src }: Picture): void {
+  if (src.startsWith('blob:')) URL.revokeObjectURL(src);
+}
+
+function hold(key: string, signal: AbortSignal): string {
+  signal.throwIfAborted();
+  const picture = memory.get(key)!;
+  memory.delete(key);
+  memory.set(key, picture);
+  picture.users += 1;
+  const release = () => {
+    picture.users -= 1;
+    closeUnused();
+  };
+  signal.addEventListener('abort', release, { once: true });
+  return picture.src;
+}
+
+function closeUnused(): void {
+  let bytes = 0;
+  for (const picture of memory.values()) bytes += picture.bytes;
+  for (const [key, picture] of memory) {
+    if (memory.size <= maxInMemory && bytes <= maxMemoryBytes) return;
+    if (picture.users > 0) continue;
+    bytes -= picture.bytes;
+    memory.delete(key);
+    close(picture);
+  }
+}
+
+/* From the network, and on the device. */
+
+interface Download {
+  readonly blob: Promise<Blob | undefined>;
+  readonly stop: AbortController;
+  users: number;
+}
+
+const downloads = new Map<string, Download>();
+
+/**
+ * The picture's bytes; nothing where its host lets pages show it, but not read it. All who want the same picture
+ * share one download, which stops when nobody wants it any more.
+ */
+function download(url: string, key: string, signal: AbortSignal): Promise<Blob | undefined> {
+  let running = downloads.get(url);
+  if (!running) {
+    const stop = new AbortController();
+    running = { stop, users: 0, blob: readOrFetch(url, key, stop.signal) };
+    downloads.set(url, running);
+  }
+  const { blob, stop } = running;
+  running.users += 1;
+  const end = () => {
+    if (downloads.get(url) === running) downloads.delete(url);
+  };
+  return new Promise((resolve, reject) => {
+    blob.finally(end).then(resolve, reject);
+    signal.addEventListener(
+      'abort',
+      () => {
+        running.users -= 1;
+        reject(signal.reason as Error);
+        if (running.users > 0) return;
+        end();
+        stop.abort();
+      },
+      { once: true },
+    );
+  });
+}
+
+async function readOrFetch(url: string, key: string, signal: AbortSignal): Promise<Blob | undefined> {
+  const stored = await readStored(key);
+  if (stored?.isValid) return stored.blob;
+  let reply: Response;
+  try {
+    reply = await fetch(url, { signal, credentials: 'omit' });
+  } catch {
+    signal.throwIfAborted();
+    // Without a network an old picture is better than none.
+    return stored?.blob;
+  }
+  if (!reply.ok) throw new PictureError(`HTTP status ${reply.status}`, reply.status);
+  const blob = await reply.blob();
+  const seconds = /max-age=(\d+)/.exec(reply.headers.get('cache-control') ?? '')?.[1] ?? Infinity;
+  store(key, blob, Math.min(storedFor, Number(seconds) * 1000)).catch((error: unknown) =>
+    AppLogger.warning(`[图片加载][readOrFetch] 图片未能存入本机缓存: ${String(error)}`),
+  );
+  return blob;
+}
+
+const validUntil = 'x-valid-until';
+
+/** The browser's cache takes only addresses as keys. */
+const addressOf = (key: string) => `/pictures/${encodeURIComponent(key)}`;
+
+function isValid(reply: Response | undefined): boolean {
+  return Number(reply?.headers.get(validUntil)) > Date.now();
+}
+
+async function readStored(key: string): Promise<{ blob: Blob; isValid: boolean } | undefined> {
+  try {
+    const reply = await caches.match(addressOf(key), { cacheName });
+    return reply && { blob: await reply.blob(), isValid: isValid(reply) };
+  } catch (error) {
+    AppLogger.warning(`[图片加载][readStored] 本机缓存无法读取: ${String(error)}`);
+    return undefined;
+  }
+}
+
+async function store(key: string, blob: Blob, validFor: number): Promise<void> {
+  const cache = await caches.open(cacheName);
+  const headers = {
+    'content-type': blob.type,
+    'content-length': String(blob.size),
+    [validUntil]: String(Date.now() + validFor),
+  };
+  await cache.put(addressOf(key), new Response(blob, { headers }));
+  trimming ??= setTimeout(() => {
+    trimming = undefined;
+    void trim(cache).catch(() => undefined);
+  }, trimDelay);
+}
+
+const trimDelay = 5000;
+let trimming: ReturnType<typeof setTimeout> | undefined;
+
+/** Removes what is too much or too old. The oldest entries come first. */
+async function trim(cache: Cache): Promise<void> {
+  const keys = await cache.keys();
+  for (const [index, key] of keys.entries()) {
+    const isTooMuch = index < keys.length - maxStored;
+    if (!isTooMuch && isValid(await cache.match(key))) return;
+    await cache.delete(key);
+  }
+}
+
+/** Before another try: what is stored of the picture may be what is wrong with it. */
+async function forget(key: string, request: PictureRequest): Promise<void> {
+  try {
+    await (await caches.open(cacheName)).delete(addressOf(key));
+  } catch (error) {
+    AppLogger.warning(`[图片加载][forget] 清理失败缓存异常，继续执行图片回退，${describe(request, error)}`);
+  }
+}

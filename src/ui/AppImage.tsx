@@ -1,0 +1,122 @@
+import type { CSSProperties, KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import { MdRefresh } from 'react-icons/md';
+import styles from './AppImage.module.css';
+import { useFileUrl, usePicture, type PictureState } from './usePicture.ts';
+
+interface AppCachedImageProps {
+  /** An address of the network, or the path of a file on the device, which begins with "/". */
+  readonly url: string;
+  /** Sizes in pixels. What isn't given fills the parent or, where that has no height, follows the picture. */
+  readonly width?: number;
+  readonly height?: number;
+  readonly borderRadius?: number | string;
+  readonly fit?: 'cover' | 'contain' | 'fill';
+  /** Where the picture lies in its box, as CSS says it. */
+  readonly alignment?: string;
+  /** What a screen reader calls it; without it, the picture is decoration. */
+  readonly label?: string;
+  readonly placeholder?: ReactNode;
+  readonly errorBackground?: ReactNode;
+  /** The width that is asked for, in pixels of the device, where it differs from the one shown. */
+  readonly decodeWidth?: number | undefined;
+  /** In milliseconds. */
+  readonly fadeInDuration?: number;
+  /** Whose picture it is, for the log. */
+  readonly businessTag?: string;
+  /** A failed picture shows a button in words, not only a symbol. */
+  readonly showReloadButton?: boolean;
+}
+
+/** Every picture that the app shows from the network or from the device. */
+export function AppCachedImage(props: AppCachedImageProps) {
+  return props.url.startsWith('/') ? <LocalPicture {...props} /> : <NetworkPicture {...props} />;
+}
+
+function LocalPicture(props: AppCachedImageProps) {
+  const src = useFileUrl(props.url);
+  return <PictureBox {...props} src={src ?? undefined} hasFailed={src === null} hasWaited={false} />;
+}
+
+function NetworkPicture(props: AppCachedImageProps) {
+  const { url, businessTag } = props;
+  // Drawings have no smaller copies.
+  const isDrawing = (URL.parse(url)?.pathname ?? url).toLowerCase().endsWith('.svg');
+  const width = isDrawing ? undefined : neededWidth(props);
+  return <PictureBox {...props} {...usePicture({ url, width, businessTag })} />;
+}
+
+function neededWidth({ decodeWidth, width, height }: AppCachedImageProps): number | undefined {
+  if (decodeWidth !== undefined) return decodeWidth;
+  if (width === undefined && height !== undefined) return undefined;
+  return Math.trunc(Math.max(width ?? innerWidth, height ?? 0) * devicePixelRatio);
+}
+
+type PictureBoxProps = AppCachedImageProps & Omit<PictureState, 'retry'> & Partial<PictureState>;
+
+function PictureBox({
+  src,
+  hasFailed,
+  hasWaited,
+  retry,
+  width,
+  height,
+  borderRadius,
+  fit = 'cover',
+  alignment,
+  label = '',
+  placeholder = <ImagePlaceholder />,
+  errorBackground,
+  fadeInDuration = 150,
+  showReloadButton = false,
+}: PictureBoxProps) {
+  const fade = hasWaited && fadeInDuration > 0 ? `${fadeInDuration}ms` : undefined;
+  const picture: CSSProperties = { objectFit: fit, objectPosition: alignment, animationDuration: fade };
+  return (
+    <span className={styles.box} style={{ width, height, borderRadius }}>
+      {src === undefined && !hasFailed && placeholder}
+      {src !== undefined && (
+        <img className={styles.picture} style={picture} src={src} alt={label} draggable={false} />
+      )}
+      {hasFailed && (errorBackground ?? <span className={styles.blank} />)}
+      {hasFailed && retry && <Reload onTap={retry} inWords={showReloadButton} />}
+    </span>
+  );
+}
+
+/** Shimmers until a picture is there. */
+export function ImagePlaceholder() {
+  return <span className={styles.blank} data-shimmer />;
+}
+
+interface ReloadProps {
+  readonly onTap: () => void;
+  readonly inWords: boolean;
+}
+
+/** Covers the picture's place. It may lie in a card that is a button itself. */
+function Reload({ onTap, inWords }: ReloadProps) {
+  const reload = (event: MouseEvent | KeyboardEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    onTap();
+  };
+  return (
+    <span
+      className={styles.reload}
+      role="button"
+      tabIndex={0}
+      aria-label="重新加载图片"
+      onClick={reload}
+      onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && reload(event)}
+    >
+      {inWords ? (
+        <span className={styles.reloadButton}>
+          <MdRefresh />
+          <span>重新加载</span>
+        </span>
+      ) : (
+        <MdRefresh />
+      )}
+    </span>
+  );
+}
