@@ -1,7 +1,7 @@
 import type { CSSProperties, KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { MdRefresh } from 'react-icons/md';
 import styles from './AppImage.module.css';
-import { useFileUrl, usePicture, type PictureState } from './usePicture.ts';
+import { usePicture } from './usePicture.ts';
 
 interface AppCachedImageProps {
   /** An address of the network, or the path of a file on the device, which begins with "/". */
@@ -28,36 +28,8 @@ interface AppCachedImageProps {
 }
 
 /** Every picture that the app shows from the network or from the device. */
-export function AppCachedImage(props: AppCachedImageProps) {
-  return props.url.startsWith('/') ? <LocalPicture {...props} /> : <NetworkPicture {...props} />;
-}
-
-function LocalPicture(props: AppCachedImageProps) {
-  const src = useFileUrl(props.url);
-  return <PictureBox {...props} src={src ?? undefined} hasFailed={src === null} hasWaited={false} />;
-}
-
-function NetworkPicture(props: AppCachedImageProps) {
-  const { url, businessTag } = props;
-  // Drawings have no smaller copies.
-  const isDrawing = (URL.parse(url)?.pathname ?? url).toLowerCase().endsWith('.svg');
-  const width = isDrawing ? undefined : neededWidth(props);
-  return <PictureBox {...props} {...usePicture({ url, width, businessTag })} />;
-}
-
-function neededWidth({ decodeWidth, width, height }: AppCachedImageProps): number | undefined {
-  if (decodeWidth !== undefined) return decodeWidth;
-  if (width === undefined && height !== undefined) return undefined;
-  return Math.trunc(Math.max(width ?? innerWidth, height ?? 0) * devicePixelRatio);
-}
-
-type PictureBoxProps = AppCachedImageProps & Omit<PictureState, 'retry'> & Partial<PictureState>;
-
-function PictureBox({
-  src,
-  hasFailed,
-  hasWaited,
-  retry,
+export function AppCachedImage({
+  url,
   width,
   height,
   borderRadius,
@@ -65,22 +37,33 @@ function PictureBox({
   alignment,
   label = '',
   placeholder = <ImagePlaceholder />,
-  errorBackground,
+  errorBackground = <span className={styles.blank} />,
+  decodeWidth = neededWidth(width, height),
   fadeInDuration = 150,
+  businessTag,
   showReloadButton = false,
-}: PictureBoxProps) {
-  const fade = hasWaited && fadeInDuration > 0 ? `${fadeInDuration}ms` : undefined;
-  const picture: CSSProperties = { objectFit: fit, objectPosition: alignment, animationDuration: fade };
+}: AppCachedImageProps) {
+  // Drawings have no smaller copies.
+  const isDrawing = (URL.parse(url)?.pathname ?? url).toLowerCase().endsWith('.svg');
+  const picture = usePicture({ url, width: isDrawing ? undefined : decodeWidth, businessTag });
+  const { src, hasFailed, hasWaited, retry } = picture;
+  const look: CSSProperties = {
+    objectFit: fit,
+    objectPosition: alignment,
+    animationDuration: hasWaited ? `${fadeInDuration}ms` : undefined,
+  };
   return (
     <span className={styles.box} style={{ width, height, borderRadius }}>
-      {src === undefined && !hasFailed && placeholder}
-      {src !== undefined && (
-        <img className={styles.picture} style={picture} src={src} alt={label} draggable={false} />
-      )}
-      {hasFailed && (errorBackground ?? <span className={styles.blank} />)}
-      {hasFailed && retry && <Reload onTap={retry} inWords={showReloadButton} />}
+      {src !== undefined && <img className={styles.picture} style={look} src={src} alt={label} />}
+      {src === undefined && (hasFailed ? errorBackground : placeholder)}
+      {hasFailed && !url.startsWith('/') && <Reload onTap={retry} inWords={showReloadButton} />}
     </span>
   );
+}
+
+function neededWidth(width: number | undefined, height: number | undefined): number | undefined {
+  if (width === undefined && height !== undefined) return undefined;
+  return Math.trunc(Math.max(width ?? innerWidth, height ?? 0) * devicePixelRatio);
 }
 
 /** Shimmers until a picture is there. */

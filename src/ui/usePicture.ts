@@ -2,43 +2,20 @@ import { useEffect, useState } from 'react';
 import { readFile } from '../core/files.ts';
 import { loadPicture, pictureInMemory, type PictureRequest } from '../data/pictures.ts';
 
-/** What an image element shows, and how it stands with it. */
 export interface PictureState {
-  readonly src?: string | undefined;
+  /** What an image element shows. */
+  readonly src: string | undefined;
   readonly hasFailed: boolean;
-  /** The person has seen the placeholder before, so the picture fades in. */
+  /** The person has seen that the picture was missing, so it fades in. */
   readonly hasWaited: boolean;
   readonly retry: () => void;
 }
 
 interface Outcome {
-  /** Address and attempt: the outcome of an older load says nothing of the present one. */
-  readonly load: string;
+  readonly url: string;
+  readonly attempt: number;
   readonly src?: string;
   readonly hasWaited: boolean;
-}
-
-/** A picture from the network. */
-export function usePicture({ url, width, businessTag }: PictureRequest): PictureState {
-  const [retried, setRetried] = useState({ url, times: 0 });
-  const [outcome, setOutcome] = useState<Outcome>();
-  const times = retried.url === url ? retried.times : 0;
-  const load = `${url}#${times}`;
-  useEffect(() => {
-    const stop = new AbortController();
-    const hasWaited = pictureInMemory({ url, width }) === undefined;
-    loadPicture({ url, width, businessTag }, stop.signal, times > 0).then(
-      (src) => setOutcome({ load, src, hasWaited }),
-      () => {
-        if (!stop.signal.aborted) setOutcome({ load, hasWaited });
-      },
-    );
-    return () => stop.abort();
-  }, [url, width, businessTag, times, load]);
-
-  const retry = () => setRetried({ url, times: times + 1 });
-  if (outcome?.load === load) return { ...outcome, hasFailed: outcome.src === undefined, retry };
-  return { src: pictureInMemory({ url, width }), hasFailed: false, hasWaited: false, retry };
 }
 
 const changedFiles = new EventTarget();
@@ -49,28 +26,45 @@ export function evictLocalImageFromCache(pathOrUrl: string | null | undefined): 
   if (path?.startsWith('/')) changedFiles.dispatchEvent(new Event(path));
 }
 
-/** The address of a file on the device, for an image or video element; nothing until it is read, null if it can't be. */
-export function useFileUrl(path: string): string | null | undefined {
-  const [opened, setOpened] = useState<{ path: string; url: string | null }>();
+/** A picture from the network or, where the address begins with "/", from a file on the device. */
+export function usePicture({ url, width, businessTag }: PictureRequest): PictureState {
+  const [retried, setRetried] = useState({ url, times: 0 });
+  const [outcome, setOutcome] = useState<Outcome>();
+  const attempt = retried.url === url ? retried.times : 0;
+
   useEffect(() => {
-    let url: string | undefined;
-    let isWanted = true;
-    const release = () => url && URL.revokeObjectURL(url);
-    const open = async () => {
-      const file = await readFile(path).catch(() => undefined);
-      if (!isWanted) return;
-      release();
-      url = file && URL.createObjectURL(file);
-      setOpened({ path, url: url ?? null });
-    };
-    const reopen = () => void open();
-    reopen();
-    changedFiles.addEventListener(path, reopen);
-    return () => {
-      isWanted = false;
-      changedFiles.removeEventListener(path, reopen);
-      release();
-    };
-  }, [path]);
-  return opened?.path === path ? opened.url : undefined;
+    const stop = new AbortController();
+    const { signal } = stop;
+    const hasWaited = pictureInMemory({ url, width }) === undefined;
+    const opened = url.startsWith('/')
+      ? openFile(url, signal)
+      : loadPicture({ url, width, businessTag }, signal, attempt > 0);
+    opened.then(
+      (src) => setOutcome({ url, attempt, src, hasWaited }),
+      () => {
+        if (!signal.aborted) setOutcome({ url, attempt, hasWaited });
+      },
+    );
+    const reopen = () => setRetried({ url, times: attempt + 1 });
+    changedFiles.addEventListener(url, reopen, { signal });
+    return () => stop.abort();
+  }, [url, width, businessTag, attempt]);
+
+  const isCurrent = outcome?.url === url;
+  return {
+    src: isCurrent ? outcome.src : pictureInMemory({ url, width }),
+    hasFailed: isCurrent && outcome.attempt === attempt && outcome.src === undefined,
+    hasWaited: isCurrent && outcome.hasWaited,
+    retry: () => setRetried({ url, times: attempt + 1 }),
+  };
+}
+
+/** The address of a file's content, until the signal is aborted. */
+async function openFile(path: string, signal: AbortSignal): Promise<string> {
+  const file = await readFile(path);
+  signal.throwIfAborted();
+  if (!file) throw new DOMException(`${path} is not there`, 'NotFoundError');
+  const src = URL.createObjectURL(file);
+  signal.addEventListener('abort', () => URL.revokeObjectURL(src), { once: true });
+  return src;
 }

@@ -1,0 +1,166 @@
+import { createContext, useContext, useEffect, useEffectEvent, useState, type ReactNode } from 'react';
+import { AppLogger } from '../core/log.ts';
+import styles from './ScrollArea.module.css';
+
+const ScrollerContext = createContext<HTMLElement | null>(null);
+
+/** The element that scrolls this component; nothing in the first moment. */
+export function useScroller(): HTMLElement | null {
+  return useContext(ScrollerContext);
+}
+
+interface ScrollAreaProps {
+  readonly children: ReactNode;
+  /** Loads anew what is shown; called when the person pulls the content down. */
+  readonly onRefresh?: (() => Promise<unknown>) | undefined;
+}
+
+/** Where a page scrolls: long lists, their footers and the refresh by pulling work inside it. */
+export function ScrollArea({ children, onRefresh }: ScrollAreaProps) {
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const phase = usePullToRefresh(scroller, onRefresh);
+  return (
+    <div className={styles.area} data-phase={phase}>
+      <div className={styles.scroller} ref={setScroller}>
+        <div className={styles.content}>
+          <ScrollerContext value={scroller}>{children}</ScrollerContext>
+        </div>
+      </div>
+      {phase !== 'resting' && (
+        <div
+          className={styles.badge}
+          role="status"
+          aria-label={phase === 'refreshing' ? '正在刷新' : undefined}
+        >
+          <svg viewBox="0 0 16 16">
+            <circle cx="8" cy="8" r="6.75" pathLength="1" />
+          </svg>
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** How far the content must come down for a refresh. */
+export const refreshTrigger = 60;
+
+/** The content follows the finger ever more slowly, and never farther than this. */
+const maxPull = 160;
+
+/** A refresh that is over at once would only flash. */
+const minRefreshTime = 500;
+
+/** The content's way back, as in the style sheet. */
+const settleTime = 200;
+
+/** A click may move the mouse a little. */
+const mouseSlop = 8;
+
+type PullPhase = 'resting' | 'pulling' | 'refreshing' | 'settling';
+
+interface Point {
+  readonly clientX: number;
+  readonly clientY: number;
+}
+
+/** Follows a finger, or a mouse, that pulls the content down from its top. */
+function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaProps['onRefresh']): PullPhase {
+  const [phase, setPhase] = useState<PullPhase>('resting');
+  const canRefresh = onRefresh !== undefined;
+  const refresh = useEffectEvent(async () => {
+    try {
+      const shortest = new Promise((resolve) => setTimeout(resolve, minRefreshTime));
+      await Promise.all([onRefresh?.(), shortest]);
+    } catch (error) {
+      AppLogger.error('[下拉刷新][ScrollArea] 刷新异常', error);
+    }
+  });
+
+  useEffect(() => {
+    const area = scroller?.parentElement;
+    if (!area || !canRefresh) return undefined;
+    const stop = new AbortController();
+    const { signal } = stop;
+    let start: Point | undefined;
+    let pull = 0;
+    let isBusy = false;
+
+    const show = (distance: number) => {
+      pull = distance;
+      area.style.setProperty('--pull', `${distance}px`);
+      area.style.setProperty('--pulled', String(Math.min(1, distance / refreshTrigger)));
+    };
+    const begin = (point: Point) => {
+      start = isBusy || scroller.scrollTop > 0 ? undefined : point;
+    };
+    /** Whether the movement is a pull, which the browser must not take for scrolling. */
+    const move = (point: Point): boolean => {
+      if (!start) return false;
+      const down = point.clientY - start.clientY;
+      if (pull === 0) {
+        if (down <= Math.abs(point.clientX - start.clientX)) {
+          // What has begun as another movement stays that.
+          start = undefined;
+          return false;
+        }
+        setPhase('pulling');
+      }
+      // Never quite back, so that it still counts as a pull.
+      show(Math.max(0.1, maxPull * (1 - Math.exp(-down / (2 * maxPull)))));
+      return true;
+    };
+    const end = async () => {
+      start = undefined;
+      if (pull === 0 || isBusy) return;
+      isBusy = true;
+      if (pull >= refreshTrigger) {
+        setPhase('refreshing');
+        show(refreshTrigger);
+        await refresh();
+      }
+      setPhase('settling');
+      show(0);
+      setTimeout(() => {
+        isBusy = false;
+        setPhase('resting');
+      }, settleTime);
+    };
+
+    const listen = <E extends Event>(target: EventTarget, names: string, listener: (event: E) => unknown) => {
+      for (const name of names.split(' ')) {
+        target.addEventListener(name, listener as EventListener, { signal, passive: false });
+      }
+    };
+    listen<TouchEvent>(scroller, 'touchstart', ({ touches }) => begin(touches[0]!));
+    listen<TouchEvent>(scroller, 'touchmove', (event) => {
+      if (event.cancelable && move(event.touches[0]!)) event.preventDefault();
+    });
+    listen(scroller, 'touchend touchcancel', end);
+
+    listen<PointerEvent>(scroller, 'pointerdown', (event) => {
+      if (event.pointerType === 'mouse' && event.button === 0) begin(event);
+    });
+    listen<PointerEvent>(window, 'pointermove', (event) => {
+      const isFar =
+        pull > 0 ||
+        (start && Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY) > mouseSlop);
+      if (event.pointerType === 'mouse' && isFar) move(event);
+    });
+    listen<PointerEvent>(window, 'pointerup', (event) => {
+      if (event.pointerType !== 'mouse') return;
+      // What lies under the pointer was not clicked.
+      if (pull > 0 && !isBusy) {
+        addEventListener('click', swallow, { capture: true, once: true });
+        setTimeout(() => removeEventListener('click', swallow, { capture: true }));
+      }
+      void end();
+    });
+    return () => stop.abort();
+  }, [scroller, canRefresh]);
+  return phase;
+}
+
+function swallow(event: Event): void {
+  event.stopPropagation();
+  event.preventDefault();
+}

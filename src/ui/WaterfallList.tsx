@@ -1,0 +1,206 @@
+import {
+  useCallback,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type CSSProperties,
+  type ReactNode,
+  type RefObject,
+} from 'react';
+import { useScroller } from './ScrollArea.tsx';
+import { feedColumnCount, useLayout } from './theme.ts';
+import styles from './WaterfallList.module.css';
+
+type Key = string | number;
+
+interface WaterfallListProps<T> {
+  readonly items: readonly T[];
+  readonly keyOf: (item: T) => Key;
+  /** About how high an item will be; it is measured once it is drawn. */
+  readonly heightOf: (item: T, index: number) => number;
+  /** Draws an item. With a function that stays the same between renders, only what has changed is drawn again. */
+  readonly children: (item: T, index: number) => ReactNode;
+  /** As many as the community's cards have, if not given. A plain list has one. */
+  readonly columns?: number | undefined;
+  /** Between the items, in pixels. */
+  readonly gap?: number;
+}
+
+/** Items are drawn this far above and below the screen. */
+const margin = 600;
+
+/** What is drawn moves on in steps, not with every pixel. */
+const step = 200;
+
+/** Where an item lies in the list, in pixels. */
+interface Cell {
+  readonly key: Key;
+  readonly column: number;
+  readonly top: number;
+  readonly height: number;
+}
+
+const endOf = ({ top, height }: Cell) => top + height;
+
+/**
+ * Cards of different heights, each in the column that is the shortest so far. However long the list, only what is
+ * near the screen is drawn, and what the person looks at stays in its place when something above it changes.
+ */
+export function WaterfallList<T>({
+  items,
+  keyOf,
+  heightOf,
+  children,
+  columns: givenColumns,
+  gap = 8,
+}: WaterfallListProps<T>) {
+  const layout = useLayout();
+  const columns = givenColumns ?? feedColumnCount(layout);
+  const [measured, measure] = useMeasuredHeights(layout.width);
+  const cells = useMemo(() => {
+    const expected = items.map((item, index) => [keyOf(item), heightOf(item, index)] as const);
+    return placeCells(expected, measured, columns, gap);
+  }, [items, keyOf, heightOf, measured, columns, gap]);
+  const list = useRef<HTMLDivElement>(null);
+  const top = useScrolledPart(list, cells);
+  const isNear = (cell: Cell) => endOf(cell) > top - margin && cell.top < top + step + layout.height + margin;
+
+  const look = { '--columns': columns, '--gap': `${gap}px`, height: Math.max(0, ...cells.map(endOf)) };
+  return (
+    <div ref={list} role="list" className={styles.list} style={look as CSSProperties}>
+      {cells.map(
+        (cell, index) =>
+          isNear(cell) && (
+            <Item
+              key={cell.key}
+              cell={cell}
+              item={items[index]!}
+              index={index}
+              draw={children}
+              onMeasured={measure}
+            />
+          ),
+      )}
+    </div>
+  );
+}
+
+/** Columns follow from the expected heights alone, so that no card jumps to another one when it is measured. */
+export function placeCells(
+  expected: readonly (readonly [Key, number])[],
+  measured: ReadonlyMap<Key, number>,
+  columns: number,
+  gap: number,
+): readonly Cell[] {
+  const expectedEnds = Array.from({ length: columns }, () => 0);
+  const ends = [...expectedEnds];
+  return expected.map(([key, expectedHeight]) => {
+    const column = expectedEnds.indexOf(Math.min(...expectedEnds));
+    const top = ends[column]!;
+    const height = measured.get(key) ?? expectedHeight;
+    expectedEnds[column]! += expectedHeight + gap;
+    ends[column] = top + height + gap;
+    return { key, column, top, height };
+  });
+}
+
+interface ItemProps<T> {
+  readonly cell: Cell;
+  readonly item: T;
+  readonly index: number;
+  readonly draw: (item: T, index: number) => ReactNode;
+  readonly onMeasured: (key: Key, height: number) => void;
+}
+
+function Item<T>({ cell, item, index, draw, onMeasured }: ItemProps<T>) {
+  const box = useRef<HTMLDivElement>(null);
+  const measure = useEffectEvent(() => {
+    const { offsetHeight, offsetParent } = box.current!;
+    // In a hidden tab everything is without height.
+    if (offsetParent && Math.abs(offsetHeight - cell.height) >= 1) onMeasured(cell.key, offsetHeight);
+  });
+  useLayoutEffect(() => {
+    // At once, so that it is in its place before it is seen; and later, when it changes.
+    measure();
+    const observer = new ResizeObserver(() => measure());
+    observer.observe(box.current!);
+    return () => observer.disconnect();
+  }, []);
+  const content = useMemo(() => draw(item, index), [draw, item, index]);
+  const look = { '--column': cell.column, top: cell.top } as CSSProperties;
+  return (
+    <div ref={box} role="listitem" className={styles.item} style={look}>
+      {content}
+    </div>
+  );
+}
+
+const noHeights: ReadonlyMap<Key, number> = new Map();
+
+/** Heights that were measured at this width of the screen. */
+function useMeasuredHeights(
+  width: number,
+): [heights: ReadonlyMap<Key, number>, measure: (key: Key, height: number) => void] {
+  const [measured, setMeasured] = useState({ width, heights: noHeights });
+  const measure = useCallback(
+    (key: Key, height: number) => {
+      setMeasured((before) => {
+        const known = before.width === width ? before.heights : noHeights;
+        return { width, heights: new Map(known).set(key, height) };
+      });
+    },
+    [width],
+  );
+  return [measured.width === width ? measured.heights : noHeights, measure];
+}
+
+/** How far the list is scrolled, in steps. Keeps the card at the screen's upper edge there when cells move. */
+function useScrolledPart(list: RefObject<HTMLElement | null>, cells: readonly Cell[]): number {
+  const scroller = useScroller();
+  const [top, setTop] = useState(0);
+  const anchor = useRef({ key: undefined as Key | undefined, offset: 0, scrollTop: 0 });
+
+  const distance = (): number | undefined => {
+    // A list in a hidden tab stays as it is.
+    if (!scroller || !list.current?.offsetParent) return undefined;
+    return scroller.getBoundingClientRect().top - list.current.getBoundingClientRect().top;
+  };
+  const follow = useEffectEvent(() => {
+    const scrolled = distance();
+    if (!scroller || scrolled === undefined) return;
+    setTop(Math.floor(scrolled / step) * step);
+    const first = scrolled > 0 ? cells.find((cell) => endOf(cell) > scrolled) : undefined;
+    anchor.current = {
+      key: first?.key,
+      offset: first ? first.top - scrolled : 0,
+      scrollTop: scroller.scrollTop,
+    };
+  });
+  const keepPlace = useEffectEvent(() => {
+    const { key, offset, scrollTop } = anchor.current;
+    const cell = key === undefined ? undefined : cells.find((other) => other.key === key);
+    const scrolled = distance();
+    // Whoever has scrolled since then wants to be elsewhere.
+    if (!scroller || !cell || scrolled === undefined || scroller.scrollTop !== scrollTop) return;
+    const drift = cell.top - offset - scrolled;
+    if (Math.abs(drift) < 1) return;
+    scroller.scrollBy({ top: drift, behavior: 'instant' });
+    follow();
+  });
+
+  useLayoutEffect(() => {
+    if (!scroller || !list.current) return undefined;
+    const observer = new ResizeObserver(() => follow());
+    observer.observe(list.current);
+    const onScroll = () => follow();
+    scroller.addEventListener('scroll', onScroll, { passive: true });
+    return () => {
+      observer.disconnect();
+      scroller.removeEventListener('scroll', onScroll);
+    };
+  }, [scroller, list]);
+  useLayoutEffect(() => keepPlace(), [cells]);
+  return top;
+}
