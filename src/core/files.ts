@@ -41,6 +41,23 @@ export function parentFolder(path: string): string {
   return path.slice(0, Math.max(0, path.lastIndexOf('/')));
 }
 
+/** The ending of the file that an address or a path names, with its dot and in small letters. */
+export function urlPathExtension(url: string): string {
+  const name = fileName(/^[^?#]*/.exec(url)![0]);
+  return name.includes('.') ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
+}
+
+/** The ending under which a picture is uploaded. */
+export function ensureImageExtension(url: string): string {
+  const extension = urlPathExtension(url);
+  return ['.png', '.jpg', '.jpeg', '.webp'].includes(extension) ? extension : '.jpg';
+}
+
+/** Tells files of the same moment apart. */
+export function randomHex6(): string {
+  return crypto.randomUUID().slice(0, 6);
+}
+
 /** The file's content, or nothing where there is no such file; every other failure is thrown. */
 export async function readFile(path: string): Promise<File | undefined> {
   const folder = await findFolder(parentFolder(path));

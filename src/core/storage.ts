@@ -87,14 +87,20 @@ export class StorageBox {
   /** Writes several records together or not at all; `undefined` deletes one. */
   async change(records: Readonly<Record<string, unknown>>): Promise<void> {
     const transaction = (await openDatabase()).transaction('records', 'readwrite');
-    await Promise.all([
-      ...Object.entries(records).map(([key, value]) =>
-        value === undefined
-          ? transaction.store.delete([this.name, key])
-          : transaction.store.put(value, [this.name, key]),
-      ),
-      transaction.done,
-    ]);
+    const { store, done } = transaction;
+    const writes: Promise<unknown>[] = [done];
+    try {
+      for (const [key, value] of Object.entries(records)) {
+        const place: [string, string] = [this.name, key];
+        writes.push(value === undefined ? store.delete(place) : store.put(value, place));
+      }
+    } catch (error) {
+      // A value that can't be stored takes the others back.
+      transaction.abort();
+      await Promise.allSettled(writes);
+      throw error;
+    }
+    await Promise.all(writes);
   }
 
   /** Reads a record and writes what becomes of it, with no other writer in between. */

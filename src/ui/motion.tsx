@@ -1,5 +1,5 @@
 import { useRef, useState, type ReactNode, type UIEvent } from 'react';
-import { MdVerticalAlignTop } from 'react-icons/md';
+import { MdArrowUpward } from 'react-icons/md';
 import styles from './motion.module.css';
 
 interface SpinnerProps {
@@ -93,7 +93,7 @@ export function HideOnScrollBottomBar({ children, bar }: HideOnScrollProps) {
           setIsShown(true);
         }}
       >
-        <MdVerticalAlignTop />
+        <MdArrowUpward />
       </button>
       <div className={styles.bar} data-shown={isShown || undefined} inert={!isShown}>
         {bar}

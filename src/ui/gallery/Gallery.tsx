@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { pages } from '../../core/navigation.ts';
 import { AppButton, type AppButtonType } from '../AppButton.tsx';
@@ -10,7 +10,8 @@ import {
   showUploadProgress,
   showUploadSourceSheet,
 } from '../dialogs.tsx';
-import { LoadingSpinner } from '../motion.tsx';
+import { HashtagText } from '../HashtagText.tsx';
+import { HideOnScrollBottomBar, LoadingSpinner, PressScaleWrapper } from '../motion.tsx';
 import {
   showCacheClearedToast,
   showErrorToast,
@@ -20,6 +21,8 @@ import {
   showOverlayToast,
 } from '../notices.tsx';
 import { AppPageFrame, AppTopBar } from '../PageFrame.tsx';
+import surfaces from '../surfaces.module.css';
+import { AppTabBar, SkewTabBar } from '../TabBar.tsx';
 import '../theme.css';
 import styles from './Gallery.module.css';
 
@@ -79,6 +82,20 @@ function Section({ title, children }: { readonly title: string; readonly childre
   );
 }
 
+function Tabs() {
+  const [selected, setSelected] = useState(0);
+  return (
+    <section>
+      <AppTabBar
+        labels={['已发布', '草稿箱', '角色卡', '赞过', '收藏']}
+        selectedIndex={selected}
+        onSelect={setSelected}
+      />
+      <SkewTabBar labels={['我的', '共创', '角色库']} selectedIndex={selected} onSelect={setSelected} />
+    </section>
+  );
+}
+
 function Gallery() {
   return (
     <AppPageFrame
@@ -115,6 +132,26 @@ function Gallery() {
           <LoadingSpinner />
           <LoadingSpinner size={32} />
         </Section>
+        <Tabs />
+        <Section title="文字和卡片">
+          <p>
+            <HashtagText
+              text="画一只 #猫 和 #狗#狐 一起来 #我的oc角色档案"
+              tags={[{ name: '我的oc角色档案', isTrending: true }]}
+              onTag={showOverlayToast}
+            />
+          </p>
+          <PressScaleWrapper onTap={() => showOverlayToast('卡片')}>
+            <div className={styles.card}>按下会缩小</div>
+          </PressScaleWrapper>
+        </Section>
+        <Section title="底面">
+          {Object.entries(surfaces).map(([name, surface]) => (
+            <div key={name} className={`${styles.surface} ${surface}`}>
+              {name}
+            </div>
+          ))}
+        </Section>
         <Section title="顶栏">
           <AppTopBar title="深色" backgroundColor="#111111" />
         </Section>
@@ -123,5 +160,14 @@ function Gallery() {
   );
 }
 
-pages.push({ content: <Gallery /> });
+function ScrollGallery() {
+  return (
+    <HideOnScrollBottomBar bar={<div className={styles.shellBar}>底栏</div>}>
+      <Gallery />
+    </HideOnScrollBottomBar>
+  );
+}
+
+const showsBar = location.search === '?bar';
+pages.push({ content: showsBar ? <ScrollGallery /> : <Gallery /> });
 createRoot(document.querySelector('#root')!).render(<AppScreen />);

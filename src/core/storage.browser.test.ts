@@ -1,0 +1,100 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { ClientInstanceIdService, isUuid, secureStorage, SpUtil, StorageBox } from './storage.ts';
+
+const idKey = 'zenva_client_instance_id_v1';
+
+beforeEach(async () => {
+  localStorage.clear();
+  await ClientInstanceIdService.resetForFreshInstall();
+});
+
+test('a broken preference counts as missing, and reading leaves it as it is', () => {
+  SpUtil.set('has_agreed_privacy', true);
+  expect(SpUtil.getBool('has_agreed_privacy')).toBe(true);
+  localStorage.setItem('zenvo.has_agreed_privacy', '{broken');
+  localStorage.setItem('zenvo.clipboard_change_count', '"seven"');
+  expect(SpUtil.getBool('has_agreed_privacy')).toBe(false);
+  expect(SpUtil.getInt('clipboard_change_count', -1)).toBe(-1);
+  expect(SpUtil.getString('missing')).toBe('');
+  expect(localStorage.getItem('zenvo.has_agreed_privacy')).toBe('{broken');
+});
+
+test('a full store keeps the app running', () => {
+  const filler = 'x'.repeat(1_000_000);
+  let count = 0;
+  try {
+    for (; count < 20; count += 1) localStorage.setItem(`filler${count}`, filler);
+  } catch {
+    // Full, as intended.
+  }
+  expect(count).toBeLessThan(20);
+  SpUtil.set('big', filler);
+  expect(SpUtil.getString('big')).toBe('');
+});
+
+describe('boxes', () => {
+  const box = new StorageBox('test');
+  const neighbour = new StorageBox('test2');
+  beforeEach(async () => {
+    await box.clear();
+    await neighbour.clear();
+  });
+
+  test('records that belong together are written together or not at all', async () => {
+    await box.put('a', 1);
+    await neighbour.put('a', 'other');
+    await expect(box.change({ a: 2, b: () => 'cannot be stored' })).rejects.toThrow();
+    expect(await box.entries()).toEqual([['a', 1]]);
+    await box.change({ a: undefined, b: 3 });
+    expect(await box.entries()).toEqual([['b', 3]]);
+    await box.clear();
+    expect(await neighbour.get('a')).toBe('other');
+  });
+
+  test('changes from several places at once lose nothing', async () => {
+    const add = (item: number) =>
+      box.update('list', (value) => [...((value as readonly number[] | undefined) ?? []), item]);
+    await Promise.all([1, 2, 3, 4, 5].map(add));
+    expect(await box.get('list')).toEqual([1, 2, 3, 4, 5]);
+  });
+});
+
+test('secrets are stored encrypted, and one that was tampered with fails instead of reading as missing', async () => {
+  await secureStorage.write({ token: '秘密', other: 'x' });
+  expect(await secureStorage.read('token')).toBe('秘密');
+  const stored = (await new StorageBox('secure').get('token')) as { iv: Uint8Array; data: ArrayBuffer };
+  expect(new TextDecoder().decode(stored.data)).not.toContain('秘密');
+  new Uint8Array(stored.data)[0]! ^= 1;
+  await new StorageBox('secure').put('token', stored);
+  await expect(secureStorage.read('token')).rejects.toThrow();
+  await secureStorage.write({ token: undefined });
+  expect(await secureStorage.read('token')).toBeUndefined();
+  expect(await secureStorage.read('other')).toBe('x');
+});
+
+describe('the id of this installation', () => {
+  test('is made once, and again after a reset that finds a load under way', async () => {
+    const [first, second] = await Promise.all([
+      ClientInstanceIdService.getId(),
+      ClientInstanceIdService.getId(),
+    ]);
+    expect(second).toBe(first);
+    expect(await secureStorage.read(idKey)).toBe(first);
+    await ClientInstanceIdService.resetForFreshInstall();
+    const loading = ClientInstanceIdService.getId();
+    await ClientInstanceIdService.resetForFreshInstall();
+    expect(await ClientInstanceIdService.getId()).not.toBe(await loading);
+  });
+
+  test.each([
+    ['B4B1C3A0-8F1E-4A57-9C1D-1F2E3D4C5B6A', true],
+    ['00000000-0000-0000-0000-000000000000', true],
+    ['b4b1c3a0-8f1e-4a57-9c1d-1f2e3d4c5b6', false],
+    ['b4b1c3a0-8f1e-9a57-9c1d-1f2e3d4c5b6a', false],
+  ])('stored as %s is kept: %s', async (stored, isKept) => {
+    await secureStorage.write({ [idKey]: stored });
+    const id = await ClientInstanceIdService.getId();
+    expect(id === stored).toBe(isKept);
+    expect(isUuid(id)).toBe(true);
+  });
+});

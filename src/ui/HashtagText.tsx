@@ -1,0 +1,62 @@
+import type { KeyboardEvent, MouseEvent } from 'react';
+import styles from './HashtagText.module.css';
+
+/** A stretch of text; a tag has its name too, without the "#". */
+export interface TextPart {
+  readonly text: string;
+  readonly tag?: string;
+}
+
+/** A tag is "#" and a name, which ends before white space and before the next "#". */
+export function splitHashtags(text: string): readonly TextPart[] {
+  const parts: TextPart[] = [];
+  let end = 0;
+  for (const match of text.matchAll(/#([^\s#]+)/g)) {
+    if (match.index > end) parts.push({ text: text.slice(end, match.index) });
+    parts.push({ text: match[0], tag: match[1]! });
+    end = match.index + match[0].length;
+  }
+  if (end < text.length) parts.push({ text: text.slice(end) });
+  return parts;
+}
+
+interface KnownTag {
+  readonly name: string;
+  readonly isTrending?: boolean;
+}
+
+/** The first tag of that name decides. */
+export function isTrendingTag(name: string, tags: readonly KnownTag[] = []): boolean {
+  return tags.find((tag) => tag.name === name)?.isTrending === true;
+}
+
+interface HashtagTextProps {
+  readonly text: string;
+  readonly tags?: readonly KnownTag[];
+  readonly onTag: (name: string) => unknown;
+}
+
+/** A text whose tags can be tapped. Its type and number of lines come from around it. */
+export function HashtagText({ text, tags, onTag }: HashtagTextProps) {
+  return splitHashtags(text).map(({ text: part, tag }, index) => {
+    if (tag === undefined) return part;
+    const open = (event: MouseEvent | KeyboardEvent) => {
+      // The text may lie on a card that opens something else.
+      event.stopPropagation();
+      onTag(tag);
+    };
+    return (
+      <span
+        key={index}
+        className={styles.tag}
+        data-trending={isTrendingTag(tag, tags) || undefined}
+        role="link"
+        tabIndex={0}
+        onClick={open}
+        onKeyDown={(event) => event.key === 'Enter' && open(event)}
+      >
+        {part}
+      </span>
+    );
+  });
+}

@@ -1,0 +1,50 @@
+import type { CSSProperties } from 'react';
+import styles from './TabBar.module.css';
+
+interface TabBarProps {
+  readonly labels: readonly string[];
+  readonly selectedIndex: number;
+  readonly onSelect: (index: number) => unknown;
+}
+
+/** Tabs of equal width over a page's parts; a pill slides below the selected one. */
+export function AppTabBar({
+  backgroundColor = 'transparent',
+  ...tabs
+}: TabBarProps & { readonly backgroundColor?: string }) {
+  const pill = { '--index': tabs.selectedIndex, '--count': tabs.labels.length } as CSSProperties;
+  return (
+    <div className={styles.bar} style={{ background: backgroundColor }}>
+      <div className={styles.tabs} role="tablist" style={pill}>
+        <Tabs {...tabs} />
+      </div>
+    </div>
+  );
+}
+
+interface SkewTabBarProps extends TabBarProps {
+  /** Sizes in pixels; without a width each chip is as wide as its text. */
+  readonly chipWidth?: number;
+  readonly chipHeight?: number;
+}
+
+/** A row of texts; the selected one lies on a slanted chip. */
+export function SkewTabBar({ chipWidth, chipHeight, ...tabs }: SkewTabBarProps) {
+  const size = {
+    '--chip-width': chipWidth && `${chipWidth}px`,
+    '--chip-height': chipHeight && `${chipHeight}px`,
+  } as CSSProperties;
+  return (
+    <div className={styles.chips} role="tablist" style={size}>
+      <Tabs {...tabs} />
+    </div>
+  );
+}
+
+function Tabs({ labels, selectedIndex, onSelect }: TabBarProps) {
+  return labels.map((label, index) => (
+    <button key={label} role="tab" aria-selected={index === selectedIndex} onClick={() => onSelect(index)}>
+      <span>{label}</span>
+    </button>
+  ));
+}
