@@ -6,6 +6,7 @@ import { container } from '../core/state.ts';
 import { authControllerProvider } from '../features/account/session/authController.ts';
 import { ComingPage, NoSuchPage } from './ComingPage.tsx';
 import { RootShell } from './RootShell.tsx';
+import { SplashPage } from './SplashPage.tsx';
 
 class LocationError extends Error {}
 
@@ -110,6 +111,7 @@ const routes: readonly Route[] = [
   route('/message/comment', coming('评论')),
   route('/message/follow', coming('新增关注')),
   route('/login', coming('登录'), (given) => ({ showBack: given.flag('show-back', true) })),
+  route('/splash', SplashPage),
   route('/webview', coming('网页'), (given) => ({ title: given.text('title'), url: given.text('url') })),
   route('/feedback', coming('意见反馈')),
   route('/follows', coming('关注与粉丝'), (given) => ({

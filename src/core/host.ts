@@ -48,6 +48,15 @@ export interface Channel<Calls, Answers> {
   answer(handlers: Partial<Answers>): () => void;
 }
 
+/** Waits for the work as long as it may take, in milliseconds. Late work goes on, but nobody hears of it. */
+export function inTime<T>(work: Promise<T>, limit: number, late: () => Error): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const end = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(late()), limit);
+  });
+  return Promise.race([work, end]).finally(() => clearTimeout(timer));
+}
+
 /** What an end needs of the other one. */
 export interface Peer {
   receive(channel: string, method: string, argument: unknown): Promise<unknown>;
@@ -68,13 +77,8 @@ export class ChannelEnd implements Peer {
       const answer = this.#peer.receive(name, method, argument);
       const { timeout = defaultTimeout } = options;
       if (timeout === Infinity) return answer;
-      let timer: ReturnType<typeof setTimeout> | undefined;
-      const late = new Promise<never>((_, reject) => {
-        timer = setTimeout(() => {
-          reject(new HostError(noAnswer, `${name}/${method} has not answered for ${timeout} ms`));
-        }, timeout);
-      });
-      return Promise.race([answer, late]).finally(() => clearTimeout(timer));
+      const late = () => new HostError(noAnswer, `${name}/${method} has not answered for ${timeout} ms`);
+      return inTime(answer, timeout, late);
     };
     return {
       call: call as Channel<Calls, Answers>['call'],

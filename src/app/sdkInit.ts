@@ -1,0 +1,72 @@
+import { TrackingService, UmengApmService } from '../core/analytics.ts';
+import { inTime } from '../core/host.ts';
+import { AppLogger } from '../core/log.ts';
+import { SpUtil } from '../core/storage.ts';
+
+/** The app starts without what takes longer; that goes on beside it. */
+const timeLimit = 3000;
+const retryDelay = 5000;
+
+let initializing: Promise<void> | undefined;
+
+/** Starts everything that talks to others, and so needs the user's consent first. */
+export const SdkInitService = {
+  /** Never fails, and runs once: callers at the same time share it. */
+  ensureInitialized(): Promise<void> {
+    initializing ??= initializeAfterConsent();
+    return initializing;
+  },
+};
+
+async function initializeAfterConsent(): Promise<void> {
+  const start = performance.now();
+  AppLogger.info('[SDK初始化][SdkInitService._initializeAfterConsent] 开始初始化隐私授权后的SDK');
+  await timedInit('埋点+友盟+APM', initAnalytics);
+  AppLogger.info(
+    `[SDK初始化][SdkInitService._initializeAfterConsent] 隐私授权后的SDK初始化完成，总耗时: ${millisecondsSince(start)}ms`,
+  );
+}
+
+/** Runs one group; its failure or delay concerns nobody else. */
+async function timedInit(label: string, action: () => Promise<void>): Promise<void> {
+  const start = performance.now();
+  try {
+    await inTime(action(), timeLimit, () => new Error(`${timeLimit}ms 内未完成`));
+  } catch (error) {
+    AppLogger.error(`[SDK初始化][SdkInitService._timedInit] ${label} 初始化失败，不阻塞启动`, error);
+  }
+  AppLogger.info(`[SDK初始化][SdkInitService._timedInit] ${label} 耗时: ${millisecondsSince(start)}ms`);
+}
+
+const millisecondsSince = (start: number) => Math.round(performance.now() - start);
+
+async function startAnalytics(): Promise<void> {
+  await TrackingService.ensureUmengInitialized();
+  await UmengApmService.init();
+}
+
+async function initAnalytics(): Promise<void> {
+  try {
+    await startAnalytics();
+  } catch (error) {
+    AppLogger.error(
+      '[SDK初始化][SdkInitService._initializeAfterConsent] 友盟初始化失败，不阻塞其他SDK',
+      error,
+    );
+    setTimeout(() => void retryAnalytics(), retryDelay);
+  }
+}
+
+async function retryAnalytics(): Promise<void> {
+  const place = '[SDK初始化][SdkInitService._scheduleUmengRetry]';
+  if (!SpUtil.getBool('has_agreed_privacy')) {
+    AppLogger.info(`${place} 用户已撤回可选授权，取消友盟重试`);
+    return;
+  }
+  try {
+    await startAnalytics();
+    AppLogger.info(`${place} 友盟单次重试成功`);
+  } catch (error) {
+    AppLogger.error(`${place} 友盟单次重试失败，等待下次启动再试`, error);
+  }
+}
