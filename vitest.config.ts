@@ -30,6 +30,7 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
+          globalSetup: './scripts/testService.ts',
           include: [`${folders}/*.test.tsx`, `${folders}/*.browser.test.ts`],
           browser: {
             enabled: true,

@@ -1,34 +1,53 @@
+import { join } from 'node:path';
 import { Hono } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
 import { cors } from 'hono/cors';
 import { appVersions } from './appVersions.ts';
+import { PushHub } from './push.ts';
 import { Refusal } from './reply.ts';
-import type { Store } from './store.ts';
+import { Sessions } from './sessions.ts';
+import { Store } from './store.ts';
+import { Uploads } from './uploads.ts';
+import { uploadTickets } from './uploadTickets.ts';
+import { Users } from './users.ts';
 
 /** What every family of endpoints is made with. */
 export interface Service {
   readonly store: Store;
-  /** Where uploaded files lie, beside the database. */
-  readonly dataFolder: string;
+  readonly users: Users;
+  readonly sessions: Sessions;
+  readonly uploads: Uploads;
+  readonly push: PushHub;
 }
 
 /** A family of endpoints; its paths begin below "/api/v1". */
 export type Family = (service: Service) => Hono;
 
-const families: readonly Family[] = [appVersions];
+const families: readonly Family[] = [appVersions, uploadTickets];
 
-export function createApi(service: Service): Hono {
-  const api = new Hono().basePath('/api/v1');
-  api.use(cors());
-  for (const family of families) api.route('/', family(service));
+export function openService(dataFolder: string): Service {
+  const store = new Store(join(dataFolder, 'zenvo.db'));
+  const sessions = new Sessions(store);
+  return {
+    store,
+    sessions,
+    users: new Users(store),
+    uploads: new Uploads(dataFolder),
+    push: new PushHub(sessions),
+  };
+}
+
+export function createApi(service: Service, more: readonly Family[] = []): Hono {
+  const api = new Hono();
+  api.use(cors({ origin: '*', maxAge: 86_400 }));
+  api.use(bodyLimit({ maxSize: 1024 ** 2, onError: () => refuseLarge() }));
+  for (const family of [...families, ...more]) api.route('/', family(service));
   api.all('*', () => {
     throw new Refusal(404, '接口不存在', 404);
   });
-  api.onError((error, context) => {
-    if (error instanceof Refusal) {
-      return context.json({ code: error.code, message: error.message, data: null }, error.status);
-    }
-    console.error(context.req.method, context.req.path, error);
-    return context.json({ code: 500, message: '服务器开小差了，请稍后再试', data: null }, 500);
-  });
   return api;
+}
+
+function refuseLarge(): never {
+  throw new Refusal(413, '请求内容过大', 413);
 }

@@ -1,5 +1,6 @@
 import type { Context } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import * as v from 'valibot';
 
 /** Every answer of the API lies in this envelope; codes other than 0 are refusals. */
 export function ok(context: Context, data: unknown = null): Response {
@@ -21,3 +22,27 @@ export class Refusal extends Error {
 export const badRequest = (message = '请求参数错误') => new Refusal(400, message);
 export const notFound = (message = '请求的内容不存在或已删除') => new Refusal(404, message);
 export const forbidden = (message = '没有权限执行此操作') => new Refusal(403, message);
+
+/** What came in a request's body, if it has the form that the endpoint takes. */
+export async function bodyOf<T>(context: Context, schema: v.GenericSchema<unknown, T>): Promise<T> {
+  return read(schema, await context.req.json().catch(() => undefined));
+}
+
+/** The same for the address; all its values are texts. */
+export function queryOf<T>(context: Context, schema: v.GenericSchema<unknown, T>): T {
+  return read(schema, context.req.query());
+}
+
+function read<T>(schema: v.GenericSchema<unknown, T>, given: unknown): T {
+  const result = v.safeParse(schema, given);
+  if (!result.success) throw badRequest();
+  return result.output;
+}
+
+export function refuse(context: Context, error: Error): Response {
+  if (error instanceof Refusal) {
+    return context.json({ code: error.code, message: error.message, data: null }, error.status);
+  }
+  console.error(context.req.method, context.req.path, error);
+  return context.json({ code: 500, message: '服务器开小差了，请稍后再试', data: null }, 500);
+}

@@ -4,7 +4,7 @@ import { AppLogger } from '../core/log.ts';
 import { goHome, openLocation, RouterStartupGate } from '../core/navigation.ts';
 import { container } from '../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
-import { applyStoredApiBaseUrl } from '../data/http.ts';
+import { applyStoredApiBaseUrl } from '../data/server.ts';
 import { authControllerProvider } from '../features/account/session/authController.ts';
 import { AppButton } from '../ui/AppButton.tsx';
 import { LoadingSpinner } from '../ui/motion.tsx';

@@ -1,9 +1,9 @@
 import { DeviceInfoService } from '../core/device.ts';
 import { asJsonMap } from '../core/format.ts';
 import { AppLogger } from '../core/log.ts';
-import { settings } from '../core/settings.ts';
-import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
+import { ClientInstanceIdService } from '../core/storage.ts';
 import type { ApiErrorKind } from './repository.ts';
+import { apiBaseUrl } from './server.ts';
 import { transfer, TransportError, type Reply } from './transfer.ts';
 
 /** The service has answered, but refused: its code and its words for the user. */
@@ -83,30 +83,14 @@ export function fireOnce(name: OnceHook): void {
   hook();
 }
 
-let configuredApiBaseUrl = '';
-
-/** The address of the API: the developers' choice, else the build's. */
-export function apiBaseUrl(): string {
-  return configuredApiBaseUrl || settings.apiBaseUrl;
-}
-
-export function setApiBaseUrl(url: string): void {
-  configuredApiBaseUrl = url;
-}
-
-/** Takes over the address that a developer has chosen for this installation. */
-export function applyStoredApiBaseUrl(): void {
-  if (SpUtil.getBool('dev_server_config_enabled')) setApiBaseUrl(SpUtil.getString('dev_custom_api_base_url'));
-}
-
 export interface ApiRequest {
-  readonly method: 'GET' | 'POST' | 'PUT' | 'DELETE';
+  readonly method: 'GET' | 'POST' | 'PUT';
   /** Below the API's address; the token goes nowhere else. */
   readonly path: string;
   readonly query?: Readonly<Record<string, unknown>> | undefined;
   readonly body?: unknown;
   readonly headers?: Readonly<Record<string, string>> | undefined;
-  /** Leaves an "Authorization" header as the caller has set it. */
+  /** Keeps the "Authorization" header that the caller has set. Such a request is never repeated with another token. */
   readonly preserveAuthorization?: boolean | undefined;
   readonly signal?: AbortSignal | undefined;
   readonly timeout?: number | undefined;
@@ -131,34 +115,48 @@ export function isAuthEndpoint(path: string): boolean {
 /**
  * The only road to the API. Answers what the envelope carries under "data", or throws a `TransportError`; its
  * cause is an `ApiException` where the service has refused. Repositories make results of it.
+ *
+ * A request belongs to the session in which it begins. When that ends, the request isn't sent any more, and what
+ * is answered to it says nothing of the next session.
  */
 export async function sendRequest(request: ApiRequest): Promise<unknown> {
-  return isAuthEndpoint(request.path) ? send(request) : sendWithSession(request);
+  const { generation } = session;
+  return request.preserveAuthorization || isAuthEndpoint(request.path)
+    ? send(request, await headersOf(request), generation)
+    : sendWithSession(request, generation);
 }
 
-async function sendWithSession(request: ApiRequest, isRetry = false): Promise<unknown> {
-  const { generation } = session;
+async function sendWithSession(request: ApiRequest, generation: number, isRetry = false): Promise<unknown> {
   await refreshAhead();
+  const headers = await headersOf(request);
   const sentToken = session.token;
   try {
-    return await send(request);
+    return await send(request, headers, generation);
   } catch (error) {
+    if (generation !== session.generation) throw error;
     const code = businessCode(error);
     if (code === 401_000 || code === 401_010) fireOnce('onUnauthorized');
     else if (code === 401_012) fireOnce('onDeviceContextChanged');
     else if (isUnauthorized(error, code)) {
-      if (session.generation !== generation) throw error;
-      if (isRetry) {
-        fireOnce('onUnauthorized');
-        throw error;
-      }
-      // Where another request has brought a new token meanwhile, that one will do.
-      if (session.token === sentToken) await refreshAfterRefusal(request, error);
-      if (session.generation !== generation) throw error;
-      return inTurn(() => sendWithSession(request, true));
+      if (!isRetry) return renewAndRepeat(request, generation, sentToken, error);
+      fireOnce('onUnauthorized');
     }
     throw error;
   }
+}
+
+async function renewAndRepeat(
+  request: ApiRequest,
+  generation: number,
+  sentToken: string | undefined,
+  refusal: unknown,
+): Promise<unknown> {
+  // Where another request has brought a new token meanwhile, that one will do.
+  if (session.token === sentToken) await refreshAfterRefusal(request, refusal);
+  return inTurn(() => {
+    if (generation !== session.generation) throw refusal;
+    return sendWithSession(request, generation, true);
+  });
 }
 
 /** Gets a new token before the old one ends, so that no request has to be sent twice. */
@@ -248,16 +246,26 @@ function inTurn<T>(action: () => Promise<T>): Promise<T> {
   return turn;
 }
 
-async function send(request: ApiRequest): Promise<unknown> {
+/** Must not wait for anything before the request is out: the token has to be that of its own session. */
+async function send(
+  request: ApiRequest,
+  headers: Record<string, string>,
+  generation: number,
+): Promise<unknown> {
+  if (generation !== session.generation) throw new TransportError('cancelled');
+  if (!request.preserveAuthorization && session.token) headers.Authorization = `Bearer ${session.token}`;
   const reply = await transfer({
     method: request.method,
     url: apiBaseUrl() + request.path + queryText(request.query),
-    headers: await headersOf(request),
+    headers,
     ...(request.body === undefined ? {} : { body: JSON.stringify(request.body) }),
     ...(request.timeout === undefined ? {} : { timeout: request.timeout }),
     signal: request.signal,
   });
-  return openEnvelope(request.path, reply);
+  const refusal = refusalIn(reply);
+  if (!refusal) return dataOf(reply);
+  if (generation === session.generation) heed(refusal.code, request.path);
+  throw new TransportError('badResponse', refusal.message, { reply, cause: refusal });
 }
 
 function queryText(query: ApiRequest['query'] = {}): string {
@@ -268,7 +276,6 @@ function queryText(query: ApiRequest['query'] = {}): string {
 async function headersOf(request: ApiRequest): Promise<Record<string, string>> {
   const headers: Record<string, string> = { accept: 'application/json', ...request.headers };
   if (request.body !== undefined) headers['content-type'] = 'application/json';
-  if (!request.preserveAuthorization && session.token) headers.Authorization = `Bearer ${session.token}`;
   try {
     headers['X-Device-Id'] = await ClientInstanceIdService.getId();
   } catch (error) {
@@ -280,25 +287,30 @@ async function headersOf(request: ApiRequest): Promise<Record<string, string>> {
   return headers;
 }
 
-/** Takes the data out of a reply's envelope, and throws where the service has refused. */
-function openEnvelope(path: string, reply: Reply): unknown {
+/** What the service refuses in an envelope, with a status that says all is well. */
+function refusalIn(reply: Reply): ApiException | undefined {
   const envelope = asJsonMap(reply.body);
-  if (!envelope || !('code' in envelope)) return reply.body;
+  if (!envelope || !('code' in envelope)) return undefined;
   const code = envelope.code ?? -1;
   const message = envelope.message ?? envelope.msg ?? '';
   if (typeof code !== 'number' || typeof message !== 'string') {
-    throw new TransportError('other', '网络请求失败', {
-      reply,
-      cause: new TypeError('A malformed envelope'),
-    });
+    const cause = new TypeError('The envelope is malformed');
+    throw new TransportError('other', '网络请求失败', { reply, cause });
   }
-  if (code === 0 || code === 200) return envelope.data ?? null;
+  return code === 0 || code === 200 ? undefined : new ApiException(code, message);
+}
+
+function dataOf({ body }: Reply): unknown {
+  const envelope = asJsonMap(body);
+  return envelope && 'code' in envelope ? (envelope.data ?? null) : body;
+}
+
+/** Acts on the codes that concern the whole app, whatever was asked for. */
+function heed(code: number, path: string): void {
   if (code === 400_741) session.hooks.onAccountRestricted?.();
-  if (!path.includes('/api/v1/auth/logout')) {
-    if (code === 401_011) fireOnce('onKickedOff');
-    if (code === 401_012) fireOnce('onDeviceContextChanged');
-  }
-  throw new TransportError('badResponse', message, { reply, cause: new ApiException(code, message) });
+  if (path.includes('/api/v1/auth/logout')) return;
+  if (code === 401_011) fireOnce('onKickedOff');
+  if (code === 401_012) fireOnce('onDeviceContextChanged');
 }
 
 function businessCode(error: unknown): number | undefined {

@@ -39,6 +39,10 @@ export class TransportError extends Error {
     this.kind = kind;
     this.reply = options.reply;
   }
+
+  override toString(): string {
+    return `TransportError(${this.reply?.status ?? this.kind}): ${this.message}`;
+  }
 }
 
 const defaultTimeout = 15_000;
@@ -76,8 +80,7 @@ export function transfer(request: Transfer): Promise<Reply> {
     xhr.open(request.method, request.url);
     for (const [name, value] of Object.entries(request.headers ?? {})) xhr.setRequestHeader(name, value);
     if (request.responseType) xhr.responseType = request.responseType;
-    // Listening makes the browser ask other hosts first whether they allow the request.
-    if (request.onProgress) {
+    if (request.body !== undefined) {
       xhr.upload.addEventListener('progress', ({ loaded, total }) => {
         moved('sendTimeout');
         if (total > 0) request.onProgress?.(loaded / total);

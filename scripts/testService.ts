@@ -1,0 +1,69 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Hono } from 'hono';
+import * as v from 'valibot';
+import type { TestProject } from 'vitest/node';
+import type { Family } from '../service/api.ts';
+import { bodyOf, ok } from '../service/reply.ts';
+import { startServer } from '../service/server.ts';
+
+declare module 'vitest' {
+  export interface ProvidedContext {
+    /** Where the service of this test run answers. */
+    readonly serviceUrl: string;
+  }
+}
+
+/** Starts the real service for a test run, on a free port and with a database of its own. */
+export default async function setUp(project: TestProject): Promise<() => Promise<void>> {
+  const dataFolder = await mkdtemp(join(tmpdir(), 'zenvo-test-'));
+  const server = await startServer({ port: 0, dataFolder, families: [testControls] });
+  project.provide('serviceUrl', `http://localhost:${server.port}`);
+  return async () => {
+    server.close();
+    await rm(dataFolder, { recursive: true });
+  };
+}
+
+const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+/** What tests need and no real client may ask for. */
+export const testControls: Family = ({ users, sessions, store }) =>
+  new Hono()
+    .post('/test/accounts', async (context) => {
+      const { id = users.create('小林').id } = await bodyOf(
+        context,
+        v.object({ id: v.optional(v.number()) }),
+      );
+      return ok(context, { id, ...sessions.open(context, id) });
+    })
+    .post('/test/renewals', async (context) => {
+      const { refreshToken } = await bodyOf(context, v.object({ refreshToken: v.string() }));
+      return ok(context, sessions.renew(context, refreshToken).tokens);
+    })
+    .post('/test/expiries', (context) => {
+      store.run('update sessions set access_ends = 0 where user_id = ?', sessions.userId(context));
+      return ok(context);
+    })
+    // Tells who asks, as the token says when the request comes; it may take its time to do so.
+    .get('/test/who', async (context) => {
+      try {
+        return ok(context, sessions.userId(context));
+      } finally {
+        await wait(Number(context.req.query('delay') ?? 0));
+      }
+    })
+    // Answers what it is told to.
+    .post('/test/answers', async (context) => {
+      const { status, body, delay } = await bodyOf(
+        context,
+        v.object({
+          status: v.optional(v.picklist([200, 401, 418, 500])),
+          body: v.unknown(),
+          delay: v.optional(v.number(), 0),
+        }),
+      );
+      await wait(delay);
+      return typeof body === 'string' ? context.text(body, status) : context.json(body as object, status);
+    });

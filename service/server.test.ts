@@ -1,0 +1,185 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { testControls } from '../scripts/testService.ts';
+import { startServer, type RunningServer } from './server.ts';
+import type { Tokens } from './sessions.ts';
+import { Store } from './store.ts';
+import type { Ticket } from './uploads.ts';
+import { Users } from './users.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'zenvo-server-'));
+let server: RunningServer;
+let origin: string;
+
+beforeAll(async () => {
+  server = await startServer({ port: 0, dataFolder: folder, families: [testControls] });
+  origin = `http://localhost:${server.port}`;
+});
+
+afterAll(() => {
+  server.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** One installation of the app. */
+class Device {
+  readonly #headers: Record<string, string>;
+  tokens: Tokens | undefined;
+
+  constructor(kind: 'android-phone' | 'android-pad' = 'android-phone') {
+    this.#headers = { 'X-Device-Id': crypto.randomUUID(), 'X-Client-Platform': kind };
+  }
+
+  /** What the envelope carries, or the code of the refusal. */
+  async call(path: string, body?: object, accessToken = this.tokens?.accessToken): Promise<unknown> {
+    const response = await fetch(`${origin}/api/v1${path}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { ...this.#headers, ...(accessToken && { Authorization: `Bearer ${accessToken}` }) },
+      ...(body && { body: JSON.stringify(body) }),
+    });
+    const { code, data } = (await response.json()) as { code: number; data: unknown };
+    return code === 0 ? data : code;
+  }
+
+  /** Signs in to a new account, or to that of another device. */
+  async signIn(other?: { readonly id: number }): Promise<{ readonly id: number }> {
+    const account = (await this.call('/test/accounts', { id: other?.id })) as Tokens & { id: number };
+    this.tokens = account;
+    return account;
+  }
+
+  renew(refreshToken = this.tokens!.refreshToken): Promise<unknown> {
+    return this.call('/test/renewals', { refreshToken });
+  }
+
+  who(accessToken?: string): Promise<unknown> {
+    return this.call('/test/who', undefined, accessToken);
+  }
+}
+
+describe('sessions', () => {
+  test('an account is signed in once on each kind of device, and the others hear why', async () => {
+    const [phone, tablet, newPhone] = [new Device(), new Device('android-pad'), new Device()];
+    const account = await phone.signIn();
+    await tablet.signIn(account);
+    await newPhone.signIn(account);
+    expect(await Promise.all([tablet.who(), newPhone.who()])).toEqual([account.id, account.id]);
+    expect(await Promise.all([phone.who(), phone.renew()])).toEqual([401_011, 401_011]);
+  });
+
+  test('guests, unknown tokens and tokens of other devices are told apart', async () => {
+    const [device, thief] = [new Device(), new Device()];
+    await device.signIn();
+    const { accessToken, refreshToken } = device.tokens!;
+    expect(await thief.who()).toBe(401_000);
+    expect(await thief.who('made-up')).toBe(401_001);
+    expect(await thief.who(accessToken)).toBe(401_012);
+    expect(await thief.renew(refreshToken)).toBe(401_012);
+    expect(await thief.renew('made-up')).toBe(401_010);
+  });
+
+  test('a renewal whose answer was lost can be asked for again, until the new tokens are in use', async () => {
+    const device = new Device();
+    const account = await device.signIn();
+    const first = device.tokens!;
+    await device.renew();
+    device.tokens = (await device.renew(first.refreshToken)) as Tokens;
+    expect(await device.who()).toBe(account.id);
+    expect(await device.who(first.accessToken)).toBe(401_001);
+    expect(await device.renew(first.refreshToken)).toBe(401_010);
+    expect(await device.renew()).toMatchObject({ accessToken: expect.any(String) });
+  });
+
+  test('a new database repeats no account of an old one', () => {
+    const ids = ['a.db', 'b.db'].map((name) => new Users(new Store(join(folder, name))).create('小林').id);
+    expect(new Set(ids).size).toBe(2);
+    expect(ids.every((id) => Number.isSafeInteger(id) && id > 2 ** 32)).toBe(true);
+  });
+});
+
+describe('uploads', () => {
+  const picture = () =>
+    sharp({ create: { width: 800, height: 400, channels: 3, background: '#72b3ff' } })
+      .png()
+      .toBuffer();
+
+  async function ticketFor(contentType = 'image/png'): Promise<Ticket> {
+    const device = new Device();
+    await device.signIn();
+    return (await device.call('/community/works/upload-url', { contentType })) as Ticket;
+  }
+
+  const put = async (url: string, body: BodyInit) => (await fetch(url, { method: 'PUT', body })).status;
+
+  test('a picture comes back as it was sent, and smaller on demand', async () => {
+    const { uploadUrl, fileUrl, objectKey } = await ticketFor();
+    const sent = await picture();
+    // The second time, as after a lost answer.
+    expect([await put(uploadUrl, sent), await put(uploadUrl, sent)]).toEqual([200, 200]);
+    expect(fileUrl).toBe(`${origin}/uploads/${objectKey}`);
+    const original = await fetch(fileUrl);
+    expect(original.headers.get('content-type')).toBe('image/png');
+    expect(Buffer.from(await original.arrayBuffer()).equals(sent)).toBe(true);
+    const smaller = await fetch(`${fileUrl}?x-oss-process=image/resize,w_360/quality,q_80/format,webp`);
+    const { format, width, height } = await sharp(await smaller.arrayBuffer()).metadata();
+    expect([smaller.headers.get('content-type'), format, width, height]).toEqual([
+      'image/webp',
+      'webp',
+      360,
+      180,
+    ]);
+  });
+
+  test('only what was agreed on is taken', async () => {
+    const { uploadUrl, fileUrl } = await ticketFor();
+    const { uploadUrl: otherUrl } = await ticketFor('image/jpeg');
+    const sent = await picture();
+    expect(await put(fileUrl, sent)).toBe(403);
+    expect(await put(fileUrl + new URL(otherUrl).search, sent)).toBe(403);
+    expect(await put(uploadUrl.replace(/Expires=\d+/, 'Expires=9999999999999'), sent)).toBe(403);
+    expect(await put(otherUrl, sent)).toBe(400);
+    expect(await put(uploadUrl, '<script>')).toBe(400);
+    expect((await fetch(fileUrl)).status).toBe(404);
+    expect(await put(uploadUrl, sent)).toBe(200);
+    for (const process of ['image/resize,w_361/quality,q_80/format,webp', '../../zenvo.db']) {
+      expect((await fetch(`${fileUrl}?x-oss-process=${process}`)).status).toBe(400);
+    }
+    expect((await fetch(`${origin}/uploads/..%2fzenvo.db`)).status).toBe(404);
+    expect(await new Device().call('/community/works/upload-url', { contentType: 'image/png' })).toBe(
+      401_000,
+    );
+    expect(await ticketFor('image/svg+xml')).toBe(400);
+  });
+});
+
+describe('the push socket', () => {
+  const open = (token: string) => {
+    const socket = new WebSocket(`${origin.replace('http', 'ws')}/api/v1/push/ws?deviceId=1`, [
+      'bearer',
+      token,
+    ]);
+    const closed = new Promise<number>((resolve) => socket.on('close', resolve));
+    return { socket, closed };
+  };
+
+  test('carries messages to whom they are for, until the session ends', async () => {
+    const device = new Device();
+    const account = await device.signIn();
+    const { socket, closed } = open(device.tokens!.accessToken);
+    const message = new Promise((resolve) =>
+      socket.on('message', (data) => resolve(JSON.parse((data as Buffer).toString()))),
+    );
+    await new Promise((resolve) => socket.on('open', resolve));
+    expect(server.service.push.send(account.id + 1, {})).toBe(false);
+    expect(server.service.push.send(account.id, { title: '新的评论' })).toBe(true);
+    expect(await message).toEqual({ title: '新的评论' });
+    await new Device().signIn(account);
+    expect(server.service.push.send(account.id, { title: '不再送达' })).toBe(false);
+    expect(await closed).toBe(4001);
+    expect(await open('made-up').closed).toBe(4001);
+  });
+});

@@ -1,0 +1,178 @@
+import { createHash, randomBytes } from 'node:crypto';
+import type { Context } from 'hono';
+import { badRequest, Refusal } from './reply.ts';
+import type { Store, Value } from './store.ts';
+
+const hour = 3_600_000;
+
+/** How long tokens last, in milliseconds. The app renews them when the first has 2 minutes left, or the second 4 days. */
+const life = { access: 2 * hour, refresh: 30 * 24 * hour };
+
+/** What the app gets when somebody signs in, and again whenever it renews its tokens. */
+export interface Tokens {
+  readonly accessToken: string;
+  readonly refreshToken: string;
+  readonly accessExpiresAt: string;
+  readonly refreshExpiresAt: string;
+}
+
+export interface Session {
+  readonly id: number;
+  readonly user_id: number;
+  readonly device_id: string;
+  readonly access_ends: number;
+  readonly refresh_ends: number;
+  readonly former_refresh: string | null;
+  readonly is_replaced: 0 | 1;
+}
+
+// The app tells these apart by their codes: at the second it renews its tokens, at the others it signs out.
+const missing = () => new Refusal(401_000, '请先登录');
+const expired = () => new Refusal(401_001, '登录已过期，请重新登录');
+const unknown = () => new Refusal(401_010, '登录已过期，请重新登录');
+const replaced = () => new Refusal(401_011, '账号已在其他设备登录');
+const moved = () => new Refusal(401_012, '设备环境发生变化，请重新登录');
+
+/** Who is signed in, and where: once on each kind of device. The database holds only digests of the tokens. */
+export class Sessions {
+  readonly #store: Store;
+
+  constructor(store: Store) {
+    this.#store = store;
+    store.define(`
+      create table if not exists sessions (
+        id integer primary key autoincrement,
+        user_id integer not null,
+        device_id text not null,
+        device_kind text not null,
+        access text unique,
+        access_ends integer,
+        refresh text unique,
+        refresh_ends integer,
+        former_refresh text unique,
+        is_replaced integer not null default 0
+      );
+      create index if not exists sessions_of_user on sessions (user_id)`);
+  }
+
+  /** Signs a person in on the device that has sent the request. */
+  open(context: Context, userId: number): Tokens {
+    const { id, kind } = deviceOf(context);
+    return this.#store.transaction(() => {
+      this.#store.run('delete from sessions where refresh_ends < ?', Date.now());
+      this.#store.run('delete from sessions where user_id = ? and device_id = ?', userId, id);
+      // Kept, so that the other device hears why it is signed out.
+      this.#store.run(
+        'update sessions set is_replaced = 1 where user_id = ? and device_kind = ?',
+        userId,
+        kind,
+      );
+      const session = this.#store.run(
+        'insert into sessions (user_id, device_id, device_kind) values (?, ?, ?)',
+        userId,
+        id,
+        kind,
+      );
+      return this.#issue(session.id, null);
+    });
+  }
+
+  /** Replaces both tokens. */
+  renew(context: Context, refreshToken: string): { readonly userId: number; readonly tokens: Tokens } {
+    const given = digest(refreshToken);
+    const session = this.#find(
+      '(refresh = ?1 or former_refresh = ?1) and refresh_ends > ?2',
+      given,
+      Date.now(),
+    );
+    if (!session) throw unknown();
+    checkDevice(context, session);
+    return { userId: session.user_id, tokens: this.#issue(session.id, given) };
+  }
+
+  /** Signs out where this refresh token belongs. */
+  end(refreshToken: string): void {
+    this.#store.run('delete from sessions where refresh = ?', digest(refreshToken));
+  }
+
+  endAll(userId: number): void {
+    this.#store.run('delete from sessions where user_id = ?', userId);
+  }
+
+  /** Whose request it is; refuses a guest's. */
+  userId(context: Context): number {
+    const userId = this.visitorId(context);
+    if (userId === undefined) throw missing();
+    return userId;
+  }
+
+  /** Whose request it is, where guests may ask too. A token that no longer counts is refused all the same. */
+  visitorId(context: Context): number | undefined {
+    const token = /^Bearer (.+)$/.exec(context.req.header('Authorization') ?? '')?.[1];
+    if (token === undefined) return undefined;
+    const session = this.byAccessToken(token);
+    checkDevice(context, session);
+    return session.user_id;
+  }
+
+  byAccessToken(token: string): Session {
+    const session = this.#find('access = ?', digest(token));
+    if (!session || session.access_ends < Date.now()) throw expired();
+    if (session.former_refresh !== null) {
+      this.#store.run('update sessions set former_refresh = null where id = ?', session.id);
+    }
+    return session;
+  }
+
+  /** For connections that outlast the request that opened them. */
+  isLive(sessionId: number): boolean {
+    return (
+      this.#store.get('select 1 from sessions where id = ? and is_replaced = 0', sessionId) !== undefined
+    );
+  }
+
+  #find(condition: string, ...values: readonly Value[]): Session | undefined {
+    const session = this.#store.get<Session>(`select * from sessions where ${condition}`, ...values);
+    if (session?.is_replaced) throw replaced();
+    return session;
+  }
+
+  /**
+   * The refresh token that was given in counts until one of the new ones is used: the answer that carries them may
+   * be lost on its way, and the person would be signed out for it.
+   */
+  #issue(sessionId: number, givenIn: string | null): Tokens {
+    const [accessToken, refreshToken] = [makeToken(), makeToken()];
+    const [accessEnds, refreshEnds] = [Date.now() + life.access, Date.now() + life.refresh];
+    this.#store.run(
+      `update sessions set access = ?, access_ends = ?, refresh = ?, refresh_ends = ?, former_refresh = ?
+       where id = ?`,
+      digest(accessToken),
+      accessEnds,
+      digest(refreshToken),
+      refreshEnds,
+      givenIn,
+      sessionId,
+    );
+    return {
+      accessToken,
+      refreshToken,
+      accessExpiresAt: new Date(accessEnds).toISOString(),
+      refreshExpiresAt: new Date(refreshEnds).toISOString(),
+    };
+  }
+}
+
+function checkDevice(context: Context, session: Session): void {
+  if (session.device_id !== deviceOf(context).id) throw moved();
+}
+
+/** The installation that has sent the request, and whether it runs on a phone or a tablet. */
+export function deviceOf(context: Context): { readonly id: string; readonly kind: string } {
+  const id = context.req.header('X-Device-Id') ?? '';
+  if (!/^[\w-]{8,64}$/.test(id)) throw badRequest('缺少设备标识');
+  return { id, kind: context.req.header('X-Client-Platform') === 'android-pad' ? 'tablet' : 'phone' };
+}
+
+const makeToken = () => randomBytes(32).toString('base64url');
+const digest = (token: string) => createHash('sha256').update(token).digest('base64url');

@@ -1,0 +1,152 @@
+import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
+import { createWriteStream, existsSync } from 'node:fs';
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
+import { serveStatic } from '@hono/node-server/serve-static';
+import { Hono, type Context } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
+import { cors } from 'hono/cors';
+import sharp from 'sharp';
+import { badRequest, Refusal } from './reply.ts';
+
+const largestFile = 50 * 1024 ** 2;
+const largestPicture = { limitInputPixels: 100_000_000 };
+const ticketLife = 15 * 60_000;
+
+/** What people may upload; the formats are named as the picture library names them. */
+const formats = new Map([
+  ['image/jpeg', 'jpeg'],
+  ['image/png', 'png'],
+  ['image/webp', 'webp'],
+  ['image/gif', 'gif'],
+]);
+
+const keyPattern = /\/uploads\/([a-z]+\/\d+\/[\da-f]{32}\.[a-z]+)$/;
+const resizePattern = /^image\/resize,w_(360|480|720|1080|1200)\/quality,q_80\/format,webp$/;
+
+/** Leave to put one file into the storage. */
+export interface Ticket {
+  readonly uploadUrl: string;
+  readonly objectKey: string;
+  readonly fileUrl: string;
+}
+
+/**
+ * The object storage: files come in by signed addresses, and pictures go out as wide as they are asked for. Tables
+ * keep the keys of files and answers carry their addresses, since the service may move to another one.
+ */
+export class Uploads {
+  readonly #folder: string;
+  /** Tickets count for as long as the service runs. */
+  readonly #secret = randomBytes(32);
+
+  constructor(dataFolder: string) {
+    this.#folder = dataFolder;
+  }
+
+  /** The kind names the folder: "works", "comments". */
+  ticket(context: Context, kind: string, userId: number, contentType: string): Ticket {
+    const format = formats.get(contentType);
+    if (!format) throw badRequest('不支持的图片格式');
+    const objectKey = `${kind}/${userId}/${randomBytes(16).toString('hex')}.${format}`;
+    const fileUrl = this.urlOf(context, objectKey);
+    const Expires = String(Date.now() + ticketLife);
+    const query = new URLSearchParams({ Expires, Signature: this.#sign(objectKey, Expires).toString('hex') });
+    return { uploadUrl: `${fileUrl}?${query}`, objectKey, fileUrl };
+  }
+
+  /** Where whoever has sent this request finds the file. */
+  urlOf(context: Context, objectKey: string): string {
+    const url = new URL(`/uploads/${objectKey}`, context.req.url);
+    if (context.req.header('X-Forwarded-Proto') === 'https') url.protocol = 'https';
+    return url.href;
+  }
+
+  /** The file behind an address that a client has sent back; nothing where it isn't one of ours. */
+  keyOf(url: string): string | undefined {
+    const key = keyPattern.exec(url)?.[1];
+    return key !== undefined && existsSync(this.#pathOf(key)) ? key : undefined;
+  }
+
+  /** What answers below "/uploads/". */
+  routes(): Hono {
+    const routes = new Hono();
+    routes.use(cors());
+    const onError = () => {
+      throw new Refusal(413, '文件过大', 413);
+    };
+    routes.put('*', bodyLimit({ maxSize: largestFile, onError }), (context) => this.#receive(context));
+    routes.get('*', async (context, next) => {
+      const path = await this.#find(context);
+      context.header('Cache-Control', 'public, max-age=31536000, immutable');
+      context.header('X-Content-Type-Options', 'nosniff');
+      return serveStatic({ path })(context, next);
+    });
+    return routes;
+  }
+
+  async #receive(context: Context): Promise<Response> {
+    const key = keyPattern.exec(context.req.path)?.[1] ?? '';
+    const { Expires = '', Signature = '' } = context.req.query();
+    const [given, expected] = [Buffer.from(Signature, 'hex'), this.#sign(key, Expires)];
+    const isSigned = given.length === expected.length && timingSafeEqual(given, expected);
+    if (!isSigned || Number(Expires) < Date.now()) throw new Refusal(403, '上传地址已失效，请重试', 403);
+
+    const file = this.#pathOf(key);
+    const { body } = context.req.raw;
+    // What is sent again, because the first answer was lost, lies there already.
+    if (existsSync(file) || !body) return context.body(null);
+    const partial = `${file}.${randomBytes(4).toString('hex')}`;
+    await mkdir(dirname(file), { recursive: true });
+    try {
+      await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(partial));
+      const format = await formatOf(partial);
+      if (!format || !key.endsWith(`.${format}`)) throw new Refusal(400, '图片无法读取', 400);
+      await rename(partial, file);
+    } finally {
+      await rm(partial, { force: true });
+    }
+    return context.body(null);
+  }
+
+  /** The path of the file that is asked for, or of a smaller copy of the picture, which is made once. */
+  async #find(context: Context): Promise<string> {
+    const key = this.keyOf(context.req.path);
+    if (key === undefined) throw new Refusal(404, '文件不存在', 404);
+    const file = this.#pathOf(key);
+    const process = context.req.query('x-oss-process');
+    if (process === undefined) return file;
+    const width = resizePattern.exec(process)?.[1];
+    if (width === undefined) throw new Refusal(400, '不支持的图片处理参数', 400);
+    const copy = join(this.#folder, 'smaller', `w${width}`, `${key}.webp`);
+    if (existsSync(copy)) return copy;
+    const partial = `${copy}.${randomBytes(4).toString('hex')}`;
+    await mkdir(dirname(copy), { recursive: true });
+    await sharp(file, { ...largestPicture, animated: true })
+      .autoOrient()
+      .resize({ width: Number(width), withoutEnlargement: true })
+      .webp({ quality: 80 })
+      .toFile(partial);
+    await rename(partial, copy);
+    return copy;
+  }
+
+  #pathOf(key: string): string {
+    return join(this.#folder, 'uploads', key);
+  }
+
+  #sign(key: string, expires: string): Buffer {
+    return createHmac('sha256', this.#secret).update(`${key} ${expires}`).digest();
+  }
+}
+
+async function formatOf(path: string): Promise<string | undefined> {
+  try {
+    return (await sharp(path, largestPicture).metadata()).format;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,75 @@
+import { randomInt } from 'node:crypto';
+import type { Store } from './store.ts';
+
+/** What everybody may know of a person, and how the account stands. */
+export interface User {
+  readonly id: number;
+  readonly nickname: string;
+  /** Keys of uploaded pictures, or empty. */
+  readonly avatar: string;
+  readonly background: string;
+  readonly bio: string;
+  readonly gender: string;
+  readonly birthday: string;
+  readonly zenva_id: string;
+  readonly has_chosen_zenva_id: 0 | 1;
+  /** "active" or "BANNED". */
+  readonly status: string;
+  readonly ban_reason: string | null;
+  /** Times are texts in ISO 8601. */
+  readonly banned_until: string | null;
+  readonly created_at: string;
+  readonly last_login_at: string;
+}
+
+export class Users {
+  readonly #store: Store;
+
+  constructor(store: Store) {
+    this.#store = store;
+    store.define(`
+      create table if not exists users (
+        id integer primary key,
+        nickname text not null,
+        avatar text not null default '',
+        background text not null default '',
+        bio text not null default '',
+        gender text not null default '',
+        birthday text not null default '',
+        zenva_id text not null unique,
+        has_chosen_zenva_id integer not null default 0,
+        status text not null default 'active',
+        ban_reason text,
+        banned_until text,
+        created_at text not null,
+        last_login_at text not null
+      )`);
+  }
+
+  create(nickname: string): User {
+    // Drawings lie on the devices under the id of their owner. Counted ids would begin again with a new database,
+    // and somebody new would open a stranger's works.
+    const id = randomInt(2 ** 40, 2 ** 48);
+    const now = new Date().toISOString();
+    this.#store.run(
+      'insert into users (id, nickname, zenva_id, created_at, last_login_at) values (?, ?, ?, ?, ?)',
+      id,
+      nickname,
+      this.#freeZenvaId(),
+      now,
+      now,
+    );
+    return this.find(id)!;
+  }
+
+  find(id: number): User | undefined {
+    return this.#store.get('select * from users where id = ?', id);
+  }
+
+  #freeZenvaId(): string {
+    for (;;) {
+      const zenvaId = String(randomInt(100_000_000, 1_000_000_000));
+      if (!this.#store.get('select 1 from users where zenva_id = ?', zenvaId)) return zenvaId;
+    }
+  }
+}

@@ -1,0 +1,48 @@
+import { settings } from '../core/settings.ts';
+import { SpUtil } from '../core/storage.ts';
+
+/* Which server the app talks to: that of the build, unless a developer has chosen another one. */
+
+export type ServerEnvironment = 'production' | 'staging' | 'custom';
+
+let chosenAddress = '';
+
+/** The address of the API. Ask for it each time, since it can change. */
+export function apiBaseUrl(): string {
+  return chosenAddress || settings.apiBaseUrl;
+}
+
+/** Takes over what was chosen before this start. */
+export function applyStoredApiBaseUrl(): void {
+  if (SpUtil.getBool('dev_server_config_enabled'))
+    chosenAddress = SpUtil.getString('dev_custom_api_base_url');
+}
+
+/** Talks to another server from now on, and after each start. Whoever is signed in must be signed out before. */
+export function storeApiBaseUrl(address: string): void {
+  SpUtil.set('dev_server_config_enabled', true);
+  SpUtil.set('dev_custom_api_base_url', address);
+  chosenAddress = address;
+}
+
+export function isProductionApi(): boolean {
+  const url = URL.parse(apiBaseUrl());
+  return url?.protocol === 'https:' && url.host === settings.productionApiHost;
+}
+
+export function isValidApiAddress(text: string): boolean {
+  return text === '' || ['http:', 'https:'].includes(URL.parse(text)?.protocol ?? '');
+}
+
+/** The address that a developer's choice stands for, or what is wrong with the one that was typed. */
+export function addressOf(
+  environment: ServerEnvironment,
+  typed: string,
+): { readonly address: string } | { readonly error: string } {
+  if (environment === 'production') return { address: settings.apiBaseUrl };
+  if (environment === 'staging') return { address: settings.stagingApiBaseUrl };
+  const text = typed.trim();
+  if (text === '') return { error: '启用自定义服务器时，API 地址不能为空' };
+  if (!isValidApiAddress(text)) return { error: '请输入有效的 URL（以 http:// 或 https:// 开头）' };
+  return { address: text.replace(/\/$/, '') };
+}

@@ -1,0 +1,29 @@
+import { inject } from 'vitest';
+import { applyAccessToken, clearAccessToken, sendRequest } from './http.ts';
+import { storeApiBaseUrl } from './server.ts';
+
+/*
+ * For tests of whatever talks to the service: importing this file points the app at the one that runs for the
+ * tests. Sign in as somebody new in each test, who finds nothing that others have left.
+ */
+
+storeApiBaseUrl(inject('serviceUrl'));
+
+export interface TestAccount {
+  readonly id: number;
+  readonly accessToken: string;
+  readonly refreshToken: string;
+}
+
+export async function createTestAccount(): Promise<TestAccount> {
+  const request = { method: 'POST', path: '/api/v1/test/accounts', body: {} } as const;
+  return (await sendRequest(request)) as TestAccount;
+}
+
+/** Has the API's requests sent as somebody new. */
+export async function signInForTest(): Promise<TestAccount> {
+  clearAccessToken();
+  const account = await createTestAccount();
+  applyAccessToken(account.accessToken);
+  return account;
+}
