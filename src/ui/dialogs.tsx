@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useId, useRef, useState, type PointerEvent, type ReactNode } from 'react';
 import { pages } from '../core/navigation.ts';
 import type { Entry, Motion, PageStack } from '../core/pageStack.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
@@ -55,6 +55,7 @@ function DialogFrame({
   const page = usePage();
   const titleId = useId();
   const card = useRef<HTMLDivElement>(null);
+  const pull = usePullDown(page);
   useEffect(() => {
     // Its first heading is what a screen reader calls the dialog.
     const title = card.current?.querySelector('h1, h2, h3');
@@ -75,11 +76,62 @@ function DialogFrame({
         aria-modal="true"
         aria-labelledby={titleId}
         tabIndex={-1}
+        {...(place === 'bottom' && isDismissible && pull)}
       >
         {children}
       </div>
     </div>
   );
+}
+
+/** A pull down by less is a tap. */
+const pullStart = 8;
+/** In pixels a millisecond. */
+const flickSpeed = 0.5;
+
+/** Lets a sheet be pulled down and away, wherever the finger isn't on something that scrolls or takes text. */
+function usePullDown(page: Entry) {
+  const start = useRef<{ readonly y: number; readonly time: number } | undefined>(undefined);
+  const pulledBy = (event: PointerEvent) => (start.current ? event.clientY - start.current.y : 0);
+  const release = (event: PointerEvent<HTMLElement>) => {
+    const card = event.currentTarget;
+    const distance = pulledBy(event);
+    const isPulled = card.dataset.pulled !== undefined;
+    const speed = distance / (event.timeStamp - (start.current?.time ?? 0));
+    start.current = undefined;
+    delete card.dataset.pulled;
+    if (isPulled && event.type === 'pointerup' && (distance > card.offsetHeight / 3 || speed > flickSpeed)) {
+      page.leave();
+    }
+    if (page.stack.entries.includes(page)) card.style.translate = '';
+  };
+  return {
+    onPointerDown: (event: PointerEvent<HTMLElement>) => {
+      const isFree = event.isPrimary && !hasOwnGesture(event.target as Element, event.currentTarget);
+      start.current = isFree ? { y: event.clientY, time: event.timeStamp } : undefined;
+    },
+    onPointerMove: (event: PointerEvent<HTMLElement>) => {
+      const card = event.currentTarget;
+      const distance = pulledBy(event);
+      if (card.dataset.pulled === undefined) {
+        if (distance < pullStart) return;
+        card.dataset.pulled = '';
+        card.setPointerCapture(event.pointerId);
+      }
+      card.style.translate = `0 ${Math.max(0, distance)}px`;
+    },
+    onPointerUp: release,
+    onPointerCancel: release,
+  };
+}
+
+function hasOwnGesture(target: Element, card: Element): boolean {
+  if (target.closest('input, textarea, [contenteditable]')) return true;
+  for (let element: Element | null = target; element && element !== card; element = element.parentElement) {
+    const scrolls = ['auto', 'scroll'].includes(getComputedStyle(element).overflowY);
+    if (scrolls && element.scrollHeight > element.clientHeight) return true;
+  }
+  return false;
 }
 
 interface ConfirmOptions {
@@ -135,6 +187,11 @@ function ConfirmDialogBody({
   const page = usePage();
   const height = adaptiveValue(useLayout(), 44, 50);
   useLeaveGuard(() => backDismissible);
+  const cancel = showCancel && (
+    <AppButton type={cancelButtonType} height={height} onTap={() => page.close(false)}>
+      {cancelText}
+    </AppButton>
+  );
   return (
     <div className={styles.confirm} style={{ maxWidth }}>
       {backgroundImage !== undefined && <div className={styles.backgroundImage}>{backgroundImage}</div>}
@@ -142,14 +199,11 @@ function ConfirmDialogBody({
         {titleView !== undefined && <h2 className={styles.title}>{titleView}</h2>}
         <div className={styles.content}>{contentView}</div>
         <div className={styles.buttons} data-vertical={verticalButtons || undefined}>
-          {showCancel && (
-            <AppButton type={cancelButtonType} height={height} onTap={() => page.close(false)}>
-              {cancelText}
-            </AppButton>
-          )}
+          {!verticalButtons && cancel}
           <AppButton height={height} onTap={() => page.close(true)}>
             {confirmText}
           </AppButton>
+          {verticalButtons && cancel}
         </div>
       </div>
     </div>
@@ -242,24 +296,33 @@ export function showUploadProgress(fraction: number, done: number, total: number
   container.controller(loadingProvider).show({ mask: 'black', progress });
 }
 
+const fadeTime = 200;
+
 /** Lies above all pages and dialogs, and below the notices. */
 export function LoadingOverlay() {
   const loading = useValue(loadingProvider);
-  // Fades out with what it last showed.
-  const [last, setLast] = useState<Loading | undefined>(loading);
-  if (loading !== undefined && loading !== last) setLast(loading);
+  // What was shown last stays until it has faded.
+  const [last, setLast] = useState(loading);
+  if (loading && loading !== last) setLast(loading);
+  useEffect(() => {
+    if (loading) return undefined;
+    const timer = setTimeout(() => setLast(undefined), fadeTime);
+    return () => clearTimeout(timer);
+  }, [loading]);
   return (
-    <div className={styles.loading} data-mask={last?.mask} data-shown={loading !== undefined || undefined}>
-      <div className={styles.loadingBox} role="status">
-        {last?.progress ? (
-          <UploadProgressPanel {...last.progress} />
-        ) : (
-          <>
-            <LoadingSpinner size={36} color="currentColor" />
-            {last?.text}
-          </>
-        )}
-      </div>
+    <div className={styles.loading} data-mask={last?.mask} data-shown={loading && ''} role="status">
+      {last && (
+        <div className={styles.loadingBox}>
+          {last.progress ? (
+            <UploadProgressPanel {...last.progress} />
+          ) : (
+            <>
+              <LoadingSpinner size={36} color="currentColor" label={last.text ? '' : '正在加载'} />
+              {last.text}
+            </>
+          )}
+        </div>
+      )}
     </div>
   );
 }

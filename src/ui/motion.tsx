@@ -5,11 +5,13 @@ import styles from './motion.module.css';
 interface SpinnerProps {
   readonly size?: number;
   readonly color?: string;
+  /** What a screen reader says; nothing where a text beside it says it already. */
+  readonly label?: string;
 }
 
 const dots = Array.from({ length: 12 }, (_, index) => (index * Math.PI) / 6);
 
-export function LoadingSpinner({ size = 24, color = 'var(--accent)' }: SpinnerProps) {
+export function LoadingSpinner({ size = 24, color = 'var(--accent)', label = '正在加载' }: SpinnerProps) {
   return (
     <svg
       className={styles.spinner}
@@ -18,7 +20,8 @@ export function LoadingSpinner({ size = 24, color = 'var(--accent)' }: SpinnerPr
       height={size}
       fill={color}
       role="img"
-      aria-label="正在加载"
+      aria-label={label}
+      aria-hidden={label === ''}
     >
       {dots.map((angle, index) => (
         <circle
@@ -36,25 +39,21 @@ export function LoadingSpinner({ size = 24, color = 'var(--accent)' }: SpinnerPr
 interface PressScaleProps {
   readonly children: ReactNode;
   readonly onTap: () => unknown;
-  /** What a screen reader calls it; without it, all the text inside. */
-  readonly label?: string;
+  /** What a screen reader calls it. */
+  readonly label: string;
 }
 
-/** Shrinks a little under the finger. What lies inside may have buttons of its own. */
+/** A card that shrinks a little under the finger. Buttons and links inside it keep their taps for themselves. */
 export function PressScaleWrapper({ children, onTap, label }: PressScaleProps) {
   return (
     <div
       className={styles.press}
-      role="button"
-      tabIndex={0}
-      aria-label={label}
-      onClick={onTap}
-      onKeyDown={(event) => {
-        if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-        event.preventDefault();
-        onTap();
+      onClick={({ target, currentTarget }) => {
+        const control = (target as Element).closest('button, a, [role="link"]');
+        if (!control || control === currentTarget.firstElementChild) onTap();
       }}
     >
+      <button className={styles.cover} aria-label={label} />
       {children}
     </div>
   );

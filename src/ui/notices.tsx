@@ -1,19 +1,22 @@
 import type { ReactNode } from 'react';
-import { MdCheckCircle, MdCleaningServices, MdClose, MdStar } from 'react-icons/md';
+import { MdClose } from 'react-icons/md';
+import cacheCleared from '../assets/cache-cleared.svg';
+import favoriteSuccess from '../assets/favorite-success.svg';
+import toastSuccess from '../assets/toast-success.svg';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { hideLoading } from './dialogs.tsx';
 import { useValue } from './hooks.ts';
 import styles from './notices.module.css';
 
 interface Notice {
-  readonly look: 'plain' | 'picture' | 'icon' | 'pill';
+  readonly look: 'plain' | 'picture' | 'icon' | 'big' | 'pill';
   readonly picture?: ReactNode;
   readonly message: string;
   /** In milliseconds, the entrance included. */
   readonly stay: number;
 }
 
-const exitTime = { plain: 200, picture: 320, icon: 320, pill: 320 };
+const exitTime = { plain: 200, picture: 320, icon: 320, big: 320, pill: 320 };
 
 interface ShownNotice extends Notice {
   readonly number: number;
@@ -58,7 +61,7 @@ export function showOverlayToast(message: string): void {
 
 /** Tells that something has succeeded. */
 export function showOverlayNotice(message: string): void {
-  show({ look: 'picture', picture: <MdCheckCircle size={56} />, message, stay: 2500 });
+  show({ look: 'picture', picture: <img src={toastSuccess} alt="" />, message, stay: 2500 });
 }
 
 export function showIconToast(message: string, icon?: ReactNode): void {
@@ -66,11 +69,11 @@ export function showIconToast(message: string, icon?: ReactNode): void {
 }
 
 export function showCacheClearedToast(): void {
-  show({ look: 'icon', picture: <MdCleaningServices size={40} />, message: '缓存已清理', stay: 2500 });
+  show({ look: 'big', picture: <img src={cacheCleared} alt="" />, message: '清理完成', stay: 2500 });
 }
 
 export function showFavoriteSuccessNotice(): void {
-  show({ look: 'pill', picture: <MdStar size={24} />, message: '收藏成功', stay: 2500 });
+  show({ look: 'pill', picture: <img src={favoriteSuccess} alt="" />, message: '收藏成功', stay: 2500 });
 }
 
 /** Ends what `showLoading` has begun, with a word on how it went. */
@@ -83,6 +86,11 @@ export function showToast(message: string): void {
 export function showErrorToast(message: string): void {
   hideLoading();
   show({ look: 'picture', picture: <MdClose size={40} />, message, stay: 2000 });
+}
+
+/** Tells the person what has gone wrong, in the words that the error brings. */
+export function showUserFacingError(error: unknown): void {
+  showOverlayToast(error instanceof Error ? error.message : String(error));
 }
 
 /** Lies above everything and lets all touches through. */

@@ -45,6 +45,7 @@ const buttonTypes: readonly AppButtonType[] = [
 const deleteDraft = { title: '删除草稿', content: '确定删除该草稿吗？', confirmText: '删除' };
 
 const overlays: Record<string, () => unknown> = {
+  表单页: () => pages.push({ content: <FormPage /> }),
   确认框: () => showConfirmDialog({ ...deleteDraft, cancelButtonType: 'light' }),
   竖排确认框: () => showConfirmDialog({ ...deleteDraft, verticalButtons: true }),
   单按钮: () => showConfirmDialog({ content: '登录已过期，请重新登录', showCancel: false }),
@@ -98,76 +99,70 @@ function Tabs() {
 
 function Gallery() {
   return (
-    <AppPageFrame
-      title="组件"
-      bottom={
-        <div className={styles.bottom}>
-          <AppButton>提交</AppButton>
+    <HideOnScrollBottomBar bar={<div className={styles.bar}>底栏</div>}>
+      <AppPageFrame title="组件">
+        <div className={styles.gallery}>
+          <Section title="浮层">
+            {Object.entries(overlays).map(([name, open]) => (
+              <AppButton key={name} width={104} height={44} fontSize={14} type="outlineDark" onTap={open}>
+                {name}
+              </AppButton>
+            ))}
+          </Section>
+          <Section title="按钮">
+            {buttonTypes.map((type) => (
+              <AppButton key={type} type={type} width={160}>
+                {type}
+              </AppButton>
+            ))}
+          </Section>
+          <Section title="停用">
+            {buttonTypes.map((type) => (
+              <AppButton key={type} type={type} width={160} enabled={false}>
+                {type}
+              </AppButton>
+            ))}
+          </Section>
+          <Section title="加载">
+            <LoadingSpinner />
+            <LoadingSpinner size={32} />
+          </Section>
+          <Tabs />
+          <Section title="文字和卡片">
+            <p>
+              <HashtagText
+                text="画一只 #猫 和 #狗#狐 一起来 #我的oc角色档案"
+                tags={[{ name: '我的oc角色档案', isTrending: true }]}
+                onTag={showOverlayToast}
+              />
+            </p>
+            <PressScaleWrapper label="卡片" onTap={() => showOverlayToast('卡片')}>
+              <div className={styles.card}>按下会缩小</div>
+            </PressScaleWrapper>
+          </Section>
+          <Section title="底面">
+            {Object.entries(surfaces).map(([name, surface]) => (
+              <div key={name} className={`${styles.surface} ${surface}`}>
+                {name}
+              </div>
+            ))}
+          </Section>
+          <Section title="顶栏">
+            <AppTopBar title="深色" backgroundColor="#111111" />
+          </Section>
         </div>
-      }
-    >
-      <div className={styles.gallery}>
-        <Section title="浮层">
-          {Object.entries(overlays).map(([name, open]) => (
-            <AppButton key={name} width={104} height={44} fontSize={14} type="outlineDark" onTap={open}>
-              {name}
-            </AppButton>
-          ))}
-        </Section>
-        <Section title="按钮">
-          {buttonTypes.map((type) => (
-            <AppButton key={type} type={type} width={160}>
-              {type}
-            </AppButton>
-          ))}
-        </Section>
-        <Section title="停用">
-          {buttonTypes.map((type) => (
-            <AppButton key={type} type={type} width={160} enabled={false}>
-              {type}
-            </AppButton>
-          ))}
-        </Section>
-        <Section title="加载">
-          <LoadingSpinner />
-          <LoadingSpinner size={32} />
-        </Section>
-        <Tabs />
-        <Section title="文字和卡片">
-          <p>
-            <HashtagText
-              text="画一只 #猫 和 #狗#狐 一起来 #我的oc角色档案"
-              tags={[{ name: '我的oc角色档案', isTrending: true }]}
-              onTag={showOverlayToast}
-            />
-          </p>
-          <PressScaleWrapper onTap={() => showOverlayToast('卡片')}>
-            <div className={styles.card}>按下会缩小</div>
-          </PressScaleWrapper>
-        </Section>
-        <Section title="底面">
-          {Object.entries(surfaces).map(([name, surface]) => (
-            <div key={name} className={`${styles.surface} ${surface}`}>
-              {name}
-            </div>
-          ))}
-        </Section>
-        <Section title="顶栏">
-          <AppTopBar title="深色" backgroundColor="#111111" />
-        </Section>
-      </div>
-    </AppPageFrame>
-  );
-}
-
-function ScrollGallery() {
-  return (
-    <HideOnScrollBottomBar bar={<div className={styles.shellBar}>底栏</div>}>
-      <Gallery />
+      </AppPageFrame>
     </HideOnScrollBottomBar>
   );
 }
 
-const showsBar = location.search === '?bar';
-pages.push({ content: showsBar ? <ScrollGallery /> : <Gallery /> });
+function FormPage() {
+  return (
+    <AppPageFrame title="意见反馈" bottom={<AppButton>提交</AppButton>}>
+      <textarea aria-label="意见" placeholder="说说你的想法" rows={6} />
+    </AppPageFrame>
+  );
+}
+
+pages.push({ content: <Gallery /> });
 createRoot(document.querySelector('#root')!).render(<AppScreen />);
