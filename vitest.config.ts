@@ -26,6 +26,10 @@ export default defineConfig({
             'react-dom/client',
             'react/jsx-dev-runtime',
             'vitest-browser-react',
+            // Found only while tests run, these would reload the page under them.
+            'dequal',
+            'idb',
+            'valibot',
           ],
         },
         test: {

@@ -1,0 +1,148 @@
+import * as v from 'valibot';
+import { randomHex6 } from '../core/files.ts';
+import { AppLogger, debugPrint } from '../core/log.ts';
+import { BaseRepository } from './repository.ts';
+import { text } from './schema.ts';
+import { transfer } from './transfer.ts';
+
+export interface UploadedImage {
+  readonly fileUrl: string;
+  /** How the service names the file; empty where it tells only its address. */
+  readonly objectKey: string;
+}
+
+type OnProgress = (fraction: number) => void;
+
+/** Throws where the picture didn't arrive; screens say so in their own words. */
+type Upload = (file: Blob, onProgress?: OnProgress) => Promise<UploadedImage>;
+
+/** What pictures are uploaded for. */
+interface Purpose {
+  /** Begins the names of the files. */
+  readonly name: string;
+  readonly label: string;
+  readonly path: string;
+  readonly refusedText: string;
+  readonly noUrlText: string;
+  /** Works refer to their pictures by key. */
+  readonly needsKey?: boolean;
+}
+
+/** Pictures go straight to the object storage; the API only gives leave, by an address that counts for one file. */
+export const UploadService = {
+  uploadWorkImage: uploadFor({
+    name: 'work',
+    label: '作品图片',
+    path: '/api/v1/community/works/upload-url',
+    refusedText: '获取上传地址失败',
+    noUrlText: '上传地址为空',
+    needsKey: true,
+  }),
+  uploadCommentImage: uploadFor({
+    name: 'comment',
+    label: '评论图片',
+    path: '/api/v1/community/comments/upload-url',
+    refusedText: '获取评论上传地址失败',
+    noUrlText: '评论上传地址为空',
+  }),
+  uploadReportImage: uploadFor({
+    name: 'report',
+    label: '举报图片',
+    path: '/api/v1/community/reports/upload-url',
+    refusedText: '获取上传地址失败',
+    noUrlText: '上传地址为空',
+  }),
+  uploadToOss,
+};
+
+const ticketSchema = v.object({ uploadUrl: text, objectKey: text, fileUrl: text });
+
+class TicketRepository extends BaseRepository {
+  request(path: string, body: object) {
+    return this.post(path, (data) => v.parse(ticketSchema, data), body);
+  }
+}
+
+const tickets = new TicketRepository();
+
+function uploadFor(purpose: Purpose): Upload {
+  return async (file, onProgress) => {
+    try {
+      const image = await compressImageForUpload(file);
+      const ticket = await requestTicket(purpose, image);
+      await uploadToOss(image, ticket.uploadUrl, image.type, onProgress);
+      return { fileUrl: ticket.fileUrl || ticket.uploadUrl.split('?')[0]!, objectKey: ticket.objectKey };
+    } catch (error) {
+      debugPrint(`[UploadService] 上传${purpose.label}失败: ${String(error)}`);
+      throw error;
+    }
+  };
+}
+
+async function requestTicket(
+  purpose: Purpose,
+  { type, size }: Blob,
+): Promise<v.InferOutput<typeof ticketSchema>> {
+  const extension = type.replace('image/', '').replace('jpeg', 'jpg');
+  const fileName = `${purpose.name}_${Date.now()}_${randomHex6()}.${extension}`;
+  const result = await tickets.request(purpose.path, {
+    fileName,
+    contentType: type,
+    ...(purpose.needsKey && { kind: 'resource', fileSize: size }),
+  });
+  if (!result.success) throw new Error(purpose.refusedText);
+  if (result.data.uploadUrl === '') throw new Error(purpose.noUrlText);
+  if (purpose.needsKey && result.data.objectKey === '') throw new Error('objectKey 为空');
+  return result.data;
+}
+
+/** Puts a file where a signed address allows it. The storage is another host, which gets no token of ours. */
+async function uploadToOss(
+  file: Blob,
+  url: string,
+  contentType: string,
+  onProgress?: OnProgress,
+): Promise<void> {
+  const place = '[媒体上传][UploadService.uploadToOss]';
+  AppLogger.debug(`${place} 开始上传，文件大小: ${file.size} 字节`);
+  const headers = { 'Content-Type': contentType };
+  const { status } = await transfer({ method: 'PUT', url, headers, body: file, timeout: 60_000, onProgress });
+  AppLogger.debug(`${place} 上传完成，状态码: ${status}`);
+}
+
+const largestUntouched = 1024 ** 2;
+
+/**
+ * The picture in the form in which it is uploaded: large ones are made smaller, and formats that not every browser
+ * shows become JPEG. The type of the result is that of its bytes.
+ */
+export async function compressImageForUpload(file: Blob): Promise<Blob> {
+  const type = await imageTypeOf(file);
+  if (type && file.size < largestUntouched) return file.type === type ? file : file.slice(0, file.size, type);
+  const picture = await createImageBitmap(file).catch(() => undefined);
+  if (!picture) throw new Error('无法读取图片');
+  try {
+    const scale = Math.min(1, Math.max(1920 / picture.width, 1080 / picture.height));
+    const canvas = new OffscreenCanvas(Math.round(picture.width * scale), Math.round(picture.height * scale));
+    const context = canvas.getContext('2d')!;
+    const output = type === 'image/png' || type === 'image/webp' ? type : 'image/jpeg';
+    if (output === 'image/jpeg') {
+      context.fillStyle = 'white';
+      context.fillRect(0, 0, canvas.width, canvas.height);
+    }
+    context.imageSmoothingQuality = 'high';
+    context.drawImage(picture, 0, 0, canvas.width, canvas.height);
+    return await canvas.convertToBlob({ type: output, quality: 0.8 });
+  } finally {
+    picture.close();
+  }
+}
+
+/** The picture format of a file, by its first bytes; nothing for what not every browser shows. */
+async function imageTypeOf(file: Blob): Promise<string | undefined> {
+  const start = String.fromCharCode(...new Uint8Array(await file.slice(0, 12).arrayBuffer()));
+  if (start.startsWith('\x89PNG')) return 'image/png';
+  if (start.startsWith('\xff\xd8\xff')) return 'image/jpeg';
+  if (start.startsWith('GIF8')) return 'image/gif';
+  return /^RIFF.{4}WEBP/s.test(start) ? 'image/webp' : undefined;
+}
