@@ -1,6 +1,9 @@
 import { Hono } from 'hono';
+import * as v from 'valibot';
 import type { Family } from './api.ts';
-import { badRequest, ok } from './reply.ts';
+import { ok, queryOf } from './reply.ts';
+
+const question = v.object({ currentVersion: v.pipe(v.string(), v.regex(/^\d+(\.\d+)*$/)) });
 
 interface Release {
   readonly version: string;
@@ -21,8 +24,7 @@ export const appVersions: Family = ({ store }) => {
     )`);
 
   return new Hono().get('/community/app-version/check', (context) => {
-    const current = context.req.query('currentVersion') ?? '';
-    if (!/^\d+(\.\d+)*$/.test(current)) throw badRequest('版本号格式不正确');
+    const { currentVersion: current } = queryOf(context, question);
     const release = store.get<Release>('select * from releases order by id desc limit 1');
     return ok(context, {
       hasUpdate: release !== undefined && isOlder(current, release.version),

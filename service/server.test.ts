@@ -156,6 +156,22 @@ describe('uploads', () => {
   });
 });
 
+test('a release is offered to older versions, and forced on those that no longer work', async () => {
+  server.service.store.run("insert into releases (version, min_version) values ('1.10', '1.2.1')");
+  const ask = (version: string) =>
+    new Device().call(`/community/app-version/check?currentVersion=${version}`);
+  const offers = {
+    '1.2': [true, true],
+    '1.9.3': [true, false],
+    '1.10.0': [false, false],
+    '2': [false, false],
+  };
+  for (const [version, [hasUpdate, forceUpdate]] of Object.entries(offers)) {
+    expect(await ask(version)).toMatchObject({ hasUpdate, forceUpdate, latestVersion: '1.10' });
+  }
+  expect(await ask("1'--")).toBe(400);
+});
+
 describe('the push socket', () => {
   const open = (token: string) => {
     const socket = new WebSocket(`${origin.replace('http', 'ws')}/api/v1/push/ws?deviceId=1`, [

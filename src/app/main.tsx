@@ -6,6 +6,7 @@ import { AppLogger } from '../core/log.ts';
 import { connectNavigation, goToLocation, pages, RouterStartupGate } from '../core/navigation.ts';
 import { container } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
+import { refreshAfterResume } from '../data/http.ts';
 import { networkErrorMessage } from '../data/repository.ts';
 import { isLoggedIn } from '../features/account/session/authController.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
@@ -21,6 +22,7 @@ export function main(): void {
   void AppLogger.init();
   followScreenSize();
   followPageViews();
+  renewTokenOnReturn();
   connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
   rememberCanvasAddress();
   goToLocation('/splash');
@@ -48,6 +50,12 @@ function followPageViews(): void {
   document.addEventListener('visibilitychange', () =>
     tracker.setForeground(document.visibilityState === 'visible'),
   );
+}
+
+function renewTokenOnReturn(): void {
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'visible') void refreshAfterResume();
+  });
 }
 
 /** People keep the addresses of their own canvases. Links come over the host; no other address opens a page. */

@@ -191,6 +191,12 @@ async function refreshAhead(): Promise<void> {
   throw refreshError(result);
 }
 
+/** Renews the token when the app comes back to the front, before the first request needs it. */
+export async function refreshAfterResume(): Promise<void> {
+  // What goes wrong now goes wrong again with the next request, which tells of it.
+  await refreshAhead().catch(() => undefined);
+}
+
 let refreshing: Promise<TokenRefreshResult> | undefined;
 
 /** One refresh for all requests that were refused; throws where it brings no token. */
