@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { cors } from 'hono/cors';
+import { account } from './account/account.ts';
 import { appVersions } from './appVersions.ts';
 import { PushHub } from './push.ts';
 import { Refusal } from './reply.ts';
@@ -23,7 +24,7 @@ export interface Service {
 /** A family of endpoints; its paths begin below "/api/v1". */
 export type Family = (service: Service) => Hono;
 
-const families: readonly Family[] = [appVersions, uploadTickets];
+const families: readonly Family[] = [account, appVersions, uploadTickets];
 
 export function openService(dataFolder: string): Service {
   const store = new Store(join(dataFolder, 'zenvo.db'));

@@ -90,9 +90,9 @@ export class Sessions {
     return { userId: session.user_id, tokens: this.#issue(session.id, given) };
   }
 
-  /** Signs out where this refresh token belongs. */
+  /** Signs out where this refresh token belongs, also while it is being replaced. */
   end(refreshToken: string): void {
-    this.#store.run('delete from sessions where refresh = ?', digest(refreshToken));
+    this.#store.run('delete from sessions where refresh = ?1 or former_refresh = ?1', digest(refreshToken));
   }
 
   endAll(userId: number): void {
@@ -174,5 +174,6 @@ export function deviceOf(context: Context): { readonly id: string; readonly kind
   return { id, kind: context.req.header('X-Client-Platform') === 'android-pad' ? 'tablet' : 'phone' };
 }
 
-const makeToken = () => randomBytes(32).toString('base64url');
-const digest = (token: string) => createHash('sha256').update(token).digest('base64url');
+export const makeToken = () => randomBytes(32).toString('base64url');
+/** Tables keep this of a token, which opens nothing to whoever reads them. */
+export const digest = (token: string) => createHash('sha256').update(token).digest('base64url');

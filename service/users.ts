@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { Refusal } from './reply.ts';
 import type { Store } from './store.ts';
 
 /** What everybody may know of a person, and how the account stands. */
@@ -13,7 +14,7 @@ export interface User {
   readonly birthday: string;
   readonly zenva_id: string;
   readonly has_chosen_zenva_id: 0 | 1;
-  /** "active" or "BANNED". */
+  /** "active", "BANNED" or "DELETED". */
   readonly status: string;
   readonly ban_reason: string | null;
   /** Times are texts in ISO 8601. */
@@ -66,10 +67,30 @@ export class Users {
     return this.#store.get('select * from users where id = ?', id);
   }
 
+  /** Refuses what a restricted account wants to do in the community. */
+  checkMayAct(id: number): void {
+    const user = this.find(id);
+    if (user && isRestricted(user)) throw new Refusal(400_741, '账号当前处于限制状态，暂不支持此操作');
+  }
+
+  /** Leaves nothing of the person, but the account's id for what refers to it. */
+  erase(id: number): void {
+    this.#store.run(
+      `update users set nickname = '已注销用户', avatar = '', background = '', bio = '', gender = '', birthday = '',
+       status = 'DELETED' where id = ?`,
+      id,
+    );
+  }
+
   #freeZenvaId(): string {
     for (;;) {
       const zenvaId = String(randomInt(100_000_000, 1_000_000_000));
       if (!this.#store.get('select 1 from users where zenva_id = ?', zenvaId)) return zenvaId;
     }
   }
+}
+
+/** A restriction ends by itself when its time is over. */
+export function isRestricted({ status, banned_until: end }: User): boolean {
+  return status === 'BANNED' && (end === null || Date.parse(end) > Date.now());
 }

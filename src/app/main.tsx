@@ -9,10 +9,13 @@ import { SpUtil } from '../core/storage.ts';
 import { refreshAfterResume } from '../data/http.ts';
 import { networkErrorMessage } from '../data/repository.ts';
 import { isLoggedIn } from '../features/account/session/authController.ts';
+import { connectAccount } from '../features/account/session/endSession.ts';
+import { connectUserScope } from '../features/account/session/userScope.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { followScreenSize } from './display.ts';
 import { pageOf } from './routes.tsx';
+import { userScope } from './userScope.ts';
 
 /** Puts the parts together and shows the splash page, which does all that can take time or fail. */
 export function main(): void {
@@ -24,6 +27,8 @@ export function main(): void {
   followPageViews();
   renewTokenOnReturn();
   connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
+  connectUserScope(userScope);
+  connectAccount();
   rememberCanvasAddress();
   goToLocation('/splash');
   followStack(pages);

@@ -148,14 +148,25 @@ async function secureKey(): Promise<CryptoKey> {
   return first ?? made;
 }
 
+async function decrypt(stored: unknown): Promise<string> {
+  const { iv, data } = stored as { iv: BufferSource; data: BufferSource };
+  const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, await secureKey(), data);
+  return new TextDecoder().decode(text);
+}
+
 /** Small secrets: tokens and the like. */
 export const secureStorage = {
   async read(key: string): Promise<string | undefined> {
     const stored = await secureBox.get(key);
-    if (stored === undefined) return undefined;
-    const { iv, data } = stored as { iv: BufferSource; data: BufferSource };
-    const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, await secureKey(), data);
-    return new TextDecoder().decode(text);
+    return stored === undefined ? undefined : decrypt(stored);
+  },
+
+  /** Reads several entries as they stand at one moment; missing ones are left out. */
+  async readAll(keys: readonly string[]): Promise<Readonly<Record<string, string>>> {
+    const stored = (await secureBox.entries()).filter(([key]) => keys.includes(key));
+    return Object.fromEntries(
+      await Promise.all(stored.map(async ([key, value]) => [key, await decrypt(value)] as const)),
+    );
   },
 
   /** Writes several entries together or not at all; `undefined` deletes one. */

@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { flag, integer, optionalText, requiredInteger, text } from './schema.ts';
 
-const userSchema = v.object({
+export const userSchema = v.object({
   id: integer,
   nickname: text,
   avatar: text,

@@ -4,6 +4,7 @@ import { openLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import type { UserEntity } from '../../data/user.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { requirePhoneBinding } from './phone/requirePhoneBinding.ts';
 import { authControllerProvider, isLoggedIn } from './session/authController.ts';
 
 /* What stands before everything that only members may do. */
@@ -28,6 +29,14 @@ export function requireLogin(): Promise<boolean> {
     });
   pendingLogin = login;
   return login;
+}
+
+/**
+ * Whether somebody may act in the community: signed in, not restricted, and with a bound phone number. What is
+ * missing is asked for, or told.
+ */
+export async function guardCommunityAction(): Promise<boolean> {
+  return (await requireLogin()) && !guardRestrictedAccount() && (await requirePhoneBinding());
 }
 
 /** True while somebody is signing out: the action must stop, and the person has been told why. */

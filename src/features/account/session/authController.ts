@@ -1,32 +1,433 @@
+import { TrackingService } from '../../../core/analytics.ts';
+import { parseDateTime } from '../../../core/format.ts';
 import { AppLogger } from '../../../core/log.ts';
-import { AsyncController, container, controllerProvider, type AsyncValue } from '../../../core/state.ts';
+import {
+  AsyncController,
+  container,
+  controllerProvider,
+  isEqual,
+  type AsyncValue,
+} from '../../../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../../../core/storage.ts';
+import { applyAccessToken, clearAccessToken, type TokenRefreshResult } from '../../../data/http.ts';
+import type { ApiFailure } from '../../../data/repository.ts';
 import type { UserEntity } from '../../../data/user.ts';
+import { AuthRepository, UserRepository, type LoginResponse } from '../authRepository.ts';
+import { recordAuthTrace } from './authTrace.ts';
+import { TokenStorage, type TokenSession } from './tokenStorage.ts';
+import { bindUserScope, clearUserScope, prepareForLogout, resetUserStates } from './userScope.ts';
 
-export interface AuthState {
-  readonly status: 'unknown' | 'authenticated' | 'unauthenticated';
-  readonly accessToken?: string;
-  readonly refreshToken?: string;
-  readonly accessExpiresAtUtc?: Date;
-  readonly refreshExpiresAtUtc?: Date;
-  readonly user?: UserEntity;
+export interface AuthState extends Partial<TokenSession> {
+  readonly status: 'authenticated' | 'unauthenticated';
   /** From the start of a logout until everything local is cleaned up. */
   readonly isLoggingOut: boolean;
 }
 
 const guest: AuthState = { status: 'unauthenticated', isLoggingOut: false };
 
-/** The one owner of the login state. */
+/** Says to the other tabs that the stored session has changed. */
+export const otherTabs = new BroadcastChannel('zenvo.session');
+
+/**
+ * All tabs live in one session: only the holder of this lock may change it, or exchange its refresh token, which
+ * counts once.
+ */
+function exclusively<T>(action: () => Promise<T>): Promise<T> {
+  return navigator.locks.request('zenvo.session', action);
+}
+
+/** The one owner of the login state. Whoever wants to leave a session calls `endSession`. */
 class AuthController extends AsyncController<AuthState> {
+  /** Goes up with each login and each end of a session, so that what is late changes nothing in the next one. */
+  #generation = 0;
+  #refreshing: Promise<TokenRefreshResult> | undefined;
+  #loggingOut: Promise<void> | undefined;
+  #clearing: Promise<void> | undefined;
+  #reloadingUser: Promise<boolean> | undefined;
+
   protected override async load(): Promise<AuthState> {
-    if (SpUtil.getBool('is_first_run', true)) {
-      AppLogger.info('[AuthController][build] 检测到首次安装，清理历史认证数据');
-      SpUtil.set('is_first_run', false);
+    try {
+      await ClientInstanceIdService.getId();
+      const session = await this.#restore();
+      if (session?.user) {
+        await bindUserScope(session.user.id);
+        return this.#enter(session);
+      }
+    } catch (error) {
+      AppLogger.warning(`[AuthController][build] 恢复会话异常: ${String(error)}`);
+      void recordAuthTrace('APP_LAUNCH_EXCEPTION', `恢复会话异常: ${String(error)}`);
     }
-    await ClientInstanceIdService.getId();
     return guest;
   }
+
+  /** The session that this device has kept, with new tokens if they are about to end. */
+  async #restore(): Promise<TokenSession | undefined> {
+    if (SpUtil.getBool('is_first_run', true)) {
+      AppLogger.info('[AuthController][build] 检测到首次安装，清理历史认证数据');
+      void recordAuthTrace('APP_LAUNCH_FIRST_RUN', '首次安装，清空残留凭证');
+      await TokenStorage.clear();
+      SpUtil.set('is_first_run', false);
+      return undefined;
+    }
+    const stored = await TokenStorage.readSession();
+    if (!stored) {
+      void recordAuthTrace('APP_LAUNCH_NO_TOKEN', '本地读取Token为空');
+      return undefined;
+    }
+    if (isOver(stored.refreshExpiresAtUtc)) {
+      AppLogger.warning('[AuthController][build] Refresh 已过期，清除本地会话');
+      void recordAuthTrace(
+        'APP_LAUNCH_REFRESH_EXPIRED',
+        `Refresh已过期，清除本地会话，过期时刻Utc: ${timeText(stored.refreshExpiresAtUtc)}`,
+      );
+      await forget(stored);
+      return undefined;
+    }
+    void recordAuthTrace('APP_LAUNCH_AUTHENTICATED', `冷启动读取Token成功，${expiryText(stored)}`);
+    // The service sends the user along with new tokens.
+    return isDue(stored) || !stored.user ? this.#renewAtStart(stored) : stored;
+  }
+
+  async #renewAtStart(stored: TokenSession): Promise<TokenSession | undefined> {
+    AppLogger.info('[AuthController][build] 冷启动命中预刷新阈值，静默刷新 Token');
+    void recordAuthTrace('APP_LAUNCH_PROACTIVE_REFRESH_START', '冷启动触发预刷新');
+    const { status, session, code, message, errorKind } = await renew(stored.accessToken);
+    if (session) {
+      void recordAuthTrace('APP_LAUNCH_PROACTIVE_REFRESH_SUCCESS', '冷启动预刷新成功');
+      return session;
+    }
+    if (status === 'recoverableFailure') {
+      AppLogger.warning('[AuthController][build] 冷启动预刷新遇到可恢复错误，保留本地会话');
+      void recordAuthTrace(
+        'APP_LAUNCH_PROACTIVE_REFRESH_DEFERRED',
+        `冷启动预刷新暂时失败，保留凭证。failureType=${errorKind}, code=${code}, msg=${message}`,
+      );
+      return stored;
+    }
+    AppLogger.warning('[AuthController][build] 冷启动刷新凭证已失效，清理本地会话');
+    void recordAuthTrace(
+      'APP_LAUNCH_PROACTIVE_REFRESH_REJECTED',
+      `冷启动刷新凭证不可继续，状态: ${status}, code=${code}，清空凭证`,
+    );
+    await forget(stored);
+    return undefined;
+  }
+
+  /** Signs in with what the service has answered. False where a logout or another login has come in between. */
+  async login(response: LoginResponse): Promise<boolean> {
+    this.#generation += 1;
+    const generation = this.#generation;
+    const session = sessionOf(response);
+    const { id } = response.user;
+    if (!session.accessToken || !session.user) throw new Error('登录响应缺少令牌或用户');
+    if (this.#isSomebodyElse(id)) await prepareForLogout();
+    return exclusively(async () => {
+      if (generation !== this.#generation) return false;
+      if (this.#isSomebodyElse(id)) await this.#leave();
+      try {
+        await bindUserScope(id);
+        await TokenStorage.saveSession(session);
+      } catch (error) {
+        // No half login: the person may try again.
+        await clearUserScope();
+        throw error;
+      }
+      AppLogger.info('[AuthController][login] 登录凭证已安全写入本地会话');
+      this.setValue(this.#enter(session));
+      resetUserStates(true);
+      otherTabs.postMessage('login');
+      return generation === this.#generation;
+    });
+  }
+
+  /** Takes over the session that another tab has stored, unless this one must leave its own first. */
+  adoptStoredSession(): Promise<void> {
+    return exclusively(async () => {
+      const session = await TokenStorage.readSession();
+      const { value } = this.state;
+      if (!session?.user || this.#isSomebodyElse(session.user.id)) return;
+      if (session.accessToken === value?.accessToken && isEqual(session.user, value.user)) return;
+      const isNew = value?.user === undefined;
+      if (isNew) await bindUserScope(session.user.id);
+      this.setValue(this.#enter(session));
+      if (isNew) resetUserStates(true);
+    });
+  }
+
+  /** Answers whether requests can go out, after getting new tokens if the old ones are about to end. */
+  async ensureAccessTokenFresh(): Promise<TokenRefreshResult> {
+    const { accessToken, accessExpiresAtUtc, refreshExpiresAtUtc } = this.state.value ?? guest;
+    if (!accessToken) {
+      void recordAuthTrace('PROACTIVE_REFRESH_SKIP_EMPTY', 'Session Access Token为空，跳过预刷新');
+      return { status: 'noSession' };
+    }
+    if (isOver(refreshExpiresAtUtc)) {
+      AppLogger.warning('[AuthController][ensureAccessTokenFresh] Refresh 已过期');
+      void recordAuthTrace(
+        'PROACTIVE_REFRESH_EXPIRED_LOGOUT',
+        `Refresh已过期，触发退登。过期时间Utc: ${timeText(refreshExpiresAtUtc)}`,
+      );
+      return { status: 'credentialRejected', message: 'Refresh Token 已超过本地记录的过期时间' };
+    }
+    if (!isDue({ accessExpiresAtUtc, refreshExpiresAtUtc })) return { status: 'succeeded' };
+    AppLogger.info('[AuthController][ensureAccessTokenFresh] 命中预刷新阈值，刷新 Token');
+    void recordAuthTrace(
+      'PROACTIVE_REFRESH_START',
+      `命中阈值触发刷新，${expiryText({ accessExpiresAtUtc, refreshExpiresAtUtc })}`,
+    );
+    const result = await this.refreshTokenDeduped();
+    const { status, errorKind, code } = result;
+    if (status === 'succeeded') void recordAuthTrace('PROACTIVE_REFRESH_SUCCESS', '预刷新Token成功');
+    else {
+      void recordAuthTrace(
+        'PROACTIVE_REFRESH_FAILED',
+        `预刷新Token未成功，状态: ${status}, failureType=${errorKind}, code=${code}`,
+      );
+    }
+    return status === 'recoverableFailure'
+      ? { ...result, accessTokenStillValid: !isOver(accessExpiresAtUtc) }
+      : result;
+  }
+
+  /** New tokens; callers at the same time share them. */
+  refreshTokenDeduped(): Promise<TokenRefreshResult> {
+    this.#refreshing ??= this.#refresh().finally(() => (this.#refreshing = undefined));
+    return this.#refreshing;
+  }
+
+  async #refresh(): Promise<TokenRefreshResult> {
+    const { accessToken } = this.state.value ?? guest;
+    if (!accessToken) return { status: 'noSession' };
+    const generation = this.#generation;
+    const { session, ...result } = await renew(accessToken);
+    if (generation !== this.#generation || (session && this.#isSomebodyElse(session.user?.id))) {
+      AppLogger.info('[认证链路][AuthController._doRefreshToken] 忽略旧会话刷新结果');
+      return { status: 'recoverableFailure', message: '会话已切换，忽略旧刷新结果' };
+    }
+    if (session) {
+      const isLoggingOut = this.state.value?.isLoggingOut === true;
+      this.setValue({ ...this.#enter(session), isLoggingOut });
+    }
+    return result;
+  }
+
+  /** Loads the user's own record anew; answers whether that has worked. Callers at the same time share it. */
+  refreshUserDeduped(): Promise<boolean> {
+    if (this.#reloadingUser) return this.#reloadingUser;
+    const reloading = this.#reloadUser().finally(() => {
+      if (this.#reloadingUser === reloading) this.#reloadingUser = undefined;
+    });
+    this.#reloadingUser = reloading;
+    return reloading;
+  }
+
+  async #reloadUser(): Promise<boolean> {
+    const result = await UserRepository.fetchCurrentUser();
+    if (result.success) await this.updateUser(result.data);
+    else AppLogger.warning(`[AuthController][refreshUser] 刷新用户信息失败: ${result.message}`);
+    return result.success;
+  }
+
+  /** Shows and keeps a changed record of the signed-in user. That of somebody else has come too late. */
+  async updateUser(user: UserEntity): Promise<void> {
+    const before = this.state.value;
+    if (before?.user?.id !== user.id) return;
+    this.setValue({ ...before, user });
+    try {
+      await exclusively(async () => {
+        const stored = await TokenStorage.readSession();
+        if (stored?.user?.id !== user.id) return;
+        await TokenStorage.saveSession({ ...stored, user });
+        otherTabs.postMessage('user');
+      });
+    } catch (error) {
+      AppLogger.error('[AuthController][updateUser] 用户信息写入异常，仅保留在内存', error);
+    }
+  }
+
+  /** Signs out here and at the service. */
+  logoutOnce(): Promise<void> {
+    if (this.state.value?.status !== 'authenticated') return Promise.resolve();
+    this.#loggingOut ??= this.#logout().finally(() => (this.#loggingOut = undefined));
+    return this.#loggingOut;
+  }
+
+  async #logout(): Promise<void> {
+    this.#generation += 1;
+    const generation = this.#generation;
+    const own = this.state.value!;
+    this.setValue({ ...own, isLoggingOut: true });
+    AppLogger.info('[认证链路][AuthController.logout] 主动退出开始，账号能力已进入不可用状态');
+    void recordAuthTrace('LOGOUT_START', `内存状态: ${own.status}`);
+    await exclusively(async () => {
+      // Another tab may have renewed the tokens a moment ago.
+      const stored = await TokenStorage.readSession().catch(() => undefined);
+      const last = stored?.user?.id === own.user?.id ? stored : own;
+      if (last?.refreshToken) await AuthRepository.logout(last.refreshToken);
+      await this.#clear(generation, last);
+    });
+    void recordAuthTrace('LOGOUT_FINISHED', '本地登录状态清理流程结束');
+  }
+
+  /** Signs out here only: the service has ended the session, or locked the account. */
+  clearLocalSession(expectedAccessToken?: string): Promise<void> {
+    const own = this.state.value;
+    if (expectedAccessToken !== undefined && expectedAccessToken !== own?.accessToken) {
+      AppLogger.info('[认证链路][AuthController.clearLocalSession] 忽略旧会话清理，当前凭证已切换');
+      return Promise.resolve();
+    }
+    this.#clearing ??= this.#clearLocally(own).finally(() => (this.#clearing = undefined));
+    return this.#clearing;
+  }
+
+  async #clearLocally(own: AuthState | undefined): Promise<void> {
+    this.#generation += 1;
+    const generation = this.#generation;
+    void recordAuthTrace('CLEAR_LOCAL_SESSION_START', `内存状态: ${own?.status}`);
+    await exclusively(() => this.#clear(generation, own));
+    void recordAuthTrace('CLEAR_LOCAL_SESSION_FINISHED', '本地凭证已成功强制清除');
+  }
+
+  async #clear(generation: number, own: Partial<TokenSession> | undefined): Promise<void> {
+    if (generation !== this.#generation) {
+      AppLogger.info('[认证链路][AuthController._clearLocalAuthState] 会话已切换，取消旧清理任务');
+      return;
+    }
+    try {
+      await forget(own);
+    } catch (error) {
+      AppLogger.error('[AuthController][_clearLocalAuthState] 安全存储凭证清理异常', error);
+    }
+    await this.#leave();
+  }
+
+  #isSomebodyElse(userId: number | undefined): boolean {
+    const { user } = this.state.value ?? guest;
+    return user !== undefined && user.id !== userId;
+  }
+
+  /** Has everything talk in this session's name from now on; answers the state that says so. */
+  #enter(session: TokenSession): AuthState {
+    applyAccessToken(session.accessToken);
+    if (session.user) TrackingService.setUserId(String(session.user.id));
+    return { status: 'authenticated', isLoggingOut: false, ...session };
+  }
+
+  /** Leaves the app to a guest. */
+  async #leave(): Promise<void> {
+    clearAccessToken();
+    this.#reloadingUser = undefined;
+    TrackingService.track('logout');
+    TrackingService.clearAnalyticsUser();
+    await clearUserScope();
+    this.setValue(guest);
+    resetUserStates(false);
+  }
 }
+
+interface Renewal extends TokenRefreshResult {
+  /** Exactly where it has succeeded. */
+  readonly session?: TokenSession;
+}
+
+/** New tokens in place of the known ones: those that another tab has got meanwhile, else from the service. */
+async function renew(knownToken: string): Promise<Renewal> {
+  try {
+    return await exclusively(async () => {
+      const stored = await TokenStorage.readSession();
+      if (!stored) {
+        void recordAuthTrace('DO_REFRESH_TOKEN_SKIP_EMPTY', '无有效Refresh Token，跳过刷新');
+        return { status: 'noSession' };
+      }
+      if (stored.accessToken !== knownToken && !isDue(stored))
+        return { status: 'succeeded', session: stored };
+      return renewAtService(stored);
+    });
+  } catch (error) {
+    AppLogger.warning(`[AuthController][_doRefreshToken] Token 刷新失败: ${String(error)}`);
+    void recordAuthTrace('DO_REFRESH_TOKEN_API_EXCEPTION', `异常: ${String(error)}`);
+    return { status: 'recoverableFailure', message: String(error), errorKind: 'unknown' };
+  }
+}
+
+async function renewAtService(stored: TokenSession): Promise<Renewal> {
+  AppLogger.info('[AuthController][_doRefreshToken] 开始请求刷新接口');
+  void recordAuthTrace('DO_REFRESH_TOKEN_API_START', '请求刷新接口/api/v1/auth/refresh');
+  const result = await AuthRepository.refresh(stored.refreshToken);
+  if (!result.success) {
+    const words = `code=${result.code} msg=${result.message}`;
+    AppLogger.warning(`[AuthController][_doRefreshToken] 刷新接口无有效 data ${words}`);
+    void recordAuthTrace('DO_REFRESH_TOKEN_API_NO_DATA', `刷新接口无有效data ${words}`);
+    return refreshFailure(result);
+  }
+  const session = sessionOf(result.data, stored.user);
+  if (!session.accessToken || !session.refreshToken) {
+    AppLogger.warning('[AuthController][_doRefreshToken] 刷新响应缺少必要令牌，保留原会话');
+    void recordAuthTrace(
+      'DO_REFRESH_TOKEN_INVALID_RESPONSE',
+      '刷新响应缺少Access或Refresh Token，保留原会话',
+    );
+    return { status: 'recoverableFailure', message: '刷新响应缺少必要令牌', errorKind: 'parsing' };
+  }
+  // Where this fails, the old tokens must do for one more renewal, so the new ones are not used.
+  await TokenStorage.saveSession(session);
+  otherTabs.postMessage('tokens');
+  AppLogger.info('[AuthController][_doRefreshToken] Token 刷新成功');
+  void recordAuthTrace('DO_REFRESH_TOKEN_API_SUCCESS', `Token刷新成功。${expiryText(session)}`);
+  return { status: 'succeeded', session };
+}
+
+function refreshFailure({ code, message, errorKind }: ApiFailure): TokenRefreshResult {
+  switch (code) {
+    case 401:
+    case 401_000:
+    case 401_010:
+      return { status: 'credentialRejected', code, message };
+    case 401_011:
+      return { status: 'accountKickedOff', code, message };
+    case 401_012:
+      return { status: 'deviceContextChanged', code, message };
+    default:
+      return { status: 'recoverableFailure', code, message, errorKind };
+  }
+}
+
+/** Deletes the stored tokens, unless another tab has signed in meanwhile. */
+async function forget(session: Partial<TokenSession> | undefined): Promise<void> {
+  const stored = await TokenStorage.readSession();
+  if (!stored || stored.accessToken !== session?.accessToken) return;
+  await TokenStorage.clear();
+  otherTabs.postMessage('logout');
+}
+
+function sessionOf(response: LoginResponse, knownUser?: UserEntity): TokenSession {
+  const { accessToken, refreshToken, accessExpiresAt, refreshExpiresAt, user } = response;
+  return {
+    accessToken,
+    refreshToken,
+    accessExpiresAtUtc: parseDateTime(accessExpiresAt),
+    refreshExpiresAtUtc: parseDateTime(refreshExpiresAt),
+    user: user.id === 0 ? knownUser : user,
+  };
+}
+
+type Expiries = Pick<TokenSession, 'accessExpiresAtUtc' | 'refreshExpiresAtUtc'>;
+
+/** Tokens are renewed while they still count: 2 minutes before the first ends, 4 days before the second. */
+export function isDue({ accessExpiresAtUtc, refreshExpiresAtUtc }: Expiries): boolean {
+  const isNear = (time: Date | undefined, margin: number) =>
+    time !== undefined && time.getTime() - Date.now() < margin;
+  return isNear(accessExpiresAtUtc, 121_000) || isNear(refreshExpiresAtUtc, 4 * 24 * 3_600_000);
+}
+
+function isOver(time: Date | undefined): boolean {
+  return time !== undefined && time.getTime() <= Date.now();
+}
+
+const timeText = (time: Date | undefined) => time?.toISOString() ?? '未知';
+
+const expiryText = ({ accessExpiresAtUtc, refreshExpiresAtUtc }: Expiries) =>
+  `Access过期Utc: ${timeText(accessExpiresAtUtc)}, Refresh过期Utc: ${timeText(refreshExpiresAtUtc)}`;
 
 export const authControllerProvider = controllerProvider(
   'authControllerProvider',

@@ -1,0 +1,131 @@
+import { randomInt } from 'node:crypto';
+import { Hono, type Context } from 'hono';
+import * as v from 'valibot';
+import { badRequest, bodyOf, ok, Refusal } from '../reply.ts';
+import type { Accounts } from './account.ts';
+import { identityKinds, type Identity } from './identities.ts';
+import type { Registration } from './registrations.ts';
+import { ownRecord } from './ownRecord.ts';
+import { maskMobile, mobileField } from './smsCodes.ts';
+import { socialAccount } from './testAccess.ts';
+
+const socialKinds = ['WECHAT', 'QQ', 'DOUYIN', 'APPLE'] as const;
+
+/** Signing in and out, and the registration of those who do it for the first time. */
+export function authRoutes(accounts: Accounts): Hono {
+  const { identities, codes, registrations, sessions, store, users } = accounts;
+
+  const signIn = (context: Context, userId: number) => {
+    store.run('update users set last_login_at = ? where id = ?', new Date().toISOString(), userId);
+    return ok(context, { ...sessions.open(context, userId), user: ownRecord(context, accounts, userId) });
+  };
+
+  /** Signs in whoever has proved to be this, or begins a registration. */
+  const welcome = (context: Context, identity: Identity) => {
+    accounts.deletions.finish();
+    const holder = identities.holderOf(identity.kind, identity.key);
+    if (holder) return signIn(context, holder.user_id);
+    return ok(context, {
+      needInvitation: true,
+      registerToken: registrations.begin(context, identity),
+    });
+  };
+
+  const createAccount = (registration: Registration) =>
+    store.transaction(() => {
+      const { kind, key, name, mobile } = registration;
+      // Somebody else may have been faster.
+      if (identities.holderOf(kind, key)) throw new Refusal(400, '该账号已注册，请直接登录');
+      if (mobile !== null) checkIsFree(mobile);
+      const { id } = users.create(kind === 'MOBILE' ? `创作者${randomInt(1000, 10_000)}` : name);
+      identities.bind(id, { kind, key, name });
+      if (mobile !== null) identities.bind(id, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) });
+      registrations.finish(registration, id);
+      return id;
+    });
+
+  const complete = (context: Context, token: string) => {
+    const registration = registrations.find(context, token);
+    return signIn(context, registration.user_id ?? createAccount(registration));
+  };
+
+  const checkIsFree = (mobile: string) => {
+    if (identities.holderOf('MOBILE', mobile))
+      throw new Refusal(400, '该手机号已被其他账号绑定，请更换手机号');
+  };
+
+  const tokenBody = v.object({ registerToken: v.string() });
+  const invitationBody = v.object({ ...tokenBody.entries, invitationCode: v.string() });
+
+  return new Hono()
+    .post('/sms/send', async (context) => {
+      const scene = v.picklist(['LOGIN', 'MOBILE_REBIND_OLD', 'MOBILE_REBIND_NEW']);
+      const given = await bodyOf(context, v.object({ mobile: mobileField, scene }));
+      codes.send(given.mobile, given.scene);
+      return ok(context);
+    })
+    .post('/mobile/registration/check', async (context) => {
+      const { mobile } = await bodyOf(context, v.object({ mobile: mobileField }));
+      return ok(context, { registered: identities.holderOf('MOBILE', mobile) !== undefined });
+    })
+    .post('/login/mobile', async (context) => {
+      const { mobile, code } = await bodyOf(context, v.object({ mobile: mobileField, code: v.string() }));
+      codes.use(mobile, 'LOGIN', code);
+      return welcome(context, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) });
+    })
+    .post('/login/oauth', async (context) => {
+      const { provider, token } = await bodyOf(
+        context,
+        v.object({ provider: v.picklist(socialKinds), token: v.string() }),
+      );
+      return welcome(context, { kind: provider, ...socialAccount(provider, token) });
+    })
+    .post('/register/complete', async (context) => {
+      const { registerToken, invitationCode } = await bodyOf(context, invitationBody);
+      registrations.invite(registrations.find(context, registerToken), invitationCode);
+      return complete(context, registerToken);
+    })
+    .post('/register/v2/bind-invitation', async (context) => {
+      const { registerToken, invitationCode } = await bodyOf(context, invitationBody);
+      registrations.invite(registrations.find(context, registerToken), invitationCode);
+      return ok(context, { success: true });
+    })
+    .post('/register/v2/bind-mobile', async (context) => {
+      const { registerToken, mobile, code } = await bodyOf(
+        context,
+        v.object({ ...tokenBody.entries, mobile: mobileField, code: v.string() }),
+      );
+      const registration = registrations.find(context, registerToken);
+      codes.use(mobile, 'LOGIN', code);
+      checkIsFree(mobile);
+      registrations.bindMobile(registration, mobile);
+      return ok(context, { success: true });
+    })
+    .post('/register/v2/complete', async (context) => {
+      const { registerToken } = await bodyOf(context, tokenBody);
+      return complete(context, registerToken);
+    })
+    .post('/refresh', async (context) => {
+      const { refreshToken } = await bodyOf(context, v.object({ refreshToken: v.string() }));
+      const { userId, tokens } = sessions.renew(context, refreshToken);
+      return ok(context, { ...tokens, user: ownRecord(context, accounts, userId) });
+    })
+    .post('/logout', async (context) => {
+      const { refreshToken } = await bodyOf(context, v.object({ refreshToken: v.string() }));
+      sessions.end(refreshToken);
+      return ok(context);
+    })
+    .post('/unbind', async (context) => {
+      const userId = sessions.userId(context);
+      const { identityType: kind } = await bodyOf(
+        context,
+        v.object({ identityType: v.pipe(v.string(), v.toUpperCase(), v.picklist(identityKinds)) }),
+      );
+      if (kind === 'MOBILE') throw badRequest('手机号不支持解绑，可以更换');
+      const bound = identities.of(userId);
+      if (bound.length === 1 && bound[0]!.kind === kind) {
+        throw new Refusal(400, '这是当前账号唯一的登录方式，请先绑定手机号');
+      }
+      return ok(context, { success: identities.unbind(userId, kind) });
+    });
+}

@@ -1,0 +1,121 @@
+import { Refusal } from '../reply.ts';
+import type { Sessions } from '../sessions.ts';
+import type { Store } from '../store.ts';
+import type { Users } from '../users.ts';
+
+const hour = 3_600_000;
+const coolingPeriod = 7 * 24 * hour;
+
+interface Deletion {
+  readonly user_id: number;
+  readonly requested_at: number;
+  readonly ends_at: number;
+  readonly canceled_at: number | null;
+  readonly finalized_at: number | null;
+  /** The newest session of all when it was asked for. */
+  readonly last_session: number;
+}
+
+/** Accounts whose owners have asked for their deletion. It can be taken back for a week. */
+export class Deletions {
+  readonly #store: Store;
+  readonly #users: Users;
+  readonly #sessions: Sessions;
+
+  constructor(store: Store, users: Users, sessions: Sessions) {
+    this.#store = store;
+    this.#users = users;
+    this.#sessions = sessions;
+    store.define(`
+      create table if not exists deletions (
+        user_id integer primary key,
+        requested_at integer not null,
+        ends_at integer not null,
+        canceled_at integer,
+        finalized_at integer,
+        last_session integer not null
+      )`);
+    this.finish();
+    setInterval(() => this.finish(), hour).unref();
+  }
+
+  request(userId: number): void {
+    if (this.#pending(userId)) return;
+    const now = Date.now();
+    this.#store.run(
+      `insert or replace into deletions (user_id, requested_at, ends_at, last_session)
+       values (?, ?, ?, (select coalesce(max(id), 0) from sessions))`,
+      userId,
+      now,
+      now + coolingPeriod,
+    );
+  }
+
+  cancel(userId: number): void {
+    if (!this.#pending(userId)) throw new Refusal(400, '当前账号没有进行中的注销申请');
+    this.#cancel(userId);
+  }
+
+  /** As the app is told of it. */
+  statusOf(userId: number) {
+    const deletion = this.#of(userId);
+    if (!deletion) return { status: 'NONE' };
+    const text = (time: number | null) => (time === null ? null : new Date(time).toISOString());
+    return {
+      status: deletion.finalized_at ? 'FINALIZED' : deletion.canceled_at ? 'CANCELED' : 'PENDING',
+      requestedAt: text(deletion.requested_at),
+      coolingPeriodEndsAt: dayText(deletion.ends_at),
+      canceledAt: text(deletion.canceled_at),
+      finalizedAt: text(deletion.finalized_at),
+    };
+  }
+
+  /** Deletes the accounts whose week is over. Whoever has signed in since, and stayed, has come back. */
+  finish(): void {
+    const due = this.#store.all<Deletion>(
+      'select * from deletions where canceled_at is null and finalized_at is null and ends_at <= ?',
+      Date.now(),
+    );
+    for (const { user_id: userId, last_session: lastSession } of due) {
+      const hasReturned = this.#store.get(
+        'select 1 from sessions where user_id = ? and id > ? and is_replaced = 0 and refresh_ends > ?',
+        userId,
+        lastSession,
+        Date.now(),
+      );
+      if (hasReturned) this.#cancel(userId);
+      else this.#finalize(userId);
+    }
+  }
+
+  #finalize(userId: number): void {
+    this.#store.transaction(() => {
+      this.#store.run('update deletions set finalized_at = ? where user_id = ?', Date.now(), userId);
+      this.#store.run('delete from identities where user_id = ?', userId);
+      this.#sessions.endAll(userId);
+      this.#users.erase(userId);
+    });
+  }
+
+  #cancel(userId: number): void {
+    this.#store.run('update deletions set canceled_at = ? where user_id = ?', Date.now(), userId);
+  }
+
+  #pending(userId: number): boolean {
+    const deletion = this.#of(userId);
+    return deletion !== undefined && deletion.canceled_at === null && deletion.finalized_at === null;
+  }
+
+  #of(userId: number): Deletion | undefined {
+    return this.#store.get('select * from deletions where user_id = ?', userId);
+  }
+}
+
+/** The app shows this text as it comes. */
+function dayText(time: number): string {
+  return new Intl.DateTimeFormat('zh-CN', {
+    dateStyle: 'long',
+    timeStyle: 'short',
+    timeZone: 'Asia/Shanghai',
+  }).format(time);
+}

@@ -1,0 +1,67 @@
+import type { Store } from '../store.ts';
+import type { SocialKind } from './testAccess.ts';
+
+export type IdentityKind = 'MOBILE' | SocialKind;
+
+export const identityKinds: readonly IdentityKind[] = ['MOBILE', 'WECHAT', 'QQ', 'DOUYIN', 'APPLE'];
+
+/** One way to sign in. */
+export interface Identity {
+  readonly kind: IdentityKind;
+  /** The phone number, or the provider's id of the person. */
+  readonly key: string;
+  readonly name: string;
+}
+
+interface IdentityRow extends Identity {
+  readonly user_id: number;
+  /** When it took the place of another one. */
+  readonly changed_at: number | null;
+}
+
+/** The ways to sign in to each account: at most one of a kind, and each leads to one account. */
+export class Identities {
+  readonly #store: Store;
+
+  constructor(store: Store) {
+    this.#store = store;
+    store.define(`
+      create table if not exists identities (
+        kind text not null,
+        key text not null,
+        name text not null,
+        user_id integer not null,
+        changed_at integer,
+        primary key (kind, key),
+        unique (user_id, kind)
+      )`);
+  }
+
+  holderOf(kind: IdentityKind, key: string): IdentityRow | undefined {
+    return this.#store.get('select * from identities where kind = ? and key = ?', kind, key);
+  }
+
+  of(userId: number): readonly IdentityRow[] {
+    return this.#store.all('select * from identities where user_id = ?', userId);
+  }
+
+  /** Takes the identity from whoever has it, and the place of the one that the account has had. */
+  bind(userId: number, { kind, key, name }: Identity): void {
+    this.#store.transaction(() => {
+      this.#store.run('delete from identities where kind = ? and key = ?', kind, key);
+      const isChange = this.unbind(userId, kind);
+      this.#store.run(
+        'insert into identities (kind, key, name, user_id, changed_at) values (?, ?, ?, ?, ?)',
+        kind,
+        key,
+        name,
+        userId,
+        isChange ? Date.now() : null,
+      );
+    });
+  }
+
+  unbind(userId: number, kind: IdentityKind): boolean {
+    return this.#store.run('delete from identities where user_id = ? and kind = ?', userId, kind).changes > 0;
+  }
+}

@@ -1,0 +1,122 @@
+import { Hono, type Context } from 'hono';
+import * as v from 'valibot';
+import { bodyOf, ok, Refusal } from '../reply.ts';
+import type { Accounts } from './account.ts';
+import { identityKinds, type Identity } from './identities.ts';
+import { ownRecord } from './ownRecord.ts';
+import { maskMobile, mobileField } from './smsCodes.ts';
+import { socialAccount, type SocialKind } from './testAccess.ts';
+
+const rebindInterval = 30 * 24 * 3_600_000;
+
+/** What a signed-in user sees and changes of the own account: ways to sign in, and its end. */
+export function meRoutes(accounts: Accounts): Hono {
+  const { identities, codes, proofs, deletions, sessions, uploads, users } = accounts;
+
+  const bound = (userId: number, kind: Identity['kind']) =>
+    identities.of(userId).find((identity) => identity.kind === kind);
+
+  const ownMobile = (userId: number) => {
+    const mobile = bound(userId, 'MOBILE');
+    if (!mobile) throw new Refusal(400, '当前账号未绑定手机号');
+    return mobile;
+  };
+
+  /** Tells whose it is, where it has to stay with them. */
+  const bind = (context: Context, userId: number, identity: Identity, isForced: boolean) => {
+    const holder = identities.holderOf(identity.kind, identity.key);
+    if (holder && holder.user_id !== userId && !isForced) {
+      const { nickname, avatar } = users.find(holder.user_id)!;
+      const boundAccount = {
+        nickname,
+        avatar: avatar && uploads.urlOf(context, avatar),
+        name: identity.name,
+      };
+      return ok(context, { success: false, alreadyBound: true, boundAccount });
+    }
+    if (holder?.user_id !== userId) identities.bind(userId, identity);
+    return ok(context, { success: true });
+  };
+
+  const bindSocial = (kind: SocialKind, label: string) => async (context: Context) => {
+    const userId = sessions.userId(context);
+    const { token, force } = await bodyOf(context, v.object({ token: v.string(), force: v.boolean() }));
+    const identity = { kind, ...socialAccount(kind, token) };
+    const own = bound(userId, kind);
+    if (own && own.key !== identity.key) throw new Refusal(400, `当前账号已绑定其他${label}账号，请先解绑`);
+    return bind(context, userId, identity, force);
+  };
+
+  const codeBody = v.object({ code: v.string() });
+
+  return new Hono()
+    .get('/', (context) => ok(context, ownRecord(context, accounts, sessions.userId(context))))
+    .get('/auth-bindings', (context) => {
+      const userId = sessions.userId(context);
+      const items = identityKinds.map((kind) => {
+        const identity = bound(userId, kind);
+        return {
+          identityType: kind,
+          bound: identity !== undefined,
+          // Providers' ids mean nothing to people.
+          identifier: kind === 'MOBILE' ? (identity?.key ?? '') : '',
+          name: identity?.name ?? '',
+        };
+      });
+      return ok(context, { items });
+    })
+    .post('/bind-mobile', async (context) => {
+      const userId = sessions.userId(context);
+      const { mobile, code, token } = await bodyOf(
+        context,
+        v.object({ mobile: mobileField, code: v.string(), token: v.optional(v.string()) }),
+      );
+      const own = bound(userId, 'MOBILE');
+      if (own?.key === mobile) throw new Refusal(400, '新手机号不能与当前手机号相同');
+      if (token !== undefined) proofs.check(userId, 'rebind', token);
+      else if (own) throw new Refusal(400, '当前账号已绑定手机号');
+      codes.use(mobile, token === undefined ? 'LOGIN' : 'MOBILE_REBIND_NEW', code);
+      const answer = bind(context, userId, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) }, false);
+      if (bound(userId, 'MOBILE')?.key === mobile) proofs.spend(userId, 'rebind');
+      return answer;
+    })
+    .post('/mobile-rebind/verify-old-code', async (context) => {
+      const userId = sessions.userId(context);
+      const { code } = await bodyOf(context, codeBody);
+      const { key, changed_at: changed } = ownMobile(userId);
+      if (changed !== null && Date.now() - changed < rebindInterval) {
+        throw new Refusal(400, '一个账号30天内只能更换一次手机号');
+      }
+      codes.use(key, 'MOBILE_REBIND_OLD', code);
+      return ok(context, { success: true, token: proofs.give(userId, 'rebind').token });
+    })
+    .post('/bind-wechat', bindSocial('WECHAT', '微信'))
+    .post('/bind-qq', bindSocial('QQ', 'QQ'))
+    .post('/bind-douyin', bindSocial('DOUYIN', '抖音'))
+    .get('/account-deletion/status', (context) => ok(context, deletions.statusOf(sessions.userId(context))))
+    .post('/account-deletion/sms/send', (context) => {
+      const { key } = ownMobile(sessions.userId(context));
+      codes.send(key, 'ACCOUNT_DELETION');
+      return ok(context, { success: true, maskedPhone: maskMobile(key) });
+    })
+    .post('/account-deletion/sms/verify', async (context) => {
+      const userId = sessions.userId(context);
+      const { code } = await bodyOf(context, codeBody);
+      codes.use(ownMobile(userId).key, 'ACCOUNT_DELETION', code);
+      const { token, expiresAt } = proofs.give(userId, 'deletion');
+      return ok(context, { verificationToken: token, expiresAt });
+    })
+    .post('/account-deletion/confirm', async (context) => {
+      const userId = sessions.userId(context);
+      const { verificationToken } = await bodyOf(context, v.object({ verificationToken: v.string() }));
+      users.checkMayAct(userId);
+      if (bound(userId, 'MOBILE')) proofs.check(userId, 'deletion', verificationToken);
+      deletions.request(userId);
+      proofs.spend(userId, 'deletion');
+      return ok(context, deletions.statusOf(userId));
+    })
+    .post('/account-deletion/cancel', (context) => {
+      deletions.cancel(sessions.userId(context));
+      return ok(context);
+    });
+}

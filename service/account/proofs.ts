@@ -1,0 +1,52 @@
+import { Refusal } from '../reply.ts';
+import { digest, makeToken } from '../sessions.ts';
+import type { Store } from '../store.ts';
+
+type Purpose = 'rebind' | 'deletion';
+
+const proofLife = 10 * 60_000;
+
+/** Tokens for those who have just proved that the account is theirs, for one grave step. */
+export class Proofs {
+  readonly #store: Store;
+
+  constructor(store: Store) {
+    this.#store = store;
+    store.define(`
+      create table if not exists proofs (
+        user_id integer not null,
+        purpose text not null,
+        token text not null,
+        ends_at integer not null,
+        primary key (user_id, purpose)
+      )`);
+  }
+
+  give(userId: number, purpose: Purpose): { readonly token: string; readonly expiresAt: string } {
+    const token = makeToken();
+    const ends = Date.now() + proofLife;
+    this.#store.run(
+      'insert or replace into proofs values (?, ?, ?, ?)',
+      userId,
+      purpose,
+      digest(token),
+      ends,
+    );
+    return { token, expiresAt: new Date(ends).toISOString() };
+  }
+
+  check(userId: number, purpose: Purpose, token: string): void {
+    const proof = this.#store.get(
+      'select 1 from proofs where user_id = ? and purpose = ? and token = ? and ends_at > ?',
+      userId,
+      purpose,
+      digest(token),
+      Date.now(),
+    );
+    if (!proof) throw new Refusal(400, '身份验证已过期，请重新验证');
+  }
+
+  spend(userId: number, purpose: Purpose): void {
+    this.#store.run('delete from proofs where user_id = ? and purpose = ?', userId, purpose);
+  }
+}
