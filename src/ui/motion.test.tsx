@@ -1,0 +1,53 @@
+import { expect, test, vi } from 'vitest';
+import { page as screen } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { HideOnScrollBottomBar, PressScaleWrapper } from './motion.tsx';
+import './theme.css';
+
+test('the bar makes room when the page moves down by 8 pixels in one go, and comes back on the way up', async () => {
+  await render(
+    <div style={{ height: 300 }}>
+      <HideOnScrollBottomBar bar={<button>首页</button>}>
+        <div data-testid="list" style={{ height: 300, overflow: 'auto' }}>
+          <div style={{ height: 3000 }} />
+        </div>
+      </HideOnScrollBottomBar>
+    </div>,
+  );
+  const list = screen.getByTestId('list').element();
+  const bar = screen.getByRole('button', { name: '首页' }).element();
+  const isAway = () => bar.closest('[inert]') !== null;
+  const scrollTo = async (offset: number) => {
+    const scrolled = new Promise((resolve) => list.addEventListener('scroll', resolve, { once: true }));
+    list.scrollTop = offset;
+    await scrolled;
+  };
+  await scrollTo(7);
+  await scrollTo(14);
+  expect(isAway()).toBe(false);
+  await scrollTo(22);
+  await expect.poll(isAway).toBe(true);
+  await scrollTo(2000);
+  await screen.getByRole('button', { name: '回到顶部' }).click();
+  await expect.poll(isAway).toBe(false);
+  await expect.poll(() => list.scrollTop, { timeout: 5000 }).toBe(0);
+});
+
+test('a card opens by tap and by keyboard, but not when a button on it is tapped', async () => {
+  const open = vi.fn();
+  const like = vi.fn();
+  await render(
+    <PressScaleWrapper label="作品 晨光" onTap={open}>
+      <p>晨光</p>
+      <button onClick={like}>喜欢</button>
+    </PressScaleWrapper>,
+  );
+  await screen.getByRole('button', { name: '喜欢' }).click();
+  expect(like).toHaveBeenCalledOnce();
+  expect(open).not.toHaveBeenCalled();
+  await screen.getByText('晨光').click();
+  const card = screen.getByRole('button', { name: '作品 晨光' }).element() as HTMLElement;
+  card.focus();
+  card.click();
+  expect(open).toHaveBeenCalledTimes(2);
+});
