@@ -1,5 +1,6 @@
 import { version } from '../package.json';
 import type { ClipboardMethods, DeviceMethods } from '../src/core/device.ts';
+import { fileName, readFile } from '../src/core/files.ts';
 import type { ChannelEnd } from '../src/core/host.ts';
 import { showClosedView } from './closedView.ts';
 
@@ -10,9 +11,30 @@ export function answerDevice(host: ChannelEnd): void {
     // A browser turns as the person holds it.
     setPreferredOrientations: () => undefined,
     closeApp: showClosedView,
+    openFile: download,
     isBadgeSupported: () => 'setAppBadge' in navigator,
     updateBadge: (count) => navigator.setAppBadge(count),
   });
-  // Browsers don't count what is copied.
-  host.channel<object, ClipboardMethods>('zenva.art/clipboard').answer({ getChangeCount: () => undefined });
+  host.channel<object, ClipboardMethods>('zenva.art/clipboard').answer({
+    // Browsers don't count what is copied.
+    getChangeCount: () => undefined,
+    async getText() {
+      // Only where the person has allowed it before: reading would make the browser ask.
+      const { state } = await navigator.permissions.query({ name: 'clipboard-read' as PermissionName });
+      return state === 'granted' ? navigator.clipboard.readText() : undefined;
+    },
+  });
+}
+
+/** A browser leaves it to the person to open a file. */
+async function download(path: string): Promise<boolean> {
+  const file = await readFile(path);
+  if (!file) return false;
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(file);
+  link.download = fileName(path);
+  link.click();
+  // The browser needs the address until it has taken over.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+  return true;
 }

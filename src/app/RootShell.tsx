@@ -1,4 +1,4 @@
-import { useState, type ComponentType } from 'react';
+import { useEffect, useState, type ComponentType } from 'react';
 import homeIcon from '../assets/tab-home.svg';
 import homeSelectedIcon from '../assets/tab-home-selected.svg';
 import messageIcon from '../assets/tab-message.svg';
@@ -18,10 +18,12 @@ import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
 import { useValue } from '../ui/hooks.ts';
 import { HideOnScrollBottomBar } from '../ui/motion.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
-import { PageStackView, usePage, usePageLocation } from '../ui/PageStackView.tsx';
+import { PageStackView, useIsCovered, usePage, usePageLocation } from '../ui/PageStackView.tsx';
 import { unfocus } from '../ui/theme.ts';
+import { clipboardLinkTargetProvider } from './clipboardLinks.tsx';
 import { ComingTab } from './ComingPage.tsx';
 import styles from './RootShell.module.css';
+import { AppUpdateChecker } from './update/AppUpdateChecker.ts';
 
 interface Tab {
   readonly path: string;
@@ -36,7 +38,7 @@ const home: Tab = {
   label: '首页',
   icon: homeIcon,
   selectedIcon: homeSelectedIcon,
-  Content: () => <ComingTab title="首页" text="大家的作品和角色，很快就在这里和你见面" />,
+  Content: HomeTab,
 };
 const studio: Tab = {
   path: '/composition',
@@ -60,6 +62,17 @@ const mine: Tab = {
   Content: () => <ComingTab title="我的" text="你的主页，很快就在这里展开" />,
 };
 const tabs = [home, studio, message, mine];
+
+function HomeTab() {
+  const isCovered = useIsCovered();
+  const isHere = usePageLocation() === '/' && !isCovered;
+  const isLinkOffered = useValue(clipboardLinkTargetProvider) !== undefined;
+  useEffect(() => {
+    // One dialog after the other.
+    if (isHere && !isLinkOffered) void AppUpdateChecker.checkOnce();
+  }, [isHere, isLinkOffered]);
+  return <ComingTab title="首页" text="大家的作品和角色，很快就在这里和你见面" />;
+}
 
 interface LoginPageProps {
   readonly showBack: boolean;

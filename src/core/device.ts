@@ -9,14 +9,20 @@ export type DeviceMethods = {
   getDeviceId: () => string;
   setPreferredOrientations: (orientations: readonly Orientation[]) => void;
   closeApp: () => void;
+  /** Hands a file of the app to whatever can open it, such as the installer. False where nothing can. */
+  openFile: (path: string) => boolean | Promise<boolean>;
   isBadgeSupported: () => boolean;
   updateBadge: (count: number) => void | Promise<void>;
 };
 
 export const device = app.channel<DeviceMethods>('zenva.art/device');
 
-/** The count changes with whatever is copied, in any app; not every system keeps one. */
-export type ClipboardMethods = { getChangeCount: () => number | undefined };
+export type ClipboardMethods = {
+  /** Changes with whatever is copied, in any app; not every system keeps one. */
+  getChangeCount: () => number | undefined;
+  /** Nothing where the app may not read it. */
+  getText: () => Promise<string | undefined>;
+};
 
 export const clipboard = app.channel<ClipboardMethods>('zenva.art/clipboard');
 

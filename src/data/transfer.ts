@@ -7,6 +7,8 @@ export interface Transfer {
   readonly signal?: AbortSignal | undefined;
   /** The part of the body that is sent, 0 to 1. */
   readonly onProgress?: ((fraction: number) => void) | undefined;
+  /** What has come of the reply, in bytes; the total is 0 where the other side doesn't tell it. */
+  readonly onReceive?: ((received: number, total: number) => void) | undefined;
   /** The longest time without any progress, in milliseconds. */
   readonly timeout?: number;
   readonly responseType?: 'text' | 'blob';
@@ -90,7 +92,10 @@ export function transfer(request: Transfer): Promise<Reply> {
     xhr.addEventListener('readystatechange', () => {
       if (xhr.readyState === XMLHttpRequest.HEADERS_RECEIVED) moved('receiveTimeout');
     });
-    xhr.addEventListener('progress', () => moved('receiveTimeout'));
+    xhr.addEventListener('progress', ({ loaded, total }) => {
+      moved('receiveTimeout');
+      request.onReceive?.(loaded, total);
+    });
     xhr.addEventListener('error', () => fail('connectionError'));
     xhr.addEventListener('load', () => {
       const reply = { status: xhr.status, body: readBody(xhr) };

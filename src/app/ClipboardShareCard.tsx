@@ -1,0 +1,48 @@
+import { MdClose, MdImage } from 'react-icons/md';
+import background from '../assets/clipboard-share.svg';
+import { AppCachedImage } from '../ui/AppImage.tsx';
+import { AvatarImage } from '../ui/Avatar.tsx';
+import { usePage } from '../ui/PageStackView.tsx';
+import styles from './ClipboardShareCard.module.css';
+import type { SharedContent } from './sharedContent.ts';
+
+/** Shows what a copied link leads to; closes with true to have it opened. */
+export function ClipboardShareCard({ kind, title, imageUrl, name, avatar }: SharedContent) {
+  const page = usePage();
+  return (
+    <div className={styles.place}>
+      <section
+        className={styles.card}
+        style={kind === 'user' ? {} : { backgroundImage: `url("${background}")` }}
+      >
+        <header className={styles.header}>
+          <AvatarImage url={avatar ?? ''} size={40} shadow="0 4px 10px #1111111a" />
+          <h2>
+            {name}
+            <span> 给你分享了</span>
+          </h2>
+        </header>
+        {kind === 'user' ? (
+          <div className={styles.avatar}>
+            <AvatarImage url={imageUrl} size={88} shadow="0 4px 10px #1111111a" />
+          </div>
+        ) : (
+          <div className={styles.cover}>
+            {imageUrl ? (
+              <AppCachedImage url={imageUrl} decodeWidth={350} />
+            ) : (
+              <MdImage className={styles.noCover} aria-hidden />
+            )}
+          </div>
+        )}
+        <p className={styles.title}>{title}</p>
+        <button className={styles.open} onClick={() => page.close(true)}>
+          现在打开
+        </button>
+      </section>
+      <button className={styles.close} aria-label="关闭" onClick={() => page.close()}>
+        <MdClose />
+      </button>
+    </div>
+  );
+}

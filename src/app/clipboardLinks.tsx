@@ -1,0 +1,131 @@
+import { clipboard } from '../core/device.ts';
+import { debugPrint } from '../core/log.ts';
+import { currentLocation, openLocation, pages } from '../core/navigation.ts';
+import { settings } from '../core/settings.ts';
+import { container, Controller, controllerProvider } from '../core/state.ts';
+import { SpUtil } from '../core/storage.ts';
+import { showDialog } from '../ui/dialogs.tsx';
+import { ClipboardShareCard } from './ClipboardShareCard.tsx';
+import { loadSharedContent, type SharedKind } from './sharedContent.ts';
+
+/* Offers to open the share link that somebody has copied elsewhere before coming (back) to the app. */
+
+interface ClipboardLinkTarget {
+  readonly kind: SharedKind;
+  readonly id: string;
+  /** The link as it was copied. */
+  readonly url: string;
+  /** Who has shared it. */
+  readonly sid: string | undefined;
+}
+
+const shareHost = settings.shareHost.replaceAll('.', '\\.');
+const shareLinkPattern = new RegExp(
+  `https?://${shareHost}/(work|user|role)(?:/|\\?id=)([\\w-]+)(?:&sid=([\\w-]+))?`,
+  'i',
+);
+
+export function findShareLink(text: string): ClipboardLinkTarget | undefined {
+  const match = shareLinkPattern.exec(text);
+  if (!match) return undefined;
+  const [url, kind = '', id = '', sid] = match;
+  return { kind: kind.toLowerCase() as SharedKind, id, url, sid };
+}
+
+class ClipboardLinkController extends Controller<ClipboardLinkTarget | undefined> {
+  override build(): ClipboardLinkTarget | undefined {
+    return undefined;
+  }
+
+  set(target: ClipboardLinkTarget | undefined): void {
+    this.state = target;
+  }
+}
+
+/** The link that waits to be offered, or is being offered. */
+export const clipboardLinkTargetProvider = controllerProvider(
+  'clipboardLinkTargetProvider',
+  () => new ClipboardLinkController(),
+);
+
+const countKey = 'clipboard_change_count';
+const dismissedKey = 'clipboard_dismissed_url';
+
+const readChangeCount = () => clipboard.call('getChangeCount').catch(() => undefined);
+
+/** Looks at the clipboard whenever the person comes to the app; the same content is offered only once. */
+class Watcher {
+  #lastShownUrl: string | undefined;
+  #isChecking = false;
+
+  /** Called once the user has agreed to the privacy terms. */
+  arm(): void {
+    addEventListener('focus', () => void this.#check());
+    requestAnimationFrame(() => void this.#check());
+  }
+
+  async #check(): Promise<void> {
+    if (this.#isChecking) return;
+    this.#isChecking = true;
+    try {
+      const target = await this.#findNewLink();
+      if (!target) return;
+      this.#lastShownUrl = target.url;
+      container.controller(clipboardLinkTargetProvider).set(target);
+      void offerWhenReady(target);
+    } catch (error) {
+      debugPrint(`[Clipboard] ERROR: ${String(error)}`);
+    } finally {
+      this.#isChecking = false;
+    }
+  }
+
+  async #findNewLink(): Promise<ClipboardLinkTarget | undefined> {
+    const count = await readChangeCount();
+    const target = findShareLink((await clipboard.call('getText')) ?? '');
+    if (count !== undefined) {
+      if (count === SpUtil.getInt(countKey, -1)) return undefined;
+      // Copied anew, so it may be offered again.
+      SpUtil.set(countKey, count);
+      return target;
+    }
+    if (!target) SpUtil.remove(dismissedKey);
+    else if (target.url === this.#lastShownUrl || target.url === SpUtil.getString(dismissedKey))
+      return undefined;
+    return target;
+  }
+}
+
+export const ClipboardLinkWatcher = new Watcher();
+
+const locationOf = ({ kind, id }: ClipboardLinkTarget) =>
+  `/${{ work: 'work-detail', user: 'user-profile', role: 'role' }[kind]}/${id}`;
+
+/** Pages that a card must not cover; on the home page, other dialogs come first. */
+function isBusy(): boolean {
+  const location = currentLocation() ?? '/splash';
+  return /^\/(splash|login)\b/.test(location) || (location === '/' && pages.entries.length > 1);
+}
+
+async function offerWhenReady(target: ClipboardLinkTarget): Promise<void> {
+  const isWaiting = () => container.read(clipboardLinkTargetProvider) === target;
+  while (isBusy() && isWaiting()) await new Promise((resolve) => setTimeout(resolve, 300));
+  if (!isWaiting()) return;
+  const location = locationOf(target);
+  let isWanted = false;
+  if (currentLocation() !== location) {
+    const content = await loadSharedContent(target);
+    if (!isWaiting()) return;
+    const card = <ClipboardShareCard {...content} />;
+    isWanted = (await showDialog(card, { barrier: '#00000099' })) === true;
+  }
+  void rememberDismissedClipboardUrl(target.url);
+  if (isWaiting()) container.controller(clipboardLinkTargetProvider).set(undefined);
+  if (isWanted) void openLocation(location);
+}
+
+async function rememberDismissedClipboardUrl(url: string): Promise<void> {
+  SpUtil.set(dismissedKey, url);
+  const count = await readChangeCount();
+  if (count !== undefined) SpUtil.set(countKey, count);
+}
