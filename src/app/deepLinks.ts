@@ -19,20 +19,11 @@ const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time
 /** Opens what links from outside lead to. Nothing here fails: what can't be understood is logged and left. */
 class DeepLinks {
   #last = { location: '', time: 0 };
-  #startingAppLinks: Promise<void> | undefined;
-  #hasStarted = false;
   #hasReadExtMsg = false;
 
-  /** Takes the link that the app was opened with, and all later ones. */
-  ensureAppLinks(): Promise<void> {
-    this.#startingAppLinks ??= this.#startAppLinks();
-    return this.#startingAppLinks;
-  }
-
+  /** Takes the link that the app was opened with, and all later ones. Called once. */
   async start(): Promise<void> {
-    await this.ensureAppLinks();
-    if (this.#hasStarted) return;
-    this.#hasStarted = true;
+    await this.#startAppLinks();
     wechatLaunches.answer({
       messageReceived: ({ kind, extMsg }) => {
         AppLogger.info(log(`微信唤起事件: ${kind}`));

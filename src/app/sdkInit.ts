@@ -2,6 +2,8 @@ import { TrackingService, UmengApmService } from '../core/analytics.ts';
 import { inTime } from '../core/host.ts';
 import { AppLogger } from '../core/log.ts';
 import { SpUtil } from '../core/storage.ts';
+import { ClipboardLinkWatcher } from './clipboardLinks.tsx';
+import { DeepLinkService } from './deepLinks.ts';
 
 /** The app starts without what takes longer; that goes on beside it. */
 const timeLimit = 3000;
@@ -21,7 +23,11 @@ export const SdkInitService = {
 async function initializeAfterConsent(): Promise<void> {
   const start = performance.now();
   AppLogger.info('[SDK初始化][SdkInitService._initializeAfterConsent] 开始初始化隐私授权后的SDK');
-  await timedInit('埋点+友盟+APM', initAnalytics);
+  await Promise.all([
+    timedInit('埋点+友盟+APM', initAnalytics),
+    timedInit('DeepLink完整初始化', () => DeepLinkService.start()),
+  ]);
+  ClipboardLinkWatcher.arm();
   AppLogger.info(
     `[SDK初始化][SdkInitService._initializeAfterConsent] 隐私授权后的SDK初始化完成，总耗时: ${millisecondsSince(start)}ms`,
   );
