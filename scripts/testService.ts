@@ -54,6 +54,23 @@ export const testControls: Family = ({ users, sessions, store }) =>
         await wait(Number(context.req.query('delay') ?? 0));
       }
     })
+    .post('/test/releases', async (context) => {
+      const { version, minVersion, url } = await bodyOf(
+        context,
+        v.object({ version: v.string(), minVersion: v.string(), url: v.string() }),
+      );
+      store.run(
+        'insert into releases (version, min_version, url) values (?, ?, ?)',
+        version,
+        minVersion,
+        url,
+      );
+      return ok(context);
+    })
+    .get('/test/packages/:name', async (context) => {
+      await wait(Number(context.req.query('delay') ?? 0));
+      return context.body('the package');
+    })
     // Answers what it is told to.
     .post('/test/answers', async (context) => {
       const { status, body, delay } = await bodyOf(

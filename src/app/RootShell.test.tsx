@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { page as screen } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { connectNavigation, currentLocation, goHome, pages, RouterStartupGate } from '../core/navigation.ts';
+import { container } from '../core/state.ts';
+import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
+import { AppScreen } from '../ui/AppScreen.tsx';
+import '../ui/theme.css';
+import { pageOf } from './routes.tsx';
+
+const button = (name: string) => screen.getByRole('button', { name, exact: true });
+
+test('a guest meets the login in place of a tab, and everywhere else on top of the page', async () => {
+  connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
+  RouterStartupGate.markReady();
+  await container.ready(authControllerProvider);
+  goHome();
+  await render(<AppScreen />);
+
+  await button('我的').click();
+  await expect.element(button('我的')).toHaveAttribute('aria-current', 'page');
+  await expect.element(screen.getByRole('heading', { name: '登录' })).toBeVisible();
+  await button('发布').click();
+  await expect.element(screen.getByText('登录后可发布作品')).toBeVisible();
+  expect(pages.entries).toHaveLength(1);
+
+  await button('首页').click();
+  await expect.element(button('首页')).toHaveAttribute('aria-current', 'page');
+  await button('发布').click();
+  await expect.poll(currentLocation).toBe('/login');
+  pages.back();
+  await button('登录发现更多惊喜创作，去登录').click();
+  await expect.poll(currentLocation).toBe('/login');
+});

@@ -1,0 +1,39 @@
+import { isValidElement, type ReactElement } from 'react';
+import { expect, test } from 'vitest';
+import { NoSuchPage } from './ComingPage.tsx';
+import { pageOf } from './routes.tsx';
+
+const propsOf = (location: string, extra?: unknown) => {
+  const { content } = pageOf(location, extra);
+  if (!isValidElement(content)) throw new Error('No element');
+  return (content as ReactElement).type === NoSuchPage ? 'nowhere' : content.props;
+};
+
+test.each([
+  ['/publish?draft-id=12', { draftId: 12, workId: undefined, items: 'extra' }],
+  ['/publish?draft-id=x', { draftId: undefined, workId: undefined, items: 'extra' }],
+  ['/report?target-id=5&target-type=work', { targetId: '5', targetType: 'work' }],
+  ['/report?target-id=5', 'nowhere'],
+  ['/search', { keyword: undefined }],
+  ['/login', { showBack: true }],
+  ['/login?show-back=false', { showBack: false }],
+  ['/login?show-back=1', 'nowhere'],
+  ['/follows?user-id=3&initial-tab=7', { userId: '3', initialTab: 1 }],
+  ['/follows?user-id=3&initial-tab=x', 'nowhere'],
+  [
+    '/work-detail/8?highlight-comment-id=2',
+    { id: '8', highlightCommentId: 2, highlightParentId: undefined, work: 'extra' },
+  ],
+  [`/tag/${encodeURIComponent('猫/狗')}?tag-id=5`, { name: '猫/狗', tagId: 5 }],
+  ['/role/create', { draftId: undefined }],
+  ['/role/42', { id: '42' }],
+  ['/role/42/edit', { id: '42' }],
+  ['/new-canvas', { canvasId: 'new_canvas_preview', documentWidth: 1024, documentHeight: 1024 }],
+  ['/new-canvas?document-width=1e3', 'nowhere'],
+  ['/account-deletion-auth', { type: undefined }],
+  ['/account-deletion-risk', { verificationToken: '' }],
+  ['/nowhere', 'nowhere'],
+  ['/role/42/edit/more', 'nowhere'],
+])('%s hands its values to the page', (location, props) => {
+  expect(propsOf(location, 'extra')).toEqual(props);
+});
