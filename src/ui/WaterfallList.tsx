@@ -15,7 +15,7 @@ import styles from './WaterfallList.module.css';
 
 type Key = string | number;
 
-interface WaterfallListProps<T> {
+export interface WaterfallListProps<T> {
   readonly items: readonly T[];
   readonly keyOf: (item: T) => Key;
   /** About how high an item will be; it is measured once it is drawn. */

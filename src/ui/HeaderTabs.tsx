@@ -1,0 +1,137 @@
+import {
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type CSSProperties,
+  type PointerEvent,
+  type ReactNode,
+} from 'react';
+import styles from './HeaderTabs.module.css';
+import { useScroller } from './ScrollArea.tsx';
+import { AppTabBar } from './TabBar.tsx';
+
+interface HeaderTabsProps {
+  /** Stays at the top. What lies in it goes from white to dark while the header closes. */
+  readonly bar: ReactNode;
+  /** Lies behind the header, and stretches when the page is pulled down. */
+  readonly background: ReactNode;
+  /** Scrolls away below the bar. */
+  readonly header: ReactNode;
+  readonly tabs: readonly { readonly label: string; readonly content: ReactNode }[];
+  readonly selectedIndex: number;
+  readonly onSelect: (index: number) => void;
+}
+
+/** A finger that moves this far sideways, in pixels, goes to the next tab. */
+const swipeDistance = 60;
+
+/**
+ * A page with a header that closes while one scrolls, and tabs below it; it lies in a `ScrollArea`. All of it
+ * scrolls as one, so the header can't open while a list is down. Each tab comes back at the place it was left at.
+ */
+export function HeaderTabs({ bar, background, header, tabs, selectedIndex, onSelect }: HeaderTabsProps) {
+  const scroller = useScroller();
+  const top = useRef<HTMLDivElement>(null);
+  const barBox = useRef<HTMLDivElement>(null);
+  const headerBox = useRef<HTMLDivElement>(null);
+  /** Tabs in the order in which they were shown. */
+  const [visited, setVisited] = useState([selectedIndex]);
+  if (visited.at(-1) !== selectedIndex) {
+    setVisited([...visited.filter((index) => index !== selectedIndex), selectedIndex]);
+  }
+  const direction = Math.sign(selectedIndex - (visited.at(-2) ?? selectedIndex));
+
+  /** How far the header closes. */
+  const closingDistance = () => headerBox.current!.offsetHeight - barBox.current!.offsetHeight;
+  const offsets = useRef(new Map<number, number>());
+  const shown = useRef(selectedIndex);
+  const follow = useEffectEvent(() => {
+    const offset = scroller?.scrollTop ?? 0;
+    offsets.current.set(selectedIndex, offset);
+    const closed = Math.min(1, Math.max(0, offset / closingDistance()));
+    top.current!.style.setProperty('--closed', String(closed));
+  });
+  useLayoutEffect(() => {
+    if (!scroller) return undefined;
+    const onScroll = () => follow();
+    scroller.addEventListener('scroll', onScroll, { passive: true });
+    return () => scroller.removeEventListener('scroll', onScroll);
+  }, [scroller]);
+
+  const restorePlace = useEffectEvent(() => {
+    if (shown.current === selectedIndex) return;
+    const before = offsets.current.get(shown.current) ?? 0;
+    const own = offsets.current.get(selectedIndex) ?? 0;
+    shown.current = selectedIndex;
+    // The header stays as it is, unless this tab was left farther down.
+    const closed = closingDistance();
+    scroller?.scrollTo({ top: own > closed ? own : Math.min(before, closed), behavior: 'instant' });
+  });
+  useLayoutEffect(() => restorePlace(), [selectedIndex]);
+
+  const swipe = useSwipe((direction) => {
+    if (tabs[selectedIndex + direction]) onSelect(selectedIndex + direction);
+  });
+  return (
+    <>
+      <div ref={top} className={styles.top}>
+        <div ref={barBox} className={styles.bar}>
+          {bar}
+        </div>
+        <div ref={headerBox} className={styles.header}>
+          <div className={styles.background}>{background}</div>
+          {header}
+        </div>
+        <div className={styles.tabs}>
+          <AppTabBar
+            labels={tabs.map(({ label }) => label)}
+            selectedIndex={selectedIndex}
+            onSelect={onSelect}
+          />
+        </div>
+      </div>
+      {tabs.map(
+        ({ label, content }, index) =>
+          visited.includes(index) && (
+            <div
+              key={label}
+              className={styles.panel}
+              role="tabpanel"
+              aria-label={label}
+              hidden={index !== selectedIndex}
+              style={{ '--direction': direction } as CSSProperties}
+              {...swipe}
+            >
+              {content}
+            </div>
+          ),
+      )}
+    </>
+  );
+}
+
+interface SwipeListeners {
+  readonly onPointerDown: (event: PointerEvent) => void;
+  readonly onPointerUp: (event: PointerEvent) => void;
+  readonly onPointerCancel: () => void;
+}
+
+/** Calls with 1 or -1 when a finger has moved to the next or the previous tab. */
+function useSwipe(onSwipe: (direction: 1 | -1) => void): SwipeListeners {
+  const start = useRef<PointerEvent>(undefined);
+  const forget = () => (start.current = undefined);
+  return {
+    onPointerDown: (event) => {
+      start.current = event.isPrimary && event.pointerType !== 'mouse' ? event : undefined;
+    },
+    onPointerUp: ({ clientX, clientY }) => {
+      if (!start.current) return;
+      const aside = clientX - start.current.clientX;
+      const down = clientY - start.current.clientY;
+      forget();
+      if (Math.abs(aside) > Math.max(swipeDistance, 2 * Math.abs(down))) onSwipe(aside < 0 ? 1 : -1);
+    },
+    onPointerCancel: forget,
+  };
+}

@@ -1,0 +1,210 @@
+import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
+import emptyPicture from '../assets/empty-list.svg';
+import networkErrorPicture from '../assets/network-error.svg';
+import { hasMore, showNoMoreFooter, type PagedListState } from '../data/pagedList.ts';
+import { AppButton } from './AppButton.tsx';
+import { ImagePlaceholder } from './AppImage.tsx';
+import { LoadingSpinner } from './motion.tsx';
+import styles from './PagedList.module.css';
+import { useScroller } from './ScrollArea.tsx';
+import { adaptiveValue, feedColumnCount, useLayout } from './theme.ts';
+import { WaterfallList, type WaterfallListProps } from './WaterfallList.tsx';
+
+interface PagedListProps<T> extends Omit<WaterfallListProps<T>, 'items'> {
+  readonly list: PagedListState<T>;
+  readonly onRefresh: () => unknown;
+  readonly onLoadMore: () => unknown;
+  /** Stands in the place of a list without items. */
+  readonly empty: ReactNode;
+  /** Says below the list why the next page hasn't come; else a fixed text does. */
+  readonly showsReason?: boolean;
+}
+
+/** A list that comes in pages, in each of its states. It lies in a `ScrollArea`. */
+export function PagedList<T>({
+  list,
+  onRefresh,
+  onLoadMore,
+  empty,
+  showsReason,
+  ...waterfall
+}: PagedListProps<T>) {
+  const isPlain = waterfall.columns === 1;
+  if (list.items.length === 0) {
+    if (list.isLoading) return isPlain ? <LoadingView /> : <WaterfallSkeleton />;
+    if (list.errorMessage === undefined) return empty;
+    return <NetworkErrorView message={list.errorMessage} onRetry={onRefresh} />;
+  }
+  return (
+    <>
+      <div className={isPlain ? undefined : styles.cards}>
+        <WaterfallList items={list.items} {...waterfall} />
+      </div>
+      <PagedListFooter list={list} onLoadMore={onLoadMore} showsReason={showsReason} />
+    </>
+  );
+}
+
+/** The next page is asked for when the end of the list is this near to the screen, in pixels. */
+const loadAhead = 400;
+
+interface PagedListFooterProps {
+  readonly list: PagedListState<unknown>;
+  readonly onLoadMore: () => unknown;
+  readonly showsReason?: boolean | undefined;
+}
+
+/** The end of every list: asks for the next page when it comes near, and says how that stands. */
+export function PagedListFooter({ list, onLoadMore, showsReason = false }: PagedListFooterProps) {
+  const { isLoadingMore, isRefreshing, errorMessage } = list;
+  const scroller = useScroller();
+  const footer = useRef<HTMLDivElement>(null);
+  const canAsk = hasMore(list) && !isLoadingMore && !isRefreshing && errorMessage === undefined;
+  const hasAsked = useRef(false);
+  const askIfNear = useEffectEvent(() => {
+    const element = footer.current;
+    if (!canAsk || hasAsked.current || !scroller || !element?.offsetParent) return;
+    if (element.getBoundingClientRect().top > scroller.getBoundingClientRect().bottom + loadAhead) return;
+    hasAsked.current = true;
+    onLoadMore();
+  });
+  useEffect(() => {
+    hasAsked.current = false;
+    askIfNear();
+  }, [canAsk]);
+  useEffect(() => {
+    const observer = new IntersectionObserver(() => askIfNear(), {
+      root: scroller,
+      rootMargin: `${loadAhead}px 0px`,
+    });
+    observer.observe(footer.current!);
+    return () => observer.disconnect();
+  }, [scroller]);
+
+  return (
+    <div ref={footer} className={styles.footer}>
+      {isLoadingMore ? (
+        <LoadingSpinner size={28} color="#72b3ff99" />
+      ) : errorMessage !== undefined && hasMore(list) ? (
+        <button type="button" aria-label="加载更多失败，点击重试" onClick={onLoadMore}>
+          {showsReason ? errorMessage : '加载失败，点击重试'}
+        </button>
+      ) : (
+        showNoMoreFooter(list) && <AllShownFooter />
+      )}
+    </div>
+  );
+}
+
+export function AllShownFooter() {
+  return (
+    <p className={styles.allShown} role="note" aria-label="已展示全部">
+      — 已展示全部 —
+    </p>
+  );
+}
+
+/** Fills a page until there is something to show. */
+export function LoadingView() {
+  return (
+    <div className={styles.loading}>
+      <LoadingSpinner size={36} />
+    </div>
+  );
+}
+
+const skeletonHeights = [180, 240, 150, 210, 260, 170];
+
+/** Stands for the cards of a waterfall list until they come. */
+export function WaterfallSkeleton() {
+  const count = feedColumnCount(useLayout()) * 3;
+  const cards = Array.from({ length: count }, (_, index) => index);
+  return (
+    <div className={styles.cards} role="status" aria-label="正在加载">
+      <WaterfallList items={cards} keyOf={(card) => card} heightOf={skeletonHeight}>
+        {drawSkeletonCard}
+      </WaterfallList>
+    </div>
+  );
+}
+
+const skeletonHeight = (card: number) => skeletonHeights[card % skeletonHeights.length]!;
+
+const drawSkeletonCard = (card: number) => (
+  <div className={styles.skeletonCard} style={{ height: skeletonHeight(card) }}>
+    <ImagePlaceholder />
+  </div>
+);
+
+interface NetworkErrorViewProps {
+  readonly message?: string;
+  readonly retryLabel?: string;
+  readonly onRetry?: (() => unknown) | undefined;
+  /** The space above, as CSS says it. */
+  readonly top?: string;
+}
+
+/** Stands where a page could not be loaded. */
+export function NetworkErrorView({
+  message = '糟糕，网络断开了',
+  retryLabel = '重新加载',
+  onRetry,
+  top,
+}: NetworkErrorViewProps) {
+  return (
+    <StateView picture={networkErrorPicture} message={message} top={top}>
+      {onRetry && (
+        <AppButton type="outlineShadow" width={140} height={44} onTap={onRetry}>
+          {retryLabel}
+        </AppButton>
+      )}
+    </StateView>
+  );
+}
+
+interface EmptyViewProps {
+  readonly message: string;
+  /** The address of a picture, or nothing for a message alone. */
+  readonly picture?: string | undefined;
+  readonly actionLabel?: string;
+  readonly onAction?: () => unknown;
+  readonly top?: string;
+}
+
+/** Stands where there is nothing yet, and may lead to what changes that. */
+export function EmptyView({ message, picture = emptyPicture, actionLabel, onAction, top }: EmptyViewProps) {
+  const layout = useLayout();
+  return (
+    <StateView picture={picture} message={message} top={top}>
+      {actionLabel !== undefined && onAction && (
+        <AppButton
+          type="outlineShadow"
+          width={adaptiveValue(layout, 96, 130)}
+          height={44}
+          cornerRadius={22}
+          fontSize={adaptiveValue(layout, 13, 16)}
+          onTap={onAction}
+        >
+          {actionLabel}
+        </AppButton>
+      )}
+    </StateView>
+  );
+}
+
+interface StateViewProps {
+  readonly picture: string;
+  readonly message: string;
+  readonly top: string | undefined;
+  readonly children: ReactNode;
+}
+
+function StateView({ picture, message, top = '15vh', children }: StateViewProps) {
+  return (
+    <div className={styles.state} style={{ paddingTop: top }}>
+      {picture !== '' && <img src={picture} alt="" />}
+      <p>{message}</p>
+      {children}
+    </div>
+  );
+}
