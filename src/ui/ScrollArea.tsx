@@ -9,7 +9,7 @@ export function useScroller(): HTMLElement | null {
   return useContext(ScrollerContext);
 }
 
-interface ScrollAreaProps {
+export interface ScrollAreaProps {
   readonly children: ReactNode;
   /** Loads anew what is shown; called when the person pulls the content down. */
   readonly onRefresh?: (() => Promise<unknown>) | undefined;

@@ -7,8 +7,8 @@ import {
   type PointerEvent,
   type ReactNode,
 } from 'react';
-import styles from './HeaderTabs.module.css';
-import { useScroller } from './ScrollArea.tsx';
+import styles from './HeaderTabsPage.module.css';
+import { ScrollArea, useScroller, type ScrollAreaProps } from './ScrollArea.tsx';
 import { AppTabBar } from './TabBar.tsx';
 
 interface HeaderTabsProps {
@@ -27,10 +27,23 @@ interface HeaderTabsProps {
 const swipeDistance = 60;
 
 /**
- * A page with a header that closes while one scrolls, and tabs below it; it lies in a `ScrollArea`. All of it
- * scrolls as one, so the header can't open while a list is down. Each tab comes back at the place it was left at.
+ * A page with a header that closes while one scrolls, and tabs below it. All of it scrolls as one, so the header
+ * can't open while a list is down. Each tab comes back at the place it was left at.
  */
-export function HeaderTabs({ bar, background, header, tabs, selectedIndex, onSelect }: HeaderTabsProps) {
+export function HeaderTabsPage({
+  onRefresh,
+  ...parts
+}: HeaderTabsProps & Pick<ScrollAreaProps, 'onRefresh'>) {
+  return (
+    <div className={styles.page}>
+      <ScrollArea onRefresh={onRefresh}>
+        <HeaderTabs {...parts} />
+      </ScrollArea>
+    </div>
+  );
+}
+
+function HeaderTabs({ bar, background, header, tabs, selectedIndex, onSelect }: HeaderTabsProps) {
   const scroller = useScroller();
   const top = useRef<HTMLDivElement>(null);
   const barBox = useRef<HTMLDivElement>(null);

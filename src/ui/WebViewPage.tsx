@@ -1,0 +1,213 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { parseDeepLink } from '../core/links.ts';
+import { AppLogger } from '../core/log.ts';
+import { openLocation } from '../core/navigation.ts';
+import { settings } from '../core/settings.ts';
+import { transfer } from '../data/transfer.ts';
+import { AppTopBar } from './PageFrame.tsx';
+import { EmptyView, NetworkErrorView } from './PagedList.tsx';
+import { useLeaveGuard, usePage } from './PageStackView.tsx';
+import styles from './WebViewPage.module.css';
+
+/** What shows web pages: a frame in a browser; a mobile host may bring a view of its own. */
+export interface WebView {
+  load(url: string): void;
+  canGoBack(): Promise<boolean>;
+  goBack(): Promise<void>;
+}
+
+/** Pages that a notification opens may only be the app's own, and lead nowhere else. */
+export type AppWebViewPolicy = 'standard' | 'pushNotification';
+
+/** Whether the address is a page of the app's own domain. */
+export function isTrustedPushWebUrl(url: URL): boolean {
+  const own = new URL(settings.webPagesUrl);
+  if (url.username !== '' || url.password !== '') return false;
+  if (url.origin === own.origin) return true;
+  const isInDomain = url.hostname === own.hostname || url.hostname.endsWith(`.${own.hostname}`);
+  return url.protocol === 'https:' && url.port === '' && isInDomain;
+}
+
+/** Decides where each link of a web page leads, and takes the way back through the pages that were seen. */
+export class AppWebViewNavigationCoordinator {
+  readonly #view: WebView;
+  readonly #pageLabel: string;
+  readonly #policy: AppWebViewPolicy;
+
+  constructor(view: WebView, pageLabel: string, policy: AppWebViewPolicy = 'standard') {
+    this.#view = view;
+    this.#pageLabel = pageLabel;
+    this.#policy = policy;
+  }
+
+  /** Loads a page, or opens what belongs elsewhere. Scripts and data in an address open nothing. */
+  open(address: string): void {
+    const url = URL.parse(address.trim());
+    const isFree = this.#policy === 'standard';
+    if (!url) this.#refuse(`已阻止无效链接: ${address}`);
+    else if (url.protocol === 'http:' || url.protocol === 'https:') {
+      if (isFree || isTrustedPushWebUrl(url)) this.#view.load(url.href);
+      else this.#refuse(`已阻止不受信任的网页地址，域名=${url.hostname}`);
+    } else if (url.protocol === 'zenva:') {
+      const location = parseDeepLink(url.href);
+      if (!isFree) this.#refuse('已阻止网页唤起应用内路由');
+      else if (location === undefined) this.#refuse(`处理 zenva 应用内 Scheme 失败: ${url.href}`);
+      else void openLocation(location);
+    } else if (isFree && ['tel:', 'mailto:', 'sms:'].includes(url.protocol)) {
+      // The page stays; another app opens.
+      globalThis.location.assign(url);
+    } else this.#refuse(`已阻止不支持的链接协议: ${url.protocol.slice(0, -1)}`);
+  }
+
+  /** Goes back to the page before. Answers whether there was none, so that one may leave. */
+  async handleBack(): Promise<boolean> {
+    try {
+      if (!(await this.#view.canGoBack())) return true;
+      await this.#view.goBack();
+      return false;
+    } catch (error) {
+      AppLogger.error(
+        `[${this.#pageLabel}][AppWebViewNavigationCoordinator.handleBack] 处理页面返回失败`,
+        error,
+      );
+      return true;
+    }
+  }
+
+  #refuse(reason: string): void {
+    AppLogger.warning(`[${this.#pageLabel}][AppWebViewNavigationCoordinator.decideNavigation] ${reason}`);
+  }
+}
+
+interface WebFrameProps {
+  readonly url: string;
+  /** Names the page in the log. */
+  readonly pageLabel: string;
+  readonly policy?: AppWebViewPolicy;
+}
+
+/**
+ * The browser's web view. The service's own pages are shown in place, with their links and a way back; other
+ * sites, which a frame could not tell us anything of, open in a tab of their own.
+ */
+export function WebFrame({ url, pageLabel, policy }: WebFrameProps) {
+  const page = usePage();
+  /** Those that were seen; the last one is shown. */
+  const [pages, setPages] = useState<readonly string[]>([]);
+  /** Another site, where the browser wants a tap before it opens a tab. */
+  const [waitingSite, setWaitingSite] = useState<string>();
+  const view: WebView = {
+    load(address) {
+      if (isOwnPage(address)) setPages([...pages, address]);
+      else if (!openTab(address)) setWaitingSite(address);
+      else if (pages.length === 0) page.close();
+    },
+    canGoBack: async () => pages.length > 1,
+    goBack: async () => setPages(pages.slice(0, -1)),
+  };
+  const coordinator = new AppWebViewNavigationCoordinator(view, pageLabel, policy);
+  useLeaveGuard(() => coordinator.handleBack());
+  const open = useEffectEvent((address: string) => coordinator.open(address));
+  useEffect(() => open(url), [url]);
+
+  const shown = pages.at(-1);
+  if (shown !== undefined)
+    return <OwnPage key={shown} url={shown} onLink={(link) => coordinator.open(link)} />;
+  if (waitingSite === undefined) return <EmptyView message="这个链接无法打开" />;
+  return (
+    <EmptyView
+      message={`即将离开 Zenvo，前往 ${new URL(waitingSite).host}`}
+      actionLabel="继续访问"
+      onAction={() => view.load(waitingSite)}
+    />
+  );
+}
+
+function isOwnPage(url: string): boolean {
+  return url.startsWith(new URL('/announce/', settings.webPagesUrl).href);
+}
+
+/** Answers whether the browser has let us. The site gets no hold on our own tab. */
+function openTab(url: string): boolean {
+  const tab = open(url, '_blank');
+  if (tab) tab.opener = null;
+  return tab !== null;
+}
+
+interface OwnPageProps {
+  readonly url: string;
+  readonly onLink: (url: string) => void;
+}
+
+/** The frame has an origin of its own: whatever runs in it can't reach what the app stores. */
+function OwnPage({ url, onLink }: OwnPageProps) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [attempt, setAttempt] = useState(0);
+  const [loaded, setLoaded] = useState<{ readonly attempt: number; readonly html?: string }>();
+  useEffect(() => {
+    const stop = new AbortController();
+    const fresh = new URL(url);
+    fresh.searchParams.set('t', String(Date.now()));
+    transfer({ method: 'GET', url: fresh.href, signal: stop.signal }).then(
+      ({ body }) => setLoaded({ attempt, html: frameContent(String(body), url) }),
+      () => {
+        if (!stop.signal.aborted) setLoaded({ attempt });
+      },
+    );
+    return () => stop.abort();
+  }, [url, attempt]);
+
+  const follow = useEffectEvent((event: MessageEvent) => {
+    if (event.source === frame.current?.contentWindow && typeof event.data === 'string') onLink(event.data);
+  });
+  useEffect(() => {
+    const listener = (event: MessageEvent) => follow(event);
+    addEventListener('message', listener);
+    return () => removeEventListener('message', listener);
+  }, []);
+
+  if (loaded?.attempt !== attempt)
+    return <div className={styles.progress} role="progressbar" aria-label="正在加载网页" />;
+  if (loaded.html === undefined) return <NetworkErrorView onRetry={() => setAttempt(attempt + 1)} />;
+  return (
+    <iframe ref={frame} className={styles.frame} title="网页" sandbox="allow-scripts" srcDoc={loaded.html} />
+  );
+}
+
+/** Runs in the frame: tells us which link was tapped, and follows those inside the page itself. */
+const reportLinks = `
+addEventListener('click', (event) => {
+  const link = event.target.closest('a[href]');
+  if (!link) return;
+  event.preventDefault();
+  const [page, place] = link.href.split('#');
+  if (place && page === document.baseURI) document.getElementById(decodeURIComponent(place))?.scrollIntoView();
+  else parent.postMessage(link.href, '*');
+});`;
+
+function frameContent(html: string, url: string): string {
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  const base = page.createElement('base');
+  base.href = url;
+  const script = page.createElement('script');
+  script.textContent = reportLinks;
+  page.head.prepend(base, script);
+  return `<!doctype html>${page.documentElement.outerHTML}`;
+}
+
+interface AppWebViewPageProps {
+  readonly title: string;
+  readonly url: string;
+  readonly policy?: AppWebViewPolicy;
+}
+
+/** A web page inside the app. */
+export function AppWebViewPage({ title, url, policy = 'standard' }: AppWebViewPageProps) {
+  const kind = policy === 'standard' ? '通用网页页' : '站内通知网页页';
+  return (
+    <div className={styles.page}>
+      <AppTopBar title={title} />
+      <WebFrame url={url} pageLabel={`${kind}/AppWebViewPage`} policy={policy} />
+    </div>
+  );
+}
