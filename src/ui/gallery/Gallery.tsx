@@ -25,6 +25,7 @@ import surfaces from '../surfaces.module.css';
 import { AppTabBar, SkewTabBar } from '../TabBar.tsx';
 import '../theme.css';
 import styles from './Gallery.module.css';
+import { ListExamples } from './Lists.tsx';
 
 /* The interface kit at a glance: `npm run dev`, then /kit.html. It isn't part of the built app. */
 
@@ -108,6 +109,9 @@ function Gallery() {
                 {name}
               </AppButton>
             ))}
+          </Section>
+          <Section title="列表和图片">
+            <ListExamples />
           </Section>
           <Section title="按钮">
             {buttonTypes.map((type) => (
