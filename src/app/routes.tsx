@@ -4,6 +4,7 @@ import { AppLogger } from '../core/log.ts';
 import type { Motion, Page } from '../core/pageStack.ts';
 import { container } from '../core/state.ts';
 import { authControllerProvider } from '../features/account/session/authController.ts';
+import { AppWebViewPage } from '../ui/WebViewPage.tsx';
 import { ComingPage, NoSuchPage } from './ComingPage.tsx';
 import { RootShell } from './RootShell.tsx';
 import { SplashPage } from './SplashPage.tsx';
@@ -112,7 +113,7 @@ const routes: readonly Route[] = [
   route('/message/follow', coming('新增关注')),
   route('/login', coming('登录'), (given) => ({ showBack: given.flag('show-back', true) })),
   route('/splash', SplashPage),
-  route('/webview', coming('网页'), (given) => ({ title: given.text('title'), url: given.text('url') })),
+  route('/webview', AppWebViewPage, (given) => ({ title: given.text('title'), url: given.text('url') })),
   route('/feedback', coming('意见反馈')),
   route('/follows', coming('关注与粉丝'), (given) => ({
     userId: given.text('user-id'),

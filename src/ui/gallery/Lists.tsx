@@ -91,7 +91,7 @@ const manyWorksProvider = controllerProvider('galleryManyWorks', () => new Works
 
 const coverHeight = ({ ratio }: Card) => feedItemWidth(currentLayout()) * ratio;
 const drawCard = (card: Card) => (
-  <PressScaleWrapper onTap={() => pages.push({ content: <Pictures /> })}>
+  <PressScaleWrapper label={card.title} onTap={() => pages.push({ content: <Pictures /> })}>
     <div className={styles.card}>
       <div style={{ height: coverHeight(card) }}>
         <AppCachedImage url={card.cover} fadeInDuration={0} label={card.title} />
