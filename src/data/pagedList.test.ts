@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { AppEventBus } from '../core/events.ts';
 import { Container, Controller, controllerProvider, type Provider } from '../core/state.ts';
 import {
   hasMore,
@@ -9,40 +10,33 @@ import {
   type PagedListState,
 } from './pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from './repository.ts';
+import { userBlockChanged } from './user.ts';
+import { WorkListController } from './workList.ts';
+import { parseWork, workDeleted, type Work } from './works.ts';
 
 interface Card {
   readonly id: number;
-  readonly author: number;
-  readonly title: string;
+  /** How many pages had been asked for when it came. */
+  readonly requests: number;
 }
 
 /** A service whose answers the test gives when it likes, in any order. */
-class Requests {
-  readonly #open: {
-    readonly cursor: Cursor | undefined;
-    readonly answer: (result: ApiResult<CursorPage<Card>>) => void;
-  }[] = [];
+class Requests<T> {
+  readonly cursors: (Cursor | undefined)[] = [];
+  readonly #answers: ((result: ApiResult<CursorPage<T>>) => void)[] = [];
 
-  readonly send = (cursor: Cursor | undefined) =>
-    new Promise<ApiResult<CursorPage<Card>>>((answer) => this.#open.push({ cursor, answer }));
+  readonly send = (cursor: Cursor | undefined) => {
+    this.cursors.push(cursor);
+    return new Promise<ApiResult<CursorPage<T>>>((answer) => this.#answers.push(answer));
+  };
 
-  get cursors(): readonly (Cursor | undefined)[] {
-    return this.#open.map(({ cursor }) => cursor);
-  }
-
-  async answer(
-    index: number,
-    ids: readonly number[],
-    nextCursor: Cursor = 0,
-    title = 'first',
-  ): Promise<void> {
-    const items = ids.map((id) => ({ id, title, author: id % 10 }));
-    this.#open[index]!.answer({ success: true, data: { items, nextCursor, body: {} } });
+  async answer(index: number, items: readonly T[], nextCursor: Cursor = 0): Promise<void> {
+    this.#answers[index]!({ success: true, data: { items, nextCursor, body: {} } });
     await settled();
   }
 
   async refuse(index: number, message = ''): Promise<void> {
-    this.#open[index]!.answer({ success: false, message, errorKind: 'business' });
+    this.#answers[index]!({ success: false, message, errorKind: 'business' });
     await settled();
   }
 }
@@ -63,13 +57,13 @@ const accountProvider = controllerProvider('account', () => new Account());
 
 async function openList({ owner }: { owner?: Provider<number | undefined> } = {}) {
   const container = new Container();
-  const requests = new Requests();
-  class Cards extends PagedListController<Card> {
+  const requests = new Requests<number>();
+  class Cards extends PagedListController<Card, number> {
     protected override readonly owner = owner;
     protected override fetchPage = requests.send;
-    protected override itemsOf = (page: CursorPage<Card>) => page.items;
+    protected override itemsOf = ({ items }: CursorPage<number>) =>
+      items.map((id) => ({ id, requests: requests.cursors.length }));
     protected override keyOf = (card: Card) => card.id;
-    protected override authorOf = (card: Card) => card.author;
   }
   const provider = controllerProvider('cards', () => new Cards({ tag: '测试', name: 'Cards' }), {
     lifetime: 'watched',
@@ -113,11 +107,11 @@ describe('paging', () => {
     expect(list().loadMore()).toBe(more);
     await settled();
     expect(state().isLoadingMore).toBe(true);
-    await requests.answer(1, [2, 3], 0, 'second');
+    await requests.answer(1, [2, 3]);
     expect(await more).toBe('noMore');
     expect(requests.cursors).toEqual([undefined, 5]);
     expect(ids()).toEqual([1, 2, 3]);
-    expect(state().items[1]!.title).toBe('second');
+    expect(state().items[1]!.requests).toBe(2);
     expect(state()).toMatchObject({ isLoadingMore: false, hasLoadedMore: true });
   });
 
@@ -185,17 +179,28 @@ describe('overtaken answers', () => {
   });
 });
 
-test('deleted items and hidden authors leave at once and come with no later page', async () => {
-  const { requests, list, ids } = await openList();
-  await requests.answer(0, [1, 2, 3], 5);
-  list().removeDeleted(1);
-  void list().setAuthorHidden(2, true);
-  expect(ids()).toEqual([3]);
+test('deleted works and blocked authors leave at once and come with no later page', async () => {
+  const container = new Container();
+  const requests = new Requests<Work>();
+  class Works extends WorkListController {
+    protected override fetchPage = requests.send;
+  }
+  const provider = controllerProvider('works', () => new Works({ tag: '测试', name: 'Works' }));
+  const titles = () => container.read(provider).items.map(({ title }) => title);
+  const page = ['甲', '乙', '丙', '丁'].map((title, index) =>
+    parseWork({ id: index, userId: index, type: 1, title, coverUrl: '', createdAt: '', updatedAt: '' }),
+  );
+  titles();
   await settled();
-  await requests.answer(1, [1, 2, 3, 4]);
-  expect(ids()).toEqual([3, 4]);
-  void list().setAuthorHidden(2, false);
+  await requests.answer(0, page.slice(0, 3));
+  AppEventBus.fire(workDeleted, 0);
+  AppEventBus.fire(userBlockChanged, { userId: 1, blocked: true });
   await settled();
-  await requests.answer(2, [1, 2, 3]);
-  expect(ids()).toEqual([2, 3]);
+  expect(titles()).toEqual(['丙']);
+  await requests.answer(1, page);
+  expect(titles()).toEqual(['丙', '丁']);
+  AppEventBus.fire(userBlockChanged, { userId: 1, blocked: false });
+  await settled();
+  await requests.answer(2, page);
+  expect(titles()).toEqual(['乙', '丙', '丁']);
 });

@@ -59,12 +59,13 @@ export interface ListLabels {
 /**
  * Every list that comes in pages. A feature says how a page is fetched and what it shows of it:
  *
- *   class TagFeedController extends PagedListController<WorkViewModel, Work> {
- *     fetchPage = (cursor) => repository.fetchWorksFeed({ cursor, limit: 20, tagId });
- *     itemsOf = (page) => page.items.map((work) => toWorkCard(work));
- *     keyOf = (card) => card.id;
+ *   class FollowerListController extends PagedListController<UserProfile> {
+ *     fetchPage(cursor) { return repository.fetchFollowers({ cursor, limit: 20 }); }
+ *     itemsOf(page) { return page.items; }
+ *     keyOf(user) { return user.id; }
  *   }
  *
+ * Lists of works extend `WorkListController` (`workList.ts`), which has the last two.
  * A failure keeps what is shown. An answer that a newer refresh has overtaken changes nothing.
  */
 export abstract class PagedListController<T, R = T> extends Controller<PagedListState<T>> {

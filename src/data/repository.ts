@@ -193,3 +193,13 @@ const statusMessages: Readonly<Record<number, string>> = {
 export function httpStatusMessage(status: number | undefined): string {
   return statusMessages[status ?? 0] ?? `请求失败(${status ?? 'unknown'})`;
 }
+
+const aiErrorMessages: Readonly<Record<string, string>> = {
+  COMFY_UPLOAD_IMAGE_FAILED: '图片上传失败',
+  CONTENT_REJECTED: '内容触发风控',
+};
+
+/** The text for a failed AI task; nothing where the caller's own says it best. */
+export function aiErrorCodeMessage(code: string | undefined): string | undefined {
+  return aiErrorMessages[code ?? ''];
+}

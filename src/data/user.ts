@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { AppEvent } from '../core/events.ts';
 import { flag, integer, optionalText, requiredInteger, text } from './schema.ts';
 
 export const userSchema = v.object({
@@ -39,6 +40,11 @@ export type UserEntity = Readonly<v.InferOutput<typeof userSchema>>;
 export const parseUser = (data: unknown): UserEntity => v.parse(userSchema, data);
 
 export const emptyUser: UserEntity = parseUser({});
+
+/** The signed-in user has blocked somebody, or no longer does. */
+export const userBlockChanged = new AppEvent<{ readonly userId: number; readonly blocked: boolean }>(
+  'UserBlockChangedEvent',
+);
 
 const followState = v.nullish(v.picklist(['none', 'followed', 'mutual']), 'none');
 

@@ -1,6 +1,8 @@
 import * as v from 'valibot';
+import { AppEvent } from '../core/events.ts';
 import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../core/format.ts';
 import { validHttpUrl } from './imageUrl.ts';
+import { BaseRepository, type Cursor } from './repository.ts';
 import { flag, integer, jsonMap, listOf, optionalText, requiredInteger } from './schema.ts';
 import { displayAuthorName, userBriefSchema } from './user.ts';
 
@@ -59,6 +61,24 @@ const workSchema = v.object({
 export type Work = Readonly<v.InferOutput<typeof workSchema>>;
 
 export const parseWork = (data: unknown): Work => v.parse(workSchema, data);
+
+/** Carries the id of a work that its author has deleted, wherever in the app. */
+export const workDeleted = new AppEvent<number>('WorkDeletedEvent');
+
+class CommunityWorks extends BaseRepository {
+  /** The recommended works of the community, or those of one tag in the order of `sort`. */
+  fetchWorksFeed(page: {
+    readonly cursor?: Cursor | undefined;
+    readonly limit: number;
+    readonly tagId?: number;
+    readonly sort?: number;
+  }) {
+    const { cursor, limit, ...query } = page;
+    return this.getPage('/api/v1/community/works/feed', parseWork, { cursor, limit }, query);
+  }
+}
+
+export const CommunityWorksRepository = new CommunityWorks();
 
 /** The card of a work in feeds, on profiles and among search results. */
 export interface WorkViewModel extends CardTag, RecommendStamp {
