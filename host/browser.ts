@@ -2,6 +2,7 @@ import { app, ChannelEnd } from '../src/core/host.ts';
 import { answerAnalytics } from './analytics.ts';
 import { answerAppLinks } from './appLinks.ts';
 import { answerDevice } from './device.ts';
+import { answerDrawing } from './drawing.ts';
 
 /** Puts the browser in the place of a mobile host. A channel without an answer here fails at once. */
 export function connectBrowserHost(): void {
@@ -11,4 +12,5 @@ export function connectBrowserHost(): void {
   answerAnalytics(host);
   answerAppLinks(host);
   answerDevice(host);
+  answerDrawing(host);
 }

@@ -65,6 +65,7 @@ export interface Peer {
 export class ChannelEnd implements Peer {
   #peer: Peer | undefined;
   readonly #handlers = new Map<string, (argument: never) => unknown>();
+  readonly #channelHandlers = new Map<string, (method: string, argument: unknown) => unknown>();
 
   connect(peer: Peer): void {
     this.#peer = peer;
@@ -94,8 +95,15 @@ export class ChannelEnd implements Peer {
     };
   }
 
+  /** Answers all methods of a channel that have no handler of their own. */
+  answerAll(channel: string, handler: (method: string, argument: unknown) => unknown): void {
+    this.#channelHandlers.set(channel, handler);
+  }
+
   async receive(channel: string, method: string, argument: unknown): Promise<unknown> {
     const handler = this.#handlers.get(`${channel} ${method}`);
+    const channelHandler = this.#channelHandlers.get(channel);
+    if (!handler && channelHandler) return channelHandler(method, argument);
     if (!handler) throw new HostError(missingHandler, `Nobody answers ${channel}/${method}`);
     return handler(argument as never);
   }

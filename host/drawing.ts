@@ -1,0 +1,52 @@
+import { HostError, type ChannelEnd } from '../src/core/host.ts';
+import type { PlatformViewMethods } from '../src/core/platformViews.ts';
+import type { AttachedView, Engine } from './engine/index.ts';
+
+const answered = ['new_zenva_plugin', 'art.zenva.canvas/pelnix', 'canvas_transform'];
+/** Where the engine speaks first. Its events all come as the one method `event`. */
+const told = ['new_zenva_plugin/events', 'art.zenva.canvas/pelnix', 'canvas_transform'];
+
+let engine: Promise<Engine> | undefined;
+
+/** The one engine of the host; its code is loaded when a canvas is opened. */
+export function drawingEngine(): Promise<Engine> {
+  engine ??= import('./engine/index.ts').then(({ openEngine }) => openEngine());
+  return engine;
+}
+
+/** The drawing engine's channels, and the view that the app shows it in. */
+export function answerDrawing(host: ChannelEnd): void {
+  let open: Promise<Engine> | undefined;
+  const connect = async () => {
+    const opened = await drawingEngine();
+    for (const name of told) {
+      const channel = host.channel<Record<string, (argument: unknown) => unknown>>(name);
+      opened.listen(name, (method, argument) => {
+        // Nobody need listen.
+        channel.call(method, argument).catch(() => undefined);
+      });
+    }
+    return opened;
+  };
+  for (const name of answered) {
+    host.answerAll(name, async (method, argument) => {
+      open ??= connect();
+      return (await open).call(name, method, argument);
+    });
+  }
+
+  const views = new Map<number, AttachedView>();
+  host.channel<object, PlatformViewMethods>('platform_views').answer({
+    create: async ({ type, element, creationParams }) => {
+      if (type !== 'CanvasView') throw new HostError('UNKNOWN_VIEW', `There is no view ${type}`);
+      open ??= connect();
+      const view = (await open).attach(element, creationParams);
+      views.set(view.id, view);
+      return view.id;
+    },
+    dispose: (viewId) => {
+      views.get(viewId)?.detach();
+      views.delete(viewId);
+    },
+  });
+}

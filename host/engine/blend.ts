@@ -1,0 +1,193 @@
+import type { Rect } from './geometry.ts';
+
+/** Codes of the layer blend modes, as documents store them. */
+export const layerBlends = {
+  normal: 0,
+  multiply: 1,
+  screen: 2,
+  overlay: 3,
+  darken: 4,
+  lighten: 5,
+  colorBurn: 6,
+  colorDodge: 7,
+  linearBurn: 8,
+  linearDodge: 9,
+  hardLight: 10,
+  softLight: 11,
+  saturation: 12,
+  hue: 13,
+  luminosity: 14,
+  color: 15,
+  difference: 16,
+  exclusion: 17,
+} as const;
+
+/** What a mode makes of one channel, 0 to 1, of the ground `b` and the source `s`. */
+const formulas: Readonly<Record<number, (b: number, s: number) => number>> = {
+  [layerBlends.multiply]: (b, s) => b * s,
+  [layerBlends.screen]: (b, s) => b + s - b * s,
+  [layerBlends.overlay]: (b, s) => hardLight(s, b),
+  [layerBlends.darken]: Math.min,
+  [layerBlends.lighten]: Math.max,
+  [layerBlends.colorBurn]: (b, s) => (b === 1 ? 1 : s === 0 ? 0 : 1 - Math.min(1, (1 - b) / s)),
+  [layerBlends.colorDodge]: (b, s) => (b === 0 ? 0 : s === 1 ? 1 : Math.min(1, b / (1 - s))),
+  [layerBlends.linearBurn]: (b, s) => Math.max(0, b + s - 1),
+  [layerBlends.linearDodge]: (b, s) => Math.min(1, b + s),
+  [layerBlends.hardLight]: hardLight,
+  [layerBlends.softLight]: softLight,
+  [layerBlends.difference]: (b, s) => Math.abs(b - s),
+  [layerBlends.exclusion]: (b, s) => b + s - 2 * b * s,
+};
+
+function hardLight(b: number, s: number): number {
+  return s <= 0.5 ? 2 * b * s : b + (2 * s - 1) - b * (2 * s - 1);
+}
+
+function softLight(b: number, s: number): number {
+  if (s <= 0.5) return b - (1 - 2 * s) * b * (1 - b);
+  const root = b <= 0.25 ? ((16 * b - 12) * b + 4) * b : Math.sqrt(b);
+  return b + (2 * s - 1) * (root - b);
+}
+
+/** Results for all pairs of bytes, ground byte first: faster than to calculate, and rounded the same everywhere. */
+const tables = new Map<number, Uint8Array>();
+
+function tableOf(blend: number): Uint8Array | undefined {
+  const formula = formulas[blend];
+  if (!formula) return undefined;
+  let table = tables.get(blend);
+  if (!table) {
+    table = new Uint8Array(65536);
+    for (let pair = 0; pair < 65536; pair += 1) {
+      table[pair] = Math.round(formula((pair >>> 8) / 255, (pair & 255) / 255) * 255);
+    }
+    tables.set(blend, table);
+  }
+  return table;
+}
+
+/** Pixels of the document's size, as `Surface` has them. */
+export interface Words {
+  readonly width: number;
+  readonly words: Uint32Array;
+}
+
+export interface BlendOptions {
+  readonly blend: number;
+  readonly opacity: number;
+  /** Colours what the target holds and leaves its alpha alone: the way of a clipped layer. */
+  readonly keepsAlpha?: boolean;
+}
+
+/** Lays the source's pixels in the rectangle over those of the target. */
+export function blendPixels(target: Words, source: Words, rect: Rect, options: BlendOptions): void {
+  const { blend, opacity, keepsAlpha = false } = options;
+  const table = tableOf(blend);
+  const isMixed = blend >= layerBlends.saturation && blend <= layerBlends.color;
+  const alphas = alphasFor(opacity);
+  const { width, words: to } = target;
+  const from = source.words;
+  for (let y = rect.top; y < rect.top + rect.height; y += 1) {
+    const end = y * width + rect.left + rect.width;
+    for (let i = y * width + rect.left; i < end; i += 1) {
+      const s = from[i]!;
+      const alpha = alphas[s >>> 24]!;
+      if (alpha === 0) continue;
+      const b = to[i]!;
+      const under = b >>> 24;
+      if (under === 0) {
+        if (!keepsAlpha) to[i] = (s & 0xffffff) | (alpha << 24);
+        continue;
+      }
+      let color = s;
+      if (table) {
+        color =
+          table[((b & 255) << 8) | (s & 255)]! |
+          (table[(b & 0xff00) | ((s >>> 8) & 255)]! << 8) |
+          (table[((b >>> 8) & 0xff00) | ((s >>> 16) & 255)]! << 16);
+      } else if (isMixed) color = mixColors(blend, b, s);
+      if (under === 255 || keepsAlpha) {
+        to[i] = alpha === 255 ? (color & 0xffffff) | (under << 24) : mix(b, color, alpha) | (under << 24);
+      } else to[i] = layOnTranslucent(b, s, color, alpha);
+    }
+  }
+}
+
+/** Between two colours, a pair of channels at a time; `part` of 255 is all of `b`. The alpha byte stays 0. */
+function mix(a: number, b: number, part: number): number {
+  const rest = 255 - part;
+  let redBlue = (Math.imul(b & 0xff00ff, part) + Math.imul(a & 0xff00ff, rest) + 0x800080) | 0;
+  redBlue = ((redBlue + ((redBlue >>> 8) & 0xff00ff)) >>> 8) & 0xff00ff;
+  const green = (((b >>> 8) & 255) * part + ((a >>> 8) & 255) * rest + 128) | 0;
+  return redBlue | ((green + (green >>> 8)) & 0xff00);
+}
+
+/** The general case: the mode counts only as far as there is something under the source. */
+function layOnTranslucent(b: number, s: number, color: number, alpha: number): number {
+  const under = b >>> 24;
+  const blended = mix(s, color, under);
+  const total = under * 255 + alpha * 255 - under * alpha;
+  const share = alpha * 255;
+  const rest = total - share;
+  let result = Math.round(total / 255) << 24;
+  for (let shift = 0; shift < 24; shift += 8) {
+    const value = ((blended >>> shift) & 255) * share + ((b >>> shift) & 255) * rest;
+    result |= Math.round(value / total) << shift;
+  }
+  return result;
+}
+
+let lastAlphas = { opacity: -1, alphas: new Uint8Array(256) };
+
+function alphasFor(opacity: number): Uint8Array {
+  if (lastAlphas.opacity !== opacity) {
+    lastAlphas = {
+      opacity,
+      alphas: Uint8Array.from({ length: 256 }, (_, alpha) => Math.round(alpha * opacity)),
+    };
+  }
+  return lastAlphas.alphas;
+}
+
+/** The modes that take hue, saturation and luminosity as wholes from one colour or the other. */
+function mixColors(blend: number, b: number, s: number): number {
+  const isSaturated = blend === layerBlends.hue || blend === layerBlends.saturation;
+  const base = blend === layerBlends.hue || blend === layerBlends.color ? s : b;
+  let red = base & 255;
+  let green = (base >>> 8) & 255;
+  let blue = (base >>> 16) & 255;
+  if (isSaturated) {
+    const least = Math.min(red, green, blue);
+    const range = Math.max(red, green, blue) - least;
+    const scale = range === 0 ? 0 : saturation(base === s ? b : s) / range;
+    red = (red - least) * scale;
+    green = (green - least) * scale;
+    blue = (blue - least) * scale;
+  }
+  const wanted = blend === layerBlends.luminosity ? luminosity(s) : luminosity(b);
+  const shift = wanted - (0.3 * red + 0.59 * green + 0.11 * blue);
+  red += shift;
+  green += shift;
+  blue += shift;
+  // What leaves the range moves back towards the grey of the wanted luminosity.
+  const least = Math.min(red, green, blue);
+  const most = Math.max(red, green, blue);
+  let scale = 1;
+  if (least < 0) scale = wanted / (wanted - least);
+  if (most > 255) scale = Math.min(scale, (255 - wanted) / (most - wanted));
+  red = wanted + (red - wanted) * scale;
+  green = wanted + (green - wanted) * scale;
+  blue = wanted + (blue - wanted) * scale;
+  return (red + 0.5) | ((green + 0.5) << 8) | ((blue + 0.5) << 16);
+}
+
+function luminosity(word: number): number {
+  return 0.3 * (word & 255) + 0.59 * ((word >>> 8) & 255) + 0.11 * ((word >>> 16) & 255);
+}
+
+function saturation(word: number): number {
+  const red = word & 255;
+  const green = (word >>> 8) & 255;
+  const blue = (word >>> 16) & 255;
+  return Math.max(red, green, blue) - Math.min(red, green, blue);
+}

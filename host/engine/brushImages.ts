@@ -1,0 +1,76 @@
+import { folders, writeFile } from '../../src/core/files.ts';
+import { bakedSpan, maskOf, type BrushImages, type Mask } from './brush/images.ts';
+import type { Pixels } from './geometry.ts';
+
+/** Reads a picture by its bytes, or by its path in the app's files. */
+export type ReadPicture = (source: Uint8Array<ArrayBuffer> | string) => Promise<Pixels>;
+
+export type PresetKind = 'headImage' | 'bgTexture';
+
+const presets = import.meta.glob<string>('../../src/assets/brushes/*/*.png', {
+  query: '?url',
+  import: 'default',
+  eager: true,
+});
+const presetFolder = `${folders.support}/brush_presets`;
+
+async function readPreset(kind: PresetKind, name: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  const url = presets[`../../src/assets/brushes/${kind}/${name.replace(/\.png$/, '')}.png`];
+  const response = url && (await fetch(url));
+  return response ? new Uint8Array(await response.arrayBuffer()) : undefined;
+}
+
+/** Puts a head or texture of ours among the app's files, and answers where. */
+export async function presetPath(kind: PresetKind, name: string): Promise<string | undefined> {
+  const bytes = await readPreset(kind, name);
+  if (!bytes) return undefined;
+  const path = `${presetFolder}/${kind}/${name.replace(/\.png$/, '')}.png`;
+  await writeFile(path, bytes);
+  return path;
+}
+
+type Properties = Readonly<Record<string, unknown>>;
+
+/** The head and texture that the app's brush settings name. */
+export async function loadBrushImages(properties: Properties, read: ReadPicture): Promise<BrushImages> {
+  const { imagePNGData, imagePath, image, texturePNGData, texturePath, texture, dualBrush } = properties;
+  const [head, grain, dual] = await Promise.all([
+    loadMask('headImage', [imagePNGData, imagePath, image], read),
+    loadMask('bgTexture', [texturePNGData, texturePath, texture], read),
+    isRecord(dualBrush) ? loadBrushImages(dualBrush, read) : undefined,
+  ]);
+  return {
+    head: head ?? roundHead(),
+    ...(grain && { texture: grain }),
+    ...(dual && { dualHead: dual.head }),
+  };
+}
+
+async function loadMask(
+  kind: PresetKind,
+  sources: readonly unknown[],
+  read: ReadPicture,
+): Promise<Mask | undefined> {
+  const [bytes, path, name] = sources;
+  if (bytes instanceof Uint8Array && bytes.length > 0) return maskOf(await read(bytes.slice()), bakedSpan);
+  if (typeof path === 'string' && path !== '') {
+    return maskOf(await read(path), path.startsWith(presetFolder) ? 1 : bakedSpan);
+  }
+  const preset = typeof name === 'string' ? await readPreset(kind, name) : undefined;
+  return preset && maskOf(await read(preset));
+}
+
+function isRecord(value: unknown): value is Properties {
+  return typeof value === 'object' && value !== null;
+}
+
+/** For brushes that name no head. */
+function roundHead(): Mask {
+  const side = 128;
+  const alpha = new Uint8Array(side * side);
+  for (let i = 0; i < alpha.length; i += 1) {
+    const distance = Math.hypot((i % side) + 0.5 - side / 2, Math.floor(i / side) + 0.5 - side / 2);
+    alpha[i] = 255 * Math.min(1, Math.max(0, side / 2 - distance));
+  }
+  return { width: side, height: side, alpha };
+}

@@ -1,0 +1,99 @@
+import { blendPixels } from './blend.ts';
+import { intersect, type Rect } from './geometry.ts';
+import type { Ground, Layer, Stack } from './stack.ts';
+import { Surface } from './surface.ts';
+
+/** A layer and those clipped to it, which it carries as if painted on it. */
+interface Group {
+  readonly base: Layer;
+  readonly clipped: readonly Layer[];
+}
+
+/**
+ * Puts the visible layers together. Screen, work image and flattened pictures all show its picture, so they can't
+ * differ.
+ */
+export class Compositor {
+  readonly picture: Surface;
+  /** All that lies under the group in work, tile by tile as it was needed: strokes don't change it. */
+  readonly #under: Surface;
+  readonly #keepsUnder: Uint8Array;
+  #underKey: readonly unknown[] = [];
+  #scratch: Surface | undefined;
+
+  constructor(width: number, height: number) {
+    this.picture = new Surface(width, height);
+    this.#under = new Surface(width, height);
+    this.#keepsUnder = new Uint8Array(this.picture.tileCount);
+  }
+
+  /** Renews a part of the picture. `activeId` names the layer that most changes are expected on. */
+  compose(stack: Stack, activeId: number, rect: Rect): void {
+    const groups = visibleGroups(stack.layers);
+    const active = groups.findIndex(({ base, clipped }) =>
+      [base, ...clipped].some(({ id }) => id === activeId),
+    );
+    const under = groups.slice(0, Math.max(0, active));
+    const over = groups.slice(under.length);
+    this.#checkUnder(stack.ground, under);
+    for (const tile of this.picture.tilesIn(rect)) {
+      const part = intersect(rect, this.picture.tileRect(tile))!;
+      if (under.length === 0) fill(this.picture, part, stack.ground);
+      else {
+        if (!this.#keepsUnder[tile]) {
+          const whole = this.picture.tileRect(tile);
+          fill(this.#under, whole, stack.ground);
+          for (const group of under) this.#lay(this.#under, group, tile, whole);
+          this.#keepsUnder[tile] = 1;
+        }
+        this.picture.copy(this.#under, part);
+      }
+      for (const group of over) this.#lay(this.picture, group, tile, part);
+    }
+  }
+
+  /** To be called when pixels of a layer changed that isn't the active one. */
+  forgetUnder(rect: Rect): void {
+    for (const tile of this.picture.tilesIn(rect)) this.#keepsUnder[tile] = 0;
+  }
+
+  #checkUnder(ground: Ground, groups: readonly Group[]): void {
+    const key = [ground, ...groups.flatMap(({ base, clipped }) => [base, ...clipped])];
+    if (key.length === this.#underKey.length && key.every((part, i) => part === this.#underKey[i])) return;
+    this.#underKey = key;
+    this.#keepsUnder.fill(0);
+  }
+
+  #lay(target: Surface, { base, clipped }: Group, tile: number, rect: Rect): void {
+    if (base.surface.isBlank(tile)) return;
+    let source = base.surface;
+    const painted = clipped.filter(({ surface }) => !surface.isBlank(tile));
+    if (painted.length > 0) {
+      source = this.#scratch ??= new Surface(target.width, target.height);
+      source.copy(base.surface, rect);
+      for (const layer of painted) blendPixels(source, layer.surface, rect, { ...layer, keepsAlpha: true });
+    }
+    blendPixels(target, source, rect, base);
+  }
+}
+
+function visibleGroups(layers: readonly Layer[]): Group[] {
+  const groups: { base: Layer; clipped: Layer[] }[] = [];
+  for (const layer of layers) {
+    const group = groups.at(-1);
+    if (layer.isClipped && group) {
+      if (!layer.isHidden) group.clipped.push(layer);
+    } else groups.push({ base: layer, clipped: [] });
+  }
+  return groups.filter(({ base }) => !base.isHidden);
+}
+
+function fill(target: Surface, rect: Rect, { color, isHidden }: Ground): void {
+  const { width, words } = target;
+  const [red, green, blue] = color;
+  const word = isHidden ? 0 : (red | (green << 8) | (blue << 16) | (255 << 24)) >>> 0;
+  for (let y = rect.top; y < rect.top + rect.height; y += 1) {
+    words.fill(word, y * width + rect.left, y * width + rect.left + rect.width);
+  }
+  target.touch(rect);
+}

@@ -1,0 +1,139 @@
+import { HostError } from '../../src/core/host.ts';
+import type { EngineEvent } from './events.ts';
+import type { PictureTools } from './pictures.ts';
+import { RemoteTools, type Port, type Remote } from './remote.ts';
+import type { EngineTools } from './worker.ts';
+
+/** Calls whose last words hold until others come: a new worker has to hear them again. */
+const lasting = new Set([
+  'brush.choose',
+  'brush.setColor',
+  'playback.setFolder',
+  'playback.setEnabled',
+  'selection.setInForce',
+  'view.holdTaps',
+  'view.setDrawingEnabled',
+]);
+
+interface Listener {
+  event(event: EngineEvent): void;
+  /** The engine's worker is a new one, and has the document, but nothing to show it on. */
+  restarted(): void;
+}
+
+/**
+ * The two workers: one draws, the other packs pictures and keeps a copy of the document. Either can die, of too
+ * little memory for instance; then it is started again and gets what it needs from the other one.
+ */
+export class Crew {
+  /** What the engine can do. Calls that were under way when a worker died fail with `ENGINE_LOST`. */
+  readonly tools: Remote<EngineTools>;
+  readonly #listener: Listener;
+  readonly #lastWords = new Map<string, readonly unknown[]>();
+  #pictures: Worker;
+  #pictureRemote: RemoteTools<PictureTools>;
+  #engine: Worker;
+  #remote: RemoteTools<EngineTools>;
+  /** A new worker takes calls once it has the document. */
+  #restored: Promise<unknown> = Promise.resolve();
+
+  constructor(listener: Listener) {
+    this.#listener = listener;
+    [this.#pictures, this.#pictureRemote] = this.#startPictures();
+    [this.#engine, this.#remote] = this.#startEngine();
+    this.tools = new Proxy({} as Remote<EngineTools>, {
+      get: (_, tool: keyof EngineTools) =>
+        new Proxy(
+          {},
+          {
+            get:
+              (__, method: string) =>
+              (...args: unknown[]) =>
+                this.#call(tool, method, args),
+          },
+        ),
+    });
+  }
+
+  async #call(tool: keyof EngineTools, method: string, args: readonly unknown[]): Promise<unknown> {
+    this.#remember(tool, method, args);
+    await this.#restored;
+    const methods = this.#remote.tools[tool] as unknown as Record<
+      string,
+      (...args: readonly unknown[]) => unknown
+    >;
+    return methods[method]!(...args);
+  }
+
+  /** Acted on at once, even while calls are under way. */
+  readonly tell: RemoteTools<EngineTools>['tell'] = (tool, method, ...args) => {
+    this.#remember(tool, method, args);
+    this.#remote.tell(tool, method, ...args);
+  };
+
+  #remember(tool: string, method: string, args: readonly unknown[]): void {
+    const name = `${tool}.${method}`;
+    if (lasting.has(name)) this.#lastWords.set(name, args);
+  }
+
+  get pictures(): Remote<PictureTools> {
+    return this.#pictureRemote.tools;
+  }
+
+  #startPictures(): [Worker, RemoteTools<PictureTools>] {
+    const worker = new Worker(new URL('./pictures.ts', import.meta.url), {
+      type: 'module',
+      name: 'pictures',
+    });
+    const remote = new RemoteTools<PictureTools>(worker as Port);
+    whenDead(worker, () => {
+      [this.#pictures, this.#pictureRemote] = this.#startPictures();
+      this.#connect();
+      remote.lose(new HostError('ENGINE_LOST', 'Pictures can not be read or written for a moment'));
+    });
+    return [worker, remote];
+  }
+
+  #startEngine(): [Worker, RemoteTools<EngineTools>] {
+    const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module', name: 'engine' });
+    const remote = new RemoteTools<EngineTools>(worker as Port);
+    this.#engine = worker;
+    this.#connect();
+    worker.addEventListener('message', ({ data }: MessageEvent<{ readonly event?: EngineEvent }>) => {
+      if (data.event) this.#listener.event(data.event);
+    });
+    whenDead(worker, () => {
+      this.#listener.event({ type: 'renderInvalidated', data: {} });
+      [this.#engine, this.#remote] = this.#startEngine();
+      this.#restored = this.#restore(this.#remote);
+      remote.lose(new HostError('ENGINE_LOST', 'The engine has stopped and is started again'));
+    });
+    return [worker, remote];
+  }
+
+  #connect(): void {
+    const { port1, port2 } = new MessageChannel();
+    this.#pictures.postMessage(port1, [port1]);
+    this.#engine.postMessage(port2, [port2]);
+  }
+
+  async #restore({ tools }: RemoteTools<EngineTools>): Promise<void> {
+    await tools.document.restore();
+    for (const [name, args] of this.#lastWords) {
+      const [tool, method] = name.split('.') as [keyof EngineTools, string];
+      const methods = tools[tool] as unknown as Record<
+        string,
+        (...args: readonly unknown[]) => Promise<unknown>
+      >;
+      await methods[method]!(...args).catch(() => undefined);
+    }
+    this.#listener.restarted();
+  }
+}
+
+/** No event tells of a worker's death, but its locks come free. */
+function whenDead(worker: Worker, act: () => void): void {
+  worker.addEventListener('message', ({ data }: MessageEvent<{ readonly lock?: string }>) => {
+    if (data.lock) void navigator.locks.request(data.lock, act);
+  });
+}

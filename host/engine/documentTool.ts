@@ -1,0 +1,171 @@
+import { plainLook } from './events.ts';
+import { intersect, type Pixels, type Rect } from './geometry.ts';
+import type { LayerLook } from './layerTool.ts';
+import type { Size } from './pictures.ts';
+import { Later } from './remote.ts';
+import type { Ground, Layer } from './stack.ts';
+import type { Studio } from './studio.ts';
+import { Surface, wordsOf } from './surface.ts';
+
+/** A layer as it lies in the app's files. */
+export interface LayerFile extends LayerLook {
+  readonly name: string;
+  /** Without one the layer is empty. */
+  readonly path?: string;
+  /** From the left, and from the bottom up to the picture's lower edge. */
+  readonly offsetX: number;
+  readonly offsetY: number;
+}
+
+export interface LayerImage {
+  readonly layerId: number;
+  readonly image: Uint8Array<ArrayBuffer>;
+  readonly offsetX: number;
+  readonly offsetY: number;
+  readonly width: number;
+  readonly height: number;
+  readonly documentWidth: number;
+  readonly documentHeight: number;
+}
+
+export interface LayerEntry {
+  readonly layer: Omit<Layer, 'surface'>;
+  /** Around its paint, in document pixels from the top; nothing for an empty layer. */
+  readonly bounds: Rect | undefined;
+}
+
+export interface Snapshot {
+  /** The bottom one first. */
+  readonly layers: readonly LayerEntry[];
+  readonly activeId: number;
+  readonly ground: Ground;
+}
+
+/** Opens and closes documents, reads them, and goes back and forth through their changes. */
+export class DocumentTool {
+  readonly #studio: Studio;
+
+  constructor(studio: Studio) {
+    this.#studio = studio;
+  }
+
+  /** An empty document. It takes strokes only after `start`. */
+  create(width: number, height: number): void {
+    this.#studio.open(width, height);
+  }
+
+  /** Brings back the document that another worker had open when it died. Its steps are forgotten. */
+  async restore(): Promise<boolean> {
+    const { copy } = this.#studio.pictures.tools;
+    const kept = await copy.document();
+    if (!kept) return false;
+    const { width, height, ground, activeId } = kept;
+    const layers: Layer[] = [];
+    for (const look of kept.layers) {
+      const surface = new Surface(width, height);
+      for (const { tile, pixels } of await copy.tiles(look.id)) surface.put(surface.tileRect(tile), pixels);
+      layers.push({ ...look, surface });
+    }
+    const desk = this.#studio.open(width, height);
+    desk.lastId = Math.max(0, ...layers.map(({ id }) => id));
+    desk.commit(desk.drawing.change(() => ({ ground, layers }), 'none'));
+    if (activeId > 0) desk.select(activeId);
+    this.start();
+    return true;
+  }
+
+  /** Adds stored layers on top, the bottom one first. All come, or none. */
+  async load(files: readonly LayerFile[]): Promise<number[]> {
+    const { desk, pictures } = this.#studio;
+    desk.isOpening = true;
+    const read = async ({ path }: LayerFile) => (path ? pictures.tools.png.readFile(path) : undefined);
+    const images = await Promise.all(files.map(read));
+    const layers = files.map(({ path: _path, offsetX, offsetY, ...look }, i): Layer => {
+      const surface = new Surface(desk.width, desk.height);
+      const image = images[i];
+      if (image) place(surface, image, offsetX, desk.height - offsetY - image.height);
+      return { ...plainLook, ...look, id: desk.newId(), surface };
+    });
+    desk.commit(desk.drawing.change((stack) => ({ ...stack, layers: [...stack.layers, ...layers] }), 'none'));
+    const ids = layers.map(({ id }) => id);
+    if (ids.length > 0) desk.select(ids.at(-1)!);
+    return ids;
+  }
+
+  /** All is in place: from now on people draw, and changes can be taken back. */
+  start(): void {
+    const { desk } = this.#studio;
+    desk.isOpening = false;
+    desk.drawing.forgetSteps();
+    desk.emit({ type: 'undoRedoChanged', data: { undoSize: 0, redoSize: 0 } });
+  }
+
+  close(): void {
+    this.#studio.close();
+  }
+
+  async undo(): Promise<void> {
+    const desk = await this.#studio.ready();
+    desk.commit(desk.drawing.undo());
+  }
+
+  async redo(): Promise<void> {
+    const desk = await this.#studio.ready();
+    desk.commit(desk.drawing.redo());
+  }
+
+  async snapshot(): Promise<Snapshot> {
+    const { drawing, activeId } = await this.#studio.whole();
+    const { layers, ground } = drawing.stack;
+    return {
+      layers: layers.map(({ surface, ...layer }) => ({ layer, bounds: surface.bounds() })),
+      activeId,
+      ground,
+    };
+  }
+
+  /** A layer's pixels, cut to what is painted; nothing for an empty layer. */
+  async layerImage(layerId: number): Promise<Later<LayerImage | undefined>> {
+    const { drawing, width: documentWidth, height: documentHeight } = await this.#studio.whole();
+    const { surface } = drawing.layer(layerId);
+    const bounds = surface.bounds();
+    const pixels = bounds && surface.cut(bounds);
+    return new Later(async () => {
+      if (!bounds || !pixels) return undefined;
+      const { left, top, width, height } = bounds;
+      const image = await this.#write(pixels, bounds);
+      const offsetY = documentHeight - top - height;
+      return { layerId, image, offsetX: left, offsetY, width, height, documentWidth, documentHeight };
+    });
+  }
+
+  /** The whole picture as people see it, as PNG of the given size. */
+  async workImage(width: number, height: number): Promise<Later<Uint8Array<ArrayBuffer>>> {
+    const desk = await this.#studio.whole();
+    const picture = desk.picture();
+    const pixels = picture.cut(picture.whole)!;
+    return new Later(() => this.#write(pixels, picture, { width, height }));
+  }
+
+  #write(
+    pixels: Uint32Array<ArrayBuffer>,
+    { width, height }: Size,
+    size?: Size,
+  ): Promise<Uint8Array<ArrayBuffer>> {
+    const data = new Uint8ClampedArray(pixels.buffer);
+    return this.#studio.pictures.tools.png.write({ width, height, data }, size);
+  }
+}
+
+/** What lies outside the document is cut off. */
+function place(surface: Surface, image: Pixels, left: number, top: number): void {
+  const { width, height } = image;
+  const area = intersect({ left, top, width, height }, surface.whole);
+  if (!area) return;
+  const pixels = wordsOf(image);
+  for (let y = area.top; y < area.top + area.height; y += 1) {
+    const from = (y - top) * width + area.left - left;
+    surface.words.set(pixels.subarray(from, from + area.width), y * surface.width + area.left);
+  }
+  surface.touch(area);
+}

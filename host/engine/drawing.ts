@@ -1,0 +1,172 @@
+import { HostError } from '../../src/core/host.ts';
+import { intersect, unite, type Rect } from './geometry.ts';
+import type { Layer, Stack } from './stack.ts';
+import { Surface } from './surface.ts';
+
+/** A part of a surface with the pixels that it had, or has when the change comes back; none for a blank part. */
+export interface Patch {
+  readonly surface: Surface;
+  readonly rect: Rect;
+  pixels: Uint32Array | undefined;
+}
+
+interface Step {
+  /** Only where layers came, went, moved or changed their look. */
+  stack: Stack | undefined;
+  readonly patches: readonly Patch[];
+}
+
+/** What one change did. */
+export interface Change {
+  readonly before: Stack;
+  readonly after: Stack;
+  readonly painted: readonly Pick<Patch, 'surface' | 'rect'>[];
+}
+
+/**
+ * How a change is remembered: as a step to undo; as a value that still moves, which becomes a step together with the
+ * last one; or not at all, and then it also holds in all that can be undone to.
+ */
+export type Recording = 'step' | 'live' | 'none';
+
+const mostSteps = 200;
+const mostBytes = 300e6;
+
+/** The layers of one document, and the way back through its changes. */
+export class Drawing {
+  readonly width: number;
+  readonly height: number;
+  #stack: Stack = { ground: { color: [255, 255, 255], isHidden: false }, layers: [] };
+  #past: Step[] = [];
+  #future: Step[] = [];
+  /** The stack as it was before a value began to move. */
+  #still: Stack | undefined;
+
+  constructor(width: number, height: number) {
+    this.width = width;
+    this.height = height;
+  }
+
+  get stack(): Stack {
+    return this.#stack;
+  }
+
+  get undoSize(): number {
+    return this.#past.length + (this.#still ? 1 : 0);
+  }
+
+  get redoSize(): number {
+    return this.#future.length;
+  }
+
+  layer(id: number): Layer {
+    const found = this.#stack.layers.find((layer) => layer.id === id);
+    if (!found) throw new HostError('UNKNOWN_LAYER', `There is no layer ${id}`);
+    return found;
+  }
+
+  change(
+    edit: (stack: Stack) => Stack,
+    recording: Recording = 'step',
+    patches: readonly Patch[] = [],
+  ): Change {
+    const before = this.#stack;
+    this.#stack = edit(before);
+    if (recording === 'live') this.#still ??= before;
+    else if (recording === 'none') {
+      if (this.#still) this.#still = edit(this.#still);
+      for (const step of [...this.#past, ...this.#future]) step.stack &&= edit(step.stack);
+    } else if (this.#still || this.#stack !== before || patches.length > 0) {
+      this.#remember({ stack: this.#still ?? before, patches });
+    }
+    return { before, after: this.#stack, painted: patches };
+  }
+
+  /** Remembers a change of pixels that has been made already. */
+  painted(patches: readonly Patch[]): Change {
+    if (patches.length > 0) this.#remember({ stack: this.#still, patches });
+    return { before: this.#stack, after: this.#stack, painted: patches };
+  }
+
+  #remember(step: Step): void {
+    this.#still = undefined;
+    this.#future = [];
+    this.#past.push(step);
+    while (this.#past.length > 1 && (this.#past.length > mostSteps || this.#rememberedBytes() > mostBytes)) {
+      this.#past.shift();
+    }
+  }
+
+  #rememberedBytes(): number {
+    let bytes = 0;
+    const counted = new Set(this.#stack.layers.map((layer) => layer.surface));
+    for (const { stack, patches } of this.#past) {
+      for (const { pixels } of patches) bytes += pixels?.byteLength ?? 0;
+      for (const { surface } of stack?.layers ?? []) {
+        if (!counted.has(surface)) bytes += surface.bytes;
+        counted.add(surface);
+      }
+    }
+    return bytes;
+  }
+
+  undo(): Change | undefined {
+    if (this.#still) this.#remember({ stack: this.#still, patches: [] });
+    return this.#swap(this.#past, this.#future);
+  }
+
+  redo(): Change | undefined {
+    return this.#swap(this.#future, this.#past);
+  }
+
+  #swap(from: Step[], to: Step[]): Change | undefined {
+    const step = from.pop();
+    if (!step) return undefined;
+    const before = this.#stack;
+    if (step.stack) {
+      this.#stack = step.stack;
+      step.stack = before;
+    }
+    for (const patch of step.patches) {
+      const { surface, rect, pixels } = patch;
+      patch.pixels = surface.cut(rect);
+      surface.put(rect, pixels);
+    }
+    to.push(step);
+    return { before, after: this.#stack, painted: step.patches };
+  }
+
+  forgetSteps(): void {
+    this.#past = [];
+    this.#future = [];
+    this.#still = undefined;
+  }
+}
+
+/** Keeps the pixels of a part before they change. */
+export function takePatches(surface: Surface, rect: Rect): Patch[] {
+  return surface.tilesIn(rect).map((tile) => {
+    const part = intersect(rect, surface.tileRect(tile))!;
+    return { surface, rect: part, pixels: surface.cut(part) };
+  });
+}
+
+/** Where the picture may look different after a change. */
+export function changedArea({ before, after, painted }: Change): Rect | undefined {
+  let area: Rect | undefined;
+  for (const { rect } of painted) area = unite(area, rect);
+  if (before === after) return area;
+  if (before.ground !== after.ground) return { left: 0, top: 0, width: 8192, height: 8192 };
+  const [old, now] = [before.layers, after.layers];
+  let start = 0;
+  while (start < old.length && start < now.length && old[start] === now[start]) start += 1;
+  let end = 0;
+  while (end < old.length - start && end < now.length - start && old.at(-1 - end) === now.at(-1 - end))
+    end += 1;
+  // Layers clipped to a changed one look different too.
+  while (end > 0 && now.at(-end)!.isClipped) end -= 1;
+  for (const layer of [...old.slice(start, old.length - end), ...now.slice(start, now.length - end)]) {
+    area = unite(area, layer.surface.bounds());
+  }
+  return area;
+}

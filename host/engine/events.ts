@@ -1,0 +1,138 @@
+import type { Layer, Stack } from './stack.ts';
+
+interface EventData {
+  strokeStarted: { readonly layerId: number; readonly source?: 'colorDrop' };
+  strokeEnded: { readonly layerId: number; readonly source?: 'colorDrop' };
+  strokeCancelled: { readonly layerId: number };
+  undoRedoChanged: { readonly undoSize: number; readonly redoSize: number };
+  viewportMatrixChanged: ViewportMatrix;
+  transformStateChanged: { readonly nativeTwoFingerActive: boolean };
+  canvasTapped: None;
+  twoFingerTap: None;
+  /** The screen shows a new state. */
+  presented: None;
+  eyedropperGestureChanged: {
+    readonly phase: 'start' | 'update' | 'end' | 'cancel';
+    readonly pointerId: number;
+    readonly x: number;
+    readonly y: number;
+    readonly documentX: number;
+    readonly documentY: number;
+    readonly documentWidth: number;
+    readonly documentHeight: number;
+  };
+  layerCreated: {
+    readonly layerId: number;
+    readonly name: string;
+    readonly uponLayerId: number;
+    readonly isLayerGroup: false;
+  };
+  layerImageReady: { readonly layerId: number };
+  layerCleared: { readonly layerId: number };
+  layerDeleted: { readonly layerId: number };
+  layerSelected: { readonly layerId: number };
+  layerMoved: { readonly layerId: number; readonly targetBelowLayerId: number };
+  layerHiddenChanged: { readonly layerId: number; readonly hidden: boolean };
+  layerAlphaChanged: { readonly layerId: number; readonly alpha: number };
+  layerBlendChanged: { readonly layerId: number; readonly blendType: number };
+  layerNameChanged: { readonly layerId: number; readonly name: string };
+  layerLockChanged: { readonly layerId: number; readonly locked: boolean };
+  layerAlphaLockChanged: { readonly layerId: number; readonly alphaLocked: boolean };
+  layerClipMaskChanged: { readonly layerId: number; readonly clipMask: boolean };
+  backgroundLayerChanged: {
+    readonly r: number;
+    readonly g: number;
+    readonly b: number;
+    readonly isHidden: boolean;
+  };
+  layerEditBlocked: { readonly reason: 'locked' | 'hidden'; readonly layerId: number };
+  selectionChanged: { readonly hasSelection: boolean };
+  warpStateChanged: {
+    readonly open: boolean;
+    readonly layerIds: readonly number[];
+    readonly bounds: readonly [left: number, top: number, width: number, height: number];
+    readonly nativeInteraction: false;
+  };
+  compositionFrameReady: { readonly queuedFrames: number };
+  renderInvalidated: None;
+}
+type None = Record<never, never>;
+
+export interface ViewportMatrix {
+  /** 4 × 4, column by column, from document pixels to device pixels of the view. */
+  readonly matrix: readonly number[];
+  readonly pixelScale: number;
+  readonly viewWidth: number;
+  readonly viewHeight: number;
+}
+
+export type EngineEvent = {
+  [Type in keyof EventData]: { readonly type: Type; readonly data: EventData[Type] };
+}[keyof EventData];
+
+/** All that tells a listener, who knows the first stack, how to come to the second. */
+export function layerEvents(before: Stack, after: Stack): EngineEvent[] {
+  const events: EngineEvent[] = [];
+  const old = new Map(before.layers.map((layer) => [layer.id, layer]));
+  const now = new Map(after.layers.map((layer) => [layer.id, layer]));
+  for (const layerId of old.keys())
+    if (!now.has(layerId)) events.push({ type: 'layerDeleted', data: { layerId } });
+  const order = before.layers.map(({ id }) => id).filter((id) => now.has(id));
+  for (const [index, layer] of after.layers.entries()) {
+    const layerId = layer.id;
+    const below = after.layers[index - 1]?.id ?? -1;
+    const known = old.get(layerId);
+    if (!known) {
+      const { name } = layer;
+      events.push({ type: 'layerCreated', data: { layerId, name, uponLayerId: below, isLayerGroup: false } });
+      order.splice(index, 0, layerId);
+      // New layers go to the top when there is none to name that they lie upon.
+      if (below < 0 && order.length > 1)
+        events.push({ type: 'layerMoved', data: { layerId, targetBelowLayerId: below } });
+    } else if (order[index] !== layerId) {
+      order.splice(order.indexOf(layerId), 1);
+      order.splice(index, 0, layerId);
+      events.push({ type: 'layerMoved', data: { layerId, targetBelowLayerId: below } });
+    }
+    events.push(...lookEvents(known ?? { ...layer, ...plainLook }, layer));
+  }
+  if (before.ground !== after.ground) {
+    const [r, g, b] = after.ground.color.map((value) => value / 255) as [number, number, number];
+    events.push({ type: 'backgroundLayerChanged', data: { r, g, b, isHidden: after.ground.isHidden } });
+  }
+  return events;
+}
+
+/** What a new layer looks like to those who only hear that there is one. */
+export const plainLook = {
+  opacity: 1,
+  isHidden: false,
+  isLocked: false,
+  isAlphaLocked: false,
+  isClipped: false,
+  blend: 0,
+} as const;
+
+function lookEvents(old: Layer, now: Layer): EngineEvent[] {
+  const events: EngineEvent[] = [];
+  const layerId = now.id;
+  if (old === now) return events;
+  if (old.name !== now.name) events.push({ type: 'layerNameChanged', data: { layerId, name: now.name } });
+  if (old.opacity !== now.opacity)
+    events.push({ type: 'layerAlphaChanged', data: { layerId, alpha: now.opacity } });
+  if (old.blend !== now.blend)
+    events.push({ type: 'layerBlendChanged', data: { layerId, blendType: now.blend } });
+  if (old.isHidden !== now.isHidden) {
+    events.push({ type: 'layerHiddenChanged', data: { layerId, hidden: now.isHidden } });
+  }
+  if (old.isLocked !== now.isLocked) {
+    events.push({ type: 'layerLockChanged', data: { layerId, locked: now.isLocked } });
+  }
+  if (old.isAlphaLocked !== now.isAlphaLocked) {
+    events.push({ type: 'layerAlphaLockChanged', data: { layerId, alphaLocked: now.isAlphaLocked } });
+  }
+  if (old.isClipped !== now.isClipped) {
+    events.push({ type: 'layerClipMaskChanged', data: { layerId, clipMask: now.isClipped } });
+  }
+  return events;
+}

@@ -1,0 +1,104 @@
+import { CanvasView, type Hover } from './canvasView.ts';
+import { Crew } from './crew.ts';
+import type { EngineEvent } from './events.ts';
+import { AppLink } from './messages/appLink.ts';
+import type { PictureTools } from './pictures.ts';
+import type { Remote, RemoteTools } from './remote.ts';
+import type { EngineTools } from './worker.ts';
+
+export type { EngineEvent } from './events.ts';
+export type { EngineTools } from './worker.ts';
+
+/**
+ * The drawing engine, with one document and one view on it at a time. Pages of the host call its tools; the app
+ * sends messages, which come to the same tools.
+ */
+export class Engine {
+  /** What the engine can do. */
+  readonly tools: Remote<EngineTools>;
+  readonly #crew: Crew;
+  readonly #listeners = new Set<(event: EngineEvent) => void>();
+  readonly #app: AppLink;
+  #view: CanvasView | undefined;
+  #lastViewId = 0;
+
+  constructor() {
+    this.#crew = new Crew({
+      event: (event) => this.#tell(event),
+      restarted: () => this.#view?.restart(),
+    });
+    this.tools = this.#crew.tools;
+    this.#app = new AppLink(this);
+  }
+
+  /** Reading, scaling and writing pictures, without the engine's help. */
+  get pictures(): Remote<PictureTools> {
+    return this.#crew.pictures;
+  }
+
+  /** Tools that must act at once, while others are still at work. */
+  get tell(): RemoteTools<EngineTools>['tell'] {
+    return this.#crew.tell;
+  }
+
+  get view(): CanvasView | undefined {
+    return this.#view;
+  }
+
+  /** Until the returned function is called. */
+  onEvent(listener: (event: EngineEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  #tell(event: EngineEvent): void {
+    for (const listener of this.#listeners) listener(event);
+  }
+
+  /** Fills the element with a canvas that shows the document and is drawn on. It takes the last one's place. */
+  attach(
+    element: HTMLElement,
+    creationParams: { readonly canvasLayoutLeftReserveLogical?: number } = {},
+  ): AttachedView {
+    this.#view?.detach();
+    this.#lastViewId += 1;
+    const id = this.#lastViewId;
+    const hovered = (hover: Hover) => this.#app.penHovered(hover);
+    const view = new CanvasView(
+      element,
+      creationParams.canvasLayoutLeftReserveLogical ?? 0,
+      this.#crew,
+      hovered,
+    );
+    this.#view = view;
+    this.#app.viewAttached(id);
+    const detach = () => {
+      if (this.#view !== view) return;
+      view.detach();
+      this.#view = undefined;
+      this.#app.viewDetached();
+    };
+    return { id, detach };
+  }
+
+  /** Answers a message of the app. */
+  call(channel: string, method: string, argument: unknown): Promise<unknown> {
+    return this.#app.answer(channel, method, argument);
+  }
+
+  /** Hears what the engine has to tell the app on a channel, until the returned function is called. */
+  listen(channel: string, handler: MessageHandler): () => void {
+    return this.#app.listen(channel, handler);
+  }
+}
+
+export type MessageHandler = (method: string, argument: unknown) => void;
+
+export interface AttachedView {
+  readonly id: number;
+  detach(): void;
+}
+
+export function openEngine(): Engine {
+  return new Engine();
+}

@@ -1,0 +1,161 @@
+import { HostError, missingHandler } from '../../../src/core/host.ts';
+import type { Hover } from '../canvasView.ts';
+import type { EngineEvent, ViewportMatrix } from '../events.ts';
+import type { Engine, MessageHandler } from '../index.ts';
+import { canvasAnswers } from './canvasAnswers.ts';
+import { pluginAnswers } from './pluginAnswers.ts';
+import type { Answers } from './reading.ts';
+import { viewAnswers } from './viewAnswers.ts';
+
+const eventChannel = 'new_zenva_plugin/events';
+const canvasChannel = 'art.zenva.canvas/pelnix';
+const viewChannel = 'canvas_transform';
+
+/**
+ * Speaks with the app in the messages that it has for its own canvas page. It keeps what the diagnostics tell, for
+ * they must answer at once, whatever the engine is doing.
+ */
+export class AppLink {
+  readonly engine: Engine;
+  document: { readonly width: number; readonly height: number } | undefined;
+  /** Stored layers are being put in place. */
+  isLoading = false;
+  hasFailed = false;
+  isPrepared = false;
+  hasBrush = false;
+  activeId = 0;
+  viewId: number | undefined;
+  readonly #answers: Readonly<Record<string, Answers>>;
+  readonly #handlers = new Map<string, Set<MessageHandler>>();
+
+  constructor(engine: Engine) {
+    this.engine = engine;
+    this.#answers = {
+      new_zenva_plugin: pluginAnswers(this),
+      [canvasChannel]: canvasAnswers(this),
+      [viewChannel]: viewAnswers(this),
+    };
+    engine.onEvent((event) => this.#hear(event));
+  }
+
+  async answer(channel: string, method: string, argument: unknown): Promise<unknown> {
+    const answer = this.#answers[channel]?.[method];
+    if (!answer) throw new HostError(missingHandler, `The engine has no ${channel}/${method}`);
+    return answer(argument);
+  }
+
+  listen(channel: string, handler: MessageHandler): () => void {
+    const handlers = this.#handlers.get(channel) ?? new Set();
+    this.#handlers.set(channel, handlers.add(handler));
+    return () => handlers.delete(handler);
+  }
+
+  #send(channel: string, method: string, argument?: unknown): void {
+    for (const handler of this.#handlers.get(channel) ?? []) handler(method, argument);
+  }
+
+  sendEvent(type: string, data: object = {}): void {
+    const { viewId } = this;
+    this.#send(eventChannel, 'event', { type, ...(viewId && { viewId }), timestamp: Date.now(), data });
+  }
+
+  /** Some callers wait for a layer that they asked for; notices go out in the order of the calls. */
+  notifyLayer(layerId: number): void {
+    this.#send(canvasChannel, 'onZenvaEvent', { action: 1, result: [layerId] });
+  }
+
+  /** Where the layers lie that are about to be transformed. */
+  notifyWarp(bounds: readonly number[]): void {
+    this.#send(canvasChannel, 'onZenvaEvent', { action: 2, result: bounds });
+  }
+
+  get isBound(): boolean {
+    return this.viewId !== undefined && this.document !== undefined;
+  }
+
+  /** Document and view are both there. */
+  bind(): void {
+    if (!this.isBound) return;
+    this.sendEvent('renderTargetBound');
+    this.#send(viewChannel, 'onRenderTargetLayerBinded', { requiresPrepare: !this.isPrepared });
+    this.sendEvent('renderReady');
+    this.sendEvent('drawReady');
+  }
+
+  viewAttached(viewId: number): void {
+    this.viewId = viewId;
+    const { width = 0, height = 0 } = this.engine.view?.frame ?? {};
+    this.sendEvent('nativeViewCreated');
+    this.#send(viewChannel, 'onPlatformViewAttached');
+    this.#send(viewChannel, 'onSurfaceLifecycle', {
+      stage: 'created',
+      oldWidth: 0,
+      oldHeight: 0,
+      width,
+      height,
+    });
+    this.bind();
+  }
+
+  viewDetached(): void {
+    this.#send(viewChannel, 'onSurfaceLifecycle', { stage: 'destroyed', width: 0, height: 0 });
+    this.sendEvent('destroyed');
+    this.viewId = undefined;
+  }
+
+  penHovered({ isActive, x, y, azimuth }: Hover): void {
+    this.#send(viewChannel, 'onStylusHover', { active: isActive, x, y, azimuthAngle: azimuth });
+  }
+
+  #hear({ type, data }: EngineEvent): void {
+    switch (type) {
+      case 'presented':
+        this.#send(viewChannel, 'onCanvasPresent');
+        return;
+      case 'twoFingerTap':
+        // The app watches the same fingers itself.
+        return;
+      case 'viewportMatrixChanged':
+        this.#viewMoved(data);
+        return;
+      case 'layerSelected':
+        this.activeId = data.layerId;
+        break;
+      case 'strokeStarted':
+      case 'strokeEnded':
+        if (!data.source)
+          this.#send(viewChannel, type === 'strokeEnded' ? 'onNativeStrokeEnded' : 'onNativeStrokeBegan');
+        break;
+      case 'strokeCancelled':
+        this.#send(viewChannel, 'onNativeStrokeCancelled', { reason: 'gesture' });
+        break;
+      case 'transformStateChanged':
+        this.#send(
+          viewChannel,
+          data.nativeTwoFingerActive ? 'onNativeTransformBegan' : 'onNativeTransformEnded',
+        );
+        break;
+      case 'eyedropperGestureChanged': {
+        const { left = 0, top = 0 } = this.engine.view?.origin ?? {};
+        const place = { pointerId: data.pointerId, rawX: data.x + left, rawY: data.y + top };
+        this.#send(viewChannel, eyedropperNotices[data.phase], place);
+      }
+    }
+    // How stored layers are put in place is of no interest.
+    if (!this.isLoading) this.sendEvent(type, data);
+  }
+
+  #viewMoved({ matrix, pixelScale, viewWidth, viewHeight }: ViewportMatrix): void {
+    const [a, b, , , c, d, , , , , , , e, f] = matrix;
+    this.#send(viewChannel, 'onNativeViewportMatrix', { values: [a, c, e, b, d, f, 0, 0, 1], pixelScale });
+    const sizes = { renderBoundWidth: viewWidth, renderBoundHeight: viewHeight, viewWidth, viewHeight };
+    this.sendEvent('viewportMatrixChanged', { matrix, pixelScale, ...sizes });
+  }
+}
+
+const eyedropperNotices = {
+  start: 'onCanvasEyedropperLongPress',
+  update: 'onCanvasEyedropperPointerMove',
+  end: 'onCanvasEyedropperPointerUp',
+  cancel: 'onCanvasEyedropperPointerUp',
+} as const;

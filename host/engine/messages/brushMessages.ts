@@ -1,0 +1,67 @@
+import * as v from 'valibot';
+import { HostError } from '../../../src/core/host.ts';
+import { presetPath } from '../brushImages.ts';
+import type { BrushSettings } from '../brushTool.ts';
+import type { AppLink } from './appLink.ts';
+import { flag, properties, size, takes } from './reading.ts';
+
+/** Where a head (1) or texture (2) of ours lies as a file; the app may name it with its folder. */
+export async function resolveImagePath(name: string, type: number): Promise<string | null> {
+  const file = name.slice(name.lastIndexOf('/') + 1);
+  const kind = ({ 1: 'headImage', 2: 'bgTexture' } as const)[type];
+  return (kind && (await presetPath(kind, file))) ?? null;
+}
+
+export async function chooseBrush(link: AppLink, settings: BrushSettings): Promise<void> {
+  if (Object.keys(settings.properties).length === 0) {
+    throw new HostError('INVALID_ARGUMENT', 'The brush has no properties');
+  }
+  await link.engine.tools.brush.choose(settings);
+  link.hasBrush = true;
+}
+
+const previewRequest = v.object({
+  ...size.entries,
+  properties,
+  drawMode: v.optional(v.number(), 1),
+  resetImage: flag,
+  brushId: v.optional(v.union([v.string(), v.number()])),
+});
+
+/** The picture comes as an event, since drawing it may take a while. */
+export function observeBrush(link: AppLink) {
+  return takes(previewRequest, ({ properties: brush, width, height, brushId }) => {
+    void link.engine.tools.brush.preview(brush, { width, height }).then((previewPNG) => {
+      const id = typeof brushId === 'string' ? Number(/\d+$/.exec(brushId)?.[0] ?? Number.NaN) : brushId;
+      link.sendEvent('brushPreviewReady', { brushId: Number.isNaN(id) ? brushId : id, previewPNG });
+    });
+  });
+}
+
+/** The brushes that the engine has of its own. The app looks among them for an eraser. */
+export const systemBrushes = [
+  {
+    groupId: '1007',
+    name: 1007,
+    brushes: [
+      {
+        brushId: '11001',
+        name: 11001,
+        image: 'blur_100.png',
+        currentSize: 24,
+        step: 0.08,
+        opacity: 1,
+        current: 1,
+      },
+      {
+        brushId: '11076',
+        name: 11076,
+        image: 'blur_100.png',
+        currentSize: 48,
+        step: 0.08,
+        opacity: 1,
+        current: 1,
+      },
+    ],
+  },
+];

@@ -1,0 +1,66 @@
+import * as v from 'valibot';
+import { HostError } from '../../../src/core/host.ts';
+import type { BrushSettings } from '../brushTool.ts';
+import type { Recording } from '../drawing.ts';
+import type { Combination } from '../selection.ts';
+
+/** What answers the methods of one channel. */
+export type Answers = Readonly<Record<string, (argument: unknown) => unknown>>;
+
+/** Answers only arguments of the right form; others fail before anything happens. */
+export function takes<S extends v.GenericSchema>(schema: S, answer: (argument: v.InferOutput<S>) => unknown) {
+  return (argument: unknown): unknown => {
+    const read = v.safeParse(schema, argument);
+    if (read.success) return answer(read.output);
+    const [issue] = read.issues;
+    throw new HostError('INVALID_ARGUMENT', `${v.getDotPath(issue) ?? 'The argument'}: ${issue.message}`);
+  };
+}
+
+export const real = v.pipe(v.number(), v.finite());
+export const integer = v.pipe(real, v.transform(Math.trunc));
+const side = v.pipe(integer, v.minValue(1), v.maxValue(8192));
+export const size = v.object({ width: side, height: side });
+export const flag = v.optional(v.boolean(), false);
+export const properties = v.record(v.string(), v.unknown());
+
+export const layerId = v.pipe(integer, v.minValue(1));
+export const layerIds = v.array(layerId);
+/** A number below 1 means that there is no such layer. */
+export const anyLayerId = v.pipe(
+  v.optional(integer, -1),
+  v.transform((id) => (id > 0 ? id : undefined)),
+);
+
+export const bytes = v.pipe(
+  v.instance(Uint8Array),
+  v.minLength(1),
+  v.transform((value) => new Uint8Array(value)),
+);
+
+const byte = v.pipe(
+  real,
+  v.transform((value) => Math.min(255, Math.max(0, Math.round(value)))),
+);
+export const color = v.tuple([byte, byte, byte]);
+
+export const brushSettings = v.pipe(
+  v.object({ properties, drawMode: v.picklist([1, 2]), resetImage: flag }),
+  v.transform((given): BrushSettings => ({
+    properties: given.properties,
+    erases: given.drawMode === 2,
+    hasNewImages: given.resetImage,
+  })),
+);
+export const imageName = v.object({ name: v.string(), type: integer });
+
+export const combination = v.pipe(
+  v.optional(v.picklist([0, 1, 2]), 0),
+  v.transform((action): Combination => (['replace', 'add', 'subtract'] as const)[action]),
+);
+
+/** How a change is remembered, given whether it is the last of a row and whether it may be undone. */
+export function recordingOf(isEnded: boolean, addsStep: boolean): Recording {
+  if (!addsStep) return 'none';
+  return isEnded ? 'step' : 'live';
+}

@@ -1,0 +1,127 @@
+import { unzlibSync, zlibSync } from 'fflate';
+import { HostError } from '../../src/core/host.ts';
+import { readBytes, writeFile } from '../../src/core/files.ts';
+import type { Pixels } from './geometry.ts';
+import { showLife } from './alive.ts';
+import { readPng, writePng } from './png.ts';
+import { resizePixels, type Interpolation } from './resize.ts';
+import { offerTools, type Port } from './remote.ts';
+import type { Ground, Layer } from './stack.ts';
+
+/*
+ * The worker beside the engine's: it packs and unpacks pictures, so that no stroke waits for them, and holds a copy
+ * of the document, so that nothing is lost when the engine's worker dies.
+ */
+
+export type StoredLayer = Omit<Layer, 'surface'>;
+
+export interface StoredDocument {
+  readonly width: number;
+  readonly height: number;
+  readonly ground: Ground;
+  readonly activeId: number;
+  readonly layers: readonly StoredLayer[];
+}
+
+/** What a tile of a layer now holds; nothing when it is blank. */
+export interface StoredTile {
+  readonly layerId: number;
+  readonly tile: number;
+  readonly pixels: Uint32Array<ArrayBuffer> | undefined;
+}
+
+export interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Without a size, pictures keep their own. */
+const png = {
+  write: (pixels: Pixels, { width, height }: Size = pixels): Uint8Array<ArrayBuffer> =>
+    writePng(resizePixels(pixels, width, height, 'lanczos')),
+
+  async read(bytes: Uint8Array<ArrayBuffer>, size?: Size): Promise<Pixels> {
+    let pixels: Pixels;
+    try {
+      pixels = readPng(bytes) ?? (await readByBrowser(bytes));
+    } catch {
+      throw new HostError('INVALID_IMAGE', 'The picture can not be read');
+    }
+    return size ? resizePixels(pixels, size.width, size.height, 'lanczos') : pixels;
+  },
+
+  async readFile(path: string, size?: Size): Promise<Pixels> {
+    const bytes = await readBytes(path);
+    if (!bytes) throw new HostError('MISSING_FILE', `${path} is not there`);
+    return png.read(bytes, size);
+  },
+
+  async resize(bytes: Uint8Array<ArrayBuffer>, { width, height }: Size, interpolation: Interpolation) {
+    return writePng(resizePixels(await png.read(bytes), width, height, interpolation));
+  },
+};
+
+/** Good for what people bring in; thin paint would lose its colour. */
+async function readByBrowser(bytes: Uint8Array<ArrayBuffer>): Promise<Pixels> {
+  const bitmap = await createImageBitmap(new Blob([bytes]));
+  const { width, height } = bitmap;
+  const context = new OffscreenCanvas(width, height).getContext('2d')!;
+  context.drawImage(bitmap, 0, 0);
+  bitmap.close();
+  return { width, height, data: context.getImageData(0, 0, width, height).data };
+}
+
+let kept: StoredDocument | undefined;
+let tilesKept = new Map<number, Map<number, Uint8Array>>();
+
+const copy = {
+  /** The document as it is now, with the tiles that changed since the last time. */
+  keep(document: StoredDocument, tiles: readonly StoredTile[]): void {
+    kept = document;
+    tilesKept = new Map(
+      document.layers.map(({ id }) => [id, tilesKept.get(id) ?? new Map<number, Uint8Array>()]),
+    );
+    for (const { layerId, tile, pixels } of tiles) {
+      if (pixels) tilesKept.get(layerId)?.set(tile, zlibSync(new Uint8Array(pixels.buffer), { level: 1 }));
+      else tilesKept.get(layerId)?.delete(tile);
+    }
+  },
+
+  forget(): void {
+    kept = undefined;
+    tilesKept.clear();
+  },
+
+  document: (): StoredDocument | undefined => kept,
+
+  tiles(layerId: number): StoredTile[] {
+    return [...(tilesKept.get(layerId) ?? [])].map(([tile, packed]) => {
+      return { layerId, tile, pixels: new Uint32Array(unzlibSync(packed).slice().buffer) };
+    });
+  },
+};
+
+const frames = {
+  async write({ width, height, data }: Pixels, path: string): Promise<void> {
+    const context = new OffscreenCanvas(width, height).getContext('2d')!;
+    context.putImageData(new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height), 0, 0);
+    // JPEG knows no clear pixels.
+    context.globalCompositeOperation = 'destination-over';
+    context.fillStyle = '#fff';
+    context.fillRect(0, 0, width, height);
+    await writeFile(path, await context.canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 }));
+  },
+};
+
+const tools = { png, copy, frames };
+export type PictureTools = typeof tools;
+
+const page = self as unknown as Port;
+offerTools(page, tools);
+// The page hands over the way to the engine's worker, and a new one when that was started again.
+self.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
+  if (!(data instanceof MessagePort)) return;
+  offerTools(data, tools);
+  data.start();
+});
+showLife(page);

@@ -1,0 +1,55 @@
+import { listFolder, fileName } from '../../src/core/files.ts';
+import type { Desk } from './desk.ts';
+import type { Rect } from './geometry.ts';
+import type { Studio } from './studio.ts';
+import { halve } from './warp.ts';
+
+/** A frame's longer side is at most this. */
+const frameSide = 1280;
+
+/** Keeps a frame of the picture after each change, from which a film of the work is made. */
+export class PlaybackTool {
+  #folder: string | undefined;
+  #count = 0;
+  #isOn = false;
+  readonly #studio: Studio;
+
+  constructor(studio: Studio) {
+    this.#studio = studio;
+    // The next stroke may begin at once; the frame comes after what is to be seen first.
+    studio.capture = (desk) => setTimeout(() => this.#capture(desk), 30);
+  }
+
+  /** Goes on after the frames that lie there already. */
+  async setFolder(path: string): Promise<void> {
+    const files = await listFolder(`${path}/frames`);
+    const numbers = files.map((file) => Number(/^(\d+)\.jpg$/.exec(fileName(file.path))?.[1] ?? 0));
+    this.#folder = path;
+    this.#count = Math.max(0, ...numbers);
+  }
+
+  setEnabled(isEnabled: boolean): void {
+    this.#isOn = isEnabled;
+  }
+
+  frameCount(): number {
+    return this.#count;
+  }
+
+  #capture(desk: Desk): void {
+    if (!this.#isOn || this.#folder === undefined) return;
+    this.#count += 1;
+    const count = this.#count;
+    const path = `${this.#folder}/frames/${String(count).padStart(8, '0')}.jpg`;
+    const picture = desk.picture();
+    let rect: Rect = picture.whole;
+    let pixels = picture.cut(rect) ?? new Uint32Array(rect.width * rect.height);
+    while (Math.max(rect.width, rect.height) > frameSide) ({ pixels, rect } = halve(pixels, rect));
+    const data = new Uint8ClampedArray(pixels.buffer as ArrayBuffer);
+    const { width, height } = rect;
+    this.#studio.pictures.tools.frames
+      .write({ width, height, data }, path)
+      .then(() => this.#studio.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } }))
+      .catch((error: unknown) => console.warn('[作品回放]', path, error));
+  }
+}

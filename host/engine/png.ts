@@ -1,0 +1,145 @@
+import { unzlibSync, zlibSync } from 'fflate';
+import type { Pixels } from './geometry.ts';
+
+/*
+ * PNG that keeps every pixel. The browser's own encoder goes through canvases, which multiply colours with their
+ * alpha and lose what thin paint looked like.
+ */
+const signature = [137, 80, 78, 71, 13, 10, 26, 10];
+const samplesOf: Readonly<Record<number, number>> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 };
+
+export function writePng({ width, height, data }: Pixels): Uint8Array<ArrayBuffer> {
+  const stride = width * 4;
+  const rows = new Uint8Array((stride + 1) * height);
+  for (let y = 0; y < height; y += 1) {
+    const to = y * (stride + 1);
+    const from = y * stride;
+    // Each byte as its difference from the one above: cheap, and paint changes little from row to row.
+    rows[to] = 2;
+    if (y === 0) rows.set(data.subarray(0, stride), 1);
+    else for (let i = 0; i < stride; i += 1) rows[to + 1 + i] = data[from + i]! - data[from + i - stride]!;
+  }
+  const header = new Uint8Array(13);
+  const view = new DataView(header.buffer);
+  view.setUint32(0, width);
+  view.setUint32(4, height);
+  header.set([8, 6], 8);
+  const parts = [
+    Uint8Array.from(signature),
+    chunk('IHDR', header),
+    chunk('IDAT', zlibSync(rows, { level: 2 })),
+    chunk('IEND', new Uint8Array()),
+  ];
+  const png = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    png.set(part, at);
+    at += part.length;
+  }
+  return png;
+}
+
+function chunk(type: string, content: Uint8Array): Uint8Array {
+  const whole = new Uint8Array(content.length + 12);
+  const view = new DataView(whole.buffer);
+  view.setUint32(0, content.length);
+  for (let i = 0; i < 4; i += 1) whole[4 + i] = type.charCodeAt(i);
+  whole.set(content, 8);
+  view.setUint32(content.length + 8, checksum(whole.subarray(4, content.length + 8)));
+  return whole;
+}
+
+const checksums = Uint32Array.from({ length: 256 }, (_, byte) => {
+  let value = byte;
+  for (let bit = 0; bit < 8; bit += 1) value = value & 1 ? 0xedb88320 ^ (value >>> 1) : value >>> 1;
+  return value;
+});
+
+function checksum(bytes: Uint8Array): number {
+  let value = -1;
+  for (let i = 0; i < bytes.length; i += 1) value = checksums[(value ^ bytes[i]!) & 255]! ^ (value >>> 8);
+  return ~value >>> 0;
+}
+
+/** The picture's pixels, or nothing for the rare kinds that are left to the browser: interlaced, or not 8 bits deep. */
+export function readPng(png: Uint8Array): Pixels | undefined {
+  if (signature.some((byte, i) => png[i] !== byte)) return undefined;
+  const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
+  const width = view.getUint32(16);
+  const height = view.getUint32(20);
+  const kind = png[25]!;
+  const samples = samplesOf[kind];
+  if (png[24] !== 8 || png[28] !== 0 || !samples || width * height > 8192 * 8192) return undefined;
+  const parts: Uint8Array[] = [];
+  let palette = new Uint8Array();
+  let clear = new Uint8Array();
+  for (let at = 8; at + 12 <= png.length;) {
+    const length = view.getUint32(at);
+    const type = String.fromCharCode(...png.subarray(at + 4, at + 8));
+    const content = png.slice(at + 8, at + 8 + length);
+    if (type === 'IDAT') parts.push(png.subarray(at + 8, at + 8 + length));
+    else if (type === 'PLTE') palette = content;
+    else if (type === 'tRNS') clear = content;
+    at += length + 12;
+  }
+  const packed = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
+  let end = 0;
+  for (const part of parts) {
+    packed.set(part, end);
+    end += part.length;
+  }
+  const stride = width * samples;
+  const rows = unzlibSync(packed, { out: new Uint8Array((stride + 1) * height) });
+  if (rows.length < (stride + 1) * height) return undefined;
+  const bytes = unfilter(rows, height, stride, samples);
+  if (kind === 6) return { width, height, data: new Uint8ClampedArray(bytes.buffer) };
+  const data = new Uint8ClampedArray(width * height * 4);
+  for (let i = 0, from = 0; i < data.length; i += 4, from += samples) {
+    if (kind === 3) {
+      const entry = bytes[from]!;
+      data.set(palette.subarray(entry * 3, entry * 3 + 3), i);
+      data[i + 3] = clear[entry] ?? 255;
+    } else {
+      const isGrey = samples < 3;
+      data[i] = bytes[from]!;
+      data[i + 1] = bytes[isGrey ? from : from + 1]!;
+      data[i + 2] = bytes[isGrey ? from : from + 2]!;
+      // One colour may stand for clear pixels; it is stored with two bytes a channel.
+      const isClear =
+        clear.length === samples * 2 &&
+        clear.every((byte, k) => k % 2 === 0 || byte === bytes[from + (k >> 1)]);
+      data[i + 3] = samples === 2 ? bytes[from + 1]! : isClear ? 0 : 255;
+    }
+  }
+  return { width, height, data };
+}
+
+function unfilter(
+  rows: Uint8Array,
+  height: number,
+  stride: number,
+  samples: number,
+): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(stride * height);
+  for (let y = 0; y < height; y += 1) {
+    const from = y * (stride + 1) + 1;
+    const to = y * stride;
+    const filter = rows[from - 1]!;
+    for (let i = 0; i < stride; i += 1) {
+      const left = i >= samples ? bytes[to + i - samples]! : 0;
+      const above = y > 0 ? bytes[to + i - stride]! : 0;
+      let expected = 0;
+      if (filter === 1) expected = left;
+      else if (filter === 2) expected = above;
+      else if (filter === 3) expected = (left + above) >> 1;
+      else if (filter === 4) {
+        const corner = y > 0 && i >= samples ? bytes[to + i - stride - samples]! : 0;
+        const guess = left + above - corner;
+        const [a, b, c] = [Math.abs(guess - left), Math.abs(guess - above), Math.abs(guess - corner)];
+        expected = a <= b && a <= c ? left : b <= c ? above : corner;
+      }
+      bytes[to + i] = rows[from + i]! + expected;
+    }
+  }
+  return bytes;
+}

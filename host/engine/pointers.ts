@@ -1,0 +1,224 @@
+import type { Point } from './viewport.ts';
+
+/** One place of a pointer, in logical pixels of the view; angles in radians, time in milliseconds. */
+export interface Sample extends Point {
+  readonly pressure: number;
+  readonly tilt: number;
+  readonly azimuth: number;
+  readonly twist: number;
+  readonly time: number;
+}
+
+export interface PointerInput {
+  readonly id: number;
+  readonly kind: 'mouse' | 'pen' | 'touch';
+  readonly phase: 'down' | 'move' | 'up' | 'cancel';
+  /** At least one, the oldest first. */
+  readonly samples: readonly Sample[];
+}
+
+/** What the pointers together ask for. */
+export interface Gestures {
+  /** Answers whether there is a stroke now; a locked layer takes none. */
+  beginStroke(samples: readonly Sample[]): boolean;
+  extendStroke(samples: readonly Sample[]): void;
+  endStroke(): void;
+  cancelStroke(): void;
+  /** Two fingers began or ended moving the document. */
+  holdView(isHeld: boolean): void;
+  moveView(from: Point, to: Point, factor: number, turn: number): void;
+  tap(fingers: 1 | 2): void;
+  /** A finger that was held still looks for a colour. */
+  pickColor(phase: 'start' | 'update' | 'end' | 'cancel', at: Point, pointerId: number): void;
+}
+
+interface Finger {
+  readonly down: Sample;
+  last: Sample;
+  travel: number;
+}
+
+type State =
+  | { readonly name: 'idle' }
+  | { readonly name: 'drawing'; readonly id: number; readonly isTouch: boolean }
+  /** Could still be a tap that closes a panel. */
+  | { readonly name: 'waiting'; readonly id: number; readonly isTouch: boolean; readonly samples: Sample[] }
+  | { readonly name: 'moving'; readonly isHeld: boolean; readonly since: number }
+  | { readonly name: 'picking'; readonly id: number }
+  /** What is down has had its turn; all fingers must be lifted first. */
+  | { readonly name: 'spent' };
+
+/** A tap moves no further than this. */
+const tapSlop = 12;
+const twoFingerTapTime = 380;
+const holdTime = 500;
+/** A finger's stroke older than this was meant, so a second finger ends it instead of taking it back. */
+const youngStroke = 400;
+
+/**
+ * Tells strokes, taps and two-finger moves apart. A pen always draws; once one was seen, fingers no longer do, for
+ * then they are palms.
+ */
+export class Pointers {
+  isDrawingEnabled = true;
+  /** While a panel is open, a tap closes it and leaves no dot. */
+  holdsTaps = false;
+  #hasPen = false;
+  #state: State = { name: 'idle' };
+  readonly #fingers = new Map<number, Finger>();
+  #holdTimer: ReturnType<typeof setTimeout> | undefined;
+  readonly #gestures: Gestures;
+
+  constructor(gestures: Gestures) {
+    this.#gestures = gestures;
+  }
+
+  get isDrawing(): boolean {
+    return this.#state.name === 'drawing';
+  }
+
+  handle({ id, kind, phase, samples }: PointerInput): void {
+    const isTouch = kind === 'touch';
+    if (phase === 'down') {
+      if (isTouch) this.#fingerDown(id, samples);
+      else this.#penDown(id, kind, samples);
+      return;
+    }
+    const finger = this.#fingers.get(id);
+    const last = samples.at(-1)!;
+    if (finger) {
+      finger.travel = Math.max(finger.travel, distance(finger.down, last));
+      if (finger.travel > tapSlop) clearTimeout(this.#holdTimer);
+    }
+    if (phase === 'move') this.#move(id, samples);
+    else this.#up(id, samples, phase === 'cancel');
+    if (finger) finger.last = last;
+    if (phase !== 'move') {
+      this.#fingers.delete(id);
+      if (this.#state.name === 'spent' && this.#fingers.size === 0) this.#state = { name: 'idle' };
+    }
+  }
+
+  /** Ends what is going on, and keeps what was drawn. */
+  stop(): void {
+    clearTimeout(this.#holdTimer);
+    if (this.#state.name === 'drawing') this.#gestures.endStroke();
+    if (this.#state.name === 'moving' && this.#state.isHeld) this.#gestures.holdView(false);
+    this.#state = this.#fingers.size > 0 ? { name: 'spent' } : { name: 'idle' };
+  }
+
+  #penDown(id: number, kind: 'mouse' | 'pen', samples: readonly Sample[]): void {
+    if (kind === 'pen') this.#hasPen = true;
+    const state = this.#state;
+    if (state.name === 'drawing' && !state.isTouch) return;
+    if (state.name === 'drawing') this.#gestures.cancelStroke();
+    else this.stop();
+    this.#begin(id, false, samples);
+  }
+
+  #fingerDown(id: number, samples: readonly Sample[]): void {
+    const state = this.#state;
+    if ((state.name === 'drawing' || state.name === 'waiting') && !state.isTouch) return;
+    this.#fingers.set(id, { down: samples[0]!, last: samples.at(-1)!, travel: 0 });
+    clearTimeout(this.#holdTimer);
+    if (this.#fingers.size === 1) {
+      this.#holdTimer = setTimeout(() => this.#hold(id), holdTime);
+      this.#begin(id, true, samples);
+    } else if (this.#fingers.size === 2 && state.name !== 'picking') {
+      const since = this.#fingers.values().next().value!.down.time;
+      if (state.name === 'drawing') {
+        if (samples[0]!.time - since < youngStroke) this.#gestures.cancelStroke();
+        else this.#gestures.endStroke();
+      }
+      this.#state = { name: 'moving', isHeld: false, since };
+    } else if (state.name === 'moving' && !state.isHeld) this.#state = { name: 'spent' };
+  }
+
+  #begin(id: number, isTouch: boolean, samples: readonly Sample[]): void {
+    if (this.holdsTaps) this.#state = { name: 'waiting', id, isTouch, samples: [...samples] };
+    else this.#draw(id, isTouch, samples);
+  }
+
+  #draw(id: number, isTouch: boolean, samples: readonly Sample[]): void {
+    const mayDraw = this.isDrawingEnabled && !(isTouch && this.#hasPen);
+    const isDrawing = mayDraw && this.#gestures.beginStroke(samples);
+    if (isDrawing) this.#state = { name: 'drawing', id, isTouch };
+    else this.#state = isTouch ? { name: 'spent' } : { name: 'idle' };
+  }
+
+  #move(id: number, samples: readonly Sample[]): void {
+    const state = this.#state;
+    if (state.name === 'drawing' && state.id === id) this.#gestures.extendStroke(samples);
+    else if (state.name === 'waiting' && state.id === id) {
+      state.samples.push(...samples);
+      if (distance(state.samples[0]!, samples.at(-1)!) > tapSlop)
+        this.#draw(id, state.isTouch, state.samples);
+    } else if (state.name === 'picking' && state.id === id) {
+      this.#gestures.pickColor('update', samples.at(-1)!, id);
+    } else if (state.name === 'moving' && this.#fingers.size > 1) this.#moveView(state, id, samples.at(-1)!);
+  }
+
+  #moveView(state: State & { name: 'moving' }, id: number, now: Sample): void {
+    const [[firstId, first], second] = [...this.#fingers].slice(0, 2) as [[number, Finger], [number, Finger]];
+    if (id !== firstId && id !== second[0]) return;
+    const still = id === firstId ? second[1] : first;
+    const moved = id === firstId ? first : second[1];
+    if (!state.isHeld) {
+      // The two fingers of a tap tremble too.
+      if (moved.travel <= tapSlop) return;
+      this.#state = { ...state, isHeld: true };
+      this.#gestures.holdView(true);
+      return;
+    }
+    const before = { x: moved.last.x - still.last.x, y: moved.last.y - still.last.y };
+    const after = { x: now.x - still.last.x, y: now.y - still.last.y };
+    const length = Math.hypot(before.x, before.y);
+    const factor = length > 1 ? Math.max(0.1, Math.hypot(after.x, after.y) / length) : 1;
+    const turn = Math.atan2(after.y, after.x) - Math.atan2(before.y, before.x);
+    // The finger that lies still holds its place.
+    this.#gestures.moveView(still.last, still.last, factor, turn);
+  }
+
+  #up(id: number, samples: readonly Sample[], isCancelled: boolean): void {
+    const state = this.#state;
+    clearTimeout(this.#holdTimer);
+    if (state.name === 'drawing' && state.id === id) {
+      if (isCancelled && state.isTouch) this.#gestures.cancelStroke();
+      else {
+        this.#gestures.extendStroke(samples);
+        this.#gestures.endStroke();
+      }
+      this.#state = { name: 'spent' };
+    } else if (state.name === 'waiting' && state.id === id) {
+      if (!isCancelled) this.#gestures.tap(1);
+      this.#state = { name: 'spent' };
+    } else if (state.name === 'picking' && state.id === id) {
+      this.#gestures.pickColor(isCancelled ? 'cancel' : 'end', samples.at(-1)!, id);
+      this.#state = { name: 'spent' };
+    } else if (state.name === 'moving' && state.isHeld && this.#fingers.size === 2) {
+      this.#gestures.holdView(false);
+      this.#state = { name: 'spent' };
+    } else if (state.name === 'moving' && !state.isHeld && this.#fingers.size === 1) {
+      if (!isCancelled && samples.at(-1)!.time - state.since <= twoFingerTapTime) this.#gestures.tap(2);
+      this.#state = { name: 'spent' };
+    }
+  }
+
+  #hold(id: number): void {
+    const state = this.#state;
+    const finger = this.#fingers.get(id);
+    if (!finger || this.#fingers.size > 1 || !this.isDrawingEnabled) return;
+    if (state.name === 'drawing') this.#gestures.cancelStroke();
+    this.#state = { name: 'picking', id };
+    this.#gestures.pickColor('start', finger.last, id);
+  }
+
+  /** The colour was taken elsewhere, or none is wanted. */
+  stopPicking(): void {
+    if (this.#state.name === 'picking') this.#state = { name: 'spent' };
+  }
+}
+
+function distance(a: Point, b: Point): number {
+  return Math.hypot(a.x - b.x, a.y - b.y);
+}

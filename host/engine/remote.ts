@@ -1,0 +1,150 @@
+import { HostError } from '../../src/core/host.ts';
+
+/*
+ * Calls between the page and its workers. One side offers tools, objects with methods; the other calls them as if
+ * they were at hand: `await tools.layers.copy(3)`.
+ */
+
+type Answered<M> = M extends (...args: infer A) => infer R
+  ? (...args: A) => Promise<Result<Awaited<R>>>
+  : never;
+type Result<R> = R extends Later<infer T> ? T : R;
+
+export type Remote<Tools> = {
+  readonly [T in keyof Tools]: { readonly [M in keyof Tools[T]]: Answered<Tools[T][M]> };
+};
+
+/** The rest of an answer that needs the other side no longer, so that the next call needn't wait for it. */
+export class Later<T> {
+  readonly finish: () => Promise<T>;
+
+  constructor(finish: () => Promise<T>) {
+    this.finish = finish;
+  }
+}
+
+interface Call {
+  /** Calls without a number want no answer, and don't wait their turn. */
+  readonly id?: number;
+  readonly tool: string;
+  readonly method: string;
+  readonly args: readonly unknown[];
+}
+
+interface Answer {
+  readonly id: number;
+  readonly result?: unknown;
+  readonly error?: { readonly code: string; readonly message: string; readonly details: unknown };
+}
+
+/** What is needed of a worker, its scope or a port. */
+export interface Port {
+  postMessage(message: unknown, transfer: Transferable[]): void;
+  addEventListener(type: 'message', listener: (event: MessageEvent) => void): void;
+}
+
+export class RemoteTools<Tools extends object> {
+  readonly tools: Remote<Tools>;
+  readonly #port: Port;
+  readonly #waiting = new Map<number, { resolve(value: unknown): void; reject(error: unknown): void }>();
+  #lastId = 0;
+  #lost: HostError | undefined;
+  readonly #givesPixels: boolean;
+
+  /** With `givesPixels`, pixels in arguments move to the other side: the caller has no further use for them. */
+  constructor(port: Port, givesPixels = false) {
+    this.#port = port;
+    this.#givesPixels = givesPixels;
+    this.tools = new Proxy({} as Remote<Tools>, {
+      get: (_, tool: string) =>
+        new Proxy(
+          {},
+          {
+            get:
+              (__, method: string) =>
+              (...args: unknown[]) =>
+                this.#call({ tool, method, args }),
+          },
+        ),
+    });
+    port.addEventListener('message', ({ data }: MessageEvent<Answer | undefined>) => {
+      const waiting = this.#waiting.get(data?.id ?? 0);
+      if (!data || !waiting) return;
+      this.#waiting.delete(data.id);
+      const { error } = data;
+      if (error) waiting.reject(new HostError(error.code, error.message, error.details));
+      else waiting.resolve(data.result);
+    });
+  }
+
+  #call(call: Omit<Call, 'id'>): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      if (this.#lost) throw this.#lost;
+      this.#lastId += 1;
+      const message: Call = { id: this.#lastId, ...call };
+      this.#port.postMessage(message, handedOver(call.args, this.#givesPixels));
+      this.#waiting.set(this.#lastId, { resolve, reject });
+    });
+  }
+
+  /** Tells without asking: acted on at once, even while calls are at work. */
+  tell<T extends keyof Tools & string, M extends keyof Tools[T] & string>(
+    tool: T,
+    method: M,
+    ...args: Tools[T][M] extends (...args: infer A) => unknown ? A : never
+  ): void {
+    if (this.#lost) return;
+    this.#port.postMessage({ tool, method, args } satisfies Call, handedOver(args, this.#givesPixels));
+  }
+
+  /** The other side is gone: all calls fail, those still waiting and those to come. */
+  lose(error: HostError): void {
+    this.#lost = error;
+    for (const waiting of this.#waiting.values()) waiting.reject(error);
+    this.#waiting.clear();
+  }
+}
+
+/** Answers calls one after the other, in the order in which they came. */
+export function offerTools(port: Port, tools: object): void {
+  let last: Promise<unknown> = Promise.resolve();
+  port.addEventListener('message', ({ data }: MessageEvent<Call | undefined>) => {
+    if (typeof data?.tool !== 'string') return;
+    const { id, tool, method, args } = data;
+    const run = () =>
+      (tools as Record<string, Record<string, (...args: unknown[]) => unknown>>)[tool]![method]!(...args);
+    if (id === undefined) {
+      run();
+      return;
+    }
+    const reply = (answer: Omit<Answer, 'id'>) =>
+      port.postMessage({ id, ...answer }, handedOver([answer.result], true));
+    const fail = (error: unknown) => reply({ error: describe(error) });
+    last = last.then(run).then((result) => {
+      if (result instanceof Later) result.finish().then((rest: unknown) => reply({ result: rest }), fail);
+      else reply({ result });
+    }, fail);
+  });
+}
+
+function describe(error: unknown): NonNullable<Answer['error']> {
+  if (error instanceof HostError) return { code: error.code, message: error.message, details: error.details };
+  const isOutOfMemory = error instanceof RangeError && /alloc|array length/i.test(error.message);
+  const message = error instanceof Error ? error.message : String(error);
+  return { code: isOutOfMemory ? 'OUT_OF_MEMORY' : 'ENGINE_ERROR', message, details: undefined };
+}
+
+/** What moves to the other side instead of being copied: what can't be copied, and the pixels of an answer. */
+function handedOver(values: readonly unknown[], withPixels: boolean): Transferable[] {
+  const found = new Set<Transferable>();
+  const look = (value: unknown, depth: number) => {
+    if (value instanceof MessagePort || value instanceof OffscreenCanvas) found.add(value);
+    else if (ArrayBuffer.isView(value)) {
+      if (withPixels && value.buffer instanceof ArrayBuffer) found.add(value.buffer);
+    } else if (typeof value === 'object' && value && depth < 3) {
+      for (const part of Object.values(value)) look(part, depth + 1);
+    }
+  };
+  for (const value of values) look(value, 0);
+  return [...found];
+}

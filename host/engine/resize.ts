@@ -1,0 +1,93 @@
+import type { Pixels } from './geometry.ts';
+
+export type Interpolation = 'nearest' | 'bicubic' | 'lanczos';
+
+/** How much a pixel counts at a distance, and how far that reaches. */
+const kernels: Readonly<
+  Record<Interpolation, readonly [reach: number, weight: (distance: number) => number]>
+> = {
+  nearest: [0.5, () => 1],
+  bicubic: [2, (x) => (x < 1 ? (1.5 * x - 2.5) * x * x + 1 : x < 2 ? ((-0.5 * x + 2.5) * x - 4) * x + 2 : 0)],
+  lanczos: [
+    3,
+    (x) =>
+      x === 0
+        ? 1
+        : x < 3
+          ? (3 * Math.sin(Math.PI * x) * Math.sin((Math.PI * x) / 3)) / (Math.PI * x) ** 2
+          : 0,
+  ],
+};
+
+/** The picture at another size. Colours count by their alpha, so that clear pixels don't darken edges. */
+export function resizePixels(
+  source: Pixels,
+  width: number,
+  height: number,
+  interpolation: Interpolation,
+): Pixels {
+  if (source.width === width && source.height === height) return source;
+  const columns = samplesFor(source.width, width, interpolation);
+  const rows = samplesFor(source.height, height, interpolation);
+  // One side after the other; in between, colours are weighed with their alpha.
+  const narrow = new Float32Array(width * source.height * 4);
+  for (let y = 0; y < source.height; y += 1) {
+    for (const [x, { start, weights }] of columns.entries()) {
+      let [red, green, blue, alpha] = [0, 0, 0, 0];
+      for (let i = 0, at = (y * source.width + start) * 4; i < weights.length; i += 1, at += 4) {
+        const part = weights[i]! * source.data[at + 3]!;
+        red += part * source.data[at]!;
+        green += part * source.data[at + 1]!;
+        blue += part * source.data[at + 2]!;
+        alpha += part;
+      }
+      const to = (y * width + x) * 4;
+      narrow[to] = red;
+      narrow[to + 1] = green;
+      narrow[to + 2] = blue;
+      narrow[to + 3] = alpha;
+    }
+  }
+  const data = new Uint8ClampedArray(width * height * 4);
+  for (const [y, { start, weights }] of rows.entries()) {
+    for (let x = 0; x < width; x += 1) {
+      let [red, green, blue, alpha] = [0, 0, 0, 0];
+      for (let i = 0, at = (start * width + x) * 4; i < weights.length; i += 1, at += width * 4) {
+        const weight = weights[i]!;
+        red += weight * narrow[at]!;
+        green += weight * narrow[at + 1]!;
+        blue += weight * narrow[at + 2]!;
+        alpha += weight * narrow[at + 3]!;
+      }
+      if (alpha <= 0) continue;
+      const to = (y * width + x) * 4;
+      data[to] = red / alpha;
+      data[to + 1] = green / alpha;
+      data[to + 2] = blue / alpha;
+      data[to + 3] = alpha;
+    }
+  }
+  return { width, height, data };
+}
+
+interface Samples {
+  readonly start: number;
+  readonly weights: readonly number[];
+}
+
+/** For each new pixel of a row, the old ones that make it. */
+function samplesFor(from: number, to: number, interpolation: Interpolation): Samples[] {
+  const [reach, weigh] = kernels[interpolation];
+  const scale = from / to;
+  // Made smaller, a pixel takes in all that it covers.
+  const spread = interpolation === 'nearest' ? 1 : Math.max(1, scale);
+  return Array.from({ length: to }, (_, index) => {
+    const center = (index + 0.5) * scale;
+    const start = Math.max(0, Math.min(from - 1, Math.ceil(center - reach * spread - 0.5)));
+    const end = Math.min(from - 1, Math.max(start, Math.ceil(center + reach * spread - 0.5) - 1));
+    const weights: number[] = [];
+    for (let i = start; i <= end; i += 1) weights.push(weigh(Math.abs(i + 0.5 - center) / spread));
+    const sum = weights.reduce((total, weight) => total + weight, 0);
+    return { start, weights: weights.map((weight) => weight / sum) };
+  });
+}

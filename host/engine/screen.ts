@@ -1,0 +1,107 @@
+import { intersect, type Rect } from './geometry.ts';
+import type { Surface } from './surface.ts';
+import type { Viewport } from './viewport.ts';
+import { halve, transformedRect } from './warp.ts';
+
+/** From here on each document pixel shows as a square. */
+const sharpZoom = 3;
+
+/** Shows the picture on a canvas of the page, where the viewport has it. */
+export class Screen {
+  readonly #context: OffscreenCanvasRenderingContext2D;
+  readonly #picture: Surface;
+  readonly #viewport: Viewport;
+  /** The picture for the browser to draw, halved as often as the screen shows it small. */
+  #mirror: OffscreenCanvasRenderingContext2D | undefined;
+  #level = 0;
+
+  constructor(canvas: OffscreenCanvas, picture: Surface, viewport: Viewport) {
+    this.#context = canvas.getContext('2d')!;
+    this.#picture = picture;
+    this.#viewport = viewport;
+  }
+
+  get canvas(): OffscreenCanvas {
+    return this.#context.canvas;
+  }
+
+  /** The browser has thrown its canvases away. */
+  renew(): void {
+    this.#mirror = undefined;
+  }
+
+  /** To be called when the view has changed. */
+  showAll(): void {
+    const { canvas } = this.#context;
+    const { width, height, pixelRatio } = this.#viewport.frame;
+    const [wide, high] = [
+      Math.max(1, Math.round(width * pixelRatio)),
+      Math.max(1, Math.round(height * pixelRatio)),
+    ];
+    if (canvas.width !== wide || canvas.height !== high) {
+      canvas.width = wide;
+      canvas.height = high;
+    }
+    const level = Math.max(0, Math.floor(-Math.log2(this.#viewport.zoom)));
+    if (!this.#mirror || level !== this.#level) {
+      const scale = 2 ** level;
+      const picture = this.#picture;
+      this.#level = level;
+      this.#mirror = new OffscreenCanvas(
+        Math.ceil(picture.width / scale),
+        Math.ceil(picture.height / scale),
+      ).getContext('2d')!;
+      this.#reflect(picture.whole);
+    }
+    this.#draw([{ left: 0, top: 0, width: wide, height: high }]);
+  }
+
+  /** Parts of the picture have changed. */
+  show(parts: readonly Rect[]): void {
+    if (!this.#mirror) return;
+    for (const part of parts) this.#reflect(part);
+    const { matrix, zoom } = this.#viewport;
+    // Smoothing reaches a pixel further than the change.
+    const reach = Math.ceil(Math.max(1, zoom)) + 1;
+    this.#draw(
+      parts.map((part) => {
+        const { left, top, width, height } = transformedRect(matrix, part);
+        return { left: left - reach, top: top - reach, width: width + 2 * reach, height: height + 2 * reach };
+      }),
+    );
+  }
+
+  #reflect(part: Rect): void {
+    const picture = this.#picture;
+    if (this.#level === 0) {
+      const image = new ImageData(picture.data, picture.width, picture.height);
+      this.#mirror!.putImageData(image, 0, 0, part.left, part.top, part.width, part.height);
+      return;
+    }
+    const scale = 2 ** this.#level;
+    const left = Math.floor(part.left / scale) * scale;
+    const top = Math.floor(part.top / scale) * scale;
+    const right = Math.ceil((part.left + part.width) / scale) * scale;
+    const bottom = Math.ceil((part.top + part.height) / scale) * scale;
+    let rect = intersect({ left, top, width: right - left, height: bottom - top }, picture.whole)!;
+    let pixels = picture.cut(rect) ?? new Uint32Array(rect.width * rect.height);
+    for (let i = 0; i < this.#level; i += 1) ({ pixels, rect } = halve(pixels, rect));
+    const image = new ImageData(new Uint8ClampedArray(pixels.buffer), rect.width, rect.height);
+    this.#mirror!.putImageData(image, left / scale, top / scale);
+  }
+
+  #draw(areas: readonly Rect[]): void {
+    const context = this.#context;
+    const [a, b, c, d, e, f] = this.#viewport.matrix;
+    const scale = 2 ** this.#level;
+    context.save();
+    context.beginPath();
+    for (const { left, top, width, height } of areas) context.rect(left, top, width, height);
+    context.clip();
+    context.clearRect(0, 0, context.canvas.width, context.canvas.height);
+    context.setTransform(a * scale, d * scale, b * scale, e * scale, c, f);
+    context.imageSmoothingEnabled = this.#viewport.zoom < sharpZoom;
+    context.drawImage(this.#mirror!.canvas, 0, 0);
+    context.restore();
+  }
+}

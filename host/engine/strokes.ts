@@ -1,0 +1,129 @@
+import { HostError } from '../../src/core/host.ts';
+import type { Brush } from './brush/brush.ts';
+import type { BrushImages } from './brush/images.ts';
+import { Stroke, type PenPoint } from './brush/stroke.ts';
+import type { Desk } from './desk.ts';
+import type { Patch } from './drawing.ts';
+import { intersect, type Rect } from './geometry.ts';
+import type { Layer } from './stack.ts';
+import { Region, Surface } from './surface.ts';
+
+export type Color = readonly [red: number, green: number, blue: number];
+
+/** What the next stroke is drawn with. */
+export interface Pen {
+  readonly brush: Brush;
+  readonly images: BrushImages;
+  readonly erases: boolean;
+}
+
+interface Running {
+  readonly desk: Desk;
+  readonly stroke: Stroke;
+  readonly layer: Layer;
+  readonly touched: Region;
+  /** Tiles that `#before` has as they were. */
+  readonly saved: Set<number>;
+}
+
+/** Shorter than the app waits for an answer. */
+const longestWait = 3000;
+
+/** Draws strokes on the active layer. */
+export class Strokes {
+  pen: Pen | undefined;
+  color: Color = [0, 0, 0];
+  #running: Running | undefined;
+  #before: Surface | undefined;
+  #seed = 0;
+  readonly #waiting = new Set<() => void>();
+
+  /** Answers whether there is a stroke now. */
+  begin(desk: Desk, points: readonly PenPoint[]): boolean {
+    const layer = desk.drawing.stack.layers.find(({ id }) => id === desk.activeId);
+    if (!layer || !this.pen || desk.isOpening) return false;
+    if (layer.isLocked || layer.isHidden) {
+      const reason = layer.isLocked ? 'locked' : 'hidden';
+      desk.emit({ type: 'layerEditBlocked', data: { reason, layerId: layer.id } });
+      return false;
+    }
+    const { color, pen } = this;
+    const { width, height } = desk;
+    if (this.#before?.width !== width || this.#before.height !== height)
+      this.#before = new Surface(width, height);
+    this.#seed += 1;
+    const stroke = new Stroke({ ...pen, color, width, height, seed: this.#seed, under: layer.surface });
+    this.#running = { desk, stroke, layer, touched: new Region(layer.surface), saved: new Set() };
+    desk.emit({ type: 'strokeStarted', data: { layerId: layer.id } });
+    this.extend(points);
+    return true;
+  }
+
+  extend(points: readonly PenPoint[]): void {
+    if (this.#running) this.#lay(this.#running, this.#running.stroke.add(points));
+  }
+
+  #lay({ desk, stroke, layer, touched, saved }: Running, changed: Rect | undefined): void {
+    const { surface } = layer;
+    const rect = changed && intersect(changed, surface.whole);
+    if (!rect) return;
+    const before = this.#before!;
+    for (const tile of surface.tilesIn(rect)) {
+      if (!saved.has(tile)) before.copy(surface, surface.tileRect(tile));
+      saved.add(tile);
+    }
+    const { selectionInForce } = desk;
+    const selection = selectionInForce && { selection: selectionInForce.values };
+    stroke.layOn(before, surface, rect, { keepsAlpha: layer.isAlphaLocked, ...selection });
+    surface.touch(rect);
+    touched.add(rect);
+    desk.outdate(rect);
+    desk.show();
+  }
+
+  end(): void {
+    const running = this.#running;
+    if (!running) return;
+    this.#lay(running, running.stroke.end());
+    const { desk, layer, touched } = running;
+    const { surface, id } = layer;
+    const patches = touched.take().map((rect): Patch => ({ surface, rect, pixels: this.#before!.cut(rect) }));
+    this.#finish();
+    desk.commit(desk.drawing.painted(patches), false);
+    desk.emit({ type: 'strokeEnded', data: { layerId: id } });
+  }
+
+  cancel(): void {
+    const running = this.#running;
+    if (!running) return;
+    const { desk, layer, touched } = running;
+    for (const rect of touched.take()) {
+      layer.surface.copy(this.#before!, rect);
+      desk.outdate(rect);
+    }
+    this.#finish();
+    desk.emit({ type: 'strokeCancelled', data: { layerId: layer.id } });
+  }
+
+  #finish(): void {
+    this.#running = undefined;
+    for (const goOn of this.#waiting) goOn();
+    this.#waiting.clear();
+  }
+
+  /** Commands wait here, so that none changes the layers under a stroke. */
+  async idle(): Promise<void> {
+    if (!this.#running) return;
+    await new Promise<void>((resolve, reject) => {
+      const goOn = () => {
+        clearTimeout(timer);
+        resolve();
+      };
+      const timer = setTimeout(() => {
+        this.#waiting.delete(goOn);
+        reject(new HostError('STROKE_IN_PROGRESS', 'A stroke is being drawn'));
+      }, longestWait);
+      this.#waiting.add(goOn);
+    });
+  }
+}

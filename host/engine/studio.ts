@@ -1,0 +1,79 @@
+import { HostError } from '../../src/core/host.ts';
+import { Desk } from './desk.ts';
+import type { EngineEvent } from './events.ts';
+import type { PictureTools } from './pictures.ts';
+import type { RemoteTools } from './remote.ts';
+import { Strokes } from './strokes.ts';
+import type { Frame } from './viewport.ts';
+
+/** What the tools share: the open document, the view on it, and the strokes. */
+export class Studio {
+  readonly strokes = new Strokes();
+  readonly emit: (event: EngineEvent) => void;
+  /** Ends what only shows a change so far, such as layers that are being moved. */
+  settle: (() => void) | undefined;
+  capture: ((desk: Desk) => void) | undefined;
+  canvas: OffscreenCanvas | undefined;
+  frame: Frame = { width: 1, height: 1, pixelRatio: 1, leftReserve: 0 };
+  #pictures: RemoteTools<PictureTools>;
+  #desk: Desk | undefined;
+
+  constructor(pictures: RemoteTools<PictureTools>, emit: (event: EngineEvent) => void) {
+    this.#pictures = pictures;
+    this.emit = emit;
+  }
+
+  get pictures(): RemoteTools<PictureTools> {
+    return this.#pictures;
+  }
+
+  /** The other worker is a new one, and knows nothing of the document. */
+  set pictures(pictures: RemoteTools<PictureTools>) {
+    const old = this.#pictures;
+    this.#pictures = pictures;
+    old.lose(new HostError('ENGINE_LOST', 'Pictures can not be read or written for a moment'));
+    this.#desk?.copyAll();
+  }
+
+  get openDesk(): Desk | undefined {
+    return this.#desk;
+  }
+
+  get desk(): Desk {
+    if (!this.#desk) throw new HostError('SDK_NOT_READY', 'No document is open');
+    return this.#desk;
+  }
+
+  open(width: number, height: number): Desk {
+    this.close();
+    this.#desk = new Desk(width, height, this);
+    this.#desk.showOn(this.canvas, this.frame);
+    return this.#desk;
+  }
+
+  close(): void {
+    this.strokes.cancel();
+    this.settle = undefined;
+    this.#desk?.close();
+    this.#desk = undefined;
+  }
+
+  setView(canvas: OffscreenCanvas | undefined, frame: Frame): void {
+    this.canvas = canvas;
+    this.frame = frame;
+    this.#desk?.showOn(canvas, frame);
+  }
+
+  /** The document for reading, once no stroke is on its way. */
+  async whole(): Promise<Desk> {
+    await this.strokes.idle();
+    return this.desk;
+  }
+
+  /** The document for changing. */
+  async ready(): Promise<Desk> {
+    await this.strokes.idle();
+    this.settle?.();
+    return this.desk;
+  }
+}

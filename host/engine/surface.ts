@@ -1,0 +1,178 @@
+import { intersect, unite, type Pixels, type Rect } from './geometry.ts';
+
+/** Side of the squares in which pixels are remembered, skipped and sent. */
+export const tileSize = 256;
+
+/**
+ * Pixels of the document's size. It knows which tiles hold no paint, so that blank ones cost neither time nor
+ * memory.
+ */
+export class Surface implements Pixels {
+  readonly width: number;
+  readonly height: number;
+  readonly whole: Rect;
+  readonly tileCount: number;
+  readonly #columns: number;
+  #data: Uint8ClampedArray<ArrayBuffer> | undefined;
+  #words: Uint32Array<ArrayBuffer> | undefined;
+  /** Where each tile's paint lies. A tile that isn't in here has yet to be measured. */
+  readonly #extents = new Map<number, Rect | undefined>();
+
+  constructor(width: number, height: number) {
+    this.width = width;
+    this.height = height;
+    this.whole = { left: 0, top: 0, width, height };
+    this.#columns = Math.ceil(width / tileSize);
+    this.tileCount = this.#columns * Math.ceil(height / tileSize);
+    for (let tile = 0; tile < this.tileCount; tile += 1) this.#extents.set(tile, undefined);
+  }
+
+  get data(): Uint8ClampedArray<ArrayBuffer> {
+    return (this.#data ??= new Uint8ClampedArray(this.width * this.height * 4));
+  }
+
+  /** The same memory, one number a pixel: alpha, blue, green, red from the highest byte down. */
+  get words(): Uint32Array<ArrayBuffer> {
+    return (this.#words ??= new Uint32Array(this.data.buffer));
+  }
+
+  /** Memory that the paint takes up. */
+  get bytes(): number {
+    let count = 0;
+    for (let tile = 0; tile < this.tileCount; tile += 1) if (!this.isBlank(tile)) count += 1;
+    return count * tileSize * tileSize * 4;
+  }
+
+  tileRect(tile: number): Rect {
+    const left = (tile % this.#columns) * tileSize;
+    const top = Math.floor(tile / this.#columns) * tileSize;
+    const width = Math.min(tileSize, this.width - left);
+    return { left, top, width, height: Math.min(tileSize, this.height - top) };
+  }
+
+  /** The tiles that a rectangle touches. */
+  tilesIn(rect: Rect): number[] {
+    const tiles: number[] = [];
+    const area = intersect(rect, this.whole);
+    if (!area) return tiles;
+    for (let y = Math.floor(area.top / tileSize); y * tileSize < area.top + area.height; y += 1) {
+      for (let x = Math.floor(area.left / tileSize); x * tileSize < area.left + area.width; x += 1) {
+        tiles.push(y * this.#columns + x);
+      }
+    }
+    return tiles;
+  }
+
+  /** To be called after every change of the pixels. */
+  touch(rect: Rect): void {
+    for (const tile of this.tilesIn(rect)) this.#extents.delete(tile);
+  }
+
+  /** Whether a tile is known to hold no paint. */
+  isBlank(tile: number): boolean {
+    return this.#extents.has(tile) && !this.#extents.get(tile);
+  }
+
+  /** The smallest rectangle that holds all paint. */
+  bounds(): Rect | undefined {
+    let bounds: Rect | undefined;
+    for (let tile = 0; tile < this.tileCount; tile += 1) {
+      if (!this.#extents.has(tile)) this.#extents.set(tile, this.#measure(this.tileRect(tile)));
+      bounds = unite(bounds, this.#extents.get(tile));
+    }
+    return bounds;
+  }
+
+  #measure(rect: Rect): Rect | undefined {
+    const { words, width } = this;
+    const right = rect.left + rect.width;
+    let [first, last, top, bottom] = [right, -1, -1, -1];
+    for (let y = rect.top; y < rect.top + rect.height; y += 1) {
+      const row = y * width;
+      let x = rect.left;
+      while (x < right && words[row + x]! >>> 24 === 0) x += 1;
+      if (x === right) continue;
+      if (top < 0) top = y;
+      bottom = y;
+      if (x < first) first = x;
+      x = right - 1;
+      while (words[row + x]! >>> 24 === 0) x -= 1;
+      if (x > last) last = x;
+    }
+    if (top < 0) return undefined;
+    return { left: first, top, width: last - first + 1, height: bottom - top + 1 };
+  }
+
+  /** Pixels of a part, row after row; nothing where all of it is blank. */
+  cut(rect: Rect): Uint32Array<ArrayBuffer> | undefined {
+    if (this.tilesIn(rect).every((tile) => this.isBlank(tile))) return undefined;
+    const part = new Uint32Array(rect.width * rect.height);
+    for (let y = 0; y < rect.height; y += 1) {
+      const from = (rect.top + y) * this.width + rect.left;
+      part.set(this.words.subarray(from, from + rect.width), y * rect.width);
+    }
+    return part;
+  }
+
+  /** The reverse of `cut`: without pixels, the part becomes blank. */
+  put(rect: Rect, part: Uint32Array | undefined): void {
+    for (let y = 0; y < rect.height; y += 1) {
+      const to = (rect.top + y) * this.width + rect.left;
+      if (part) this.words.set(part.subarray(y * rect.width, (y + 1) * rect.width), to);
+      else if (this.#data) this.words.fill(0, to, to + rect.width);
+    }
+    for (const tile of this.tilesIn(rect)) {
+      const whole = this.tileRect(tile);
+      const covered = intersect(rect, whole);
+      const isCleared = !part && covered?.width === whole.width && covered.height === whole.height;
+      if (isCleared) this.#extents.set(tile, undefined);
+      else if (part || !this.isBlank(tile)) this.#extents.delete(tile);
+    }
+  }
+
+  /** Takes over a part of another surface of the same size. */
+  copy(source: Surface, rect: Rect): void {
+    const area = intersect(rect, this.whole);
+    if (!area) return;
+    for (const tile of this.tilesIn(area)) {
+      const part = intersect(area, this.tileRect(tile))!;
+      if (source.isBlank(tile)) this.put(part, undefined);
+      else {
+        for (let y = part.top; y < part.top + part.height; y += 1) {
+          const from = y * this.width + part.left;
+          this.words.set(source.words.subarray(from, from + part.width), from);
+        }
+        this.#extents.delete(tile);
+      }
+    }
+  }
+}
+
+/** The pixels of a picture, one number each. */
+export function wordsOf({ width, height, data }: Pixels): Uint32Array {
+  return new Uint32Array(data.buffer, data.byteOffset, width * height);
+}
+
+/** Parts of a surface, at most one for each tile. */
+export class Region {
+  readonly #surface: Surface;
+  readonly #parts = new Map<number, Rect>();
+
+  constructor(surface: Surface) {
+    this.#surface = surface;
+  }
+
+  add(rect: Rect): void {
+    for (const tile of this.#surface.tilesIn(rect)) {
+      const part = intersect(rect, this.#surface.tileRect(tile));
+      this.#parts.set(tile, unite(this.#parts.get(tile), part)!);
+    }
+  }
+
+  /** Hands the parts over, and starts anew. */
+  take(): Rect[] {
+    const parts = [...this.#parts.values()];
+    this.#parts.clear();
+    return parts;
+  }
+}

@@ -1,0 +1,107 @@
+import type { Desk } from './desk.ts';
+import type { PenPoint } from './brush/stroke.ts';
+import { Pointers, type Gestures, type PointerInput, type Sample } from './pointers.ts';
+import type { Studio } from './studio.ts';
+import type { Frame, Point, View } from './viewport.ts';
+
+/** The view that people see and touch the document through. All places are in its logical pixels. */
+export class ViewTool {
+  readonly #studio: Studio;
+  readonly #pointers: Pointers;
+
+  constructor(studio: Studio) {
+    this.#studio = studio;
+    this.#pointers = new Pointers(this.#gestures());
+  }
+
+  attach(canvas: OffscreenCanvas, frame: Frame): void {
+    this.#studio.setView(canvas, frame);
+  }
+
+  detach(): void {
+    this.#pointers.stop();
+    this.#studio.setView(undefined, this.#studio.frame);
+  }
+
+  resize(frame: Frame): void {
+    this.#studio.setView(this.#studio.canvas, frame);
+  }
+
+  /** The browser has thrown its canvases away, or may have. */
+  renew(): void {
+    this.#studio.openDesk?.renewScreen();
+  }
+
+  point(input: PointerInput): void {
+    this.#pointers.handle(input);
+  }
+
+  setDrawingEnabled(isEnabled: boolean): void {
+    this.#pointers.isDrawingEnabled = isEnabled;
+    if (!isEnabled) this.#pointers.stop();
+  }
+
+  holdTaps(holdsTaps: boolean): void {
+    this.#pointers.holdsTaps = holdsTaps;
+  }
+
+  stopPicking(): void {
+    this.#pointers.stopPicking();
+  }
+
+  setView(view: View): void {
+    this.#moved((desk) => {
+      desk.viewport.view = view;
+    });
+  }
+
+  /** Takes what lies under a point to another one, scaled and turned around it. */
+  move(from: Point, to: Point, factor: number, turn: number): void {
+    this.#moved((desk) => desk.viewport.move(from, to, factor, turn));
+  }
+
+  #moved(change: (desk: Desk) => void): void {
+    const desk = this.#studio.openDesk;
+    if (!desk) return;
+    change(desk);
+    desk.viewMoved();
+  }
+
+  /** The place in the document, in its pixels. */
+  toDocument(x: number, y: number): readonly [number, number] {
+    return this.#studio.desk.viewport.toDocument(x, y);
+  }
+
+  #gestures(): Gestures {
+    const studio = this.#studio;
+    const { strokes, emit } = studio;
+    const penPoints = (samples: readonly Sample[]): PenPoint[] =>
+      samples.map((sample) => {
+        const [x, y] = this.toDocument(sample.x, sample.y);
+        const azimuth = sample.azimuth - studio.desk.viewport.view.rotation;
+        return { ...sample, x, y, azimuth };
+      });
+    return {
+      beginStroke: (samples) => {
+        const desk = studio.openDesk;
+        if (!desk) return false;
+        studio.settle?.();
+        return strokes.begin(desk, penPoints(samples));
+      },
+      extendStroke: (samples) => strokes.extend(penPoints(samples)),
+      endStroke: () => strokes.end(),
+      cancelStroke: () => strokes.cancel(),
+      holdView: (isHeld) => emit({ type: 'transformStateChanged', data: { nativeTwoFingerActive: isHeld } }),
+      moveView: (from, to, factor, turn) => this.move(from, to, factor, turn),
+      tap: (fingers) => emit({ type: fingers === 1 ? 'canvasTapped' : 'twoFingerTap', data: {} }),
+      pickColor: (phase, { x, y }, pointerId) => {
+        const desk = studio.openDesk;
+        if (!desk) return;
+        const [documentX, documentY] = this.toDocument(x, y);
+        const size = { documentWidth: desk.width, documentHeight: desk.height };
+        const data = { phase, pointerId, x, y, documentX, documentY, ...size };
+        emit({ type: 'eyedropperGestureChanged', data });
+      },
+    };
+  }
+}

@@ -1,0 +1,100 @@
+import { applyMatrix, invert, type Matrix3 } from './warp.ts';
+
+/** How the person has moved the document: seen from its place in the middle, in logical pixels and radians. */
+export interface View {
+  readonly scale: number;
+  readonly offsetX: number;
+  readonly offsetY: number;
+  readonly rotation: number;
+}
+
+/** The area that the document is shown in, in logical pixels. */
+export interface Frame {
+  readonly width: number;
+  readonly height: number;
+  /** Device pixels for each logical one. */
+  readonly pixelRatio: number;
+  /** What a panel takes away on the left. */
+  readonly leftReserve: number;
+}
+
+const middle: View = { scale: 1, offsetX: 0, offsetY: 0, rotation: 0 };
+const leastScale = 0.1;
+const mostScale = 40;
+
+/** Where the document lies on the screen. */
+export class Viewport {
+  view = middle;
+  frame: Frame = { width: 1, height: 1, pixelRatio: 1, leftReserve: 0 };
+  readonly #documentWidth: number;
+  readonly #documentHeight: number;
+
+  constructor(documentWidth: number, documentHeight: number) {
+    this.#documentWidth = documentWidth;
+    this.#documentHeight = documentHeight;
+  }
+
+  /** Fitted into the frame, and never larger than one document pixel for each of the device. */
+  get #fit(): number {
+    const { width, height, pixelRatio, leftReserve } = this.frame;
+    const room = Math.max(1, width - leftReserve);
+    return Math.min(room / this.#documentWidth, height / this.#documentHeight, 1 / pixelRatio);
+  }
+
+  get #center(): readonly [number, number] {
+    const { width, height, leftReserve } = this.frame;
+    return [(leftReserve + width) / 2, height / 2];
+  }
+
+  /** Device pixels for each document pixel. */
+  get zoom(): number {
+    return this.#fit * this.view.scale * this.frame.pixelRatio;
+  }
+
+  /** From document pixels to device pixels of the view. */
+  get matrix(): Matrix3 {
+    const { offsetX, offsetY, rotation } = this.view;
+    const { pixelRatio } = this.frame;
+    const [centerX, centerY] = this.#center;
+    const [cos, sin] = [Math.cos(rotation) * this.zoom, Math.sin(rotation) * this.zoom];
+    const [x, y] = [this.#documentWidth / 2, this.#documentHeight / 2];
+    return [
+      cos,
+      -sin,
+      (centerX + offsetX) * pixelRatio - cos * x + sin * y,
+      sin,
+      cos,
+      (centerY + offsetY) * pixelRatio - sin * x - cos * y,
+      0,
+      0,
+      1,
+    ];
+  }
+
+  /** From logical pixels of the view to document pixels. */
+  toDocument(x: number, y: number): readonly [number, number] {
+    const { pixelRatio } = this.frame;
+    return applyMatrix(invert(this.matrix)!, x * pixelRatio, y * pixelRatio);
+  }
+
+  /** Moves what lay under one point to another, turned and scaled around it. */
+  move(from: Point, to: Point, factor: number, turn: number): void {
+    const { view } = this;
+    const scale = Math.min(mostScale, Math.max(leastScale, view.scale * factor));
+    const grown = scale / view.scale;
+    const [centerX, centerY] = this.#center;
+    const [x, y] = [centerX + view.offsetX - from.x, centerY + view.offsetY - from.y];
+    const [cos, sin] = [Math.cos(turn) * grown, Math.sin(turn) * grown];
+    this.view = {
+      scale,
+      rotation: view.rotation + turn,
+      offsetX: to.x + x * cos - y * sin - centerX,
+      offsetY: to.y + x * sin + y * cos - centerY,
+    };
+  }
+}
+
+export interface Point {
+  readonly x: number;
+  readonly y: number;
+}
