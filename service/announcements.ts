@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { Hono } from 'hono';
+import { Refusal } from './reply.ts';
 
 const folder = new URL('announcements/', import.meta.url);
 
@@ -14,6 +15,9 @@ export function announcements(): Hono {
       return context.html(pageOf(title, text));
     });
   }
+  pages.all('*', () => {
+    throw new Refusal(404, '页面不存在', 404);
+  });
   return pages;
 }
 

@@ -2,13 +2,13 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { signInForTest } from './testService.ts';
 import { compressImageForUpload, UploadService } from './upload.ts';
 
-/** A picture that hardly compresses, so that it is large. */
-async function noise(width: number, height: number, type: string): Promise<Blob> {
+/** A picture with rows that hardly compress, so that it can be large. */
+async function draw(width: number, height: number, noisyRows: number, type: string): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext('2d')!;
   const strip = context.createImageData(width, 20);
   strip.data.set(strip.data.map((_, index) => (index % 4 === 3 ? 255 : Math.random() * 256)));
-  for (let y = 0; y < height; y += 20) context.putImageData(strip, 0, y);
+  for (let y = 0; y < noisyRows; y += 20) context.putImageData(strip, 0, y);
   return canvas.convertToBlob({ type, quality: 1 });
 }
 
@@ -19,7 +19,7 @@ beforeEach(async () => {
 });
 
 test('a small picture arrives as it is, under the type of its bytes, and no token leaves with it', async () => {
-  const picture = await noise(100, 50, 'image/webp');
+  const picture = await draw(100, 60, 60, 'image/webp');
   const headers = vi.spyOn(XMLHttpRequest.prototype, 'setRequestHeader');
   const progress = vi.fn();
   const named = new File([picture], 'IMG_0001.HEIC', { type: 'image/heic' });
@@ -34,10 +34,10 @@ test('a small picture arrives as it is, under the type of its bytes, and no toke
 });
 
 test.each([
-  ['image/png', { width: 2500, height: 1500 }, { width: 1920, height: 1152 }],
-  ['image/jpeg', { width: 1500, height: 1600 }, { width: 1500, height: 1600 }],
+  ['image/png', { width: 2500, height: 1500, noisyRows: 180 }, { width: 1920, height: 1152 }],
+  ['image/jpeg', { width: 1500, height: 1200, noisyRows: 700 }, { width: 1500, height: 1200 }],
 ])('a large %s is made smaller, but not below what a screen shows', async (type, from, to) => {
-  const picture = await noise(from.width, from.height, type);
+  const picture = await draw(from.width, from.height, from.noisyRows, type);
   expect(picture.size).toBeGreaterThan(1024 ** 2);
   const { fileUrl } = await UploadService.uploadCommentImage(picture);
   const arrived = await load(fileUrl);
