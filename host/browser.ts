@@ -3,6 +3,7 @@ import { answerAnalytics } from './analytics.ts';
 import { answerAppLinks } from './appLinks.ts';
 import { answerDevice } from './device.ts';
 import { answerDrawing } from './drawing.ts';
+import { answerSocialLogins } from './socialLogins.ts';
 
 /** Puts the browser in the place of a mobile host. A channel without an answer here fails at once. */
 export function connectBrowserHost(): void {
@@ -13,4 +14,5 @@ export function connectBrowserHost(): void {
   answerAppLinks(host);
   answerDevice(host);
   answerDrawing(host);
+  answerSocialLogins(host);
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { TestDevice } from '../scripts/testDevice.ts';
 import { testControls } from '../scripts/testService.ts';
 import { startServer, type RunningServer } from './server.ts';
 import type { Tokens } from './sessions.ts';
@@ -25,45 +26,11 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** One installation of the app. */
-class Device {
-  readonly #headers: Record<string, string>;
-  tokens: Tokens | undefined;
-
-  constructor(kind: 'android-phone' | 'android-pad' = 'android-phone') {
-    this.#headers = { 'X-Device-Id': crypto.randomUUID(), 'X-Client-Platform': kind };
-  }
-
-  /** What the envelope carries, or the code of the refusal. */
-  async call(path: string, body?: object, accessToken = this.tokens?.accessToken): Promise<unknown> {
-    const response = await fetch(`${origin}/api/v1${path}`, {
-      method: body ? 'POST' : 'GET',
-      headers: { ...this.#headers, ...(accessToken && { Authorization: `Bearer ${accessToken}` }) },
-      ...(body && { body: JSON.stringify(body) }),
-    });
-    const { code, data } = (await response.json()) as { code: number; data: unknown };
-    return code === 0 ? data : code;
-  }
-
-  /** Signs in to a new account, or to that of another device. */
-  async signIn(other?: { readonly id: number }): Promise<{ readonly id: number }> {
-    const account = (await this.call('/test/accounts', { id: other?.id })) as Tokens & { id: number };
-    this.tokens = account;
-    return account;
-  }
-
-  renew(refreshToken = this.tokens!.refreshToken): Promise<unknown> {
-    return this.call('/test/renewals', { refreshToken });
-  }
-
-  who(accessToken?: string): Promise<unknown> {
-    return this.call('/test/who', undefined, accessToken);
-  }
-}
+const newDevice = (kind?: 'android-pad') => new TestDevice(origin, kind);
 
 describe('sessions', () => {
   test('an account is signed in once on each kind of device, and the others hear why', async () => {
-    const [phone, tablet, newPhone] = [new Device(), new Device('android-pad'), new Device()];
+    const [phone, tablet, newPhone] = [newDevice(), newDevice('android-pad'), newDevice()];
     const account = await phone.signIn();
     await tablet.signIn(account);
     await newPhone.signIn(account);
@@ -72,7 +39,7 @@ describe('sessions', () => {
   });
 
   test('guests, unknown tokens and tokens of other devices are told apart', async () => {
-    const [device, thief] = [new Device(), new Device()];
+    const [device, thief] = [newDevice(), newDevice()];
     await device.signIn();
     const { accessToken, refreshToken } = device.tokens!;
     expect(await thief.who()).toBe(401_000);
@@ -83,7 +50,7 @@ describe('sessions', () => {
   });
 
   test('a renewal whose answer was lost can be asked for again, until the new tokens are in use', async () => {
-    const device = new Device();
+    const device = newDevice();
     const account = await device.signIn();
     const first = device.tokens!;
     await device.renew();
@@ -108,7 +75,7 @@ describe('uploads', () => {
       .toBuffer();
 
   async function ticketFor(contentType = 'image/png'): Promise<Ticket> {
-    const device = new Device();
+    const device = newDevice();
     await device.signIn();
     return (await device.call('/community/works/upload-url', { contentType })) as Ticket;
   }
@@ -149,17 +116,14 @@ describe('uploads', () => {
       expect((await fetch(`${fileUrl}?x-oss-process=${process}`)).status).toBe(400);
     }
     expect((await fetch(`${origin}/uploads/..%2fzenvo.db`)).status).toBe(404);
-    expect(await new Device().call('/community/works/upload-url', { contentType: 'image/png' })).toBe(
-      401_000,
-    );
+    expect(await newDevice().call('/community/works/upload-url', { contentType: 'image/png' })).toBe(401_000);
     expect(await ticketFor('image/svg+xml')).toBe(400);
   });
 });
 
 test('a release is offered to older versions, and forced on those that no longer work', async () => {
   server.service.store.run("insert into releases (version, min_version) values ('1.10', '1.2.1')");
-  const ask = (version: string) =>
-    new Device().call(`/community/app-version/check?currentVersion=${version}`);
+  const ask = (version: string) => newDevice().call(`/community/app-version/check?currentVersion=${version}`);
   const offers = {
     '1.2': [true, true],
     '1.9.3': [true, false],
@@ -183,7 +147,7 @@ describe('the push socket', () => {
   };
 
   test('carries messages to whom they are for, until the session ends', async () => {
-    const device = new Device();
+    const device = newDevice();
     const account = await device.signIn();
     const { socket, closed } = open(device.tokens!.accessToken);
     const message = new Promise((resolve) =>
@@ -193,7 +157,7 @@ describe('the push socket', () => {
     expect(server.service.push.send(account.id + 1, {})).toBe(false);
     expect(server.service.push.send(account.id, { title: '新的评论' })).toBe(true);
     expect(await message).toEqual({ title: '新的评论' });
-    await new Device().signIn(account);
+    await newDevice().signIn(account);
     expect(server.service.push.send(account.id, { title: '不再送达' })).toBe(false);
     expect(await closed).toBe(4001);
     expect(await open('made-up').closed).toBe(4001);

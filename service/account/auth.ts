@@ -78,7 +78,7 @@ export function authRoutes(accounts: Accounts): Hono {
         context,
         v.object({ provider: v.picklist(socialKinds), token: v.string() }),
       );
-      return welcome(context, { kind: provider, ...socialAccount(provider, token) });
+      return welcome(context, { kind: provider, ...socialAccount(token) });
     })
     .post('/register/complete', async (context) => {
       const { registerToken, invitationCode } = await bodyOf(context, invitationBody);

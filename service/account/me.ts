@@ -41,7 +41,7 @@ export function meRoutes(accounts: Accounts): Hono {
   const bindSocial = (kind: SocialKind, label: string) => async (context: Context) => {
     const userId = sessions.userId(context);
     const { token, force } = await bodyOf(context, v.object({ token: v.string(), force: v.boolean() }));
-    const identity = { kind, ...socialAccount(kind, token) };
+    const identity = { kind, ...socialAccount(token) };
     const own = bound(userId, kind);
     if (own && own.key !== identity.key) throw new Refusal(400, `当前账号已绑定其他${label}账号，请先解绑`);
     return bind(context, userId, identity, force);

@@ -14,21 +14,14 @@ interface SocialAccount {
   readonly name: string;
 }
 
-const testToken = 'test-account';
-const testAccounts: Readonly<Record<SocialKind, string>> = {
-  WECHAT: '小满',
-  QQ: '阿橘',
-  DOUYIN: '木木',
-  APPLE: '青石',
-};
-
 export const fixedCode = testCode || undefined;
 
 /** Counts as often as it is used. */
 export const testInvitation = testCode ? 'ZENVO' : undefined;
 
-/** Whom the provider's token stands for. A real provider would be asked here. */
-export function socialAccount(kind: SocialKind, token: string): SocialAccount {
-  if (!testCode || token !== testToken) throw new Refusal(400, '授权已失效，请重新授权');
-  return { key: testToken, name: testAccounts[kind] };
+/** Whom the provider's token stands for; a real provider would be asked here. "test:小满" is somebody of that name. */
+export function socialAccount(token: string): SocialAccount {
+  const name = /^test:(.{1,20})$/.exec(token)?.[1];
+  if (!testCode || name === undefined) throw new Refusal(400, '授权已失效，请重新授权');
+  return { key: name, name };
 }

@@ -1,0 +1,47 @@
+import type { Tokens } from '../service/sessions.ts';
+
+/** One installation of the app, as the service sees it. */
+export class TestDevice {
+  readonly #origin: string;
+  readonly #headers: Record<string, string>;
+  tokens: Tokens | undefined;
+
+  constructor(origin: string, kind: 'android-phone' | 'android-pad' = 'android-phone') {
+    this.#origin = origin;
+    this.#headers = { 'X-Device-Id': crypto.randomUUID(), 'X-Client-Platform': kind };
+  }
+
+  /** What the envelope carries, or the code of the refusal. */
+  async call(path: string, body?: object, accessToken = this.tokens?.accessToken): Promise<unknown> {
+    const { code, data } = await this.ask(path, body, accessToken);
+    return code === 0 ? data : code;
+  }
+
+  async ask(
+    path: string,
+    body?: object,
+    accessToken = this.tokens?.accessToken,
+  ): Promise<{ readonly code: number; readonly message: string; readonly data: unknown }> {
+    const response = await fetch(`${this.#origin}/api/v1${path}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { ...this.#headers, ...(accessToken && { Authorization: `Bearer ${accessToken}` }) },
+      ...(body && { body: JSON.stringify(body) }),
+    });
+    return (await response.json()) as { code: number; message: string; data: unknown };
+  }
+
+  /** Signs in to a new account, or to that of another device. */
+  async signIn(other?: { readonly id: number }): Promise<{ readonly id: number }> {
+    const account = (await this.call('/test/accounts', { id: other?.id })) as Tokens & { id: number };
+    this.tokens = account;
+    return account;
+  }
+
+  renew(refreshToken = this.tokens!.refreshToken): Promise<unknown> {
+    return this.call('/test/renewals', { refreshToken });
+  }
+
+  who(accessToken?: string): Promise<unknown> {
+    return this.call('/test/who', undefined, accessToken);
+  }
+}
