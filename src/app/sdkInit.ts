@@ -2,6 +2,7 @@ import { TrackingService, UmengApmService } from '../core/analytics.ts';
 import { inTime } from '../core/host.ts';
 import { AppLogger } from '../core/log.ts';
 import { SpUtil } from '../core/storage.ts';
+import { SocialLoginService } from '../features/account/socialLogin.ts';
 import { ClipboardLinkWatcher } from './clipboardLinks.tsx';
 import { DeepLinkService } from './deepLinks.ts';
 
@@ -25,6 +26,9 @@ async function initializeAfterConsent(): Promise<void> {
   AppLogger.info('[SDK初始化][SdkInitService._initializeAfterConsent] 开始初始化隐私授权后的SDK');
   await Promise.all([
     timedInit('埋点+友盟+APM', initAnalytics),
+    timedInit('微信SDK', () => SocialLoginService.initWechat()),
+    timedInit('QQ_SDK', () => SocialLoginService.initQq()),
+    timedInit('抖音SDK', () => SocialLoginService.initDouyin()),
     timedInit('DeepLink完整初始化', () => DeepLinkService.start()),
   ]);
   ClipboardLinkWatcher.arm();
