@@ -1,30 +1,217 @@
-/** What the engine draws with: every setting that it can follow, in range. */
-export interface Brush {
+/** Where a picture comes from: its PNG, a file, or a name of the built-in ones. */
+export type ImageSource =
+  | { readonly bytes: Uint8Array }
+  | { readonly path: string }
+  | { readonly name: string };
+
+/** How the head turns from dab to dab. */
+export type Rotation = 'fixed' | 'direction' | 'random' | 'tilt' | 'barrel';
+
+export interface Taper {
+  /** From 0 to 1. */
+  readonly length: number;
+  /** How much of the width is gone at the tip. */
+  readonly strength: number;
+}
+
+export interface TextureSettings {
+  readonly depth: number;
+  readonly scale: number;
+  readonly scalesWithSize: boolean;
+  readonly brightness: number;
+  readonly contrast: number;
+  readonly inverted: boolean;
+  readonly angle: number;
+  readonly position: number;
+  readonly blend: number;
+  /** Moves with each dab; else the grain lies still on the document, like paper. */
+  readonly perDab: boolean;
+}
+
+export interface Jitter {
   readonly size: number;
   readonly flow: number;
-  readonly opacity: number;
+  readonly angle: number;
   readonly step: number;
+  readonly hue: number;
+  readonly saturation: number;
+  readonly brightness: number;
+  readonly darkness: number;
+  readonly texturePosition: number;
+  readonly textureDepth: number;
+}
+
+/** What a brush does with the colour that lies on the layer already. */
+export interface Wetness {
+  /** How much of each dab is colour that was pushed along. */
+  readonly smudge: number;
+  /** How far it is pushed, in brush sizes. */
+  readonly smudgeLength: number;
+  readonly smudgeBlur: number;
+  readonly water: number;
+  readonly pigment: number;
+  /** How long the brush keeps a colour that it has picked up. */
+  readonly stretch: number;
+  readonly pressureToPigment: number;
+  readonly pressureToWater: number;
+  readonly tiltToPigment: number;
+  readonly tiltToWater: number;
+}
+
+/** What the engine draws with: the app's settings, complete and in range. Angles are in radians. */
+export interface Brush {
+  readonly head: ImageSource | undefined;
+  readonly texture: ImageSource | undefined;
+  readonly size: number;
+  /** What pressure and tilt leave at least, as a part of the size. */
+  readonly leastSize: number;
+  readonly flow: number;
+  readonly leastFlow: number;
+  readonly opacity: number;
+  /** The distance from dab to dab, as a part of the size. */
+  readonly step: number;
+  /** Dabs add up inside a stroke; else the strongest wins. */
   readonly addsUp: boolean;
   readonly pressureToSize: number;
   readonly pressureToFlow: number;
+  readonly tiltToSize: number;
+  readonly tiltToFlow: number;
+  /** How much a tilted head fades towards the side it leans to. */
+  readonly tiltToFade: number;
+  readonly taperStart: Taper;
+  readonly taperEnd: Taper;
+  readonly usesHeadColors: boolean;
+  readonly rotation: Rotation;
+  readonly angle: number;
+  readonly heads: number;
+  readonly headsJitter: number;
+  readonly scatter: number;
+  readonly scattersAlong: boolean;
+  readonly blend: number;
+  readonly textureSettings: TextureSettings;
+  readonly jitter: Jitter;
+  readonly wetness: Wetness | undefined;
+  /** Leaves paint only where this second brush would too. */
+  readonly dual: Brush | undefined;
 }
+
+/** Every brush comes with settings for smudging and mixing; only these kinds are meant to follow them. */
+const wetKinds = new Set([11006, 11039, 11042, 11045]);
+const rotations: readonly Rotation[] = ['fixed', 'direction', 'random', 'tilt', 'barrel'];
 
 /** Reads the app's brush settings. What is missing takes its default, and what can't be read counts as missing. */
 export function readBrush(properties: unknown): Brush {
-  const given = (typeof properties === 'object' && properties ? properties : {}) as Record<string, unknown>;
-  const number = (key: string, fallback: number, least: number, most: number) => {
-    const value = given[key];
-    return typeof value === 'number' && Number.isFinite(value)
-      ? Math.min(most, Math.max(least, value))
-      : fallback;
-  };
+  const given = new Settings(properties);
+  const { number, flag, code } = given;
+  const most = number('maxSize', 128, 1, 4096);
+  const flowFloor = number('minOpacity', 0, 0, 1);
+  const dual = properties && (properties as Record<string, unknown>)['dualBrush'];
   return {
+    head: given.image('imagePNGData', 'imagePath', 'image'),
+    texture: given.image('texturePNGData', 'texturePath', 'texture'),
     size: number('currentSize', 64, 0.5, 1024),
-    flow: number('current', 1, 0, 1),
+    leastSize: Math.min(1, number('minSize', 0, 0, 4096) / most),
+    flow: number('current', 1, flowFloor, Math.max(flowFloor, number('maxOpacity', 1, 0, 1))),
+    leastFlow: flowFloor,
     opacity: number('opacity', 1, 0, 1),
     step: number('step', 0.14, 0.001, 10),
-    addsUp: given['texFlowAccu'] !== false,
+    addsUp: flag('texFlowAccu', true),
     pressureToSize: number('ctrPressSize', 1, -1, 1),
     pressureToFlow: number('ctrPressFlow', 1, -1, 1),
+    tiltToSize: number('ctrSlopeSize', 0, 0, 2),
+    tiltToFlow: number('ctrSlopeFlow', 0, 0, 1),
+    tiltToFade: number('ctrSlopeGra', 0, 0, 1),
+    taperStart: { length: number('taperHS', 0, 0, 100) / 100, strength: number('taperHSP', 0, 0, 1) },
+    taperEnd: { length: number('taperTS', 0, 0, 100) / 100, strength: number('taperTSP', 0, 0, 1) },
+    usesHeadColors: flag('isUseColor', false),
+    rotation: rotations[code('imgRotate', 4)] ?? 'fixed',
+    angle: given.angle('imgAngle'),
+    heads: Math.round(number('imgQuan', 1, 1, 16)),
+    headsJitter: number('imgFlutter', number('imgVesk', 0, 0, 1), 0, 1),
+    scatter: number('disperse', 0, 0, 10),
+    scattersAlong: flag('doubleAxis', true),
+    blend: code('imgBlend', 0),
+    textureSettings: {
+      depth: number('texDeep', 0.5, 0, 1),
+      scale: number('texScale', 1, 0.1, 10),
+      scalesWithSize: flag('texAutoAdjusted', true),
+      brightness: number('texBrightness', 0, -150, 150),
+      contrast: number('texContrast', 0, -50, 100),
+      inverted: flag('texInverted', false),
+      angle: given.angle('texAngle'),
+      position: number('texPos', 0, 0, 1),
+      blend: code('texBlend', 3),
+      perDab: flag('texForEveryNib', false),
+    },
+    jitter: {
+      size: number('dymSize', 0, 0, 1),
+      flow: number('dymFlow', 0, 0, 1),
+      angle: number('dymAngle', 0, 0, 1),
+      step: number('dymStep', 0, 0, 1),
+      hue: number('dymHue', 0, 0, 1),
+      saturation: number('dymSaturation', 0, 0, 1),
+      brightness: number('dymBrightness', 0, 0, 1),
+      darkness: number('dymDarkness', 0, 0, 1),
+      texturePosition: number('dymTexPos', 0, 0, 1),
+      textureDepth: number('dymTexDeep', 0, 0, 1),
+    },
+    wetness: wetKinds.has(code('name', -1))
+      ? {
+          smudge: number('dauberStrength', 0.5, 0, 1),
+          smudgeLength: number('dauberLength', 2.5, 0, 6),
+          smudgeBlur: number('dauberDim', 0.1, 0, 1),
+          water: number('mixMoisture', 0.5, 0, 1),
+          pigment: number('mixPigment', 1, 0, 1),
+          stretch: number('mixElongation', 0.2, 0, 1),
+          pressureToPigment: number('mixCtrPrPigment', 1, -1, 1),
+          pressureToWater: number('mixCtrPrMoisture', 1, -1, 1),
+          tiltToPigment: number('mixCtrSlPigment', 1, 0, 1),
+          tiltToWater: number('mixCtrSlMoisture', 1, 0, 1),
+        }
+      : undefined,
+    dual: dual && typeof dual === 'object' ? readBrush(dual) : undefined,
   };
+}
+
+class Settings {
+  private readonly values: Readonly<Record<string, unknown>>;
+
+  constructor(properties: unknown) {
+    this.values = typeof properties === 'object' && properties ? (properties as Record<string, unknown>) : {};
+  }
+
+  readonly number = (key: string, fallback: number, least: number, most: number): number => {
+    const value = this.values[key];
+    const known = typeof value === 'number' && Number.isFinite(value) ? value : fallback;
+    return Math.min(most, Math.max(least, known));
+  };
+
+  readonly code = (key: string, fallback: number): number => {
+    const value = this.values[key];
+    return typeof value === 'number' && Number.isFinite(value) ? Math.round(value) : fallback;
+  };
+
+  readonly flag = (key: string, fallback: boolean): boolean => {
+    const value = this.values[key];
+    return typeof value === 'boolean' ? value : fallback;
+  };
+
+  /** Degrees count against the clock, as the app turns the heads that it bakes. */
+  angle(key: string): number {
+    return (-this.code(key, 0) * Math.PI) / 180;
+  }
+
+  image(bytesKey: string, pathKey: string, nameKey: string): ImageSource | undefined {
+    const bytes = this.values[bytesKey];
+    if (bytes instanceof Uint8Array && bytes.length) return { bytes };
+    const path = this.text(pathKey);
+    if (path) return { path };
+    const name = this.text(nameKey);
+    return name && name !== '-1' ? { name } : undefined;
+  }
+
+  private text(key: string): string {
+    const value = this.values[key];
+    return typeof value === 'string' ? value.trim() : '';
+  }
 }

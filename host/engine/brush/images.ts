@@ -26,3 +26,123 @@ export function maskOf(pixels: Pixels, span = 1): Mask {
   for (let at = 0; at < alpha.length; at++) alpha[at] = data[at * 4 + 3]!;
   return { width, height, alpha, colors: data, span };
 }
+
+/** One size of a picture. A border of nothing, one pixel wide, lets every reader look at the next pixel. */
+export interface Level {
+  readonly width: number;
+  readonly height: number;
+  readonly stride: number;
+  readonly alpha: Float32Array;
+  /** Red, green and blue, weighted with alpha, one after the other. */
+  readonly colors: Float32Array | undefined;
+}
+
+/** A head at every size: each level is half as large as the one before. */
+export class Head {
+  readonly levels: readonly Level[];
+  /** The pixels of the first level that count as the brush's size. */
+  readonly size: number;
+  /** How far the shape reaches from the centre, as parts of the size. */
+  readonly reachX: number;
+  readonly reachY: number;
+  /** The shape's narrowest side, as a part of the size. Dabs of a flat head lie closer. */
+  readonly thickness: number;
+
+  constructor(mask: Mask, hasColors: boolean) {
+    let level = firstLevel(mask, hasColors ? mask.colors : undefined);
+    const levels = [level];
+    while (Math.max(level.width, level.height) > 4) levels.push((level = halve(level)));
+    this.levels = levels;
+    this.size = Math.max(mask.width, mask.height) * (mask.span ?? 1);
+    const { x, y, thickness } = reachOf(mask);
+    this.reachX = x / this.size;
+    this.reachY = y / this.size;
+    this.thickness = Math.min(1, thickness / this.size);
+  }
+
+  /** The smallest level that is still sharper than dabs of this size. */
+  levelFor(size: number): number {
+    const wanted = Math.floor(Math.log2((this.size / size) * 0.7));
+    return Math.min(this.levels.length - 1, Math.max(0, wanted));
+  }
+}
+
+const heads = new WeakMap<Mask, Map<boolean, Head>>();
+
+/** The same picture gives the same head, so that only the first stroke has to scale it. */
+export function headOf(mask: Mask, hasColors: boolean): Head {
+  const known = heads.get(mask) ?? new Map<boolean, Head>();
+  heads.set(mask, known);
+  const head = known.get(hasColors) ?? new Head(mask, hasColors);
+  known.set(hasColors, head);
+  return head;
+}
+
+function firstLevel({ width, height, alpha }: Mask, colors: Uint8ClampedArray | undefined): Level {
+  const stride = width + 2;
+  const area = stride * (height + 2);
+  const result = {
+    width,
+    height,
+    stride,
+    alpha: new Float32Array(area),
+    colors: undefined as Float32Array | undefined,
+  };
+  if (colors) result.colors = new Float32Array(area * 3);
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const from = y * width + x;
+      const to = (y + 1) * stride + x + 1;
+      const value = alpha[from]! / 255;
+      result.alpha[to] = value;
+      if (!colors || !result.colors) continue;
+      for (let part = 0; part < 3; part++) result.colors[part * area + to] = colors[from * 4 + part]! * value;
+    }
+  }
+  return result;
+}
+
+function halve(level: Level): Level {
+  const width = Math.ceil(level.width / 2);
+  const height = Math.ceil(level.height / 2);
+  const stride = width + 2;
+  const area = stride * (height + 2);
+  const shrink = (from: Float32Array, start: number, to: Float32Array, end: number) => {
+    for (let y = 0; y < height; y++) {
+      for (let x = 0; x < width; x++) {
+        const at = start + (2 * y + 1) * level.stride + 2 * x + 1;
+        to[end + (y + 1) * stride + x + 1] =
+          (from[at]! + from[at + 1]! + from[at + level.stride]! + from[at + level.stride + 1]!) / 4;
+      }
+    }
+  };
+  const alpha = new Float32Array(area);
+  shrink(level.alpha, 0, alpha, 0);
+  const colors = level.colors && new Float32Array(area * 3);
+  for (let part = 0; colors && part < 3; part++) {
+    shrink(level.colors!, part * level.alpha.length, colors, part * area);
+  }
+  return { width, height, stride, alpha, colors };
+}
+
+function reachOf({ width, height, alpha }: Mask): { x: number; y: number; thickness: number } {
+  const turns = Array.from({ length: 12 }, (_, turn) => (turn * Math.PI) / 12);
+  const wide = turns.map(() => 0);
+  let x = 1;
+  let y = 1;
+  for (let row = 0; row < height; row++) {
+    for (let column = 0; column < width; column++) {
+      const value = alpha[row * width + column]!;
+      if (!value) continue;
+      const [left, up] = [Math.abs(column + 0.5 - width / 2) + 0.5, Math.abs(row + 0.5 - height / 2) + 0.5];
+      x = Math.max(x, left);
+      y = Math.max(y, up);
+      if (value < 64 || (row | column) & 3) continue;
+      for (const [index, turn] of turns.entries()) {
+        const away = Math.cos(turn) * (column - width / 2) + Math.sin(turn) * (row - height / 2);
+        wide[index] = Math.max(wide[index]!, Math.abs(away) * 2);
+      }
+    }
+  }
+  return { x, y, thickness: Math.max(1, Math.min(...wide)) };
+}

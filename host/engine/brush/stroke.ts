@@ -1,22 +1,14 @@
-import { intersect, unite, type Pixels, type Rect } from '../geometry.ts';
+import { intersect, type Pixels, type Rect } from '../geometry.ts';
+import { blendColor, type BlendMode } from './blend.ts';
 import type { Brush } from './brush.ts';
-import type { BrushImages } from './images.ts';
+import { headOf, type BrushImages } from './images.ts';
+import { PenPath, type PenPoint } from './path.ts';
+import { tileArea, tileSide } from './plane.ts';
+import { grainAt } from './random.ts';
+import { Texture } from './texture.ts';
+import { Trail } from './trail.ts';
 
-/** Where the pen was, in document pixels. Angles are in radians. */
-export interface PenPoint {
-  readonly x: number;
-  readonly y: number;
-  /** From 0 to 1; always 1 for a finger or a mouse, which have none. */
-  readonly pressure: number;
-  /** From 0 (upright) to π/2 (flat). */
-  readonly tilt: number;
-  /** Where the pen leans to: 0 is right, π/2 is down. */
-  readonly azimuth: number;
-  /** How the pen is turned around its own axis. */
-  readonly twist: number;
-  /** In milliseconds. */
-  readonly time: number;
-}
+export type { PenPoint } from './path.ts';
 
 export interface StrokeOptions {
   readonly brush: Brush;
@@ -31,45 +23,62 @@ export interface StrokeOptions {
   readonly under: Pixels;
 }
 
-/** One stroke: how much paint it has left on each pixel, and how that looks on the layer. */
+/** One stroke: the paint that it has left so far, and how that looks on the layer. */
 export class Stroke {
   private readonly options: StrokeOptions;
-  private readonly coverage: Float32Array;
-  private last: PenPoint | undefined;
-  private sinceDab = 0;
+  private readonly path = new PenPath();
+  private readonly trail: Trail;
+  /** Paint stays only where this second trail has passed too. */
+  private readonly dual: Trail | undefined;
+  /** The paper's grain, where the texture lies still. */
+  private readonly paper: Texture | undefined;
 
   constructor(options: StrokeOptions) {
     this.options = options;
-    this.coverage = new Float32Array(options.width * options.height);
+    const { brush, images, color, width, height, seed } = options;
+    const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
+    const { perDab } = brush.textureSettings;
+    this.paper = perDab ? undefined : texture;
+    const page = { color, width, height };
+    this.trail = new Trail({
+      ...page,
+      brush,
+      head: headOf(images.head, brush.usesHeadColors),
+      texture: perDab ? texture : undefined,
+      seed,
+    });
+    if (brush.dual && images.dualHead) {
+      const head = headOf(images.dualHead, false);
+      this.dual = new Trail({ ...page, brush: brush.dual, head, texture: undefined, seed: ~seed });
+    }
   }
 
   /** Goes on through these points. Answers what has changed. */
   add(points: readonly PenPoint[]): Rect | undefined {
-    let changed: Rect | undefined;
-    for (const point of points) {
-      const from = this.last;
-      this.last = point;
-      if (!from) {
-        changed = unite(changed, this.dab(point, point.pressure));
-        continue;
-      }
-      const length = Math.hypot(point.x - from.x, point.y - from.y);
-      const step = Math.max(0.5, this.options.brush.size * this.options.brush.step);
-      let at = step - this.sinceDab;
-      for (; at <= length; at += step) {
-        const part = at / length;
-        const between = (a: number, b: number) => a + (b - a) * part;
-        const place = { x: between(from.x, point.x), y: between(from.y, point.y) };
-        changed = unite(changed, this.dab(place, between(from.pressure, point.pressure)));
-      }
-      this.sinceDab = length - (at - step);
-    }
-    return changed;
+    this.path.add(points);
+    this.trail.follow(this.path);
+    this.dual?.follow(this.path);
+    return this.takeChanged();
   }
 
   /** The pen was lifted. */
   end(): Rect | undefined {
-    return undefined;
+    this.path.end();
+    this.trail.end(this.path);
+    this.dual?.end(this.path);
+    return this.takeChanged();
+  }
+
+  /** Hands the stroke's memory on to the next one, which then starts faster. */
+  release(): void {
+    this.trail.plane.release();
+    this.dual?.plane.release();
+  }
+
+  private takeChanged(): Rect | undefined {
+    if (this.dual) this.trail.changed.join(this.dual.changed);
+    this.dual?.changed.take();
+    return this.trail.changed.take();
   }
 
   /**
@@ -82,58 +91,137 @@ export class Stroke {
     rect: Rect,
     { selection, keepsAlpha }: { selection?: Uint8Array; keepsAlpha: boolean },
   ): void {
-    const { width, height, brush, color, erases, seed } = this.options;
+    const { width, height, brush, seed, erases } = this.options;
     const area = intersect(rect, { left: 0, top: 0, width, height });
     if (!area) return;
-    const from = before.data;
-    const to = target.data;
-    for (let y = area.top; y < area.top + area.height; y++) {
-      for (let x = area.left; x < area.left + area.width; x++) {
-        const pixel = y * width + x;
-        const at = pixel * 4;
-        let alpha = this.coverage[pixel]!;
-        alpha = (alpha > 0.999 ? 1 : alpha) * brush.opacity;
-        if (selection) alpha *= selection[pixel]! / 255;
-        const old = from[at + 3]! / 255;
-        const result = erases ? old * (1 - alpha) : alpha + old * (1 - alpha);
-        const share = result > 0 && !erases ? alpha / (keepsAlpha ? 1 : result) : 0;
-        const threshold = noise(x, y, seed);
-        for (let part = 0; part < 3; part++) {
-          const value = from[at + part]!;
-          to[at + part] = Math.floor(value + (color[part]! - value) * share + threshold);
+    const right = area.left + area.width;
+    const bottom = area.top + area.height;
+    for (let y = area.top; y < bottom; y++) {
+      const [start, end] = [(y * width + area.left) * 4, (y * width + right) * 4];
+      target.data.set(before.data.subarray(start, end), start);
+    }
+    if (erases && keepsAlpha) return;
+
+    const { plane } = this.trail;
+    const amounts = new Float32Array(tileSide);
+    const mode = erases ? 'clear' : (brushBlends[brush.blend] ?? 'normal');
+    for (let tileY = Math.floor(area.top / tileSide); tileY * tileSide < bottom; tileY++) {
+      for (let tileX = Math.floor(area.left / tileSide); tileX * tileSide < right; tileX++) {
+        const index = tileY * plane.columns + tileX;
+        const tile = plane.tiles[index];
+        const dual = this.dual?.plane.tiles[index];
+        if (!tile || (this.dual && !dual)) continue;
+        const firstX = Math.max(area.left, tileX * tileSide);
+        const count = Math.min(right, (tileX + 1) * tileSide) - firstX;
+        const lastY = Math.min(bottom, (tileY + 1) * tileSide);
+        for (let y = Math.max(area.top, tileY * tileSide); y < lastY; y++) {
+          const at = (y - tileY * tileSide) * tileSide + firstX - tileX * tileSide;
+          for (let x = 0; x < count; x++) amounts[x] = tile[at + x]!;
+          if (dual) for (let x = 0; x < count; x++) amounts[x]! *= dual[at + x]!;
+          this.paper?.roughen(amounts, count, firstX, y, 0, this.paper.depth);
+          for (let x = 0; x < count; x++) {
+            const amount = amounts[x]!;
+            if (!amount) continue;
+            const pixel = y * width + firstX + x;
+            // Paint comes close to being opaque but never gets there by itself.
+            let alpha = (amount > 0.999 ? 1 : amount) * brush.opacity;
+            if (selection) alpha *= selection[pixel]! / 255;
+            if (!alpha) continue;
+            const color = this.trail.hasColors ? this.colorIn(tile, at + x) : this.options.color;
+            layPixel(target.data, pixel * 4, color, alpha, mode, keepsAlpha, grainAt(firstX + x, y, seed));
+          }
         }
-        to[at + 3] = keepsAlpha ? from[at + 3]! : Math.floor(result * 255 + threshold);
       }
     }
   }
 
-  private dab(at: { x: number; y: number }, pressure: number): Rect | undefined {
-    const { width, height, brush } = this.options;
-    const radius =
-      (brush.size / 2) * (brush.pressureToSize > 0 ? 1 - brush.pressureToSize * (1 - pressure) : 1);
-    const left = Math.floor(at.x - radius - 1);
-    const top = Math.floor(at.y - radius - 1);
-    const side = Math.ceil(radius * 2 + 3);
-    const area = intersect({ left, top, width: side, height: side }, { left: 0, top: 0, width, height });
-    if (!area) return undefined;
-    for (let y = area.top; y < area.top + area.height; y++) {
-      for (let x = area.left; x < area.left + area.width; x++) {
-        const edge = radius + 0.5 - Math.hypot(x + 0.5 - at.x, y + 0.5 - at.y);
-        if (edge <= 0) continue;
-        const shape = Math.min(1, edge);
-        const pixel = y * width + x;
-        const old = this.coverage[pixel]!;
-        if (shape > old) this.coverage[pixel] = old + (shape - old) * brush.flow;
-      }
-    }
-    return area;
+  private readonly mixed: [number, number, number] = [0, 0, 0];
+
+  private colorIn(tile: Float32Array, at: number): readonly [number, number, number] {
+    const { mixed } = this;
+    mixed[0] = tile[at + tileArea]!;
+    mixed[1] = tile[at + 2 * tileArea]!;
+    mixed[2] = tile[at + 3 * tileArea]!;
+    return mixed;
   }
 }
 
-/** Between 0 and 1, never either of them, so that whole values stay as they are. */
-function noise(x: number, y: number, seed: number): number {
-  let hash = Math.imul(x, 0x27d4eb2d) ^ Math.imul(y, 0x165667b1) ^ seed;
-  hash = Math.imul(hash ^ (hash >>> 15), 0x85ebca6b);
-  hash ^= hash >>> 13;
-  return ((hash & 0xffff) + 0.5) / 0x10000;
+type BrushBlend = BlendMode | 'dissolve' | 'behind' | 'clear';
+
+/** What the codes in the settings of brushes mean. */
+const brushBlends: Readonly<Record<number, BrushBlend>> = {
+  1: 'overlay',
+  2: 'darken',
+  3: 'multiply',
+  4: 'colorBurn',
+  5: 'linearBurn',
+  6: 'darkerColor',
+  7: 'lighten',
+  8: 'screen',
+  9: 'colorDodge',
+  10: 'linearDodge',
+  11: 'lighterColor',
+  12: 'softLight',
+  14: 'hardLight',
+  15: 'vividLight',
+  16: 'linearLight',
+  17: 'pinLight',
+  18: 'hardMix',
+  19: 'difference',
+  20: 'exclusion',
+  22: 'divide',
+  25: 'hue',
+  26: 'saturation',
+  27: 'color',
+  28: 'luminosity',
+  29: 'subtract',
+  30: 'dissolve',
+  31: 'behind',
+  32: 'clear',
+};
+
+const ground: [number, number, number] = [0, 0, 0];
+const paint: [number, number, number] = [0, 0, 0];
+
+function layPixel(
+  data: Uint8ClampedArray,
+  at: number,
+  color: readonly [number, number, number],
+  amount: number,
+  mode: BrushBlend,
+  keepsAlpha: boolean,
+  grain: number,
+): void {
+  const old = data[at + 3]! / 255;
+  let alpha = amount;
+  switch (mode) {
+    case 'clear':
+      if (!keepsAlpha) data[at + 3] = Math.floor(old * (1 - alpha) * 255 + grain);
+      return;
+    case 'dissolve':
+      alpha = amount > grain ? 1 : 0;
+      break;
+    case 'behind':
+      alpha *= 1 - old;
+      break;
+    case 'normal':
+      break;
+    default:
+      for (let part = 0; part < 3; part++) {
+        ground[part] = data[at + part]! / 255;
+        paint[part] = color[part]! / 255;
+      }
+      blendColor(mode, ground, paint);
+      // The mode counts only as far as there is something below.
+      for (let part = 0; part < 3; part++)
+        paint[part] = color[part]! + (paint[part]! * 255 - color[part]!) * old;
+      color = paint;
+  }
+  const total = mode === 'behind' ? old + alpha : alpha + old * (1 - alpha);
+  const share = keepsAlpha ? alpha : alpha / total;
+  for (let part = 0; part < 3; part++) {
+    const value = data[at + part]!;
+    data[at + part] = Math.floor(value + (color[part]! - value) * share + grain);
+  }
+  if (!keepsAlpha) data[at + 3] = Math.floor(total * 255 + grain);
 }

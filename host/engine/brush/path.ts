@@ -1,0 +1,189 @@
+/** Where the pen was, in document pixels. Angles are in radians. */
+export interface PenPoint {
+  readonly x: number;
+  readonly y: number;
+  /** From 0 to 1; always 1 for a finger or a mouse, which have none. */
+  readonly pressure: number;
+  /** From 0 (upright) to π/2 (flat). */
+  readonly tilt: number;
+  /** Where the pen leans to: 0 is right, π/2 is down. */
+  readonly azimuth: number;
+  /** How the pen is turned around its own axis. */
+  readonly twist: number;
+  /** In milliseconds. */
+  readonly time: number;
+}
+
+/** The numbers of a sample, in this order; `distance` runs along the path. */
+export const sampleLength = 7;
+export const distanceAt = 6;
+
+/** A point is smoothed with its neighbours in this many milliseconds on both sides. */
+const smoothing = 30;
+
+type Knot = [x: number, y: number, pressure: number, tilt: number, azimuth: number, twist: number];
+
+/**
+ * The way of the pen as a smooth curve, in short straight pieces.
+ *
+ * Each point is averaged with as many neighbours before as after it, so the curve neither lags nor shrinks. The
+ * newest points lack neighbours yet: what runs through them is drawn at once, up to the very tip, but stays open to
+ * change until it is settled.
+ */
+export class PenPath {
+  samples = new Float64Array(sampleLength * 512);
+  /** How many samples there are, and how many of them stay as they are. */
+  count = 0;
+  settled = 0;
+
+  private readonly points: PenPoint[] = [];
+  private readonly knots: Knot[] = [];
+  private settledPoints = 0;
+  private settledKnots = 0;
+  private settledPieces = 0;
+
+  get length(): number {
+    return this.count ? this.samples[(this.count - 1) * sampleLength + distanceAt]! : 0;
+  }
+
+  add(points: readonly PenPoint[]): void {
+    for (const point of points) {
+      const last = this.points.at(-1);
+      this.points.push(
+        last
+          ? { ...point, azimuth: near(point.azimuth, last.azimuth), twist: near(point.twist, last.twist) }
+          : point,
+      );
+    }
+    this.extend(false);
+  }
+
+  end(): void {
+    this.extend(true);
+  }
+
+  private extend(isDone: boolean): void {
+    const { points, knots } = this;
+    const last = points.at(-1);
+    if (!last) return;
+    this.count = this.settled;
+    knots.length = this.settledKnots;
+    while (this.settledPoints < points.length) {
+      if (!isDone && points[this.settledPoints]!.time + smoothing > last.time) break;
+      this.addKnot(this.settledPoints++);
+    }
+    this.settledKnots = knots.length;
+    for (let index = this.settledPoints; index < points.length; index++) this.addKnot(index);
+
+    if (!this.count) this.addSample(...knots[0]!);
+    for (let piece = this.settledPieces; piece + 1 < knots.length; piece++) {
+      this.addPiece(piece);
+      // The next knot but one still bends a piece.
+      if (isDone || piece + 2 < this.settledKnots) {
+        this.settledPieces = piece + 1;
+        this.settled = this.count;
+      }
+    }
+    if (isDone) this.settled = this.count;
+  }
+
+  private addKnot(index: number): void {
+    const { points, knots } = this;
+    const point = points[index]!;
+    const sum: Knot = [point.x, point.y, point.pressure, point.tilt, point.azimuth, point.twist];
+    let weights = 1;
+    for (let away = 1; away <= index && index + away < points.length; away++) {
+      const before = points[index - away]!;
+      const after = points[index + away]!;
+      const time = Math.max(point.time - before.time, after.time - point.time);
+      if (!(time > 0 && time < smoothing)) break;
+      const weight = 1 - time / smoothing;
+      sum[0] += (before.x + after.x) * weight;
+      sum[1] += (before.y + after.y) * weight;
+      sum[2] += (before.pressure + after.pressure) * weight;
+      sum[3] += (before.tilt + after.tilt) * weight;
+      sum[4] += (before.azimuth + after.azimuth) * weight;
+      sum[5] += (before.twist + after.twist) * weight;
+      weights += 2 * weight;
+    }
+    const knot = sum.map((value) => value / weights) as Knot;
+    // Takes the trembling out of a line, not its corners.
+    const moved = Math.hypot(knot[0] - point.x, knot[1] - point.y);
+    const kept = 1 / Math.max(1, moved);
+    knot[0] = point.x + (knot[0] - point.x) * kept;
+    knot[1] = point.y + (knot[1] - point.y) * kept;
+    const previous = knots.at(-1);
+    if (previous && Math.hypot(knot[0] - previous[0], knot[1] - previous[1]) < 0.05) {
+      // A pen that is pressed down on the spot leaves its strongest mark.
+      previous[2] = Math.max(previous[2], knot[2]);
+    } else knots.push(knot);
+  }
+
+  /** The curve from one knot to the next: a centripetal spline, which makes no loops where points lie close. */
+  private addPiece(index: number): void {
+    const { knots } = this;
+    const from = knots[index]!;
+    const to = knots[index + 1]!;
+    const before = knots[index - 1] ?? mirror(to, from);
+    const after = knots[index + 2] ?? mirror(from, to);
+    const length = distance(from, to);
+    const a = distance(before, from);
+    const c = distance(to, after);
+    const [rootA, rootB, rootC] = [Math.sqrt(a), Math.sqrt(length), Math.sqrt(c)];
+    const controls = [0, 1].map((axis) => [
+      (a * to[axis]! - length * before[axis]! + (2 * a + 3 * rootA * rootB + length) * from[axis]!) /
+        (3 * rootA * (rootA + rootB)),
+      (c * from[axis]! - length * after[axis]! + (2 * c + 3 * rootC * rootB + length) * to[axis]!) /
+        (3 * rootC * (rootC + rootB)),
+    ]);
+    const pieces = Math.min(32, Math.ceil(length / 3));
+    for (let piece = 1; piece <= pieces; piece++) {
+      const t = piece / pieces;
+      const s = 1 - t;
+      const [x, y] = controls.map(
+        ([first, second], axis) =>
+          s * s * s * from[axis]! + 3 * s * s * t * first! + 3 * s * t * t * second! + t * t * t * to[axis]!,
+      );
+      const between = (part: number) => from[part]! * s + to[part]! * t;
+      this.addSample(x!, y!, between(2), between(3), between(4), between(5));
+    }
+  }
+
+  private addSample(
+    x: number,
+    y: number,
+    pressure: number,
+    tilt: number,
+    azimuth: number,
+    twist: number,
+  ): void {
+    const at = this.count * sampleLength;
+    if (at === this.samples.length) {
+      const larger = new Float64Array(at * 2);
+      larger.set(this.samples);
+      this.samples = larger;
+    }
+    const { samples } = this;
+    const last = at - sampleLength;
+    samples[at] = x;
+    samples[at + 1] = y;
+    samples[at + 2] = pressure;
+    samples[at + 3] = tilt;
+    samples[at + 4] = azimuth;
+    samples[at + 5] = twist;
+    samples[at + distanceAt] =
+      last < 0 ? 0 : samples[last + distanceAt]! + Math.hypot(x - samples[last]!, y - samples[last + 1]!);
+    this.count++;
+  }
+}
+
+const distance = (a: Knot, b: Knot) => Math.hypot(a[0] - b[0], a[1] - b[1]);
+
+function mirror(point: Knot, center: Knot): Knot {
+  return [2 * center[0] - point[0], 2 * center[1] - point[1], center[2], center[3], center[4], center[5]];
+}
+
+/** The same angle, less than half a turn from the other. */
+function near(angle: number, other: number): number {
+  return angle - Math.round((angle - other) / (2 * Math.PI)) * 2 * Math.PI;
+}

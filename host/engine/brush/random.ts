@@ -1,0 +1,39 @@
+/** Random numbers that come out the same whenever a stroke is drawn again. */
+export class Random {
+  private readonly seed: number;
+  private state = 0;
+
+  constructor(seed: number) {
+    this.seed = seed;
+  }
+
+  /** The numbers that follow belong to this dab, however it was reached. */
+  start(dab: number): void {
+    this.state = scatter(this.seed ^ Math.imul(dab + 1, 0x9e3779b1));
+  }
+
+  /** From 0 to 1. */
+  next(): number {
+    this.state = (this.state + 0x6d2b79f5) | 0;
+    return (scatter(this.state) >>> 0) / 0x100000000;
+  }
+
+  /** From -1 to 1. */
+  both(): number {
+    return this.next() * 2 - 1;
+  }
+}
+
+function scatter(value: number): number {
+  let hash = Math.imul(value ^ (value >>> 16), 0x85ebca6b);
+  hash = Math.imul(hash ^ (hash >>> 13), 0xc2b2ae35);
+  return hash ^ (hash >>> 16);
+}
+
+/** A fixed random number for each pixel: between 0 and 1, never either of them, so whole values stay as they are. */
+export function grainAt(x: number, y: number, seed: number): number {
+  let hash = Math.imul(x, 0x27d4eb2d) ^ Math.imul(y, 0x165667b1) ^ seed;
+  hash = Math.imul(hash ^ (hash >>> 15), 0x85ebca6b);
+  hash = Math.imul(hash ^ (hash >>> 13), 0xc2b2ae35);
+  return ((hash >>> 16) + 0.5) / 0x10000;
+}
