@@ -22,6 +22,18 @@ export const layerBlends = {
   exclusion: 17,
 } as const;
 
+/** Modes that only brushes offer. */
+export const brushBlends = {
+  vividLight: 32,
+  linearLight: 33,
+  pinLight: 34,
+  hardMix: 35,
+  divide: 36,
+  subtract: 37,
+  darkerColor: 38,
+  lighterColor: 39,
+} as const;
+
 /** What a mode makes of one channel, 0 to 1, of the ground `b` and the source `s`. */
 const formulas: Readonly<Record<number, (b: number, s: number) => number>> = {
   [layerBlends.multiply]: (b, s) => b * s,
@@ -29,15 +41,31 @@ const formulas: Readonly<Record<number, (b: number, s: number) => number>> = {
   [layerBlends.overlay]: (b, s) => hardLight(s, b),
   [layerBlends.darken]: Math.min,
   [layerBlends.lighten]: Math.max,
-  [layerBlends.colorBurn]: (b, s) => (b === 1 ? 1 : s === 0 ? 0 : 1 - Math.min(1, (1 - b) / s)),
-  [layerBlends.colorDodge]: (b, s) => (b === 0 ? 0 : s === 1 ? 1 : Math.min(1, b / (1 - s))),
+  [layerBlends.colorBurn]: burn,
+  [layerBlends.colorDodge]: dodge,
   [layerBlends.linearBurn]: (b, s) => Math.max(0, b + s - 1),
   [layerBlends.linearDodge]: (b, s) => Math.min(1, b + s),
   [layerBlends.hardLight]: hardLight,
   [layerBlends.softLight]: softLight,
   [layerBlends.difference]: (b, s) => Math.abs(b - s),
   [layerBlends.exclusion]: (b, s) => b + s - 2 * b * s,
+  [brushBlends.vividLight]: (b, s) => (s < 0.5 ? burn(b, 2 * s) : dodge(b, 2 * s - 1)),
+  [brushBlends.linearLight]: (b, s) => Math.min(1, Math.max(0, b + 2 * s - 1)),
+  [brushBlends.pinLight]: (b, s) => (s < 0.5 ? Math.min(b, 2 * s) : Math.max(b, 2 * s - 1)),
+  [brushBlends.hardMix]: (b, s) => (b + s >= 1 ? 1 : 0),
+  [brushBlends.divide]: (b, s) => (b < s ? b / s : 1),
+  [brushBlends.subtract]: (b, s) => Math.max(0, b - s),
 };
+
+function burn(b: number, s: number): number {
+  if (b === 1) return 1;
+  return s === 0 ? 0 : 1 - Math.min(1, (1 - b) / s);
+}
+
+function dodge(b: number, s: number): number {
+  if (b === 0) return 0;
+  return s === 1 ? 1 : Math.min(1, b / (1 - s));
+}
 
 function hardLight(b: number, s: number): number {
   return s <= 0.5 ? 2 * b * s : b + (2 * s - 1) - b * (2 * s - 1);
@@ -83,7 +111,7 @@ export interface BlendOptions {
 export function blendPixels(target: Words, source: Words, rect: Rect, options: BlendOptions): void {
   const { blend, opacity, keepsAlpha = false } = options;
   const table = tableOf(blend);
-  const isMixed = blend >= layerBlends.saturation && blend <= layerBlends.color;
+  const mixes = isMixed(blend);
   const alphas = alphasFor(opacity);
   const { width, words: to } = target;
   const from = source.words;
@@ -100,18 +128,33 @@ export function blendPixels(target: Words, source: Words, rect: Rect, options: B
         continue;
       }
       let color = s;
-      if (table) {
-        color =
-          table[((b & 255) << 8) | (s & 255)]! |
-          (table[(b & 0xff00) | ((s >>> 8) & 255)]! << 8) |
-          (table[((b >>> 8) & 0xff00) | ((s >>> 16) & 255)]! << 16);
-      } else if (isMixed) color = mixColors(blend, b, s);
+      if (table) color = lookUp(table, b, s);
+      else if (mixes) color = mixColors(blend, b, s);
       if (under === 255 || keepsAlpha) {
         to[i] = alpha === 255 ? (color & 0xffffff) | (under << 24) : mix(b, color, alpha) | (under << 24);
       } else to[i] = layOnTranslucent(b, s, color, alpha);
     }
   }
 }
+
+/** What a mode makes of the colour `s` over `b`. Neither alpha counts. */
+export function blendColors(blend: number, b: number, s: number): number {
+  const table = tableOf(blend);
+  if (table) return lookUp(table, b, s);
+  if (blend === brushBlends.darkerColor) return luminosity(s) < luminosity(b) ? s : b;
+  if (blend === brushBlends.lighterColor) return luminosity(s) > luminosity(b) ? s : b;
+  return isMixed(blend) ? mixColors(blend, b, s) : s;
+}
+
+function lookUp(table: Uint8Array, b: number, s: number): number {
+  return (
+    table[((b & 255) << 8) | (s & 255)]! |
+    (table[(b & 0xff00) | ((s >>> 8) & 255)]! << 8) |
+    (table[((b >>> 8) & 0xff00) | ((s >>> 16) & 255)]! << 16)
+  );
+}
+
+const isMixed = (blend: number) => blend >= layerBlends.saturation && blend <= layerBlends.color;
 
 /** Between two colours, a pair of channels at a time; `part` of 255 is all of `b`. The alpha byte stays 0. */
 function mix(a: number, b: number, part: number): number {

@@ -106,6 +106,7 @@ export class Strokes {
   }
 
   #finish(): void {
+    this.#running?.stroke.release();
     this.#running = undefined;
     for (const goOn of this.#waiting) goOn();
     this.#waiting.clear();

@@ -1,9 +1,3 @@
-/** Where a picture comes from: its PNG, a file, or a name of the built-in ones. */
-export type ImageSource =
-  | { readonly bytes: Uint8Array }
-  | { readonly path: string }
-  | { readonly name: string };
-
 /** How the head turns from dab to dab. */
 export type Rotation = 'fixed' | 'direction' | 'random' | 'tilt' | 'barrel';
 
@@ -60,8 +54,6 @@ export interface Wetness {
 
 /** What the engine draws with: the app's settings, complete and in range. Angles are in radians. */
 export interface Brush {
-  readonly head: ImageSource | undefined;
-  readonly texture: ImageSource | undefined;
   readonly size: number;
   /** What pressure and tilt leave at least, as a part of the size. */
   readonly leastSize: number;
@@ -107,8 +99,6 @@ export function readBrush(properties: unknown): Brush {
   const flowFloor = number('minOpacity', 0, 0, 1);
   const dual = properties && (properties as Record<string, unknown>)['dualBrush'];
   return {
-    head: given.image('imagePNGData', 'imagePath', 'image'),
-    texture: given.image('texturePNGData', 'texturePath', 'texture'),
     size: number('currentSize', 64, 0.5, 1024),
     leastSize: Math.min(1, number('minSize', 0, 0, 4096) / most),
     flow: number('current', 1, flowFloor, Math.max(flowFloor, number('maxOpacity', 1, 0, 1))),
@@ -199,19 +189,5 @@ class Settings {
   /** Degrees count against the clock, as the app turns the heads that it bakes. */
   angle(key: string): number {
     return (-this.code(key, 0) * Math.PI) / 180;
-  }
-
-  image(bytesKey: string, pathKey: string, nameKey: string): ImageSource | undefined {
-    const bytes = this.values[bytesKey];
-    if (bytes instanceof Uint8Array && bytes.length) return { bytes };
-    const path = this.text(pathKey);
-    if (path) return { path };
-    const name = this.text(nameKey);
-    return name && name !== '-1' ? { name } : undefined;
-  }
-
-  private text(key: string): string {
-    const value = this.values[key];
-    return typeof value === 'string' ? value.trim() : '';
   }
 }

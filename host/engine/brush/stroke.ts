@@ -1,5 +1,5 @@
 import { intersect, type Pixels, type Rect } from '../geometry.ts';
-import { blendColor, type BlendMode } from './blend.ts';
+import { blendColors, brushBlends, layerBlends } from '../blend.ts';
 import type { Brush } from './brush.ts';
 import { headOf, type BrushImages } from './images.ts';
 import { PenPath, type PenPoint } from './path.ts';
@@ -104,7 +104,7 @@ export class Stroke {
 
     const { plane } = this.trail;
     const amounts = new Float32Array(tileSide);
-    const mode = erases ? 'clear' : (brushBlends[brush.blend] ?? 'normal');
+    const mode = erases ? clear : (modes[brush.blend] ?? layerBlends.normal);
     for (let tileY = Math.floor(area.top / tileSide); tileY * tileSide < bottom; tileY++) {
       for (let tileX = Math.floor(area.left / tileSide); tileX * tileSide < right; tileX++) {
         const index = tileY * plane.columns + tileX;
@@ -146,41 +146,42 @@ export class Stroke {
   }
 }
 
-type BrushBlend = BlendMode | 'dissolve' | 'behind' | 'clear';
+const dissolve = -2;
+const behind = -3;
+const clear = -4;
 
-/** What the codes in the settings of brushes mean. */
-const brushBlends: Readonly<Record<number, BrushBlend>> = {
-  1: 'overlay',
-  2: 'darken',
-  3: 'multiply',
-  4: 'colorBurn',
-  5: 'linearBurn',
-  6: 'darkerColor',
-  7: 'lighten',
-  8: 'screen',
-  9: 'colorDodge',
-  10: 'linearDodge',
-  11: 'lighterColor',
-  12: 'softLight',
-  14: 'hardLight',
-  15: 'vividLight',
-  16: 'linearLight',
-  17: 'pinLight',
-  18: 'hardMix',
-  19: 'difference',
-  20: 'exclusion',
-  22: 'divide',
-  25: 'hue',
-  26: 'saturation',
-  27: 'color',
-  28: 'luminosity',
-  29: 'subtract',
-  30: 'dissolve',
-  31: 'behind',
-  32: 'clear',
+/** What the codes in the settings of brushes mean to the engine. */
+const modes: Readonly<Record<number, number>> = {
+  1: layerBlends.overlay,
+  2: layerBlends.darken,
+  3: layerBlends.multiply,
+  4: layerBlends.colorBurn,
+  5: layerBlends.linearBurn,
+  6: brushBlends.darkerColor,
+  7: layerBlends.lighten,
+  8: layerBlends.screen,
+  9: layerBlends.colorDodge,
+  10: layerBlends.linearDodge,
+  11: brushBlends.lighterColor,
+  12: layerBlends.softLight,
+  14: layerBlends.hardLight,
+  15: brushBlends.vividLight,
+  16: brushBlends.linearLight,
+  17: brushBlends.pinLight,
+  18: brushBlends.hardMix,
+  19: layerBlends.difference,
+  20: layerBlends.exclusion,
+  22: brushBlends.divide,
+  25: layerBlends.hue,
+  26: layerBlends.saturation,
+  27: layerBlends.color,
+  28: layerBlends.luminosity,
+  29: brushBlends.subtract,
+  30: dissolve,
+  31: behind,
+  32: clear,
 };
 
-const ground: [number, number, number] = [0, 0, 0];
 const paint: [number, number, number] = [0, 0, 0];
 
 function layPixel(
@@ -188,36 +189,32 @@ function layPixel(
   at: number,
   color: readonly [number, number, number],
   amount: number,
-  mode: BrushBlend,
+  mode: number,
   keepsAlpha: boolean,
   grain: number,
 ): void {
   const old = data[at + 3]! / 255;
   let alpha = amount;
-  switch (mode) {
-    case 'clear':
-      if (!keepsAlpha) data[at + 3] = Math.floor(old * (1 - alpha) * 255 + grain);
-      return;
-    case 'dissolve':
-      alpha = amount > grain ? 1 : 0;
-      break;
-    case 'behind':
-      alpha *= 1 - old;
-      break;
-    case 'normal':
-      break;
-    default:
-      for (let part = 0; part < 3; part++) {
-        ground[part] = data[at + part]! / 255;
-        paint[part] = color[part]! / 255;
-      }
-      blendColor(mode, ground, paint);
-      // The mode counts only as far as there is something below.
-      for (let part = 0; part < 3; part++)
-        paint[part] = color[part]! + (paint[part]! * 255 - color[part]!) * old;
-      color = paint;
+  let total = alpha + old * (1 - alpha);
+  if (mode === clear) {
+    if (!keepsAlpha) data[at + 3] = Math.floor(old * (1 - alpha) * 255 + grain);
+    return;
   }
-  const total = mode === 'behind' ? old + alpha : alpha + old * (1 - alpha);
+  if (mode === dissolve) {
+    if (alpha < grain) return;
+    alpha = total = 1;
+  } else if (mode === behind) {
+    alpha *= 1 - old;
+    total = old + alpha;
+  } else if (mode !== layerBlends.normal && old > 0) {
+    const below = data[at]! | (data[at + 1]! << 8) | (data[at + 2]! << 16);
+    const blended = blendColors(mode, below, color[0] | (color[1] << 8) | (color[2] << 16));
+    // The mode counts only as far as there is something below.
+    for (let part = 0; part < 3; part++) {
+      paint[part] = color[part]! + (((blended >>> (part * 8)) & 255) - color[part]!) * old;
+    }
+    color = paint;
+  }
   const share = keepsAlpha ? alpha : alpha / total;
   for (let part = 0; part < 3; part++) {
     const value = data[at + part]!;
