@@ -45,21 +45,21 @@ const studio: Tab = {
   label: '工作室',
   icon: studioIcon,
   selectedIcon: studioSelectedIcon,
-  Content: () => <ComingTab title="工作室" text="你的画布和作品集，很快就住进这里" />,
+  Content: () => <ComingTab title="工作室" message="你的画布和作品集，很快就住进这里" />,
 };
 const message: Tab = {
   path: '/message',
   label: '消息',
   icon: messageIcon,
   selectedIcon: messageSelectedIcon,
-  Content: () => <ComingTab title="消息" text="点赞、评论和新朋友，很快就从这里找到你" />,
+  Content: () => <ComingTab title="消息" message="点赞、评论和新朋友，很快就从这里找到你" />,
 };
 const mine: Tab = {
   path: '/mine',
   label: '我的',
   icon: mineIcon,
   selectedIcon: mineSelectedIcon,
-  Content: () => <ComingTab title="我的" text="你的主页，很快就在这里展开" />,
+  Content: () => <ComingTab title="我的" message="你的主页，很快就在这里展开" />,
 };
 const tabs = [home, studio, message, mine];
 
@@ -71,7 +71,7 @@ function HomeTab() {
     // One dialog after the other.
     if (isHere && !isLinkOffered) void AppUpdateChecker.checkOnce();
   }, [isHere, isLinkOffered]);
-  return <ComingTab title="首页" text="大家的作品和角色，很快就在这里和你见面" />;
+  return <ComingTab title="首页" message="大家的作品和角色，很快就在这里和你见面" />;
 }
 
 interface LoginPageProps {
@@ -80,7 +80,7 @@ interface LoginPageProps {
 }
 
 const LoginPage: ComponentType<LoginPageProps> = () => (
-  <ComingTab title="登录" text="登录之后，就能画画、发布和认识新朋友" />
+  <ComingTab title="登录" message="登录之后，就能画画、发布和认识新朋友" />
 );
 
 /** The frame of the four tabs, which keep their place while the person moves between them. */

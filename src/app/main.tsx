@@ -33,6 +33,7 @@ export function main(): void {
   goToLocation('/splash');
   followStack(pages);
   createRoot(document.querySelector('#root')!, {
+    onCaughtError: (error) => reportUncaught(error, 'React'),
     onUncaughtError: (error) => reportUncaught(error, 'React'),
   }).render(<AppScreen />);
 }

@@ -1,12 +1,11 @@
-import { isValidElement, type ReactElement } from 'react';
+import type { ReactElement } from 'react';
 import { expect, test } from 'vitest';
 import { NoSuchPage } from './ComingPage.tsx';
 import { pageOf } from './routes.tsx';
 
-const propsOf = (location: string, extra?: unknown) => {
-  const { content } = pageOf(location, extra);
-  if (!isValidElement(content)) throw new Error('No element');
-  return (content as ReactElement).type === NoSuchPage ? 'nowhere' : content.props;
+const propsOf = (location: string) => {
+  const { props, type } = pageOf(location, 'extra').content as ReactElement<{ children: ReactElement }>;
+  return type === NoSuchPage ? 'nowhere' : props.children.props;
 };
 
 test.each([
@@ -35,5 +34,5 @@ test.each([
   ['/nowhere', 'nowhere'],
   ['/role/42/edit/more', 'nowhere'],
 ])('%s hands its values to the page', (location, props) => {
-  expect(propsOf(location, 'extra')).toEqual(props);
+  expect(propsOf(location)).toEqual(props);
 });

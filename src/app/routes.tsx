@@ -4,8 +4,9 @@ import { AppLogger } from '../core/log.ts';
 import type { Motion, Page } from '../core/pageStack.ts';
 import { container } from '../core/state.ts';
 import { authControllerProvider } from '../features/account/session/authController.ts';
-import { AppWebViewPage } from '../ui/WebViewPage.tsx';
 import { ComingPage, NoSuchPage } from './ComingPage.tsx';
+import { onDemand } from './onDemand.tsx';
+import { PageBoundary } from './PageBoundary.tsx';
 import { RootShell } from './RootShell.tsx';
 import { SplashPage } from './SplashPage.tsx';
 
@@ -84,6 +85,8 @@ const tab = (path: string): Route => ({ path, build: () => <RootShell />, look: 
 
 const coming = (title: string) => () => <ComingPage title={title} />;
 
+const WebViewPage = onDemand(async () => (await import('../ui/WebViewPage.tsx')).AppWebViewPage);
+
 const pictureMotion: Motion = { kind: 'fade', in: 300, out: 300 };
 
 const isOwnId = (id: string) => String(container.read(authControllerProvider).value?.user?.id) === id;
@@ -113,7 +116,7 @@ const routes: readonly Route[] = [
   route('/message/follow', coming('新增关注')),
   route('/login', coming('登录'), (given) => ({ showBack: given.flag('show-back', true) })),
   route('/splash', SplashPage),
-  route('/webview', AppWebViewPage, (given) => ({ title: given.text('title'), url: given.text('url') })),
+  route('/webview', WebViewPage, (given) => ({ title: given.text('title'), url: given.text('url') })),
   route('/feedback', coming('意见反馈')),
   route('/follows', coming('关注与粉丝'), (given) => ({
     userId: given.text('user-id'),
@@ -213,7 +216,8 @@ export function pageOf(location: string, extra: unknown): Page {
     const found = matchPath(segments(path), given);
     if (!found) continue;
     try {
-      return { name: path, content: build(new Parameters(found, link!.query, extra)), ...look };
+      const content = build(new Parameters(found, link!.query, extra));
+      return { name: path, content: <PageBoundary>{content}</PageBoundary>, ...look };
     } catch (error) {
       if (!(error instanceof LocationError)) throw error;
       // Without the values, which may be personal.

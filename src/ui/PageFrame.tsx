@@ -1,5 +1,6 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
+import { goHome } from '../core/navigation.ts';
 import styles from './PageFrame.module.css';
 import { usePage } from './PageStackView.tsx';
 import { unfocus } from './theme.ts';
@@ -44,7 +45,7 @@ export function AppTopBar({
           <button
             className={styles.back}
             aria-label="返回"
-            onClick={() => (onBack ? onBack() : page.stack.back())}
+            onClick={onBack ?? (() => page.stack.back() || goHome())}
           >
             <MdArrowBackIosNew />
           </button>

@@ -1,0 +1,25 @@
+import { Component, type ReactNode } from 'react';
+import { AppPageFrame } from '../ui/PageFrame.tsx';
+import { EmptyView } from '../ui/PagedList.tsx';
+
+/** Keeps a page that fails from taking all others with it. */
+export class PageBoundary extends Component<{ readonly children: ReactNode }> {
+  override state = { hasFailed: false };
+
+  static getDerivedStateFromError() {
+    return { hasFailed: true };
+  }
+
+  override render() {
+    if (!this.state.hasFailed) return this.props.children;
+    return (
+      <AppPageFrame title="出错了">
+        <EmptyView
+          message="这个页面出了点问题"
+          actionLabel="再试一次"
+          onAction={() => this.setState({ hasFailed: false })}
+        />
+      </AppPageFrame>
+    );
+  }
+}
