@@ -11,6 +11,7 @@ import studioSelectedIcon from '../assets/tab-studio-selected.svg';
 import { TrackingService } from '../core/analytics.ts';
 import { readLink } from '../core/links.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
+import { askAboutPendingDeletion } from '../features/account/deletion/pendingDeletion.ts';
 import { guardLogout, requireLogin } from '../features/account/guards.ts';
 import { LoginPromptCard } from '../features/account/LoginPromptCard.tsx';
 import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
@@ -97,6 +98,9 @@ export function RootShell() {
   const [opened, setOpened] = useState<readonly Tab[]>([home]);
   if (isSignedIn && !opened.includes(routeTab)) setOpened([...opened, routeTab]);
   const [inner] = useState(() => page.nest());
+  useEffect(() => {
+    if (isSignedIn) void askAboutPendingDeletion();
+  }, [isSignedIn, userId]);
 
   const openTab = (tab: Tab) => {
     inner.closeAll();
