@@ -126,7 +126,8 @@ function Layer({ entry, isLowest, isTop, isCovered, coverTime, onGone }: LayerPr
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || isOpaque || event.defaultPrevented) return;
         event.stopPropagation();
-        entry.stack.back();
+        // A dialog may also lie there before the first page.
+        if (!entry.stack.back()) entry.leave();
       }}
     >
       <PlaceContext value={{ entry, isCovered }}>

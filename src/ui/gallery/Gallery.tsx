@@ -48,8 +48,14 @@ const deleteDraft = { title: '删除草稿', content: '确定删除该草稿吗�
 const overlays: Record<string, () => unknown> = {
   表单页: () => pages.push({ content: <FormPage /> }),
   确认框: () => showConfirmDialog({ ...deleteDraft, cancelButtonType: 'light' }),
-  竖排确认框: () => showConfirmDialog({ ...deleteDraft, verticalButtons: true }),
+  竖排: () => showConfirmDialog({ ...deleteDraft, verticalButtons: true }),
   单按钮: () => showConfirmDialog({ content: '登录已过期，请重新登录', showCancel: false }),
+  长文: () =>
+    showConfirmDialog({
+      title: 'AI生成说明',
+      content: '请在发布时如实标注。\n\n'.repeat(30),
+      showCancel: false,
+    }),
   来源: () =>
     showUploadSourceSheet({
       onStudio: () => showOverlayToast('工作室'),
@@ -163,7 +169,7 @@ function Gallery() {
 function FormPage() {
   return (
     <AppPageFrame title="意见反馈" bottom={<AppButton>提交</AppButton>}>
-      <textarea aria-label="意见" placeholder="说说你的想法" rows={6} />
+      <textarea className={styles.field} aria-label="意见" placeholder="说说你的想法" rows={6} />
     </AppPageFrame>
   );
 }
