@@ -1,0 +1,19 @@
+import { readdirSync } from 'node:fs';
+
+/*
+ * Prints figures, no verdicts: npm run bench [NAME …]
+ * Each NAME.bench.ts in this folder has one function as its default export, which measures and answers what it
+ * has found: a line each, with what the figure means.
+ */
+export type Bench = () => Promise<Readonly<Record<string, string>>>;
+
+const wanted = process.argv.slice(2);
+for (const file of readdirSync(import.meta.dirname).toSorted()) {
+  const name = /^(.*)\.bench\.ts$/.exec(file)?.[1];
+  if (!name || (wanted.length > 0 && !wanted.includes(name))) continue;
+  const { default: measure } = (await import(`./${file}`)) as { readonly default: Bench };
+  console.log(`\n${name}`);
+  for (const [meaning, figure] of Object.entries(await measure())) {
+    console.log(`  ${figure.padStart(12)}  ${meaning}`);
+  }
+}
