@@ -29,6 +29,7 @@ export default defineConfig({
             // Found only while tests run, these would reload the page under them.
             'dequal',
             'idb',
+            'react-icons/md',
             'valibot',
           ],
         },

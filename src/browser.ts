@@ -5,4 +5,4 @@ import { main } from './app/main.tsx';
 
 // Only this file knows what stands in for a mobile host; another host brings an entry of its own.
 connectBrowserHost();
-main();
+void main();

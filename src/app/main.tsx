@@ -15,23 +15,28 @@ import { AppScreen } from '../ui/AppScreen.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { followScreenSize } from './display.ts';
 import { pageOf } from './routes.tsx';
+import { startUpProvider } from './startUp.ts';
 import { userScope } from './userScope.ts';
 
-/** Puts the parts together and shows the splash page, which does all that can take time or fail. */
-export function main(): void {
+/** A start that takes less shows its first page at once, without a flash of the splash page. */
+const splashDelay = 150;
+
+/** Puts the parts together and starts the app. */
+export async function main(): Promise<void> {
   addEventListener('error', ({ error, message }) => reportUncaught(error ?? message, 'window error'));
   addEventListener('unhandledrejection', ({ reason }) => reportUncaught(reason, 'unhandled rejection'));
   container.onFailure = reportProviderFailure;
   void AppLogger.init();
   followScreenSize();
-  followPageViews();
-  renewTokenOnReturn();
+  followVisibility();
   connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
   connectUserScope(userScope);
   connectAccount();
   rememberCanvasAddress();
   goToLocation('/splash');
   followStack(pages);
+  const start = container.controller(startUpProvider).start();
+  await Promise.race([start, new Promise((resolve) => setTimeout(resolve, splashDelay))]);
   createRoot(document.querySelector('#root')!, {
     onCaughtError: (error) => reportUncaught(error, 'React'),
     onUncaughtError: (error) => reportUncaught(error, 'React'),
@@ -50,17 +55,14 @@ function reportProviderFailure(provider: string, error: unknown): void {
   requestAnimationFrame(() => showOverlayToast(networkErrorMessage(error)));
 }
 
-function followPageViews(): void {
+/** Covered pages and an app in the background count as unseen; its token is renewed when somebody comes back. */
+function followVisibility(): void {
   const tracker = new PageViewTracker();
   pages.observe(tracker);
-  document.addEventListener('visibilitychange', () =>
-    tracker.setForeground(document.visibilityState === 'visible'),
-  );
-}
-
-function renewTokenOnReturn(): void {
   document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState === 'visible') void refreshAfterResume();
+    const isVisible = document.visibilityState === 'visible';
+    tracker.setForeground(isVisible);
+    if (isVisible) void refreshAfterResume();
   });
 }
 

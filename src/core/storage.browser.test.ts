@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { ClientInstanceIdService, isUuid, secureStorage, SpUtil, StorageBox } from './storage.ts';
 
 const idKey = 'zenva_client_instance_id_v1';
@@ -7,6 +7,7 @@ beforeEach(async () => {
   localStorage.clear();
   await ClientInstanceIdService.resetForFreshInstall();
 });
+afterEach(() => localStorage.clear());
 
 test('a broken preference counts as missing, and reading leaves it as it is', () => {
   SpUtil.set('has_agreed_privacy', true);

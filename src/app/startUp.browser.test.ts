@@ -1,0 +1,60 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+
+/* The whole app, as people open it, in a frame of its own. */
+
+const frame = document.createElement('iframe');
+frame.title = 'Zenvo';
+Object.assign(frame.style, { position: 'fixed', inset: '0', width: '100%', height: '100%', border: '0' });
+const app = page.frameLocator(page.getByTitle('Zenvo'));
+
+async function openApp(address: string): Promise<void> {
+  frame.src = address;
+  document.body.append(frame);
+  await new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }));
+}
+
+async function deleteDatabase(): Promise<void> {
+  await new Promise((resolve) => (indexedDB.deleteDatabase('zenvo').onsuccess = resolve));
+}
+
+beforeEach(async () => {
+  localStorage.clear();
+  await deleteDatabase();
+});
+afterEach(async () => {
+  frame.remove();
+  localStorage.clear();
+  await deleteDatabase();
+});
+
+test('only a clear yes lets a new user in, and then the link that brought them opens', async () => {
+  await openApp('/work?id=12');
+  await expect.element(app.getByRole('dialog', { name: '个人信息保护提示' })).toBeVisible();
+  frame.contentWindow!.history.back();
+  await app.getByRole('button', { name: '不同意' }).click();
+  await expect.element(app.getByRole('dialog', { name: '温馨提示' })).toBeVisible();
+  await app.getByRole('button', { name: '放弃使用' }).click();
+  await app.getByRole('button', { name: '重新打开' }).click();
+
+  await app.getByRole('button', { name: '同意', exact: true }).click();
+  await expect.element(app.getByText('作品详情')).toBeVisible();
+  expect(localStorage.getItem('zenvo.has_agreed_privacy')).toBe('true');
+  expect(localStorage.getItem('zenvo.marketing_install_classification_v1')).toBe('"new_install"');
+  expect(frame.contentWindow!.location.pathname).toBe('/');
+  frame.contentWindow!.history.back();
+  await expect.element(app.getByRole('navigation', { name: '主导航' })).toBeVisible();
+});
+
+test('a start that fails says so, and can be tried again', async () => {
+  localStorage.setItem('zenvo.has_agreed_privacy', 'true');
+  // The store of a newer version can't be opened.
+  const opening = indexedDB.open('zenvo', 99);
+  await vi.waitFor(() => expect(opening.readyState).toBe('done'));
+  opening.result.close();
+  await openApp('/');
+  await expect.element(app.getByText('Zenvo没能打开')).toBeVisible();
+  await deleteDatabase();
+  await app.getByRole('button', { name: '重试' }).click();
+  await expect.element(app.getByRole('navigation', { name: '主导航' })).toBeVisible();
+});

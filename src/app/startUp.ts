@@ -1,0 +1,58 @@
+import { device } from '../core/device.ts';
+import { AppLogger } from '../core/log.ts';
+import { goHome, openLocation, RouterStartupGate } from '../core/navigation.ts';
+import { container, Controller, controllerProvider } from '../core/state.ts';
+import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
+import { applyStoredApiBaseUrl } from '../data/server.ts';
+import { authControllerProvider } from '../features/account/session/authController.ts';
+import { showPrivacyConsentGate } from './PrivacyConsent.tsx';
+import { SdkInitService } from './sdkInit.ts';
+
+/** All of the start that can take time or fail, from the first file to the first page. */
+class StartUpController extends Controller<'preparing' | 'starting' | 'failed'> {
+  override build() {
+    return 'preparing' as const;
+  }
+
+  async start(): Promise<void> {
+    try {
+      await prepareInstallation();
+      if (!SpUtil.getBool('has_agreed_privacy')) {
+        if (!(await showPrivacyConsentGate())) {
+          await device.call('closeApp');
+          return;
+        }
+        SpUtil.set('has_agreed_privacy', true);
+      }
+      this.state = 'starting';
+      await SdkInitService.ensureInitialized();
+      await container.ready(authControllerProvider);
+      RouterStartupGate.markReady();
+      openFirstPage();
+    } catch (error) {
+      AppLogger.handle(error, 'start-up');
+      this.state = 'failed';
+    }
+  }
+}
+
+export const startUpProvider = controllerProvider('startUpProvider', () => new StartUpController());
+
+async function prepareInstallation(): Promise<void> {
+  applyStoredApiBaseUrl();
+  const isFirstRun = SpUtil.getBool('is_first_run', true);
+  if (!SpUtil.has('marketing_install_classification_v1')) {
+    SpUtil.set('marketing_install_classification_v1', isFirstRun ? 'new_install' : 'existing_install');
+  }
+  if (isFirstRun) await ClientInstanceIdService.resetForFreshInstall();
+  await ClientInstanceIdService.getId();
+}
+
+/** The home page, and on top of it what a link has asked for. */
+function openFirstPage(): void {
+  const wanted = RouterStartupGate.takePendingLocation();
+  goHome();
+  if (wanted !== undefined) void openLocation(wanted);
+  // A reload starts afresh.
+  history.replaceState(history.state, '', '/');
+}
