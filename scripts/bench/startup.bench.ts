@@ -4,19 +4,20 @@ import { median, servePage, withBrowser } from './pages.ts';
 
 const runs = 15;
 
-/** How much and how long it takes until somebody who has used the app before sees its first tab. */
+/** How much and how long it takes until somebody who has used the app before, but has no copy of it, sees a tab. */
 export default async function measureStartup() {
   const [app, bare] = [await servePage(), await servePage('bare.page.tsx')];
   try {
     return await withBrowser(async (browser) => {
+      const [openApp, openBare] = [await visitor(browser, app.url), await visitor(browser, bare.url)];
       const times = { app: [] as number[], bare: [] as number[] };
       let scriptBytes = 0;
       // In turns, so that both meet the same moods of the machine.
       for (let run = 0; run < runs; run += 1) {
-        const opened = await open(browser, app.url);
+        const opened = await openApp();
         scriptBytes = opened.scriptBytes;
         times.app.push(opened.time);
-        times.bare.push((await open(browser, bare.url)).time);
+        times.bare.push((await openBare()).time);
       }
       const [appTime, bareTime] = [median(times.app), median(times.bare)];
       return {
@@ -35,26 +36,32 @@ export default async function measureStartup() {
 /** As text: what the compiler adds to functions isn't there in the page. */
 const watchForTab = `
   localStorage.setItem('zenvo.has_agreed_privacy', 'true');
-  localStorage.setItem('zenvo.is_first_run', 'false');
   (function look() {
     if (document.querySelector('nav')) window.firstTab = performance.now();
     else requestAnimationFrame(look);
   })();`;
 
-async function open(browser: Browser, url: string): Promise<{ time: number; scriptBytes: number }> {
+/** Opens the page once, and then as often as it is asked to. */
+async function visitor(browser: Browser, url: string) {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 }, locale: 'zh-CN' });
-  const page = await context.newPage();
-  const scripts: Promise<Buffer>[] = [];
-  page.on('response', (response) => {
-    if (response.request().resourceType() === 'script') scripts.push(response.body());
-  });
-  await page.addInitScript({ content: watchForTab });
-  await page.goto(url);
-  const time = await page.waitForFunction(() => (window as { firstTab?: number }).firstTab);
-  const result = {
-    time: (await time.jsonValue())!,
-    scriptBytes: (await Promise.all(scripts)).reduce((sum, script) => sum + gzipSync(script).length, 0),
+  await context.addInitScript({ content: watchForTab });
+  const open = async () => {
+    const page = await context.newPage();
+    const session = await context.newCDPSession(page);
+    await session.send('Network.setCacheDisabled', { cacheDisabled: true });
+    const scripts: Promise<Buffer>[] = [];
+    page.on('response', (response) => {
+      if (response.request().resourceType() === 'script') scripts.push(response.body());
+    });
+    await page.goto(url);
+    const time = await page.waitForFunction(() => (window as { firstTab?: number }).firstTab);
+    const result = {
+      time: (await time.jsonValue())!,
+      scriptBytes: (await Promise.all(scripts)).reduce((sum, script) => sum + gzipSync(script).length, 0),
+    };
+    await page.close();
+    return result;
   };
-  await context.close();
-  return result;
+  await open();
+  return open;
 }

@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, type Locator } from 'vitest/browser';
 
-/* The whole app, as people open it, in a frame of its own. */
+/* The whole app, as people open it, in a frame of its own. From its sources it starts slowly. */
+
+vi.setConfig({ testTimeout: 60_000 });
+const expectShown = (locator: Locator) => expect.element(locator, { timeout: 20_000 }).toBeVisible();
 
 const frame = document.createElement('iframe');
 frame.title = 'Zenvo';
@@ -29,21 +32,24 @@ afterEach(async () => {
 });
 
 test('only a clear yes lets a new user in, and then the link that brought them opens', async () => {
-  await openApp('/work?id=12');
-  await expect.element(app.getByRole('dialog', { name: '个人信息保护提示' })).toBeVisible();
+  const firstStep = app.getByRole('dialog', { name: '个人信息保护提示' });
+  await openApp('/');
+  await expectShown(firstStep);
   frame.contentWindow!.history.back();
   await app.getByRole('button', { name: '不同意' }).click();
-  await expect.element(app.getByRole('dialog', { name: '温馨提示' })).toBeVisible();
   await app.getByRole('button', { name: '放弃使用' }).click();
   await app.getByRole('button', { name: '重新打开' }).click();
+  await expectShown(firstStep);
 
-  await app.getByRole('button', { name: '同意', exact: true }).click();
-  await expect.element(app.getByText('作品详情')).toBeVisible();
+  await openApp('/work?id=12');
+  await app.getByRole('button', { name: '不同意' }).click();
+  await app.getByRole('button', { name: '同意并继续' }).click();
+  await expectShown(app.getByText('作品详情'));
   expect(localStorage.getItem('zenvo.has_agreed_privacy')).toBe('true');
   expect(localStorage.getItem('zenvo.marketing_install_classification_v1')).toBe('"new_install"');
   expect(frame.contentWindow!.location.pathname).toBe('/');
   frame.contentWindow!.history.back();
-  await expect.element(app.getByRole('navigation', { name: '主导航' })).toBeVisible();
+  await expectShown(app.getByRole('navigation', { name: '主导航' }));
 });
 
 test('a start that fails says so, and can be tried again', async () => {
@@ -53,8 +59,8 @@ test('a start that fails says so, and can be tried again', async () => {
   await vi.waitFor(() => expect(opening.readyState).toBe('done'));
   opening.result.close();
   await openApp('/');
-  await expect.element(app.getByText('Zenvo没能打开')).toBeVisible();
+  await expectShown(app.getByText('Zenvo没能打开'));
   await deleteDatabase();
   await app.getByRole('button', { name: '重试' }).click();
-  await expect.element(app.getByRole('navigation', { name: '主导航' })).toBeVisible();
+  await expectShown(app.getByRole('navigation', { name: '主导航' }));
 });

@@ -53,6 +53,4 @@ function openFirstPage(): void {
   const wanted = RouterStartupGate.takePendingLocation();
   goHome();
   if (wanted !== undefined) void openLocation(wanted);
-  // A reload starts afresh.
-  history.replaceState(history.state, '', '/');
 }

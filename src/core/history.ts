@@ -50,7 +50,8 @@ export function followStack(stack: PageStack): void {
     }
     follow();
   });
-  history.replaceState({ entry: first }, '');
+  // What the app was opened with has been read; a reload starts afresh.
+  history.replaceState({ entry: first }, '', '/');
   stack.subscribe(follow);
   follow();
 }
