@@ -9,13 +9,13 @@ export interface Hover {
   readonly azimuth: number;
 }
 
-/** A canvas in the page that the engine's worker draws on, and the pointers that touch it. */
+/** A place in the page that the engine's worker draws on, and the pointers that touch it. */
 export class CanvasView {
   readonly #element: HTMLElement;
   readonly #crew: Crew;
   readonly #hovered: (hover: Hover) => void;
   readonly #resizes: ResizeObserver;
-  #canvas: HTMLCanvasElement;
+  #ground: HTMLElement;
   #leftReserve: number;
 
   constructor(element: HTMLElement, leftReserve: number, crew: Crew, hovered: (hover: Hover) => void) {
@@ -23,7 +23,7 @@ export class CanvasView {
     this.#leftReserve = leftReserve;
     this.#crew = crew;
     this.#hovered = hovered;
-    this.#canvas = this.#makeCanvas();
+    this.#ground = this.#makeGround();
     this.#resizes = new ResizeObserver(() => this.#crew.tell('view', 'resize', this.frame));
     this.#resizes.observe(element);
     document.addEventListener('visibilitychange', this.#renew);
@@ -41,7 +41,7 @@ export class CanvasView {
 
   /** In the window. */
   get origin(): DOMRect {
-    return this.#canvas.getBoundingClientRect();
+    return this.#ground.getBoundingClientRect();
   }
 
   setLeftReserve(width: number): void {
@@ -51,14 +51,14 @@ export class CanvasView {
 
   /** A canvas belongs to one worker for ever, so a new worker gets a new one. */
   restart(): void {
-    this.#canvas.remove();
-    this.#canvas = this.#makeCanvas();
+    this.#ground.remove();
+    this.#ground = this.#makeGround();
   }
 
   detach(): void {
     this.#resizes.disconnect();
     document.removeEventListener('visibilitychange', this.#renew);
-    this.#canvas.remove();
+    this.#ground.remove();
     this.#crew.tell('view', 'detach');
   }
 
@@ -67,26 +67,27 @@ export class CanvasView {
     if (document.visibilityState === 'visible') this.#crew.tell('view', 'renew');
   };
 
-  #makeCanvas(): HTMLCanvasElement {
-    const canvas = document.createElement('canvas');
-    Object.assign(canvas.style, { display: 'block', width: '100%', height: '100%', touchAction: 'none' });
-    canvas.addEventListener('pointerdown', (event) => {
+  #makeGround(): HTMLElement {
+    const ground = document.createElement('div');
+    Object.assign(ground.style, { position: 'relative', width: '100%', height: '100%', touchAction: 'none' });
+    ground.addEventListener('pointerdown', (event) => {
       if (event.pointerType === 'mouse' && event.button !== 0) return;
-      canvas.setPointerCapture(event.pointerId);
+      ground.setPointerCapture(event.pointerId);
       this.#point(event, 'down');
     });
-    canvas.addEventListener('pointermove', (event) => {
+    ground.addEventListener('pointermove', (event) => {
       if (event.buttons > 0) this.#point(event, 'move');
       else this.#hover(event, true);
     });
-    canvas.addEventListener('pointerup', (event) => this.#point(event, 'up'));
-    canvas.addEventListener('pointercancel', (event) => this.#point(event, 'cancel'));
-    canvas.addEventListener('pointerleave', (event) => this.#hover(event, false));
-    canvas.addEventListener('contextmenu', (event) => event.preventDefault());
-    canvas.addEventListener('wheel', (event) => this.#wheel(event), { passive: false });
-    this.#element.append(canvas);
-    this.#crew.tell('view', 'attach', canvas.transferControlToOffscreen(), this.frame);
-    return canvas;
+    ground.addEventListener('pointerup', (event) => this.#point(event, 'up'));
+    ground.addEventListener('pointercancel', (event) => this.#point(event, 'cancel'));
+    ground.addEventListener('pointerleave', (event) => this.#hover(event, false));
+    ground.addEventListener('contextmenu', (event) => event.preventDefault());
+    ground.addEventListener('wheel', (event) => this.#wheel(event), { passive: false });
+    const [picture, selection] = [addCanvas(ground), addCanvas(ground)];
+    this.#element.append(ground);
+    this.#crew.tell('view', 'attach', { picture, selection }, this.frame);
+    return ground;
   }
 
   #point(event: PointerEvent, phase: PointerInput['phase']): void {
@@ -115,6 +116,13 @@ export class CanvasView {
       this.#crew.tell('view', 'move', from, to, 1, 0);
     }
   }
+}
+
+function addCanvas(ground: HTMLElement): OffscreenCanvas {
+  const canvas = document.createElement('canvas');
+  Object.assign(canvas.style, { position: 'absolute', inset: '0', width: '100%', height: '100%' });
+  ground.append(canvas);
+  return canvas.transferControlToOffscreen();
 }
 
 function sampleOf(event: PointerEvent, left: number, top: number): Sample {

@@ -2,9 +2,11 @@ import { Compositor } from './compositor.ts';
 import { changedArea, Drawing, type Change } from './drawing.ts';
 import { layerEvents, type EngineEvent } from './events.ts';
 import type { Rect } from './geometry.ts';
-import type { PictureTools, StoredTile } from './pictures.ts';
+import type { PictureTools } from './pictures.ts';
 import type { RemoteTools } from './remote.ts';
+import { SafeCopy } from './safeCopy.ts';
 import { Screen } from './screen.ts';
+import { SelectionScreen } from './selectionScreen.ts';
 import type { Selection } from './selection.ts';
 import type { Layer } from './stack.ts';
 import { Region, type Surface } from './surface.ts';
@@ -17,6 +19,13 @@ export interface Surroundings {
   readonly capture?: ((desk: Desk) => void) | undefined;
 }
 
+/** What the page gives to draw on. */
+export interface Canvases {
+  readonly picture: OffscreenCanvas;
+  /** Lies above the other one. */
+  readonly selection: OffscreenCanvas;
+}
+
 /** An open document with all that belongs to working on it. Every tool changes it through here. */
 export class Desk {
   readonly drawing: Drawing;
@@ -26,22 +35,23 @@ export class Desk {
   lastId = 0;
   /** Stored layers are still put in place, so nobody can draw. */
   isOpening = true;
-  selection: Selection | undefined;
   heedsSelection = true;
-  dimsUnselected = false;
+  #selection: Selection | undefined;
+  #dimsRest = false;
   readonly #compositor: Compositor;
   #screen: Screen | undefined;
+  #selectionScreen: SelectionScreen | undefined;
   /** Where the picture has yet to be put together, and then to be shown. */
   readonly #outdated: Region;
   readonly #unshown: Region;
   #frame = 0;
   #isMoved = false;
   readonly #surroundings: Surroundings;
-  /** Layers whose pixels the safe copy holds. */
-  #copied = new Set<Surface>();
+  readonly #copy: SafeCopy;
 
   constructor(width: number, height: number, surroundings: Surroundings) {
     this.#surroundings = surroundings;
+    this.#copy = new SafeCopy(surroundings);
     this.emit = surroundings.emit;
     this.drawing = new Drawing(width, height);
     this.viewport = new Viewport(width, height);
@@ -64,6 +74,21 @@ export class Desk {
     return this.drawing.layer(this.activeId);
   }
 
+  get selection(): Selection | undefined {
+    return this.#selection;
+  }
+
+  set selection(selection: Selection | undefined) {
+    this.#selection = selection;
+    this.#selectionScreen?.show(selection, this.#dimsRest);
+  }
+
+  /** Whether what isn't selected looks darker. */
+  set dimsRest(dimsRest: boolean) {
+    this.#dimsRest = dimsRest;
+    this.#selectionScreen?.show(this.#selection, dimsRest);
+  }
+
   /** What strokes and fills are kept to. */
   get selectionInForce(): Selection | undefined {
     return this.heedsSelection ? this.selection : undefined;
@@ -78,10 +103,13 @@ export class Desk {
     return this.lastId;
   }
 
-  showOn(canvas: OffscreenCanvas | undefined, frame: Frame): void {
+  showOn(canvases: Canvases | undefined, frame: Frame): void {
     this.viewport.frame = frame;
-    if (this.#screen?.canvas !== canvas) {
-      this.#screen = canvas && new Screen(canvas, this.picture(), this.viewport);
+    if (this.#screen?.canvas !== canvases?.picture) {
+      this.#selectionScreen?.stop();
+      this.#screen = canvases && new Screen(canvases.picture, this.picture(), this.viewport);
+      this.#selectionScreen = canvases && new SelectionScreen(canvases.selection, this.viewport);
+      this.#selectionScreen?.show(this.#selection, this.#dimsRest);
     }
     this.viewMoved();
   }
@@ -106,7 +134,7 @@ export class Desk {
     const area = changedArea(change);
     if (area) this.outdate(area);
     for (const { surface, rect } of painted) this.repaint(surface, rect);
-    this.#keepCopy(change);
+    this.#copy.update(this.drawing, this.activeId, painted);
     for (const event of layerEvents(before, after)) this.emit(event);
     if (!after.layers.some(({ id }) => id === this.activeId)) this.#activateNeighbour(change);
     const surfaces = new Set(tellsPixels ? painted.map(({ surface }) => surface) : []);
@@ -120,7 +148,7 @@ export class Desk {
 
   select(layerId: number): void {
     this.activeId = this.drawing.layer(layerId).id;
-    this.#keepCopy({ painted: [] });
+    this.#copy.update(this.drawing, this.activeId);
     this.emit({ type: 'layerSelected', data: { layerId } });
   }
 
@@ -161,7 +189,10 @@ export class Desk {
     this.picture();
     const parts = this.#unshown.take();
     if (parts.length > 0) this.#screen?.show(parts);
-    if (this.#isMoved) this.#screen?.showAll();
+    if (this.#isMoved) {
+      this.#screen?.showAll();
+      this.#selectionScreen?.draw();
+    }
     if (this.#screen && (parts.length > 0 || this.#isMoved)) this.emit({ type: 'presented', data: {} });
     this.#isMoved = false;
   }
@@ -174,35 +205,13 @@ export class Desk {
 
   /** Nobody has a copy of the document any more. */
   copyAll(): void {
-    this.#copied.clear();
-    this.#keepCopy({ painted: [] });
-  }
-
-  #keepCopy({ painted }: Pick<Change, 'painted'>): void {
-    const { drawing, activeId } = this;
-    const after = drawing.stack;
-    const tiles: StoredTile[] = [];
-    const surfaces = new Set(after.layers.map(({ surface }) => surface));
-    for (const { id, surface } of after.layers) {
-      const changed = new Set<number>();
-      if (!this.#copied.has(surface))
-        for (let tile = 0; tile < surface.tileCount; tile += 1) changed.add(tile);
-      for (const patch of painted) {
-        if (patch.surface === surface) for (const tile of surface.tilesIn(patch.rect)) changed.add(tile);
-      }
-      for (const tile of changed) {
-        const pixels = surface.cut(surface.tileRect(tile));
-        if (pixels || this.#copied.has(surface)) tiles.push({ layerId: id, tile, pixels });
-      }
-    }
-    this.#copied = surfaces;
-    const layers = after.layers.map(({ surface: _surface, ...layer }) => layer);
-    const document = { width: drawing.width, height: drawing.height, ground: after.ground, activeId, layers };
-    this.#surroundings.pictures.tell('copy', 'keep', document, tiles);
+    this.#copy.lose();
+    this.#copy.update(this.drawing, this.activeId);
   }
 
   close(): void {
     if (this.#frame) cancelAnimationFrame(this.#frame);
-    this.#surroundings.pictures.tell('copy', 'forget');
+    this.#selectionScreen?.stop();
+    this.#copy.remove();
   }
 }

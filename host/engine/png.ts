@@ -90,7 +90,7 @@ export function readPng(png: Uint8Array): Pixels | undefined {
   }
   const stride = width * samples;
   const rows = unzlibSync(packed, { out: new Uint8Array((stride + 1) * height) });
-  if (rows.length < (stride + 1) * height) return undefined;
+  if (rows.length < (stride + 1) * height) throw new Error('The picture is not whole');
   const bytes = unfilter(rows, height, stride, samples);
   if (kind === 6) return { width, height, data: new Uint8ClampedArray(bytes.buffer) };
   const data = new Uint8ClampedArray(width * height * 4);

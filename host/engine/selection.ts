@@ -156,32 +156,58 @@ function blurColumns(values: Uint8Array, width: number, radius: number): Uint8Ar
   return blurred;
 }
 
-/** The line around all that is chosen, along the pixels' edges: x and y of both ends of each piece. */
-export function outlineSelection({ width, height, values }: Selection): Int32Array {
-  const lines: number[] = [];
-  /** Where the upright line at each x began, or -1. */
-  const uprights = new Int32Array(width + 1).fill(-1);
+/**
+ * The lines around all that is chosen, along the pixels' edges: closed ones, each as x and y of its corners in turn,
+ * with the chosen pixels on its right.
+ */
+export function outlineSelection({ width, height, values }: Selection): number[][] {
+  /** Straight pieces by where they begin. Two can begin at one corner, where pixels touch with their tips. */
+  const pieces = new Map<number, number[]>();
+  const place = (x: number, y: number) => y * (width + 1) + x;
+  const add = (from: number, to: number) => {
+    const others = pieces.get(from);
+    if (others) others.push(to);
+    else pieces.set(from, [to]);
+  };
+  /** Where the upright piece at each x began, and which way it runs. */
+  const uprightStarts = new Int32Array(width + 1);
+  const uprights = new Int8Array(width + 1);
   for (let y = 0; y <= height; y += 1) {
-    let flat = -1;
-    let wasChosen = false;
+    let flatStart = 0;
+    let flat = 0;
+    let left = 0;
     for (let x = 0; x <= width; x += 1) {
-      const isInside = x < width && y < height;
-      const isChosen = isInside && values[y * width + x]! >= 128;
-      const isBelowEdge = x < width && isChosen !== (y > 0 && values[(y - 1) * width + x]! >= 128);
-      if (isBelowEdge && flat < 0) flat = x;
-      else if (!isBelowEdge && flat >= 0) {
-        lines.push(flat, y, x, y);
-        flat = -1;
+      const isInRow = x < width;
+      const here = isInRow && y < height && values[y * width + x]! >= 128 ? 1 : 0;
+      const above = isInRow && y > 0 && values[(y - 1) * width + x]! >= 128 ? 1 : 0;
+      if (here - above !== flat) {
+        if (flat > 0) add(place(flatStart, y), place(x, y));
+        else if (flat < 0) add(place(x, y), place(flatStart, y));
+        flat = here - above;
+        flatStart = x;
       }
-      const start = uprights[x]!;
-      if (isChosen !== wasChosen) {
-        if (start < 0) uprights[x] = y;
-      } else if (start >= 0) {
-        lines.push(x, start, x, y);
-        uprights[x] = -1;
+      const upright = uprights[x]!;
+      if (here - left !== upright) {
+        const start = uprightStarts[x]!;
+        if (upright > 0) add(place(x, y), place(x, start));
+        else if (upright < 0) add(place(x, start), place(x, y));
+        uprights[x] = here - left;
+        uprightStarts[x] = y;
       }
-      wasChosen = isChosen;
+      left = here;
     }
   }
-  return Int32Array.from(lines);
+  const loops: number[][] = [];
+  for (const [first, ends] of pieces) {
+    while (ends.length > 0) {
+      const loop: number[] = [];
+      let at = first;
+      do {
+        loop.push(at % (width + 1), Math.floor(at / (width + 1)));
+        at = pieces.get(at)!.pop()!;
+      } while (at !== first);
+      loops.push(loop);
+    }
+  }
+  return loops;
 }

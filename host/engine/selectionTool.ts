@@ -44,7 +44,7 @@ export class SelectionTool {
 
   /** The marching line alone, or what isn't selected dimmed as well. */
   showOutlineOnly(isOutlineOnly: boolean): void {
-    this.#studio.desk.dimsUnselected = !isOutlineOnly;
+    this.#studio.desk.dimsRest = !isOutlineOnly;
   }
 
   clear(): void {

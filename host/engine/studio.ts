@@ -1,5 +1,5 @@
 import { HostError } from '../../src/core/host.ts';
-import { Desk } from './desk.ts';
+import { Desk, type Canvases } from './desk.ts';
 import type { EngineEvent } from './events.ts';
 import type { PictureTools } from './pictures.ts';
 import type { RemoteTools } from './remote.ts';
@@ -13,7 +13,7 @@ export class Studio {
   /** Ends what only shows a change so far, such as layers that are being moved. */
   settle: (() => void) | undefined;
   capture: ((desk: Desk) => void) | undefined;
-  canvas: OffscreenCanvas | undefined;
+  canvases: Canvases | undefined;
   frame: Frame = { width: 1, height: 1, pixelRatio: 1, leftReserve: 0 };
   #pictures: RemoteTools<PictureTools>;
   #desk: Desk | undefined;
@@ -47,7 +47,7 @@ export class Studio {
   open(width: number, height: number): Desk {
     this.close();
     this.#desk = new Desk(width, height, this);
-    this.#desk.showOn(this.canvas, this.frame);
+    this.#desk.showOn(this.canvases, this.frame);
     return this.#desk;
   }
 
@@ -58,10 +58,10 @@ export class Studio {
     this.#desk = undefined;
   }
 
-  setView(canvas: OffscreenCanvas | undefined, frame: Frame): void {
-    this.canvas = canvas;
+  setView(canvases: Canvases | undefined, frame: Frame): void {
+    this.canvases = canvases;
     this.frame = frame;
-    this.#desk?.showOn(canvas, frame);
+    this.#desk?.showOn(canvases, frame);
   }
 
   /** The document for reading, once no stroke is on its way. */

@@ -1,4 +1,4 @@
-import type { Desk } from './desk.ts';
+import type { Canvases, Desk } from './desk.ts';
 import type { PenPoint } from './brush/stroke.ts';
 import { Pointers, type Gestures, type PointerInput, type Sample } from './pointers.ts';
 import type { Studio } from './studio.ts';
@@ -14,8 +14,8 @@ export class ViewTool {
     this.#pointers = new Pointers(this.#gestures());
   }
 
-  attach(canvas: OffscreenCanvas, frame: Frame): void {
-    this.#studio.setView(canvas, frame);
+  attach(canvases: Canvases, frame: Frame): void {
+    this.#studio.setView(canvases, frame);
   }
 
   detach(): void {
@@ -24,7 +24,7 @@ export class ViewTool {
   }
 
   resize(frame: Frame): void {
-    this.#studio.setView(this.#studio.canvas, frame);
+    this.#studio.setView(this.#studio.canvases, frame);
   }
 
   /** The browser has thrown its canvases away, or may have. */

@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Pointers, type PointerInput } from './pointers.ts';
+
+let said: string[];
+let pointers: Pointers;
+let time: number;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  said = [];
+  time = 0;
+  pointers = new Pointers({
+    beginStroke: (samples) => said.push(`begin ${samples.length}`) > 0,
+    extendStroke: () => {
+      if (said.at(-1) !== 'draw') said.push('draw');
+    },
+    endStroke: () => said.push('end'),
+    cancelStroke: () => said.push('cancel'),
+    holdView: (isHeld) => said.push(isHeld ? 'hold' : 'release'),
+    moveView: (_from, _to, factor, turn) =>
+      said.push(`×${factor.toFixed(1)} ↻${Math.round(turn * 10) / 10 + 0}`),
+    tap: (fingers) => said.push(`tap ${fingers}`),
+    pickColor: (phase) => said.push(`pick ${phase}`),
+  });
+});
+afterEach(() => vi.useRealTimers());
+
+/** `touch 1 down 10,20` and so on; `wait 500` lets time go by. */
+function play(...steps: readonly string[]): string[] {
+  for (const step of steps) {
+    const [kind, id, phase, place = '0,0'] = step.split(' ') as [string, string, string, string?];
+    if (kind === 'wait') {
+      time += Number(id);
+      vi.advanceTimersByTime(Number(id));
+      continue;
+    }
+    time += 10;
+    const [x = 0, y = 0] = place.split(',').map(Number);
+    const sample = { x, y, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time };
+    pointers.handle({ id: Number(id), kind, phase, samples: [sample] } as PointerInput);
+  }
+  return said.splice(0);
+}
+
+test.each([
+  ['a finger draws', ['touch 1 down', 'touch 1 move 30,0', 'touch 1 up 40,0'], ['begin 1', 'draw', 'end']],
+  [
+    'a second finger takes back what the first has just begun, and both move the document',
+    [
+      'touch 1 down',
+      'touch 1 move 5,0',
+      'touch 2 down 0,100',
+      'touch 2 move 0,120',
+      'touch 2 move 0,200',
+      'touch 1 up',
+    ],
+    ['begin 1', 'draw', 'cancel', 'hold', '×1.7 ↻0', 'release'],
+  ],
+  [
+    'a stroke that was meant stays when a second finger comes',
+    ['touch 1 down', 'touch 1 move 90,0', 'wait 450', 'touch 2 down', 'touch 2 up', 'touch 1 up'],
+    ['begin 1', 'draw', 'end'],
+  ],
+  [
+    'two fingers tap, trembling a little',
+    ['touch 1 down', 'touch 2 down 50,0', 'touch 1 move 4,0', 'touch 2 up 50,3', 'touch 1 up'],
+    ['begin 1', 'cancel', 'tap 2'],
+  ],
+  [
+    'a slow tap is none',
+    ['touch 1 down', 'touch 2 down 50,0', 'wait 400', 'touch 2 up', 'touch 1 up'],
+    ['begin 1', 'cancel'],
+  ],
+  [
+    'a finger held still looks for a colour, and leaves no dot',
+    ['touch 1 down', 'wait 500', 'touch 1 move 50,0', 'touch 1 up 60,0'],
+    ['begin 1', 'cancel', 'pick start', 'pick update', 'pick end'],
+  ],
+  [
+    'a finger that moves before then draws on',
+    ['touch 1 down', 'touch 1 move 13,0', 'wait 600', 'touch 1 move 50,0', 'touch 1 up'],
+    ['begin 1', 'draw', 'end'],
+  ],
+  [
+    'the system may take a touch away; a pen keeps its stroke',
+    ['touch 1 down', 'touch 1 cancel', 'pen 2 down', 'pen 2 cancel'],
+    ['begin 1', 'cancel', 'begin 1', 'draw', 'end'],
+  ],
+])('%s', (_, steps, expected) => {
+  expect(play(...steps)).toEqual(expected);
+});
+
+test('once a pen was seen, fingers are palms: they draw no more, but still move the document', () => {
+  expect(play('touch 1 down', 'pen 2 down', 'touch 3 down', 'pen 2 move 9,9', 'pen 2 up')).toEqual([
+    'begin 1',
+    'cancel',
+    'begin 1',
+    'draw',
+    'end',
+  ]);
+  expect(play('touch 3 up', 'touch 1 up', 'touch 4 down', 'touch 4 move 50,0', 'touch 4 up')).toEqual([]);
+  expect(play('touch 5 down', 'touch 6 down 0,100', 'touch 6 move 0,150', 'touch 6 move 0,200')).toEqual([
+    'hold',
+    '×1.3 ↻0',
+  ]);
+  // The pen draws at once, whatever lies on the screen.
+  expect(play('pen 2 down', 'pen 2 up')).toEqual(['release', 'begin 1', 'draw', 'end']);
+});
+
+test('while a panel is open a tap closes it, and a stroke loses no point', () => {
+  pointers.holdsTaps = true;
+  expect(play('pen 1 down', 'pen 1 move 5,0', 'pen 1 up 5,0')).toEqual(['tap 1']);
+  expect(play('pen 1 down', 'pen 1 move 5,0', 'pen 1 move 20,0', 'pen 1 up')).toEqual([
+    'begin 3',
+    'draw',
+    'end',
+  ]);
+});
+
+test('no stroke begins while drawing is off', () => {
+  pointers.isDrawingEnabled = false;
+  expect(play('pen 1 down', 'pen 1 move 50,0', 'pen 1 up', 'touch 2 down', 'wait 600', 'touch 2 up')).toEqual(
+    [],
+  );
+});

@@ -1,0 +1,95 @@
+import { outlineSelection, type Selection } from './selection.ts';
+import type { Viewport } from './viewport.ts';
+
+/** Length of the black and the white dashes in logical pixels, and how often they move on. */
+const dash = 5;
+const pace = 90;
+/** Lines with more corners than this stand still: drawing them again and again would hold up strokes. */
+const mostCorners = 20_000;
+/** How dark it gets outside the selection. */
+const shade = 0.3;
+
+/** Shows what is selected, on a canvas above the picture: a line that marches around it, and the rest dimmed. */
+export class SelectionScreen {
+  readonly #context: OffscreenCanvasRenderingContext2D;
+  readonly #viewport: Viewport;
+  #outline: Path2D | undefined;
+  /** What isn't selected. */
+  #rest: OffscreenCanvas | undefined;
+  #timer: ReturnType<typeof setInterval> | undefined;
+  #phase = 0;
+
+  constructor(canvas: OffscreenCanvas, viewport: Viewport) {
+    this.#context = canvas.getContext('2d')!;
+    this.#viewport = viewport;
+  }
+
+  get canvas(): OffscreenCanvas {
+    return this.#context.canvas;
+  }
+
+  show(selection: Selection | undefined, dimsRest: boolean): void {
+    clearInterval(this.#timer);
+    const loops = selection ? outlineSelection(selection) : [];
+    this.#outline = pathOf(loops);
+    this.#rest = selection && dimsRest ? restOf(selection) : undefined;
+    const corners = loops.reduce((sum, loop) => sum + loop.length / 2, 0);
+    if (corners > 0 && corners < mostCorners) {
+      this.#timer = setInterval(() => {
+        this.#phase = (this.#phase + 1) % (2 * dash);
+        this.draw();
+      }, pace);
+    }
+    this.draw();
+  }
+
+  draw(): void {
+    const context = this.#context;
+    const { frame, matrix } = this.#viewport;
+    const { width, height, pixelRatio } = frame;
+    // Setting the size also clears the canvas.
+    Object.assign(context.canvas, {
+      width: Math.round(width * pixelRatio),
+      height: Math.round(height * pixelRatio),
+    });
+    if (!this.#outline) return;
+    const [a, b, c, d, e, f] = matrix;
+    if (this.#rest) {
+      context.setTransform(a, d, b, e, c, f);
+      context.drawImage(this.#rest, 0, 0);
+      context.resetTransform();
+    }
+    const path = new Path2D();
+    path.addPath(this.#outline, { a, b: d, c: b, d: e, e: c, f });
+    context.lineWidth = 1.25 * pixelRatio;
+    context.strokeStyle = '#fff';
+    context.stroke(path);
+    context.strokeStyle = '#000';
+    context.setLineDash([dash * pixelRatio, dash * pixelRatio]);
+    context.lineDashOffset = -this.#phase * pixelRatio;
+    context.stroke(path);
+  }
+
+  stop(): void {
+    clearInterval(this.#timer);
+  }
+}
+
+function pathOf(loops: readonly (readonly number[])[]): Path2D | undefined {
+  if (loops.length === 0) return undefined;
+  const path = new Path2D();
+  for (const loop of loops) {
+    path.moveTo(loop[0]!, loop[1]!);
+    for (let i = 2; i < loop.length; i += 2) path.lineTo(loop[i]!, loop[i + 1]!);
+    path.closePath();
+  }
+  return path;
+}
+
+function restOf({ width, height, values }: Selection): OffscreenCanvas {
+  const image = new ImageData(width, height);
+  for (let i = 0; i < values.length; i += 1) image.data[i * 4 + 3] = (255 - values[i]!) * shade;
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext('2d')!.putImageData(image, 0, 0);
+  return canvas;
+}
