@@ -83,4 +83,26 @@ export const testControls: Family = ({ users, sessions, store }) =>
       );
       await wait(delay);
       return typeof body === 'string' ? context.text(body, status) : context.json(body as object, status);
+    })
+    /*
+     * A picture of one pixel, and a smaller copy of it. What becomes of each stands in its place in the path: a
+     * status, "text" for what is no picture, "slow", or "later" for one that comes when it is asked for again.
+     */
+    .get('/test/pictures/:original/:copy/:name', async (context) => {
+      const { original, copy, name } = context.req.param();
+      const answer = context.req.query('x-oss-process') === undefined ? original : copy;
+      if (answer === 'slow') await wait(1000);
+      if (answer === 'text') return context.text('no picture');
+      if (answer === 'later' && !askedFor.has(name)) {
+        askedFor.add(name);
+        return context.body(null, 500);
+      }
+      if (Number(answer) >= 400) return context.body(null, answer === '403' ? 403 : 404);
+      return context.body(onePixel, 200, { 'Content-Type': 'image/png' });
     });
+
+const askedFor = new Set<string>();
+const onePixel = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);

@@ -81,7 +81,9 @@ export function pictureInMemory({ url, width }: PictureRequest): string | undefi
 export async function prefetchToDisk(url: string, width?: number, businessTag?: string): Promise<void> {
   if (!url.startsWith('http')) return;
   try {
-    await download(resolveOptimizedUrl(url, width), cacheKeyFor(url, width), new AbortController().signal);
+    const { signal } = new AbortController();
+    const fetched = await download(resolveOptimizedUrl(url, width), cacheKeyFor(url, width), signal);
+    await fetched.stored;
   } catch (error) {
     const { name } = error as Error;
     AppLogger.warning(
@@ -99,7 +101,8 @@ function describe({ url, businessTag }: PictureRequest, error: unknown): string 
 async function loadInTime(url: string, key: string, signal: AbortSignal): Promise<string> {
   const inTime = AbortSignal.any([signal, AbortSignal.timeout(loadTimeout)]);
   if (!memory.has(key)) {
-    const picture = await open(url, await download(url, key, inTime), inTime);
+    const { blob } = await download(url, key, inTime);
+    const picture = await open(url, blob, inTime);
     // Another one may have been first.
     if (memory.has(key)) close(picture);
     else memory.set(key, picture);
@@ -171,64 +174,69 @@ function closeUnused(): void {
 
 /* From the network, and on the device. */
 
+interface Fetched {
+  /** Missing where the picture's host lets pages show it, but not read it. */
+  readonly blob: Blob | undefined;
+  readonly stored?: Promise<void>;
+}
+
 interface Download {
-  readonly blob: Promise<Blob | undefined>;
+  readonly fetched: Promise<Fetched>;
   readonly stop: AbortController;
   users: number;
 }
 
 const downloads = new Map<string, Download>();
 
-/**
- * The picture's bytes; nothing where its host lets pages show it, but not read it. All who want the same picture
- * share one download, which stops when nobody wants it any more.
- */
-function download(url: string, key: string, signal: AbortSignal): Promise<Blob | undefined> {
-  let running = downloads.get(url);
-  if (!running) {
-    const stop = new AbortController();
-    running = { stop, users: 0, blob: readOrFetch(url, key, stop.signal) };
-    downloads.set(url, running);
-  }
-  const { blob, stop } = running;
+/** All who want the same picture share one download, which stops when nobody wants it any more. */
+function download(url: string, key: string, signal: AbortSignal): Promise<Fetched> {
+  const running = downloads.get(url) ?? startDownload(url, key);
   running.users += 1;
-  const end = () => {
-    if (downloads.get(url) === running) downloads.delete(url);
-  };
   return new Promise((resolve, reject) => {
-    blob.finally(end).then(resolve, reject);
-    signal.addEventListener(
-      'abort',
-      () => {
-        running.users -= 1;
-        reject(signal.reason as Error);
-        if (running.users > 0) return;
-        end();
-        stop.abort();
-      },
-      { once: true },
-    );
+    running.fetched.then(resolve, reject);
+    const leave = () => {
+      reject(signal.reason as Error);
+      running.users -= 1;
+      if (running.users > 0) return;
+      if (downloads.get(url) === running) downloads.delete(url);
+      running.stop.abort();
+    };
+    signal.addEventListener('abort', leave, { once: true });
   });
 }
 
-async function readOrFetch(url: string, key: string, signal: AbortSignal): Promise<Blob | undefined> {
-  const stored = await readStored(key);
-  if (stored?.isValid) return stored.blob;
+function startDownload(url: string, key: string): Download {
+  const stop = new AbortController();
+  const started: Download = { stop, users: 0, fetched: readOrFetch(url, key, stop.signal) };
+  downloads.set(url, started);
+  const end = () => {
+    if (downloads.get(url) === started) downloads.delete(url);
+  };
+  // Until it lies on the device, others find it here.
+  started.fetched.then(({ stored }) => stored).then(end, end);
+  return started;
+}
+
+async function readOrFetch(url: string, key: string, signal: AbortSignal): Promise<Fetched> {
+  const known = await readStored(key);
+  if (known?.isValid) return known;
   let reply: Response;
   try {
     reply = await fetch(url, { signal, credentials: 'omit' });
   } catch {
     signal.throwIfAborted();
     // Without a network an old picture is better than none.
-    return stored?.blob;
+    return { blob: known?.blob };
   }
   if (!reply.ok) throw new PictureError(`HTTP status ${reply.status}`, reply.status);
   const blob = await reply.blob();
+  // A page of words, such as that of a network which wants a login first, must not be kept as the picture.
+  if (/^text\/|json/.test(blob.type)) throw new PictureError(`A picture was expected, not ${blob.type}`);
   const seconds = /max-age=(\d+)/.exec(reply.headers.get('cache-control') ?? '')?.[1] ?? Infinity;
-  store(key, blob, Math.min(storedFor, Number(seconds) * 1000)).catch((error: unknown) =>
+  const stored = store(key, blob, Math.min(storedFor, Number(seconds) * 1000)).catch((error: unknown) =>
     AppLogger.warning(`[图片加载][readOrFetch] 图片未能存入本机缓存: ${String(error)}`),
   );
-  return blob;
+  return { blob, stored };
 }
 
 const validUntil = 'x-valid-until';

@@ -1,0 +1,69 @@
+import { expect, inject, test, vi } from 'vitest';
+import { settings } from '../core/settings.ts';
+import { isForbiddenImageError, loadPicture, prefetchToDisk } from './pictures.ts';
+
+const serviceUrl = inject('serviceUrl');
+settings.resizableImageHosts.push(new URL(serviceUrl).host);
+
+/** The address of a picture that nobody has asked for yet; what it answers stands in `scripts/testService.ts`. */
+const picture = (original: string, copy = original) =>
+  `${serviceUrl}/api/v1/test/pictures/${original}/${copy}/${crypto.randomUUID()}.png`;
+
+/** What was fetched of it, in order. */
+const fetched = (url: string) =>
+  performance
+    .getEntriesByType('resource')
+    .filter(({ name }) => name.startsWith(url))
+    .map(({ name }) => (name.includes('x-oss-process') ? 'copy' : 'original'));
+
+const forEver = () => new AbortController().signal;
+
+const realTimeout = AbortSignal.timeout.bind(AbortSignal);
+vi.spyOn(AbortSignal, 'timeout').mockImplementation((time) => realTimeout(time / 50));
+
+test.each([
+  ['200', ['copy']],
+  ['404', ['copy', 'original']],
+  ['text', ['copy', 'original']],
+  ['slow', ['copy', 'original']],
+])('a smaller copy that answers "%s" leads to %j', async (copy, expected) => {
+  const url = picture('200', copy);
+  const src = await loadPicture({ url, width: 300 }, forEver());
+  expect((await fetch(src)).ok).toBe(true);
+  await vi.waitFor(() => expect(fetched(url)).toEqual(expected));
+});
+
+test('a picture that can’t be had fails once, and a retry goes for the original alone', async () => {
+  const url = picture('403');
+  const error = await loadPicture({ url, width: 300 }, forEver()).catch((reason: unknown) => reason);
+  expect(isForbiddenImageError(error)).toBe(true);
+  await expect(loadPicture({ url, width: 300 }, forEver(), true)).rejects.toThrow('403');
+  await vi.waitFor(() => expect(fetched(url)).toEqual(['copy', 'original', 'original']));
+});
+
+test('what was left meanwhile neither falls back nor fails in the log', async () => {
+  const log = vi.spyOn(console, 'warn');
+  const url = picture('200', 'slow');
+  const leaving = new AbortController();
+  const load = loadPicture({ url, width: 300 }, leaving.signal);
+  setTimeout(() => leaving.abort(), 50);
+  await expect(load).rejects.toThrow();
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  expect(fetched(url)).not.toContain('original');
+  expect(log).not.toHaveBeenCalled();
+});
+
+test('a picture is fetched once: ahead of time, for several places, and whatever its signature', async () => {
+  const url = picture('200');
+  await prefetchToDisk(url, 300);
+  await loadPicture({ url, width: 300 }, forEver());
+  expect(fetched(url)).toEqual(['copy']);
+
+  const signed = picture('200');
+  const sources = await Promise.all(
+    ['a', 'a', 'b'].map((signature) => loadPicture({ url: `${signed}?Signature=${signature}` }, forEver())),
+  );
+  await loadPicture({ url: `${signed}?Signature=c` }, forEver());
+  expect(new Set(sources).size).toBe(1);
+  expect(fetched(signed).length).toBeLessThan(3);
+});
