@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { Hono } from 'hono';
+import { cors } from 'hono/cors';
 import { Refusal } from './reply.ts';
 
 const folder = new URL('announcements/', import.meta.url);
@@ -7,6 +8,8 @@ const folder = new URL('announcements/', import.meta.url);
 /** The web pages that the app shows in a frame: its agreements and rules. */
 export function announcements(): Hono {
   const pages = new Hono();
+  // The app reads them itself, also where it lies at another address.
+  pages.use(cors());
   for (const name of readdirSync(folder)) {
     const text = readFileSync(new URL(name, folder), 'utf8');
     const title = /<h1>(.*)<\/h1>/.exec(text)?.[1] ?? '';

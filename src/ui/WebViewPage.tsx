@@ -134,6 +134,9 @@ function openTab(url: string): boolean {
   return tab !== null;
 }
 
+/** The one script that runs in the frame. The page's own ones are held off by our content policy. */
+const linkReporter = new URL('/webFrame.js', location.href).href;
+
 interface OwnPageProps {
   readonly url: string;
   readonly onLink: (url: string) => void;
@@ -149,7 +152,7 @@ function OwnPage({ url, onLink }: OwnPageProps) {
     const fresh = new URL(url);
     fresh.searchParams.set('t', String(Date.now()));
     transfer({ method: 'GET', url: fresh.href, signal: stop.signal }).then(
-      ({ body }) => setLoaded({ attempt, html: frameContent(String(body), url) }),
+      ({ body }) => setLoaded({ attempt, html: `${String(body)}<script src="${linkReporter}"></script>` }),
       () => {
         if (!stop.signal.aborted) setLoaded({ attempt });
       },
@@ -158,7 +161,8 @@ function OwnPage({ url, onLink }: OwnPageProps) {
   }, [url, attempt]);
 
   const follow = useEffectEvent((event: MessageEvent) => {
-    if (event.source === frame.current?.contentWindow && typeof event.data === 'string') onLink(event.data);
+    if (event.source !== frame.current?.contentWindow || typeof event.data !== 'string') return;
+    onLink(URL.parse(event.data, url)?.href ?? event.data);
   });
   useEffect(() => {
     const listener = (event: MessageEvent) => follow(event);
@@ -172,27 +176,6 @@ function OwnPage({ url, onLink }: OwnPageProps) {
   return (
     <iframe ref={frame} className={styles.frame} title="网页" sandbox="allow-scripts" srcDoc={loaded.html} />
   );
-}
-
-/** Runs in the frame: tells us which link was tapped, and follows those inside the page itself. */
-const reportLinks = `
-addEventListener('click', (event) => {
-  const link = event.target.closest('a[href]');
-  if (!link) return;
-  event.preventDefault();
-  const [page, place] = link.href.split('#');
-  if (place && page === document.baseURI) document.getElementById(decodeURIComponent(place))?.scrollIntoView();
-  else parent.postMessage(link.href, '*');
-});`;
-
-function frameContent(html: string, url: string): string {
-  const page = new DOMParser().parseFromString(html, 'text/html');
-  const base = page.createElement('base');
-  base.href = url;
-  const script = page.createElement('script');
-  script.textContent = reportLinks;
-  page.head.prepend(base, script);
-  return `<!doctype html>${page.documentElement.outerHTML}`;
 }
 
 interface AppWebViewPageProps {
