@@ -24,7 +24,11 @@ test('a guest meets the login in place of a tab, and everywhere else on top of t
   await expect.element(screen.getByText('登录后可发布作品')).toBeVisible();
   expect(pages.entries).toHaveLength(1);
 
+  // A page inside the shell leaves with the tab that has opened it.
+  const inside = pages.top!.inner!.push({ content: <button>里面</button> });
+  await button('里面').click();
   await button('首页').click();
+  await expect(inside.result).resolves.toBeUndefined();
   await expect.element(button('首页')).toHaveAttribute('aria-current', 'page');
   await button('发布').click();
   await expect.poll(currentLocation).toBe('/login');
