@@ -25,8 +25,6 @@ const versionSchema = v.pipe(
 
 export type AppVersionInfo = Readonly<v.InferOutput<typeof versionSchema>>;
 
-const tag = (method: string) => `[AppUpdateService][${method}]`;
-
 /** Finds and fetches new versions. Whether there is one, and whether it has to be taken, the service decides. */
 class Updates {
   #download: AbortController | undefined;
@@ -38,7 +36,7 @@ class Updates {
       const currentVersion = version.trim();
       if (currentVersion === '') throw new Error('应用版本号为空，请检查客户端构建配置');
       AppLogger.info(
-        `${tag('checkForUpdate')} 开始检测版本，平台=ANDROID，当前版本=${currentVersion}，构建号=${buildNumber}`,
+        `[AppUpdateService][checkForUpdate] 开始检测版本，平台=ANDROID，当前版本=${currentVersion}，构建号=${buildNumber}`,
       );
       const reply = await sendRequest({
         method: 'GET',
@@ -47,11 +45,11 @@ class Updates {
       });
       const info = v.parse(versionSchema, reply);
       AppLogger.info(
-        `${tag('checkForUpdate')} 版本检测完成，是否有更新=${info.hasNewVersion}，是否强更=${info.isForceUpdate}，最新版本=${info.latestVersion}`,
+        `[AppUpdateService][checkForUpdate] 版本检测完成，是否有更新=${info.hasNewVersion}，是否强更=${info.isForceUpdate}，最新版本=${info.latestVersion}`,
       );
       return info;
     } catch (error) {
-      AppLogger.error(`${tag('checkForUpdate')} 版本检测失败`, error);
+      AppLogger.error('[AppUpdateService][checkForUpdate] 版本检测失败', error);
       throw error;
     }
   }
@@ -64,7 +62,7 @@ class Updates {
     const download = new AbortController();
     this.#download = download;
     const path = joinPath(folders.temporary, packageName(url));
-    AppLogger.info(`${tag('downloadApk')} 开始下载安装包，保存路径=${path}`);
+    AppLogger.info(`[AppUpdateService][downloadApk] 开始下载安装包，保存路径=${path}`);
     try {
       const { signal } = download;
       const reply = await transfer({
@@ -76,10 +74,10 @@ class Updates {
       });
       await writeFile(path, reply.body as Blob);
       signal.throwIfAborted();
-      AppLogger.info(`${tag('downloadApk')} 安装包下载完成，保存路径=${path}`);
+      AppLogger.info(`[AppUpdateService][downloadApk] 安装包下载完成，保存路径=${path}`);
       return path;
     } catch (error) {
-      AppLogger.error(`${tag('downloadApk')} 安装包下载失败`, error);
+      AppLogger.error('[AppUpdateService][downloadApk] 安装包下载失败', error);
       return undefined;
     } finally {
       // A newer download may have begun since this one was cancelled.
@@ -91,18 +89,18 @@ class Updates {
   async installApk(path: string): Promise<boolean> {
     try {
       const isOpen = await device.call('openFile', path);
-      if (isOpen) AppLogger.info(`${tag('installApk')} 已唤起系统安装界面，文件=${path}`);
-      else AppLogger.warning(`${tag('installApk')} 系统无法打开安装包文件，文件=${path}`);
+      if (isOpen) AppLogger.info(`[AppUpdateService][installApk] 已唤起系统安装界面，文件=${path}`);
+      else AppLogger.warning(`[AppUpdateService][installApk] 系统无法打开安装包文件，文件=${path}`);
       return isOpen;
     } catch (error) {
-      AppLogger.error(`${tag('installApk')} 唤起安装界面异常`, error);
+      AppLogger.error('[AppUpdateService][installApk] 唤起安装界面异常', error);
       return false;
     }
   }
 
   cancelDownload(): void {
     if (!this.#download) return;
-    AppLogger.info(`${tag('cancelDownload')} 取消安装包下载`);
+    AppLogger.info('[AppUpdateService][cancelDownload] 取消安装包下载');
     this.#download.abort();
     this.#download = undefined;
   }
