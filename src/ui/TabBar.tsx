@@ -8,16 +8,11 @@ interface TabBarProps {
 }
 
 /** Tabs of equal width over a page's parts; a pill slides below the selected one. */
-export function AppTabBar({
-  backgroundColor = 'transparent',
-  ...tabs
-}: TabBarProps & { readonly backgroundColor?: string }) {
+export function AppTabBar(tabs: TabBarProps) {
   const pill = { '--index': tabs.selectedIndex, '--count': tabs.labels.length } as CSSProperties;
   return (
-    <div className={styles.bar} style={{ background: backgroundColor }}>
-      <div className={styles.tabs} role="tablist" style={pill}>
-        <Tabs {...tabs} />
-      </div>
+    <div className={styles.tabs} role="tablist" style={pill}>
+      <Tabs {...tabs} />
     </div>
   );
 }

@@ -62,6 +62,14 @@ test('a dialog that must be answered stays', async () => {
   await expect(answered).resolves.toBe(true);
 });
 
+test('a dialog needs no page below it', async () => {
+  pages.closeAll();
+  const answered = showConfirmDialog({ content: '启动失败' });
+  await expect.element(screen.getByRole('dialog')).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect(answered).resolves.toBeUndefined();
+});
+
 test('the upload sheet is gone before the chosen way starts, and can be pulled away', async () => {
   const onAlbum = vi.fn(() => pages.entries.length);
   const onStudio = vi.fn();

@@ -78,7 +78,7 @@ const overlays: Record<string, () => unknown> = {
   图标提示: () => showIconToast('链接复制成功~~\n和朋友一起分享吧'),
   错误: () => showErrorToast('导出失败：未获取到画布图像'),
   缓存: () => showCacheClearedToast(),
-  收藏: () => showFavoriteSuccessNotice(),
+  收藏成功: () => showFavoriteSuccessNotice(),
 };
 
 function Section({ title, children }: { readonly title: string; readonly children: ReactNode }) {
