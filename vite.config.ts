@@ -3,5 +3,9 @@ import { defineConfig } from 'vite';
 
 export default defineConfig({
   plugins: [react()],
-  build: { target: 'es2023', chunkSizeWarningLimit: 300 },
+  build: {
+    target: 'es2023',
+    chunkSizeWarningLimit: 300,
+    rolldownOptions: { input: ['index.html', 'bind-phone.html'] },
+  },
 });

@@ -6,7 +6,7 @@ import { answerDrawing } from './drawing.ts';
 import { answerSocialLogins } from './socialLogins.ts';
 
 /** Puts the browser in the place of a mobile host. A channel without an answer here fails at once. */
-export function connectBrowserHost(): void {
+export function connectBrowserHost(): ChannelEnd {
   const host = new ChannelEnd();
   host.connect(app);
   app.connect(host);
@@ -15,4 +15,5 @@ export function connectBrowserHost(): void {
   answerDevice(host);
   answerDrawing(host);
   answerSocialLogins(host);
+  return host;
 }

@@ -6,7 +6,6 @@ import { AppLogger } from '../core/log.ts';
 import { connectNavigation, goToLocation, pages, RouterStartupGate } from '../core/navigation.ts';
 import { container } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
-import { refreshAfterResume } from '../data/http.ts';
 import { networkErrorMessage } from '../data/repository.ts';
 import { isLoggedIn } from '../features/account/session/authController.ts';
 import { connectAccount } from '../features/account/session/endSession.ts';
@@ -28,7 +27,7 @@ export async function main(): Promise<void> {
   container.onFailure = reportProviderFailure;
   void AppLogger.init();
   followScreenSize();
-  followVisibility();
+  followPageViews();
   connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
   connectUserScope(userScope);
   connectAccount();
@@ -55,15 +54,13 @@ function reportProviderFailure(provider: string, error: unknown): void {
   requestAnimationFrame(() => showOverlayToast(networkErrorMessage(error)));
 }
 
-/** Covered pages and an app in the background count as unseen; its token is renewed when somebody comes back. */
-function followVisibility(): void {
+/** Covered pages and an app in the background count as unseen. */
+function followPageViews(): void {
   const tracker = new PageViewTracker();
   pages.observe(tracker);
-  document.addEventListener('visibilitychange', () => {
-    const isVisible = document.visibilityState === 'visible';
-    tracker.setForeground(isVisible);
-    if (isVisible) void refreshAfterResume();
-  });
+  document.addEventListener('visibilitychange', () =>
+    tracker.setForeground(document.visibilityState === 'visible'),
+  );
 }
 
 /** People keep the addresses of their own canvases. Links come over the host; no other address opens a page. */

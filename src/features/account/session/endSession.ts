@@ -1,7 +1,7 @@
 import { AppLogger } from '../../../core/log.ts';
 import { goToLocation } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
-import { connectSession, fireOnce, type TokenRefreshResult } from '../../../data/http.ts';
+import { connectSession, refreshAfterResume } from '../../../data/http.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { guardRestrictedAccount } from '../guards.ts';
 import { authControllerProvider, isLoggedIn, otherTabs } from './authController.ts';
@@ -46,13 +46,6 @@ function forceLogout(action: string, detail: string, message: string): void {
   void endSession('clear', '/');
 }
 
-/** Acts on a refresh that has brought no tokens, where no request does. */
-export function fireForTokenRefreshResult({ status }: TokenRefreshResult): void {
-  if (status === 'credentialRejected' || status === 'noSession') fireOnce('onUnauthorized');
-  else if (status === 'accountKickedOff') fireOnce('onKickedOff');
-  else if (status === 'deviceContextChanged') fireOnce('onDeviceContextChanged');
-}
-
 /** Another tab has signed in or out, or renewed the tokens. */
 async function followOtherTabs(): Promise<void> {
   const { user } = await container.ready(authControllerProvider);
@@ -64,8 +57,7 @@ async function followOtherTabs(): Promise<void> {
 /** A page that lay in the background may have missed what other tabs did, and the end of its tokens. */
 async function resume(): Promise<void> {
   await followOtherTabs();
-  if (!isLoggedIn()) return;
-  fireForTokenRefreshResult(await container.controller(authControllerProvider).ensureAccessTokenFresh());
+  await refreshAfterResume();
 }
 
 /** Ties the session to the HTTP client, which lies below it, and to the other tabs. Called once at start-up. */

@@ -1,0 +1,65 @@
+import { createRoot } from 'react-dom/client';
+import { followStack } from '../core/history.ts';
+import { AppLogger } from '../core/log.ts';
+import { connectNavigation, pages, RouterStartupGate } from '../core/navigation.ts';
+import type { Page } from '../core/pageStack.ts';
+import { phoneOverlayHost } from '../core/phoneOverlay.ts';
+import { container } from '../core/state.ts';
+import { applyStoredApiBaseUrl } from '../data/server.ts';
+import { requirePhoneBinding } from '../features/account/phone/requirePhoneBinding.ts';
+import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
+import { connectAccount } from '../features/account/session/endSession.ts';
+import { AppScreen } from '../ui/AppScreen.tsx';
+import { pageOf } from './routes.tsx';
+
+/** Leaves the host's page to be seen. */
+const clearPage: Page = { content: null, isOpaque: false };
+
+/**
+ * The app's second entry: a page that the host lays over its own when drawing needs a bound phone number. It shows
+ * the binding dialog and where that leads, and keeps in step with the app's session like another tab.
+ */
+export function bindPhoneOverlayMain(): void {
+  applyStoredApiBaseUrl();
+  connectNavigation({ router: overlayPageOf, isSignedIn: isLoggedIn });
+  connectAccount();
+  RouterStartupGate.markReady();
+  pages.push(clearPage);
+  followStack(pages);
+  createRoot(document.querySelector('#root')!).render(<AppScreen />);
+  // A host that takes the page away early must not wait for ever.
+  addEventListener('pagehide', () => void complete(false));
+  void openBindingDialog();
+}
+
+async function openBindingDialog(): Promise<void> {
+  const place = '[原生画布手机号绑定弹层][_openBindingDialog]';
+  try {
+    await AppLogger.init();
+    const { user } = await container.ready(authControllerProvider);
+    if (!user) AppLogger.warning(`${place} 未恢复登录用户，关闭弹层并拒绝重试`);
+    await complete(user !== undefined && (await requirePhoneBinding()));
+  } catch (error) {
+    AppLogger.error(`${place} 初始化或绑定失败`, error);
+    await complete(false);
+  }
+}
+
+/** The ways out of the session end here: the app itself shows its home page and its login. */
+function overlayPageOf(location: string, extra: unknown): Page {
+  if (location === '/login') void reply(() => phoneOverlayHost.call('navigateToLogin'));
+  else if (location === '/') void complete(false);
+  else return pageOf(location, extra);
+  return clearPage;
+}
+
+const complete = (bound: boolean) => reply(() => phoneOverlayHost.call('complete', { bound }));
+
+let hasReplied = false;
+
+/** The host hears from this page once. */
+async function reply(call: () => Promise<void>): Promise<void> {
+  if (hasReplied) return;
+  hasReplied = true;
+  await call();
+}

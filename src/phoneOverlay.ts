@@ -1,0 +1,6 @@
+import './ui/theme.css';
+import { connectPhoneOverlayHost } from '../host/phoneOverlay.ts';
+import { bindPhoneOverlayMain } from './app/phoneOverlay.tsx';
+
+connectPhoneOverlayHost();
+bindPhoneOverlayMain();
