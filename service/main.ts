@@ -5,6 +5,7 @@ import { startServer } from './server.ts';
  * One program at one address: the app, its API and what people upload.
  *   PORT  the port (default 3000)
  *   DATA  the folder for the database and the uploads (default data/)
+ *   TEST_CODE  what lets people sign in without text messages (account/testAccess.ts)
  *   --dev serves the app from its source and reloads it on changes
  */
 const port = Number(process.env.PORT ?? 3000);

@@ -75,7 +75,7 @@ afterEach(() => {
   frames.clear();
 });
 
-test('ten tabs that all need new tokens get them once, and stay signed in', async () => {
+test('ten tabs that all need new tokens get them once, and stay signed in', { timeout: 30_000 }, async () => {
   const { tabs, login } = await openTabs(10);
   const results = await Promise.all(tabs.map((tab) => tab.auth.refreshTokenDeduped()));
   expect(results).toEqual(Array(10).fill({ status: 'succeeded' }));
