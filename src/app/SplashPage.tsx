@@ -11,7 +11,7 @@ export function SplashPage() {
     <main className={styles.splash}>
       {phase === 'starting' && (
         <div className={styles.indicator} role="status" aria-label="应用初始化中">
-          <LoadingSpinner size={32} />
+          <LoadingSpinner size={32} color="white" />
         </div>
       )}
       {phase === 'failed' && (

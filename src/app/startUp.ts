@@ -9,22 +9,23 @@ import { showPrivacyConsentGate } from './PrivacyConsent.tsx';
 import { SdkInitService } from './sdkInit.ts';
 
 /** All of the start that can take time or fail, from the first file to the first page. */
-class StartUpController extends Controller<'preparing' | 'starting' | 'failed'> {
+class StartUpController extends Controller<'starting' | 'asking' | 'failed'> {
   override build() {
-    return 'preparing' as const;
+    return 'starting' as const;
   }
 
   async start(): Promise<void> {
     try {
       await prepareInstallation();
       if (!SpUtil.getBool('has_agreed_privacy')) {
+        this.state = 'asking';
         if (!(await showPrivacyConsentGate())) {
           await device.call('closeApp');
           return;
         }
         SpUtil.set('has_agreed_privacy', true);
+        this.state = 'starting';
       }
-      this.state = 'starting';
       await SdkInitService.ensureInitialized();
       await container.ready(authControllerProvider);
       RouterStartupGate.markReady();

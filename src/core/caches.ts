@@ -2,20 +2,21 @@ import { clearTemporaryFiles, folders, listFolder, removeFile, sizeOnDisk } from
 import { formatByteSize } from './format.ts';
 import { asyncProvider } from './state.ts';
 
-/** The bytes that clearing the caches can free. */
+/* What can be fetched or made again: files, and replies that the browser keeps for the app. */
+
+/** The bytes that clearing the caches can free. What can't be measured counts as nothing. */
 export async function measureCacheBytes(): Promise<number> {
-  const sizes = await Promise.all(
-    [folders.temporary, folders.cache].map((folder) => sizeOnDisk(folder).catch(() => 0)),
-  );
-  return [...sizes, await measureBrowserCaches().catch(() => 0)].reduce((sum, size) => sum + size, 0);
+  const parts = [sizeOnDisk(folders.temporary), sizeOnDisk(folders.cache), sizeOfKeptReplies()];
+  const sizes = await Promise.all(parts.map((part) => part.catch(() => 0)));
+  return sizes.reduce((sum, size) => sum + size, 0);
 }
 
-/** Pictures lie in the browser's own caches; what is put there tells its length. */
-async function measureBrowserCaches(): Promise<number> {
+async function sizeOfKeptReplies(): Promise<number> {
   let sum = 0;
   for (const name of await caches.keys()) {
-    const replies = await (await caches.open(name)).matchAll();
-    for (const { headers } of replies) sum += Number(headers.get('content-length'));
+    for (const reply of await (await caches.open(name)).matchAll()) {
+      sum += Number(reply.headers.get('content-length') ?? (await reply.blob()).size);
+    }
   }
   return sum;
 }
@@ -27,13 +28,13 @@ export const cacheSizeProvider = asyncProvider(
   { lifetime: 'watched' },
 );
 
-/** Removes what can be fetched or made again, but nothing that is being written or that a running task needs. */
+/** Leaves alone what is being written and what a running task needs. */
 export async function clearAppCaches(): Promise<void> {
+  for (const name of await caches.keys()) await caches.delete(name);
   for (const { path } of await listFolder(folders.cache)) {
     await removeFile(path).catch((error: unknown) => {
       if ((error as DOMException).name !== 'NoModificationAllowedError') throw error;
     });
   }
-  for (const name of await caches.keys()) await caches.delete(name);
   await clearTemporaryFiles().catch(() => undefined);
 }

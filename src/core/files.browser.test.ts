@@ -86,8 +86,9 @@ test('clearing the caches leaves the files of a running task alone, also those o
   await other.writeFile(`${otherTask.path}/export.psd`, '345');
   await writeFile(`${folders.temporary}/left-behind/old.jpg`, '6');
   await writeFile(`${folders.cache}/images/1.jpg`, '78');
+  await (await caches.open('pictures')).put('/1', new Response('90'));
   await done.release();
-  expect(await measureCacheBytes()).toBe(8);
+  expect(await measureCacheBytes()).toBe(10);
   await clearAppCaches();
   expect(await measureCacheBytes()).toBe(5);
   await task.release();
