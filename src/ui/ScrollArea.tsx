@@ -128,7 +128,8 @@ function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaPro
 
     const listen = <E extends Event>(target: EventTarget, names: string, listener: (event: E) => unknown) => {
       for (const name of names.split(' ')) {
-        target.addEventListener(name, listener as EventListener, { signal, passive: false });
+        const passive = name !== 'touchmove';
+        target.addEventListener(name, listener as EventListener, { signal, passive });
       }
     };
     listen<TouchEvent>(scroller, 'touchstart', ({ touches }) => begin(touches[0]!));
@@ -146,7 +147,7 @@ function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaPro
         (start && Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY) > mouseSlop);
       if (event.pointerType === 'mouse' && isFar) move(event);
     });
-    listen<PointerEvent>(window, 'pointerup', (event) => {
+    listen<PointerEvent>(window, 'pointerup pointercancel', (event) => {
       if (event.pointerType !== 'mouse') return;
       // What lies under the pointer was not clicked.
       if (pull > 0 && !isBusy) {

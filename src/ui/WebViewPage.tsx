@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { parseDeepLink } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import { openLocation } from '../core/navigation.ts';
@@ -108,7 +108,7 @@ export function WebFrame({ url, pageLabel, policy }: WebFrameProps) {
   const coordinator = new AppWebViewNavigationCoordinator(view, pageLabel, policy);
   useLeaveGuard(() => coordinator.handleBack());
   const open = useEffectEvent((address: string) => coordinator.open(address));
-  useEffect(() => open(url), [url]);
+  useLayoutEffect(() => open(url), [url]);
 
   const shown = pages.at(-1);
   if (shown !== undefined)
