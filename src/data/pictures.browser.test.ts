@@ -18,19 +18,31 @@ const fetched = (url: string) =>
 
 const forEver = () => new AbortController().signal;
 
-const realTimeout = AbortSignal.timeout.bind(AbortSignal);
-vi.spyOn(AbortSignal, 'timeout').mockImplementation((time) => realTimeout(time / 50));
+/** The time limits of the loads, which run out when a test says so. */
+const limits: AbortController[] = [];
+vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
+  limits.push(new AbortController());
+  return limits.at(-1)!.signal;
+});
+const runOutOfTime = () => limits.at(-1)!.abort(new DOMException('Too late', 'TimeoutError'));
 
 test.each([
   ['200', ['copy']],
   ['404', ['copy', 'original']],
   ['text', ['copy', 'original']],
-  ['slow', ['copy', 'original']],
 ])('a smaller copy that answers "%s" leads to %j', async (copy, expected) => {
   const url = picture('200', copy);
   const src = await loadPicture({ url, width: 300 }, forEver());
   expect((await fetch(src)).ok).toBe(true);
   await vi.waitFor(() => expect(fetched(url)).toEqual(expected));
+});
+
+test('a smaller copy that takes too long is left for the original', async () => {
+  const url = picture('200', 'slow');
+  const load = loadPicture({ url, width: 300 }, forEver());
+  runOutOfTime();
+  expect((await fetch(await load)).ok).toBe(true);
+  expect(fetched(url)).toContain('original');
 });
 
 test('a picture that can’t be had fails once, and a retry goes for the original alone', async () => {
@@ -46,9 +58,10 @@ test('what was left meanwhile neither falls back nor fails in the log', async ()
   const url = picture('200', 'slow');
   const leaving = new AbortController();
   const load = loadPicture({ url, width: 300 }, leaving.signal);
-  setTimeout(() => leaving.abort(), 50);
+  leaving.abort();
   await expect(load).rejects.toThrow();
-  await new Promise((resolve) => setTimeout(resolve, 400));
+  runOutOfTime();
+  await new Promise((resolve) => setTimeout(resolve, 100));
   expect(fetched(url)).not.toContain('original');
   expect(log).not.toHaveBeenCalled();
 });

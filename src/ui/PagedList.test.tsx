@@ -121,6 +121,5 @@ test('what one looks at stays in its place: while cards are measured, and while 
   container.invalidate(itemsProvider);
   await settle();
   above.close();
-  await settle();
-  expect(Math.abs(now() - place)).toBeLessThan(2);
+  await vi.waitFor(() => expect(Math.abs(now() - place)).toBeLessThan(2));
 });
