@@ -16,6 +16,7 @@ import { guardLogout, requireLogin } from '../features/account/guards.ts';
 import { LoginPromptCard } from '../features/account/LoginPromptCard.tsx';
 import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
 import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
+import { AppUpdateChecker } from '../features/update/AppUpdateChecker.ts';
 import { useValue } from '../ui/hooks.ts';
 import { HideOnScrollBottomBar } from '../ui/motion.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
@@ -24,7 +25,6 @@ import { unfocus } from '../ui/theme.ts';
 import { clipboardLinkTargetProvider } from './clipboardLinks.tsx';
 import { ComingTab } from './ComingPage.tsx';
 import styles from './RootShell.module.css';
-import { AppUpdateChecker } from './update/AppUpdateChecker.ts';
 
 interface Tab {
   readonly path: string;
