@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
-import { openWebViewPage } from '../core/navigation.ts';
-import { settings } from '../core/settings.ts';
+import { AgreementLink } from '../ui/AgreementLink.tsx';
 import { AppButton } from '../ui/AppButton.tsx';
 import { showDialog } from '../ui/dialogs.tsx';
 import { useLeaveGuard, usePage } from '../ui/PageStackView.tsx';
@@ -82,14 +81,5 @@ function Agreements() {
       <AgreementLink title="用户协议" page="user_agreement" />和
       <AgreementLink title="隐私政策" page="privacy_policy" />
     </>
-  );
-}
-
-function AgreementLink({ title, page }: { readonly title: string; readonly page: string }) {
-  const open = () => openWebViewPage(title, `${settings.webPagesUrl}/announce/${page}.html`);
-  return (
-    <button className={styles.link} onClick={() => void open()}>
-      《{title}》
-    </button>
   );
 }

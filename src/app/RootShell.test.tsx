@@ -19,7 +19,7 @@ test('a guest meets the login in place of a tab, and everywhere else on top of t
 
   await button('我的').click();
   await expect.element(button('我的')).toHaveAttribute('aria-current', 'page');
-  await expect.element(screen.getByRole('heading', { name: '登录' })).toBeVisible();
+  await expect.element(screen.getByRole('main', { name: '登录' })).toBeVisible();
   await button('发布').click();
   await expect.element(screen.getByText('登录后可发布作品')).toBeVisible();
   expect(pages.entries).toHaveLength(1);

@@ -13,6 +13,7 @@ import { readLink } from '../core/links.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
 import { askAboutPendingDeletion } from '../features/account/deletion/pendingDeletion.ts';
 import { guardLogout, requireLogin } from '../features/account/guards.ts';
+import { LoginPage } from '../features/account/login/LoginPage.tsx';
 import { LoginPromptCard } from '../features/account/LoginPromptCard.tsx';
 import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
 import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
@@ -74,15 +75,6 @@ function HomeTab() {
   }, [isHere, isLinkOffered]);
   return <ComingTab title="首页" message="大家的作品和角色，很快就在这里和你见面" />;
 }
-
-interface LoginPageProps {
-  readonly showBack: boolean;
-  readonly onLoginSuccess: () => void;
-}
-
-const LoginPage: ComponentType<LoginPageProps> = () => (
-  <ComingTab title="登录" message="登录之后，就能画画、发布和认识新朋友" />
-);
 
 /** The frame of the four tabs, which keep their place while the person moves between them. */
 export function RootShell() {

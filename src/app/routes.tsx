@@ -3,6 +3,7 @@ import { readLink, segments } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import type { Motion, Page } from '../core/pageStack.ts';
 import { container } from '../core/state.ts';
+import { LoginPage } from '../features/account/login/LoginPage.tsx';
 import { authControllerProvider } from '../features/account/session/authController.ts';
 import { ComingPage, NoSuchPage } from './ComingPage.tsx';
 import { onDemand } from './onDemand.tsx';
@@ -87,6 +88,10 @@ const coming = (title: string) => () => <ComingPage title={title} />;
 
 const WebViewPage = onDemand(async () => (await import('../ui/WebViewPage.tsx')).AppWebViewPage);
 
+const BindPhonePage = onDemand(
+  async () => (await import('../features/account/phone/BindPhonePage.tsx')).BindPhonePage,
+);
+
 const pictureMotion: Motion = { kind: 'fade', in: 300, out: 300 };
 
 const isOwnId = (id: string) => String(container.read(authControllerProvider).value?.user?.id) === id;
@@ -114,7 +119,7 @@ const routes: readonly Route[] = [
   route('/message/favorite', coming('收藏')),
   route('/message/comment', coming('评论')),
   route('/message/follow', coming('新增关注')),
-  route('/login', coming('登录'), (given) => ({ showBack: given.flag('show-back', true) })),
+  route('/login', LoginPage, (given) => ({ showBack: given.flag('show-back', true) })),
   route('/splash', SplashPage),
   route('/webview', WebViewPage, (given) => ({ title: given.text('title'), url: given.text('url') })),
   route('/feedback', coming('意见反馈')),
@@ -189,7 +194,7 @@ const routes: readonly Route[] = [
   route('/invite', coming('邀请好友')),
   route('/invite/codes', coming('我的邀请码')),
   route('/account-security', coming('账号与安全')),
-  route('/bind-phone', coming('绑定手机号'), (given) => ({
+  route('/bind-phone', BindPhonePage, (given) => ({
     rebindToken: given.optionalText('rebind-token'),
   })),
   route('/bind-failure', coming('绑定失败'), (given) => ({

@@ -1,6 +1,6 @@
 import { device } from '../core/device.ts';
 import { AppLogger } from '../core/log.ts';
-import { goHome, openLocation, RouterStartupGate } from '../core/navigation.ts';
+import { goHomeAndResume, RouterStartupGate } from '../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
@@ -29,7 +29,7 @@ class StartUpController extends Controller<'starting' | 'asking' | 'failed'> {
       await SdkInitService.ensureInitialized();
       await container.ready(authControllerProvider);
       RouterStartupGate.markReady();
-      openFirstPage();
+      goHomeAndResume();
     } catch (error) {
       AppLogger.handle(error, 'start-up');
       this.state = 'failed';
@@ -47,11 +47,4 @@ async function prepareInstallation(): Promise<void> {
   }
   if (isFirstRun) await ClientInstanceIdService.resetForFreshInstall();
   await ClientInstanceIdService.getId();
-}
-
-/** The home page, and on top of it what a link has asked for. */
-function openFirstPage(): void {
-  const wanted = RouterStartupGate.takePendingLocation();
-  goHome();
-  if (wanted !== undefined) void openLocation(wanted);
 }

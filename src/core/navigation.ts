@@ -112,6 +112,13 @@ export function popOrGoHome(): void {
   if (!pages.back()) goHome();
 }
 
+/** Opens the home page, and on top of it what has had to wait. */
+export function goHomeAndResume(): void {
+  const waiting = RouterStartupGate.takePendingLocation();
+  goHome();
+  if (waiting !== undefined) void openLocation(waiting);
+}
+
 export function currentLocation(): string | undefined {
   return pages.entries.findLast(({ visit }) => visit.location !== '')?.visit.location;
 }

@@ -22,6 +22,8 @@ interface AppButtonProps {
   readonly type?: AppButtonType;
   readonly onTap?: (() => unknown) | undefined;
   readonly enabled?: boolean;
+  /** The Enter key of the form's fields taps it too. */
+  readonly submits?: boolean;
   /** Shown after the text. */
   readonly trailing?: ReactNode;
   /** Sizes in pixels. Without a width the button fills what its parent gives. */
@@ -41,6 +43,7 @@ export function AppButton({
   type = 'primary',
   onTap,
   enabled = true,
+  submits = false,
   trailing,
   width,
   height = 46,
@@ -65,7 +68,7 @@ export function AppButton({
   } as CSSProperties;
   return (
     <button
-      type="button"
+      type={submits ? 'submit' : 'button'}
       className={styles.button}
       style={look}
       data-type={type}

@@ -24,13 +24,19 @@ export function layoutOf({ width, height }: ScreenSize): Layout {
 }
 
 let current: Layout | undefined;
+let isKeyboardOpen = false;
 
 export function currentLayout(): Layout {
-  if (current?.width !== innerWidth || current.height !== innerHeight) {
+  const isShorter = current?.width === innerWidth && innerHeight < current.height;
+  // The keyboard takes from the height, which makes no phone of a tablet.
+  isKeyboardOpen = isShorter && (isKeyboardOpen || isTyping());
+  if (!current || (!isKeyboardOpen && (current.width !== innerWidth || current.height !== innerHeight))) {
     current = layoutOf({ width: innerWidth, height: innerHeight });
   }
   return current;
 }
+
+const isTyping = () => document.activeElement?.matches('input, textarea, [contenteditable]') === true;
 
 function subscribe(listener: () => void): () => void {
   addEventListener('resize', listener);

@@ -15,12 +15,14 @@ export interface SocialLoginAvailability {
   readonly wechatInstalled: boolean;
   readonly qqInstalled: boolean;
   readonly douyinInstalled: boolean;
+  readonly appleInstalled: boolean;
 }
 
 export const noSocialLogins: SocialLoginAvailability = {
   wechatInstalled: false,
   qqInstalled: false,
   douyinInstalled: false,
+  appleInstalled: false,
 };
 
 /** Whoever hasn't come back from the other app by then has given up. */
@@ -77,7 +79,9 @@ export const SocialLoginService = {
     AppLogger.info(
       `${place} 安装状态查询完成: 微信=${wechatInstalled}, QQ=${qqInstalled}, 抖音或极速版=${douyinInstalled}`,
     );
-    return { wechatInstalled, qqInstalled, douyinInstalled };
+    // A part of Apple's own devices.
+    const appleInstalled = navigator.vendor.startsWith('Apple');
+    return { wechatInstalled, qqInstalled, douyinInstalled, appleInstalled };
   },
 
   async authorizeWechat(): Promise<SocialAuthResult> {
