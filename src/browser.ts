@@ -3,6 +3,6 @@ import './ui/theme.css';
 import { connectBrowserHost } from '../host/browser.ts';
 import { main } from './app/main.tsx';
 
-// Only this file knows what stands in for a mobile host; another host brings an entry of its own.
+// Only the entry files know what stands in for a mobile host; another host brings entries of its own.
 connectBrowserHost();
 void main();

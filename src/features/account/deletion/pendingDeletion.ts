@@ -3,15 +3,15 @@ import { container } from '../../../core/state.ts';
 import { hideLoading, showConfirmDialog, showLoading } from '../../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { UserRepository } from '../authRepository.ts';
-import { authControllerProvider } from '../session/authController.ts';
+import { currentUserIdProvider } from '../session/authController.ts';
 import { endSession } from '../session/endSession.ts';
 
 /** Whoever signs in while the account waits for its deletion has to say first whether it shall stay. */
 export async function askAboutPendingDeletion(): Promise<void> {
-  const userId = () => container.read(authControllerProvider).value?.user?.id;
-  const owner = userId();
+  const owner = container.read(currentUserIdProvider);
+  const hasLeft = () => container.read(currentUserIdProvider) !== owner;
   const result = await UserRepository.fetchAccountDeletionStatus();
-  if (!result.success || result.data.status !== 'PENDING' || userId() !== owner) return;
+  if (!result.success || result.data.status !== 'PENDING' || hasLeft()) return;
   const isWithdrawn = await showConfirmDialog({
     title: `当前账号已提交注销流程，将于${result.data.coolingPeriodEndsAt ?? ''}注销完成`,
     content: '请您悉知，点击“返回登录”后将回到登录页，您可登录其他账号；点击“撤回注销”后将终止注销流程。',
@@ -21,7 +21,7 @@ export async function askAboutPendingDeletion(): Promise<void> {
     barrierDismissible: false,
     backDismissible: false,
   });
-  if (userId() !== owner) return;
+  if (hasLeft()) return;
   // At the service too: it takes whoever stays signed in for somebody who has come back.
   if (isWithdrawn === false) await endSession('logout', '/login');
   if (isWithdrawn) await withdraw();

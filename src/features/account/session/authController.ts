@@ -6,6 +6,7 @@ import {
   container,
   controllerProvider,
   isEqual,
+  valueProvider,
   type AsyncValue,
 } from '../../../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../../../core/storage.ts';
@@ -440,3 +441,9 @@ export function isLoggedIn(
 ): boolean {
   return value?.status === 'authenticated' && value.user !== undefined && !value.isLoggingOut;
 }
+
+/** Whose account it is. What belongs to one account watches it, and is built anew for the next. */
+export const currentUserIdProvider = valueProvider(
+  'currentUserIdProvider',
+  (ref) => ref.watch(authControllerProvider).value?.user?.id,
+);
