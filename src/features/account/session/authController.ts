@@ -1,5 +1,6 @@
 import { TrackingService } from '../../../core/analytics.ts';
 import { parseDateTime } from '../../../core/format.ts';
+import { inTime } from '../../../core/host.ts';
 import { AppLogger } from '../../../core/log.ts';
 import {
   AsyncController,
@@ -23,6 +24,9 @@ export interface AuthState extends Partial<TokenSession> {
   /** From the start of a logout until everything local is cleaned up. */
   readonly isLoggingOut: boolean;
 }
+
+/** In milliseconds. */
+const renewalLimit = 3000;
 
 const guest: AuthState = { status: 'unauthenticated', isLoggingOut: false };
 
@@ -81,7 +85,7 @@ class AuthController extends AsyncController<AuthState> {
         'APP_LAUNCH_REFRESH_EXPIRED',
         `Refresh已过期，清除本地会话，过期时刻Utc: ${timeText(stored.refreshExpiresAtUtc)}`,
       );
-      await forget(stored);
+      await forget(stored.user?.id, stored.accessToken);
       return undefined;
     }
     void recordAuthTrace('APP_LAUNCH_AUTHENTICATED', `冷启动读取Token成功，${expiryText(stored)}`);
@@ -92,7 +96,13 @@ class AuthController extends AsyncController<AuthState> {
   async #renewAtStart(stored: TokenSession): Promise<TokenSession | undefined> {
     AppLogger.info('[AuthController][build] 冷启动命中预刷新阈值，静默刷新 Token');
     void recordAuthTrace('APP_LAUNCH_PROACTIVE_REFRESH_START', '冷启动触发预刷新');
-    const { status, session, code, message, errorKind } = await renew(stored.accessToken);
+    // Nobody looks at the splash page for as long as a request may take: what comes late is taken over later.
+    const late = () => new Error('未在启动时限内完成');
+    const { status, session, code, message, errorKind } = await inTime(
+      renew(stored.accessToken),
+      renewalLimit,
+      late,
+    ).catch((error: Error): Renewal => ({ status: 'recoverableFailure', message: error.message }));
     if (session) {
       void recordAuthTrace('APP_LAUNCH_PROACTIVE_REFRESH_SUCCESS', '冷启动预刷新成功');
       return session;
@@ -110,7 +120,7 @@ class AuthController extends AsyncController<AuthState> {
       'APP_LAUNCH_PROACTIVE_REFRESH_REJECTED',
       `冷启动刷新凭证不可继续，状态: ${status}, code=${code}，清空凭证`,
     );
-    await forget(stored);
+    await forget(stored.user?.id, stored.accessToken);
     return undefined;
   }
 
@@ -125,8 +135,8 @@ class AuthController extends AsyncController<AuthState> {
     return exclusively(async () => {
       if (generation !== this.#generation) return false;
       if (this.#isSomebodyElse(id)) await this.#leave();
+      await bindUserScope(id);
       try {
-        await bindUserScope(id);
         await TokenStorage.saveSession(session);
       } catch (error) {
         // No half login: the person may try again.
@@ -255,51 +265,43 @@ class AuthController extends AsyncController<AuthState> {
 
   async #logout(): Promise<void> {
     this.#generation += 1;
-    const generation = this.#generation;
     const own = this.state.value!;
     this.setValue({ ...own, isLoggingOut: true });
     AppLogger.info('[认证链路][AuthController.logout] 主动退出开始，账号能力已进入不可用状态');
     void recordAuthTrace('LOGOUT_START', `内存状态: ${own.status}`);
     await exclusively(async () => {
-      // Another tab may have renewed the tokens a moment ago.
-      const stored = await TokenStorage.readSession().catch(() => undefined);
-      const last = stored?.user?.id === own.user?.id ? stored : own;
-      if (last?.refreshToken) await AuthRepository.logout(last.refreshToken);
-      await this.#clear(generation, last);
+      if (this.#isSomebodyElse(own.user?.id)) return;
+      // First here, in case the person closes the page while the service takes its time.
+      const stored = await forget(own.user?.id);
+      await AuthRepository.logout((stored ?? own).refreshToken ?? '');
+      await this.#leave();
     });
     void recordAuthTrace('LOGOUT_FINISHED', '本地登录状态清理流程结束');
   }
 
-  /** Signs out here only: the service has ended the session, or locked the account. */
+  /**
+   * Signs out here only: the service has ended the session, or locked the account. With a token, the session is
+   * left alone where it has a newer one.
+   */
   clearLocalSession(expectedAccessToken?: string): Promise<void> {
-    const own = this.state.value;
-    if (expectedAccessToken !== undefined && expectedAccessToken !== own?.accessToken) {
-      AppLogger.info('[认证链路][AuthController.clearLocalSession] 忽略旧会话清理，当前凭证已切换');
-      return Promise.resolve();
-    }
-    this.#clearing ??= this.#clearLocally(own).finally(() => (this.#clearing = undefined));
+    this.#clearing ??= this.#clearLocally(expectedAccessToken).finally(() => (this.#clearing = undefined));
     return this.#clearing;
   }
 
-  async #clearLocally(own: AuthState | undefined): Promise<void> {
+  async #clearLocally(expectedToken: string | undefined): Promise<void> {
     this.#generation += 1;
-    const generation = this.#generation;
-    void recordAuthTrace('CLEAR_LOCAL_SESSION_START', `内存状态: ${own?.status}`);
-    await exclusively(() => this.#clear(generation, own));
+    const { user, status } = this.state.value ?? guest;
+    void recordAuthTrace('CLEAR_LOCAL_SESSION_START', `内存状态: ${status}`);
+    await exclusively(async () => {
+      const isNewer = expectedToken !== undefined && expectedToken !== this.state.value?.accessToken;
+      if (isNewer || this.#isSomebodyElse(user?.id)) {
+        AppLogger.info('[认证链路][AuthController.clearLocalSession] 忽略旧会话清理，当前凭证已切换');
+        return;
+      }
+      await forget(user?.id, expectedToken);
+      await this.#leave();
+    });
     void recordAuthTrace('CLEAR_LOCAL_SESSION_FINISHED', '本地凭证已成功强制清除');
-  }
-
-  async #clear(generation: number, own: Partial<TokenSession> | undefined): Promise<void> {
-    if (generation !== this.#generation) {
-      AppLogger.info('[认证链路][AuthController._clearLocalAuthState] 会话已切换，取消旧清理任务');
-      return;
-    }
-    try {
-      await forget(own);
-    } catch (error) {
-      AppLogger.error('[AuthController][_clearLocalAuthState] 安全存储凭证清理异常', error);
-    }
-    await this.#leave();
   }
 
   #isSomebodyElse(userId: number | undefined): boolean {
@@ -393,12 +395,22 @@ function refreshFailure({ code, message, errorKind }: ApiFailure): TokenRefreshR
   }
 }
 
-/** Deletes the stored tokens, unless another tab has signed in meanwhile. */
-async function forget(session: Partial<TokenSession> | undefined): Promise<void> {
-  const stored = await TokenStorage.readSession();
-  if (!stored || stored.accessToken !== session?.accessToken) return;
-  await TokenStorage.clear();
-  otherTabs.postMessage('logout');
+/**
+ * Deletes the stored session of this account, and answers it: another tab may have renewed its tokens. With a token,
+ * only the session that has it.
+ */
+async function forget(userId: number | undefined, expectedToken?: string): Promise<TokenSession | undefined> {
+  try {
+    const stored = await TokenStorage.readSession();
+    if (!stored || (stored.user && stored.user.id !== userId)) return undefined;
+    if (expectedToken !== undefined && expectedToken !== stored.accessToken) return undefined;
+    await TokenStorage.clear();
+    otherTabs.postMessage('logout');
+    return stored;
+  } catch (error) {
+    AppLogger.error('[AuthController][_clearLocalAuthState] 安全存储凭证清理异常', error);
+    return undefined;
+  }
 }
 
 function sessionOf(response: LoginResponse, knownUser?: UserEntity): TokenSession {

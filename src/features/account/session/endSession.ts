@@ -13,17 +13,22 @@ let ending: Promise<void> | undefined;
 
 /**
  * The one way out of a session, whatever the reason: open drawings are saved, then the account is left, then the
- * location opens. "logout" tells the service too; "clear" is for a session that the service has ended, or an
- * account that it has locked. It never fails, and callers at the same time share it.
+ * location opens. "logout" tells the service too; "clear" is for an account that the service has locked. It never
+ * fails, and callers at the same time share it.
  */
 export function endSession(way: 'logout' | 'clear', location?: string): Promise<void> {
+  return share(way, location);
+}
+
+/** "lost": the tokens no longer count, or another tab has left the session. That tab may be in a new one already. */
+function share(way: 'logout' | 'clear' | 'lost', location?: string): Promise<void> {
   ending ??= end(way, location).finally(() => (ending = undefined));
   return ending;
 }
 
-async function end(way: 'logout' | 'clear', location: string | undefined): Promise<void> {
+async function end(way: 'logout' | 'clear' | 'lost', location: string | undefined): Promise<void> {
   const auth = container.controller(authControllerProvider);
-  const own = auth.state.value?.accessToken;
+  const lostToken = way === 'lost' ? auth.state.value?.accessToken : undefined;
   await prepareForLogout();
   if (way === 'logout') {
     const ended = auth.logoutOnce();
@@ -32,9 +37,8 @@ async function end(way: 'logout' | 'clear', location: string | undefined): Promi
     await ended;
     return;
   }
-  await auth.clearLocalSession(own);
-  // Another tab may have signed in again, which is why this one's tokens were refused.
-  await auth.adoptStoredSession();
+  await auth.clearLocalSession(lostToken);
+  if (way === 'lost') await tryTo(() => auth.adoptStoredSession());
   if (location !== undefined && !isLoggedIn()) goToLocation(location);
 }
 
@@ -43,14 +47,14 @@ function forceLogout(action: string, detail: string, message: string): void {
   if (ending || !isLoggedIn()) return;
   showOverlayToast(message);
   void recordAuthTrace(action, detail);
-  void endSession('clear', '/');
+  void share('lost', '/');
 }
 
 /** Another tab has signed in or out, or renewed the tokens. */
 async function followOtherTabs(): Promise<void> {
   const { user } = await container.ready(authControllerProvider);
   const stored = await TokenStorage.readSession();
-  if (user && stored?.user?.id !== user.id) await endSession('clear', '/');
+  if (user && stored?.user?.id !== user.id) await share('lost', '/');
   else if (stored) await container.controller(authControllerProvider).adoptStoredSession();
 }
 

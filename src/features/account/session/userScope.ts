@@ -35,7 +35,7 @@ export function connectUserScope(given: UserScope): void {
 
 const place = (method: string) => `[认证链路][AuthController.${method}]`;
 
-/** Fails where a required service does. */
+/** Fails where a required service does, and then leaves nothing bound. */
 export async function bindUserScope(userId: number): Promise<void> {
   for (const { label, bind, isRequired } of scope.services) {
     try {
@@ -44,6 +44,7 @@ export async function bindUserScope(userId: number): Promise<void> {
       const line = `${place('_bindUserScopedServices')} ${label}绑定异常，userId=${userId}`;
       if (isRequired) {
         AppLogger.error(`${line}，阻止认证完成`, error);
+        await clearUserScope();
         throw error;
       }
       AppLogger.warning(`${line}，保留登录状态: ${String(error)}`);
