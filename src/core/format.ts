@@ -23,6 +23,11 @@ export function formatRelativeTime(isoText: string): string {
   return days > 29 ? formatShortDate(date) : `${days}天前`;
 }
 
+/** ISO 8601 in local time, without a zone: what `parseDateTime` reads. */
+export function formatDateTime(date: Date): string {
+  return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, -1);
+}
+
 /** A date and time of ISO 8601; without a zone it is local time. */
 export function parseDateTime(value: unknown): Date | undefined {
   if (typeof value !== 'string') return undefined;

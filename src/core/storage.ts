@@ -76,6 +76,13 @@ export class StorageBox {
     return (await openDatabase()).get('records', [this.name, key]);
   }
 
+  /** Several records as they stand at one moment. */
+  async getAll(keys: readonly string[]): Promise<readonly unknown[]> {
+    const { store, done } = (await openDatabase()).transaction('records');
+    const [values] = await Promise.all([Promise.all(keys.map((key) => store.get([this.name, key]))), done]);
+    return values;
+  }
+
   async put(key: string, value: unknown): Promise<void> {
     await this.change({ [key]: value });
   }
@@ -86,28 +93,35 @@ export class StorageBox {
 
   /** Writes several records together or not at all; `undefined` deletes one. */
   async change(records: Readonly<Record<string, unknown>>): Promise<void> {
-    const transaction = (await openDatabase()).transaction('records', 'readwrite');
-    const { store, done } = transaction;
-    const writes: Promise<unknown>[] = [done];
-    try {
-      for (const [key, value] of Object.entries(records)) {
-        const place: [string, string] = [this.name, key];
-        writes.push(value === undefined ? store.delete(place) : store.put(value, place));
-      }
-    } catch (error) {
-      // A value that can't be stored takes the others back.
-      transaction.abort();
-      await Promise.allSettled(writes);
-      throw error;
-    }
-    await Promise.all(writes);
+    await this.updateAll([], () => records);
   }
 
   /** Reads a record and writes what becomes of it, with no other writer in between. */
   async update(key: string, next: (value: unknown) => unknown): Promise<void> {
+    await this.updateAll([key], ([value]) => ({ [key]: next(value) }));
+  }
+
+  /** The same for records that change together. What `next` leaves out stays as it is; when it fails, all do. */
+  async updateAll(
+    keys: readonly string[],
+    next: (values: readonly unknown[]) => Readonly<Record<string, unknown>>,
+  ): Promise<void> {
     const transaction = (await openDatabase()).transaction('records', 'readwrite');
-    const value = next(await transaction.store.get([this.name, key]));
-    await Promise.all([transaction.store.put(value, [this.name, key]), transaction.done]);
+    const { store, done } = transaction;
+    const steps: Promise<unknown>[] = [done];
+    try {
+      const values = await Promise.all(keys.map((key) => store.get([this.name, key])));
+      for (const [key, value] of Object.entries(next(values))) {
+        const place: [string, string] = [this.name, key];
+        steps.push(value === undefined ? store.delete(place) : store.put(value, place));
+      }
+    } catch (error) {
+      // A value that can't be stored takes the others back.
+      transaction.abort();
+      await Promise.allSettled(steps);
+      throw error;
+    }
+    await Promise.all(steps);
   }
 
   async entries(): Promise<readonly (readonly [key: string, value: unknown])[]> {
@@ -120,8 +134,10 @@ export class StorageBox {
     return keys.map(([, key], index) => [key, values[index]] as const);
   }
 
-  async clear(): Promise<void> {
-    await (await openDatabase()).delete('records', this.#range);
+  /** Deletes all records, or those whose keys begin like this. */
+  async clear(prefix = ''): Promise<void> {
+    const range = IDBKeyRange.bound([this.name, prefix], [this.name, `${prefix}\uffff`]);
+    await (await openDatabase()).delete('records', range);
   }
 
   get #range(): IDBKeyRange {

@@ -1,3 +1,4 @@
+import { formatDateTime } from '../../../core/format.ts';
 import { StorageBox } from '../../../core/storage.ts';
 
 /*
@@ -18,8 +19,7 @@ export interface AuthTraceEntry {
 
 /** Never fails, and nobody has to wait for it. */
 export async function recordAuthTrace(action: string, detail: string): Promise<void> {
-  const now = new Date();
-  const timestamp = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, -1);
+  const timestamp = formatDateTime(new Date());
   const add = (entries: unknown) =>
     [...(Array.isArray(entries) ? entries : []), { timestamp, action, detail }].slice(-maxEntries);
   // What explains the session must not disturb it.

@@ -1,0 +1,170 @@
+import { TrackingService } from '../../core/analytics.ts';
+import {
+  copyFile,
+  fileExists,
+  fileName,
+  folders,
+  joinPath,
+  readFile,
+  removeFile,
+  resolveStoredPath,
+} from '../../core/files.ts';
+import { AppLogger } from '../../core/log.ts';
+import { openCompositionStudio } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import { compositionPageUiProvider } from '../../features/studio/pageUi.ts';
+import {
+  checkpointSlotPath,
+  findLayerPng,
+  imageFolderOf,
+  LayerImageService,
+  readFiles,
+  safeSegment,
+} from '../layers/layerImages.ts';
+import { LayerInfo, type Size } from '../layers/layerRecord.ts';
+import { deleteCanvasLayerStore, loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
+import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
+import { CanvasAutosaveService, previewPathOf } from './picture/preview.ts';
+import { backupFolderOf } from './snapshots.ts';
+
+interface NewCanvas extends Size {
+  readonly name: string;
+  /** Where it was asked for, in the reports. */
+  readonly source: string;
+  readonly creationMode?: string;
+}
+
+/** The name of the next canvas when the person gives none. */
+export async function nextCanvasName(): Promise<string> {
+  return `画布 ${(await CanvasStorage.getCanvasListAsync()).length + 1}`;
+}
+
+export async function createCanvasDocument(wanted: NewCanvas): Promise<CanvasDocumentMeta> {
+  const { name, source, creationMode, width, height } = wanted;
+  const size = { width: Math.round(width), height: Math.round(height) };
+  TrackingService.track('canvas_create_click', { source, ...size });
+  try {
+    const id = CanvasStorage.generateCanvasId();
+    const meta = { id, name, createdAt: new Date(), width, height, creationMode };
+    // Works exist only here, so the browser shouldn't clear them away when space runs short.
+    void navigator.storage.persist();
+    await resetCanvasLayerStore(id);
+    await CanvasStorage.upsertCanvas(meta);
+    TrackingService.track('canvas_create_result', { source, result: 'success', canvas_id: id, ...size });
+    return meta;
+  } catch (error) {
+    const report = { source, result: 'failed', ...size, error_code: 'create_failed' };
+    TrackingService.track('canvas_create_result', report);
+    throw error;
+  }
+}
+
+/** Lets the studio's page come to rest before the canvas grows out of it, in milliseconds. */
+const switchDelay = 280;
+
+/** Creates a canvas and has the studio open it. */
+export async function createAndOpenCanvas(
+  wanted: NewCanvas,
+  { switchToStudio = true }: { readonly switchToStudio?: boolean } = {},
+): Promise<CanvasDocumentMeta> {
+  if (switchToStudio) {
+    openCompositionStudio();
+    await new Promise((resolve) => setTimeout(resolve, switchDelay));
+  }
+  const meta = await createCanvasDocument(wanted);
+  container.controller(compositionPageUiProvider).requestStudioCanvasOpen(meta.id);
+  return meta;
+}
+
+/** What the person reads who wants to change a canvas on which another tab draws. */
+export const canvasInUseMessage = '该画布正在另一个页面中打开，请先在那里关闭';
+
+/**
+ * Keeps a canvas for this tab alone, from opening to closing. Answers how to let go of it, or nothing when it is
+ * open already. A tab that ends lets go by itself.
+ */
+export async function holdCanvas(canvasId: string): Promise<(() => void) | undefined> {
+  return new Promise((resolve, reject) => {
+    const hold = (lock: Lock | null) => {
+      if (lock) return new Promise<void>((release) => resolve(release));
+      resolve(undefined);
+      return undefined;
+    };
+    navigator.locks.request(`canvas ${canvasId}`, { ifAvailable: true }, hold).catch(reject);
+  });
+}
+
+/** Removes all that the device keeps of a canvas. */
+export async function deleteCanvas(canvasId: string): Promise<void> {
+  const release = await holdCanvas(canvasId);
+  if (!release) throw new Error(canvasInUseMessage);
+  try {
+    await CanvasStorage.removeCanvas(canvasId);
+    await removeContents(canvasId);
+  } finally {
+    release();
+  }
+}
+
+async function removeContents(canvasId: string): Promise<void> {
+  const id = safeSegment(canvasId);
+  await deleteCanvasLayerStore(id);
+  await LayerImageService.deleteAllImagesForCanvas(id);
+  for (const path of [
+    backupFolderOf(id),
+    previewPathOf(id),
+    joinPath(folders.documents, 'playback', id),
+    joinPath(folders.documents, 'ai_history', id),
+    joinPath(folders.support, 'new_canvas_ai_reference_images', id),
+  ]) {
+    await removeFile(path);
+  }
+}
+
+export const CanvasDuplicateService = {
+  /** Answers the copy, which has all that the person sees of the canvas. A copy that fails leaves nothing behind. */
+  async duplicate(source: CanvasDocumentMeta): Promise<CanvasDocumentMeta> {
+    const id = CanvasStorage.generateCanvasId();
+    const line = `sourceCanvasId=${source.id} targetCanvasId=${id}`;
+    const place = '[画布复制][CanvasDuplicateService.duplicate]';
+    AppLogger.info(`${place} 开始 ${line}`);
+    try {
+      await readFiles(source.id, () => copyLayers(source.id, id));
+      const { name, width, height, previewImagePath } = source;
+      const copy = { id, name: `${name} 副本`, createdAt: new Date(), width, height };
+      await CanvasStorage.upsertCanvas(copy);
+      const preview = previewImagePath && (await readFile(resolveStoredPath(previewImagePath)));
+      if (preview) await CanvasAutosaveService.persistWorkPreview(id, preview);
+      AppLogger.info(`${place} 完成 targetCanvasId=${id}`);
+      return (await CanvasStorage.findCanvasById(id)) ?? copy;
+    } catch (error) {
+      AppLogger.error(`${place} 失败并回滚 ${line}`, error);
+      await CanvasStorage.removeCanvas(id).catch(() => undefined);
+      await removeContents(id).catch((failure: unknown) => {
+        AppLogger.error(`[画布复制][CanvasDuplicateService._rollback] 回滚清理失败 canvasId=${id}`, failure);
+      });
+      throw error;
+    }
+  },
+};
+
+async function copyLayers(from: string, to: string): Promise<void> {
+  const stored = await loadCanvasLayers(from);
+  if (!stored) return resetCanvasLayerStore(to);
+  const layers = await Promise.all(stored.layers.map((layer) => copyLayer(layer, to)));
+  await resetCanvasLayerStore(to, { ...stored, layers });
+}
+
+async function copyLayer(layer: LayerInfo, to: string): Promise<LayerInfo> {
+  const copy = { ...layer, tempId: undefined };
+  const png = await findLayerPng(layer);
+  const source = layer.smartSourcePath && resolveStoredPath(layer.smartSourcePath);
+  const hasSource = source && (await fileExists(source));
+  const smartSourcePath = hasSource ? `${imageFolderOf(to)}/${fileName(source)}` : undefined;
+  if (hasSource) await copyFile(source, resolveStoredPath(smartSourcePath!));
+  const smart = { smartSourcePath, smartSourceLive: hasSource ? layer.smartSourceLive : false };
+  if (!png) return { ...LayerInfo.withoutPixels(copy), ...smart };
+  const imagePath = checkpointSlotPath(to, layer.id);
+  await copyFile(png.path, resolveStoredPath(imagePath));
+  return { ...copy, imagePath, ...smart };
+}

@@ -1,0 +1,182 @@
+import { AppEvent, AppEventBus } from '../../core/events.ts';
+import {
+  asJsonMap,
+  formatDateTime,
+  parseDateTime,
+  parseIntLenient,
+  textOrEmpty,
+  trimToNull,
+  type JsonMap,
+} from '../../core/format.ts';
+import { AppLogger, logTaggedError } from '../../core/log.ts';
+import { StorageBox } from '../../core/storage.ts';
+
+/** What the list of an account says about one of its canvases. */
+export interface CanvasDocumentMeta {
+  readonly id: string;
+  readonly name: string;
+  readonly createdAt: Date;
+  readonly width: number;
+  readonly height: number;
+  /** Below the documents folder, or absolute. */
+  readonly previewImagePath?: string | undefined;
+  readonly previewUpdatedAt?: Date | undefined;
+  readonly ownerUserId?: number | undefined;
+  readonly creationMode?: string | undefined;
+}
+
+export const CanvasDocumentMeta = {
+  /** Fails where the record makes no sense. */
+  fromJson(map: JsonMap): CanvasDocumentMeta {
+    const first = (...keys: readonly string[]) =>
+      keys.map((key) => map[key]).find((value) => value !== undefined && value !== null);
+    const size = (value: unknown, fallback: number) => {
+      if (value === undefined) return fallback;
+      if (typeof value === 'number' && Number.isFinite(value)) return value;
+      throw new TypeError('画布尺寸类型非法');
+    };
+    const created = first('createdAt', 'created_at', 'createTime');
+    const createdAt = created === undefined ? new Date() : parseDateTime(created);
+    const id = textOrEmpty(first('id', '_id'));
+    const name = first('name', 'title');
+    const { previewImagePath } = map;
+    if (!id) throw new TypeError('画布没有 id');
+    if (!createdAt) throw new SyntaxError('画布创建时间非法');
+    return {
+      id,
+      name: name === undefined ? '未命名画布' : textOrEmpty(name),
+      createdAt,
+      width: size(first('width', 'canvasWidth'), 960),
+      height: size(first('height', 'canvasHeight'), 1280),
+      previewImagePath: typeof previewImagePath === 'string' ? previewImagePath : undefined,
+      previewUpdatedAt: parseDateTime(map.previewUpdatedAt),
+      ownerUserId: parseIntLenient(first('ownerUserId', 'userId')),
+      creationMode: trimToNull(map.creationMode) ?? undefined,
+    };
+  },
+
+  toJson(meta: CanvasDocumentMeta): JsonMap {
+    const { createdAt, previewUpdatedAt } = meta;
+    const fields = Object.entries({
+      ...meta,
+      createdAt: formatDateTime(createdAt),
+      previewUpdatedAt: previewUpdatedAt && formatDateTime(previewUpdatedAt),
+    });
+    return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
+  },
+};
+
+/** Something has happened to a canvas: lists that show it load again, and what was drawn on moves to the front. */
+export const canvasChanged = new AppEvent<{
+  readonly canvasId: string;
+  readonly change: 'created' | 'drawn' | 'edited' | 'deleted';
+}>('CanvasChanged');
+
+const listKey = 'canvasList';
+
+let userId: number | undefined;
+let lastId = 0;
+
+/** The canvases of the account that is signed in. */
+export const CanvasStorage = {
+  get currentUserId(): number | undefined {
+    return userId;
+  },
+
+  bindAccount(id: number): void {
+    if (!(id > 0)) throw new RangeError('无效的用户 id');
+    if (id === userId) return;
+    userId = id;
+    AppLogger.info(`[画布存储][CanvasStorage.bindAccount] 已绑定账号 userId=${id}`);
+  },
+
+  clearCurrentUser(): void {
+    userId = undefined;
+    AppLogger.info('[画布存储][CanvasStorage.clearCurrentUser] 已清除当前用户');
+  },
+
+  generateCanvasId(): string {
+    if (userId === undefined) throw new Error('[画布存储][CanvasStorage.generateCanvasId] 未设置当前用户');
+    // Two canvases of the same moment must not share an id.
+    lastId = Math.max(lastId + 1, Math.trunc((performance.timeOrigin + performance.now()) * 1000));
+    return `u${userId}_${lastId}`;
+  },
+
+  /** The one that was drawn on last first; none for guests. */
+  async getCanvasListAsync(): Promise<readonly CanvasDocumentMeta[]> {
+    if (userId === undefined) {
+      AppLogger.warning('[画布存储][CanvasStorage.getCanvasListAsync] 当前未登录，返回空作品列表');
+      return [];
+    }
+    const time = ({ previewUpdatedAt, createdAt }: CanvasDocumentMeta) =>
+      (previewUpdatedAt ?? createdAt).getTime();
+    const metas = entriesOf(await boxOf().get(listKey)).flatMap(({ meta }) => meta ?? []);
+    return metas.toSorted((a, b) => time(b) - time(a));
+  },
+
+  async findCanvasById(id: string): Promise<CanvasDocumentMeta | undefined> {
+    return (await CanvasStorage.getCanvasListAsync()).find((meta) => meta.id === id);
+  },
+
+  /** Adds a canvas, or replaces the one with its id. */
+  async upsertCanvas(meta: CanvasDocumentMeta): Promise<void> {
+    await changeList((entries) => {
+      const index = entries.findIndex((entry) => entry.meta?.id === meta.id);
+      const entry = { meta, stored: undefined };
+      return index < 0 ? [entry, ...entries] : entries.with(index, entry);
+    });
+    AppEventBus.fire(canvasChanged, { canvasId: meta.id, change: 'created' });
+  },
+
+  /** Changes what is given, and leaves the rest to others. A canvas that isn't there stays away. */
+  async updateCanvas(id: string, changes: Partial<Omit<CanvasDocumentMeta, 'id'>>): Promise<void> {
+    await changeList((entries) =>
+      entries.map((entry) =>
+        entry.meta?.id === id ? { meta: { ...entry.meta, ...changes }, stored: undefined } : entry,
+      ),
+    );
+    const change = changes.previewUpdatedAt ? 'drawn' : 'edited';
+    AppEventBus.fire(canvasChanged, { canvasId: id, change });
+  },
+
+  async removeCanvas(id: string): Promise<void> {
+    await changeList((entries) => entries.filter(({ meta }) => meta?.id !== id));
+    AppEventBus.fire(canvasChanged, { canvasId: id, change: 'deleted' });
+  },
+};
+
+/** The same box also holds how the studio arranges the canvases. */
+function boxOf(): StorageBox {
+  if (userId === undefined) throw new Error('[画布存储][CanvasStorage] 未绑定当前账号，禁止读取或写入作品');
+  return new StorageBox(`canvas_list_${userId}`);
+}
+
+/** A stored entry. One that can't be read hides only itself, and is written back as it was. */
+interface Entry {
+  readonly stored: unknown;
+  readonly meta: CanvasDocumentMeta | undefined;
+}
+
+function entriesOf(value: unknown): readonly Entry[] {
+  if (value === undefined) return [];
+  if (!Array.isArray(value)) throw new TypeError('作品列表存储结构损坏');
+  return value.map((stored: unknown) => {
+    try {
+      const map = asJsonMap(stored);
+      if (!map) throw new TypeError('作品列表存在无效条目');
+      return { stored, meta: CanvasDocumentMeta.fromJson(map) };
+    } catch (error) {
+      logTaggedError('画布存储', 'readCanvasMetaList', '跳过无法读取的作品条目', error);
+      return { stored, meta: undefined };
+    }
+  });
+}
+
+async function changeList(change: (entries: readonly Entry[]) => readonly Entry[]): Promise<void> {
+  const ownerUserId = userId;
+  await boxOf().update(listKey, (value) =>
+    change(entriesOf(value)).map(({ stored, meta }) =>
+      meta && stored === undefined ? CanvasDocumentMeta.toJson({ ...meta, ownerUserId }) : stored,
+    ),
+  );
+}

@@ -1,0 +1,162 @@
+import { copyFile, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import { formatDateTime } from '../../core/format.ts';
+import { logTaggedInfo } from '../../core/log.ts';
+import { changeFiles, checkpointSlotPath, findLayerPng } from '../layers/layerImages.ts';
+import { documentSize, layerExpectsPixels, LayerInfo, type Size } from '../layers/layerRecord.ts';
+import {
+  DamagedLayersError,
+  keyOf,
+  layerBox,
+  loadCanvasLayers,
+  resetCanvasLayerStore,
+  type CanvasLayers,
+} from '../layers/layerStore.ts';
+import { CanvasStorage } from './canvasList.ts';
+import { previewPathOf } from './picture/preview.ts';
+import { CanvasBackupService, type Snapshot, type SnapshotLayer } from './snapshots.ts';
+
+/**
+ * Makes a canvas whole again: each layer that lost its picture gets it back from the newest backup that has it, and
+ * without readable records the whole canvas does. What can't be had back stays away; the rest remains. It fails,
+ * and changes nothing, where no picture at all would be left. Answers what the person has to know.
+ */
+export function mendCanvas(canvasId: string, givenSize: Size): Promise<string | undefined> {
+  return changeFiles(canvasId, async () => {
+    const size = documentSize((await CanvasStorage.findCanvasById(canvasId)) ?? givenSize);
+    const { stored, error } = await readable(canvasId);
+    const snapshots: Snapshot[] = [];
+    for await (const snapshot of CanvasBackupService.read(canvasId)) snapshots.push(snapshot);
+    const mended =
+      (stored && (await mendLayers(canvasId, stored, snapshots))) ??
+      (await takeSnapshot(canvasId, snapshots)) ??
+      (await takePreview(canvasId, size));
+    if (!mended && stored) throw new Error('全部图层像素不可用，已保留原作品并阻止空白覆盖');
+    if (!mended && error) throw error;
+    // Whoever knows more may still make something of the damaged records.
+    if (mended?.notice) await keepAside(canvasId);
+    await resetCanvasLayerStore(canvasId, mended?.layers);
+    logTaggedInfo('文档恢复', 'mendCanvas', `修复完成 canvasId=${canvasId} notice=${mended?.notice}`);
+    return mended?.notice;
+  });
+}
+
+interface Mended {
+  readonly layers: CanvasLayers;
+  readonly notice: string | undefined;
+}
+
+async function keepAside(canvasId: string): Promise<void> {
+  const layers = await layerBox.get(keyOf(canvasId, 'layers'));
+  await layerBox.put(keyOf(canvasId, 'damaged'), { time: formatDateTime(new Date()), layers });
+}
+
+async function readable(canvasId: string): Promise<{ stored?: CanvasLayers | undefined; error?: Error }> {
+  try {
+    return { stored: await loadCanvasLayers(canvasId) };
+  } catch (error) {
+    if (error instanceof DamagedLayersError) return { error };
+    throw error;
+  }
+}
+
+/** Nothing where no layer has its picture any more. */
+async function mendLayers(
+  canvasId: string,
+  stored: CanvasLayers,
+  snapshots: readonly Snapshot[],
+): Promise<Mended | undefined> {
+  const layers: LayerInfo[] = [];
+  const found: string[] = [];
+  const lost: string[] = [];
+  let pictures = 0;
+  for (const layer of withOwnIds(stored.layers)) {
+    if (!layerExpectsPixels(layer)) {
+      layers.push(layer);
+      continue;
+    }
+    if (await findLayerPng(layer)) {
+      layers.push(layer);
+      pictures += 1;
+      continue;
+    }
+    const backup = snapshots
+      .flatMap((snapshot) => snapshot.layers)
+      .find(({ layer: { id }, png }) => png && id === layer.id);
+    if (backup) {
+      const { imagePath, offsetX, offsetY, imageWidth, imageHeight } = await takeLayer(
+        canvasId,
+        backup,
+        layer,
+      );
+      layers.push({ ...layer, imagePath, offsetX, offsetY, imageWidth, imageHeight });
+      found.push(layer.name);
+      pictures += 1;
+    } else {
+      layers.push(LayerInfo.withoutPixels(layer));
+      lost.push(layer.name);
+    }
+  }
+  if (lost.length > 0 && pictures === 0) return undefined;
+  const name = (names: readonly string[]) => names.map((text) => `“${text}”`).join('、');
+  const notices = [
+    found.length > 0 && `图层${name(found)}的画面已损坏，已从备份恢复`,
+    lost.length > 0 && `图层${name(lost)}的画面已损坏且没有备份，其他图层不受影响`,
+  ].filter(Boolean);
+  return { layers: { ...stored, layers }, notice: notices.join('；') || undefined };
+}
+
+/** Of records that share an id, the first keeps it; one that shows the same file is the same layer. */
+function withOwnIds(layers: readonly LayerInfo[]): readonly LayerInfo[] {
+  const paths = new Map<string, Set<string | undefined>>();
+  return layers.flatMap((layer, i) => {
+    const known = paths.get(layer.id);
+    if (!known) {
+      paths.set(layer.id, new Set([layer.imagePath]));
+      return layer;
+    }
+    if (!layer.imagePath || known.has(layer.imagePath)) return [];
+    known.add(layer.imagePath);
+    return { ...layer, id: `${layer.id}_${i}` };
+  });
+}
+
+/** Puts a layer's picture back among the canvas's files. */
+async function takeLayer(
+  canvasId: string,
+  { layer, png }: SnapshotLayer,
+  current?: LayerInfo,
+): Promise<LayerInfo> {
+  if (!png) return LayerInfo.withoutPixels(layer);
+  const imagePath = checkpointSlotPath(canvasId, layer.id, current?.imagePath);
+  await copyFile(png.path, resolveStoredPath(imagePath));
+  return { ...layer, imagePath, imageWidth: png.width, imageHeight: png.height };
+}
+
+/** The newest one that shows anything. */
+async function takeSnapshot(canvasId: string, snapshots: readonly Snapshot[]): Promise<Mended | undefined> {
+  const snapshot = snapshots.find((one) => one.layers.some(({ png }) => png));
+  if (!snapshot) return undefined;
+  const layers: LayerInfo[] = [];
+  for (const layer of snapshot.layers) layers.push(await takeLayer(canvasId, layer));
+  return { layers: { ...snapshot, layers }, notice: '作品数据已损坏，已恢复到最近的备份' };
+}
+
+/** The picture of the whole work as the only layer. Layer files alone wouldn't say where they lie. */
+async function takePreview(canvasId: string, { width, height }: Size): Promise<Mended | undefined> {
+  const preview = await readFile(previewPathOf(canvasId));
+  if (!preview?.size) return undefined;
+  const picture = await createImageBitmap(preview).catch(() => undefined);
+  if (!picture) return undefined;
+  const context = new OffscreenCanvas(width, height).getContext('2d')!;
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(picture, 0, 0, width, height);
+  picture.close();
+  const layer = LayerInfo.createDefault(0);
+  const imagePath = checkpointSlotPath(canvasId, layer.id);
+  await writeFile(resolveStoredPath(imagePath), await context.canvas.convertToBlob());
+  const shown = { ...layer, imagePath, offsetX: 0, offsetY: 0, imageWidth: width, imageHeight: height };
+  return {
+    layers: { background: LayerInfo.createBackground(), layers: [shown], selectedLayerId: layer.id },
+    notice: '图层数据已损坏，已用作品预览恢复画面',
+  };
+}

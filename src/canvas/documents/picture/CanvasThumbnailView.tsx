@@ -1,0 +1,37 @@
+import type { CSSProperties } from 'react';
+import { resolveStoredPath } from '../../../core/files.ts';
+import { AppCachedImage } from '../../../ui/AppImage.tsx';
+import type { CanvasDocumentMeta } from '../canvasList.ts';
+import styles from './CanvasThumbnailView.module.css';
+
+interface CanvasThumbnailViewProps {
+  readonly canvas: CanvasDocumentMeta;
+  readonly fit?: 'cover' | 'contain';
+  readonly cornerRadius?: number;
+  /** Raised for a selected canvas, lifted for one that is dragged. */
+  readonly frame?: 'raised' | 'lifted';
+}
+
+/** A small picture of a canvas, wherever canvases are listed. It fills its parent, and shows each new save by itself. */
+export function CanvasThumbnailView({
+  canvas,
+  fit = 'contain',
+  cornerRadius = 0,
+  frame,
+}: CanvasThumbnailViewProps) {
+  const { width, height, previewImagePath } = canvas;
+  const ratio = width > 0 && height > 0 ? width / height : 1;
+  const look = { '--ratio': ratio, borderRadius: cornerRadius } as CSSProperties;
+  return (
+    <span className={styles.box}>
+      <span className={styles.picture} data-fit={fit} data-frame={frame} style={look}>
+        {previewImagePath && (
+          <AppCachedImage
+            url={resolveStoredPath(previewImagePath)}
+            fit={fit === 'cover' ? 'cover' : 'fill'}
+          />
+        )}
+      </span>
+    </span>
+  );
+}

@@ -1,0 +1,170 @@
+import { resolveStoredPath } from '../../core/files.ts';
+import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
+import { isEqual } from '../../core/state.ts';
+import { findLayerPng, readFiles, safeSegment, type LayerPng } from '../layers/layerImages.ts';
+import { documentSize, layerExpectsPixels, type LayerInfo, type Size } from '../layers/layerRecord.ts';
+import { DamagedLayersError, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
+import { CanvasStorage } from './canvasList.ts';
+import { mendCanvas } from './mend.ts';
+import { forgetSession } from './save.ts';
+
+/** A layer as the drawing page gets it. */
+export interface LayerSnapshotEntry {
+  readonly type: 0;
+  readonly name: string;
+  /** Absolute; missing for an empty layer. */
+  readonly imgPath?: string;
+  readonly offsetX: number;
+  /** From the bottom of the document to the lower edge of the picture. */
+  readonly offsetY: number;
+  readonly imageWidth: number;
+  readonly imageHeight: number;
+  readonly isHidden: boolean;
+  readonly isLocked: boolean;
+  readonly isAlphaLocked: boolean;
+  readonly opacity: number;
+  readonly blendMode: number;
+  readonly isClipmask: boolean;
+  readonly isAiGenerated: boolean;
+  /** The page sends it back with every save: it decides which pixels belong to which layer. */
+  readonly stableLayerId: string;
+}
+
+/** A stored canvas as the drawing page opens it. */
+export interface CanvasRestorePayload {
+  /** The bottom one first. */
+  readonly layers: readonly LayerSnapshotEntry[];
+  readonly selectedLayerIndex?: number;
+  readonly background: {
+    readonly r: number;
+    readonly g: number;
+    readonly b: number;
+    readonly isHidden: boolean;
+  };
+  /** What the person has to know: something was damaged, and what became of it. */
+  readonly notice?: string;
+}
+
+interface Reading {
+  readonly stored: CanvasLayers;
+  readonly payload: CanvasRestorePayload;
+}
+
+const started = new Map<string, Promise<Reading>>();
+
+/** Opens stored canvases. */
+export const CanvasDocumentRestoreService = {
+  /** Starts to read a canvas that will probably be opened next. */
+  preload(canvasId: string): void {
+    const reading = read(canvasId);
+    started.set(canvasId, reading);
+    // Opening the canvas reads it again, and tells what is wrong.
+    reading.catch(() => started.delete(canvasId));
+  },
+
+  /**
+   * Reads a canvas to draw on it. The size is for one that the list doesn't know. What is damaged is mended from
+   * the backups as far as they go. It fails, and changes nothing, rather than open a painted canvas blank.
+   */
+  async loadForNativeCanvas(canvasId: string, size: Size): Promise<CanvasRestorePayload> {
+    safeSegment(canvasId);
+    forgetSession(canvasId);
+    try {
+      return (await startedReading(canvasId)) ?? (await readPatiently(canvasId, size)).payload;
+    } catch (error) {
+      if (!(error instanceof DamagedLayersError)) throw error;
+      logTaggedError('文档恢复', 'loadForNativeCanvas', `严格恢复失败，尝试修复 canvasId=${canvasId}`, error);
+    }
+    const notice = await mendCanvas(canvasId, size);
+    const { payload } = await read(canvasId, size);
+    return notice ? { ...payload, notice } : payload;
+  },
+};
+
+/** What was read ahead, if the canvas hasn't changed since. */
+async function startedReading(canvasId: string): Promise<CanvasRestorePayload | undefined> {
+  const reading = await started.get(canvasId)?.catch(() => undefined);
+  started.delete(canvasId);
+  return reading && isEqual(reading.stored, await loadCanvasLayers(canvasId)) ? reading.payload : undefined;
+}
+
+/** A read that fails may work a moment later; what is damaged stays so. */
+async function readPatiently(canvasId: string, size: Size): Promise<Reading> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await read(canvasId, size);
+    } catch (error) {
+      if (error instanceof DamagedLayersError || attempt === 4) throw error;
+      logTaggedError('文档恢复', 'readPatiently', `读取失败 attempt=${attempt} canvasId=${canvasId}`, error);
+      await new Promise((resolve) => setTimeout(resolve, attempt * 150));
+    }
+  }
+}
+
+/** Reads without changing anything. Fails with a `DamagedLayersError` if anything is missing or broken. */
+function read(canvasId: string, givenSize?: Size): Promise<Reading> {
+  return readFiles(canvasId, async () => {
+    const [meta, stored] = await Promise.all([
+      CanvasStorage.findCanvasById(canvasId),
+      loadCanvasLayers(canvasId),
+    ]);
+    if (!stored) throw new DamagedLayersError('图层列表缺失');
+    const ids = stored.layers.map(({ id }) => id);
+    if (new Set(ids).size < ids.length) throw new DamagedLayersError('图层 id 重复');
+    const known = meta ?? givenSize;
+    const size = known && documentSize(known);
+    const layers = await Promise.all(
+      stored.layers.map(async (layer) => {
+        const png = await findLayerPng(layer);
+        if (!png && layerExpectsPixels(layer)) {
+          throw new DamagedLayersError(`图层像素不可用，已保留原作品 layerId=${layer.id}`);
+        }
+        return entryOf(layer, png, size);
+      }),
+    );
+    const { background, selectedLayerId = '' } = stored;
+    const selected = ids.includes(selectedLayerId) ? ids.indexOf(selectedLayerId) : ids.length - 1;
+    const channel = (shift: number) => ((background.backgroundColor >>> shift) & 255) / 255;
+    const count = layers.filter(({ imgPath }) => imgPath).length;
+    logTaggedInfo(
+      '文档恢复',
+      '_load',
+      `恢复快照已就绪 canvasId=${canvasId} layers=${ids.length} withImage=${count}`,
+    );
+    return {
+      stored,
+      payload: {
+        layers,
+        ...(selected >= 0 && { selectedLayerIndex: selected }),
+        background: { r: channel(16), g: channel(8), b: channel(0), isHidden: background.isHidden },
+      },
+    };
+  });
+}
+
+function entryOf(
+  layer: LayerInfo,
+  png: LayerPng | undefined,
+  document: Size | undefined,
+): LayerSnapshotEntry {
+  /** A picture that would lie outside is moved in. */
+  const within = (offset = 0, length: number, whole = Infinity) =>
+    Math.max(0, Math.min(offset, whole - length));
+  return {
+    type: 0,
+    name: layer.name,
+    ...(png && { imgPath: resolveStoredPath(png.path) }),
+    offsetX: png ? within(layer.offsetX, png.width, document?.width) : 0,
+    offsetY: png ? within(layer.offsetY, png.height, document?.height) : 0,
+    imageWidth: png?.width ?? 0,
+    imageHeight: png?.height ?? 0,
+    isHidden: layer.isHidden,
+    isLocked: layer.isLocked,
+    isAlphaLocked: layer.isAlphaLocked,
+    opacity: Math.min(1, Math.max(0, layer.opacity)),
+    blendMode: layer.blendType,
+    isClipmask: layer.clipMask,
+    isAiGenerated: layer.isAiGenerated,
+    stableLayerId: layer.id,
+  };
+}

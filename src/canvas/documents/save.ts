@@ -1,0 +1,323 @@
+import * as v from 'valibot';
+import { readFile, removeFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
+import { changeFiles, checkpointSlotPath, findLayerPng, validateLayerPng } from '../layers/layerImages.ts';
+import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
+import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
+import { CanvasAutosaveService } from './picture/preview.ts';
+import { CanvasBackupService } from './snapshots.ts';
+
+const wholeNumber = v.pipe(v.number(), v.transform(Math.trunc));
+const optionalNumber = v.nullish(wholeNumber);
+const optionalFlag = v.nullish(v.boolean());
+
+/** A layer whose pixels have changed since the last save. */
+const dirtyLayerSchema = v.object({
+  /** The engine's number. */
+  layerId: wholeNumber,
+  /** A PNG that the page has written for this save. For an emptied layer, a small transparent one. */
+  imagePath: v.string(),
+  offsetX: v.nullish(wholeNumber, 0),
+  /** From the bottom of the document to the lower edge of the picture. */
+  offsetY: v.nullish(wholeNumber, 0),
+});
+
+const stackEntrySchema = v.object({
+  layerId: v.nullish(wholeNumber, 0),
+  stableLayerId: v.nullish(v.string(), ''),
+  isLayerGroup: optionalFlag,
+  name: v.nullish(v.string(), ''),
+  alpha: v.nullish(v.number()),
+  /** Around what is painted; 0 for an empty layer. */
+  imageWidth: optionalNumber,
+  imageHeight: optionalNumber,
+  isHidden: optionalFlag,
+  isLocked: optionalFlag,
+  isAlphaLocked: optionalFlag,
+  clipMask: optionalFlag,
+  isAiGenerated: optionalFlag,
+  blendType: optionalNumber,
+});
+
+const requestSchema = v.object({
+  canvasId: v.nullish(v.string(), ''),
+  mode: v.nullish(v.string(), 'full'),
+  dirtyLayers: v.nullish(v.array(dirtyLayerSchema), []),
+  /** All layers, the top one first. One that is missing is deleted. */
+  layerStack: v.nullish(v.array(stackEntrySchema), []),
+  background: v.nullish(
+    v.object({
+      r: v.nullish(v.number(), 1),
+      g: v.nullish(v.number(), 1),
+      b: v.nullish(v.number(), 1),
+      isHidden: v.nullish(v.boolean(), false),
+    }),
+  ),
+  /** The whole work as PNG, made by the page. */
+  previewImagePath: v.nullish(v.string(), ''),
+  documentWidth: optionalNumber,
+  documentHeight: optionalNumber,
+  selectedLayerId: optionalNumber,
+});
+
+export type SaveRequest = v.InferInput<typeof requestSchema>;
+export type DirtyLayerEntry = v.InferInput<typeof dirtyLayerSchema>;
+export type LayerManifestEntry = v.InferInput<typeof stackEntrySchema>;
+type Request = v.InferOutput<typeof requestSchema>;
+type StackEntry = v.InferOutput<typeof stackEntrySchema>;
+
+const failures = {
+  INVALID_ARGS: 'requestSave canvasId 为空',
+  NOT_READY: '作品图层未就绪，无法保存',
+  LAYER_STACK_NOT_READY: '图层栈未完整就绪，无法保存',
+  DIRTY_LAYER_INVALID: '脏层数据不完整，无法保存',
+  LAYER_MAPPING_MISSING: '图层映射失败，无法保存',
+  DIRTY_TEMP_MISSING: '图层临时文件缺失，无法保存',
+  DIRTY_PNG_EMPTY: '图层读屏结果为空，无法保存',
+  LAYER_WRITE_FAILED: '图层写入失败，请稍后重试',
+  METADATA_PERSIST_FAILED: '图层元数据未能保存',
+  DURABLE_VERIFY_FAILED: '作品检查点不完整，请稍后再次保存',
+  SAVE_EXCEPTION: '保存过程异常，请稍后重试',
+} as const;
+
+export type SaveErrorCode = keyof typeof failures;
+
+export type SaveReply =
+  | {
+      readonly saved: true;
+      /** Absolute path of the picture of the whole work. */
+      readonly previewPath: string | undefined;
+    }
+  | {
+      readonly saved: false;
+      readonly errorCode: SaveErrorCode;
+      /** For the person. */
+      readonly error: string;
+      /** The engine's numbers of layers whose pixels have to come with the next try. */
+      readonly missingLayers?: readonly number[];
+    };
+
+class SaveError extends Error {
+  readonly code: SaveErrorCode;
+  readonly missingLayers: readonly number[] | undefined;
+
+  constructor(code: SaveErrorCode, detail: string, cause?: unknown, missingLayers?: readonly number[]) {
+    super(detail, { cause });
+    this.code = code;
+    this.missingLayers = missingLayers;
+  }
+}
+
+/**
+ * Saves what the drawing page sends. New pixels go beside the old ones, then the records are switched over to them
+ * in one step. Whatever fails before, and wherever the app ends, leaves the last save as it was. Saves of a canvas
+ * happen one after the other.
+ */
+export async function saveCheckpoint(given: SaveRequest): Promise<SaveReply> {
+  const request = v.parse(requestSchema, given);
+  const { canvasId, mode } = request;
+  if (!canvasId) return { saved: false, errorCode: 'INVALID_ARGS', error: failures.INVALID_ARGS };
+  const save = () => changeFiles(canvasId, () => commit(request));
+  try {
+    await save().catch(async (error: unknown) => {
+      // Old backups take up room that the work itself needs.
+      if (!isStoreFull(error) || !(await CanvasBackupService.prune(canvasId, 1))) throw error;
+      await save();
+    });
+  } catch (error) {
+    const code = error instanceof SaveError ? error.code : 'SAVE_EXCEPTION';
+    logTaggedError(
+      '原生退出落盘',
+      'saveCheckpoint',
+      `落盘失败 canvasId=${canvasId} mode=${mode} code=${code}`,
+      error,
+    );
+    return {
+      saved: false,
+      errorCode: code,
+      error: isStoreFull(error) ? '存储空间不足，作品未能保存，请清理空间后重试' : failures[code],
+      ...(error instanceof SaveError && error.missingLayers && { missingLayers: error.missingLayers }),
+    };
+  }
+  const previewPath = await savePreview(request);
+  await CanvasBackupService.requestBackupSnapshot(canvasId);
+  logTaggedInfo('原生退出落盘', 'saveCheckpoint', `落盘完成 canvasId=${canvasId} mode=${mode}`);
+  return { saved: true, previewPath };
+}
+
+function isStoreFull(error: unknown): boolean {
+  return error instanceof Error && (error.name === 'QuotaExceededError' || isStoreFull(error.cause));
+}
+
+/** A picture that has been written but that no record shows yet. */
+interface Staged {
+  readonly imagePath: string;
+  readonly offsetX: number;
+  readonly offsetY: number;
+  readonly imageWidth: number;
+  readonly imageHeight: number;
+}
+
+async function commit(request: Request): Promise<void> {
+  const { canvasId, dirtyLayers } = request;
+  const stored = await loadCanvasLayers(canvasId);
+  const stack = request.layerStack.filter((entry) => entry.layerId > 0 && !entry.isLayerGroup);
+  if (stack.length === 0) {
+    if (dirtyLayers.length > 0) throw new SaveError('LAYER_STACK_NOT_READY', '缺少图层栈');
+    if (!stored) throw new SaveError('NOT_READY', '没有图层');
+    return;
+  }
+  const ids = matchLayers(canvasId, stack, stored);
+  const staged = new Map<string, Staged>();
+  try {
+    for (const dirty of dirtyLayers) {
+      const id = ids.get(dirty.layerId);
+      if (!id) throw new SaveError('LAYER_MAPPING_MISSING', `缺少图层映射 sdkLayerId=${dirty.layerId}`);
+      const current = stored?.layers.find((layer) => layer.id === id)?.imagePath;
+      const imagePath = checkpointSlotPath(canvasId, id, current);
+      staged.set(id, await stage(dirty, imagePath));
+    }
+    await checkPictures(stack, ids, staged, stored);
+    await changeLayers(canvasId, (layers) => recordsOf(request, stack, ids, staged, layers)).catch(
+      (error: unknown) => {
+        throw new SaveError('METADATA_PERSIST_FAILED', '切换图层检查点失败', error);
+      },
+    );
+  } catch (error) {
+    for (const { imagePath } of staged.values()) {
+      await removeFile(resolveStoredPath(imagePath)).catch(() => undefined);
+    }
+    throw error;
+  }
+  sessions.set(canvasId, ids);
+}
+
+async function stage(
+  { layerId, imagePath: from, offsetX, offsetY }: Request['dirtyLayers'][number],
+  imagePath: string,
+): Promise<Staged> {
+  if (layerId <= 0 || !from) throw new SaveError('DIRTY_LAYER_INVALID', '脏层参数非法');
+  const png = await readFile(from);
+  if (!png) throw new SaveError('DIRTY_TEMP_MISSING', `临时图层文件缺失 path=${from}`);
+  if (png.size === 0) throw new SaveError('DIRTY_PNG_EMPTY', `脏层 PNG 为空 path=${from}`);
+  const path = resolveStoredPath(imagePath);
+  try {
+    await writeFile(path, png);
+    const written = await validateLayerPng(path);
+    if (!written) throw new Error('暂存图层 PNG 校验失败');
+    return { imagePath, offsetX, offsetY, imageWidth: written.width, imageHeight: written.height };
+  } catch (error) {
+    await removeFile(path).catch(() => undefined);
+    throw new SaveError('LAYER_WRITE_FAILED', `暂存图层失败 path=${path}`, error);
+  }
+}
+
+/** The ids under which the layers of each open canvas were last saved, by the engine's numbers. */
+const sessions = new Map<string, ReadonlyMap<number, string>>();
+
+/** To be called when a canvas is opened: the engine counts anew. */
+export function forgetSession(canvasId: string): void {
+  sessions.delete(canvasId);
+}
+
+/**
+ * Decides which stored layer each of the engine's layers is: the one whose id the page has kept, else the one it was
+ * saved as in this session. All others are new. Only a page that knows no ids at all is taken at the order.
+ */
+function matchLayers(
+  canvasId: string,
+  stack: readonly StackEntry[],
+  stored: CanvasLayers | undefined,
+): Map<number, string> {
+  const session = sessions.get(canvasId);
+  const isUnknown = !session && stack.every(({ stableLayerId }) => !stableLayerId);
+  const ids = new Map<number, string>();
+  for (const [index, entry] of stack.toReversed().entries()) {
+    const there = isUnknown ? stored?.layers[index] : undefined;
+    const guess = there && hasSamePicture(there, entry) ? there.id : undefined;
+    ids.set(entry.layerId, entry.stableLayerId || session?.get(entry.layerId) || guess || newLayerId(index));
+  }
+  if (new Set(ids.values()).size < stack.length) {
+    throw new SaveError('METADATA_PERSIST_FAILED', '图层 id 重复，无法安全保存');
+  }
+  return ids;
+}
+
+/** Else a deleted picture could come back in a new layer. */
+function hasSamePicture(layer: LayerInfo, { imageWidth, imageHeight }: StackEntry): boolean {
+  return (layer.imageWidth ?? 0) === (imageWidth ?? 0) && (layer.imageHeight ?? 0) === (imageHeight ?? 0);
+}
+
+/** Every painted layer must have its pixels on the device, from now or from before. */
+async function checkPictures(
+  stack: readonly StackEntry[],
+  ids: ReadonlyMap<number, string>,
+  staged: ReadonlyMap<string, Staged>,
+  stored: CanvasLayers | undefined,
+): Promise<void> {
+  const checked = await Promise.all(
+    stack.map(async ({ layerId, imageWidth, imageHeight }) => {
+      const id = ids.get(layerId)!;
+      if (staged.has(id)) return true;
+      const layer = stored?.layers.find((one) => one.id === id);
+      if (layer && layerExpectsPixels(layer)) return (await findLayerPng(layer)) !== undefined;
+      return !(imageWidth && imageHeight);
+    }),
+  );
+  const missing = stack.filter((_, i) => !checked[i]).map(({ layerId }) => layerId);
+  if (missing.length > 0) {
+    throw new SaveError(
+      'DURABLE_VERIFY_FAILED',
+      `图层文件缺失 sdkLayerIds=${missing.join()}`,
+      undefined,
+      missing,
+    );
+  }
+}
+
+function recordsOf(
+  { background, documentWidth, documentHeight, selectedLayerId }: Request,
+  stack: readonly StackEntry[],
+  ids: ReadonlyMap<number, string>,
+  staged: ReadonlyMap<string, Staged>,
+  stored: CanvasLayers,
+): CanvasLayers {
+  const byte = (part: number) => Math.round(Math.min(1, Math.max(0, part)) * 255);
+  return {
+    background: background
+      ? {
+          ...LayerInfo.createBackground(),
+          isHidden: background.isHidden,
+          backgroundColor:
+            ((255 << 24) | (byte(background.r) << 16) | (byte(background.g) << 8) | byte(background.b)) >>> 0,
+        }
+      : stored.background,
+    layers: stack.toReversed().map((entry, index): LayerInfo => {
+      const id = ids.get(entry.layerId)!;
+      const known = stored.layers.find((layer) => layer.id === id) ?? LayerInfo.createDefault(index);
+      return {
+        ...known,
+        id,
+        name: bestLayerName(entry.name, known.name),
+        opacity: Math.min(1, Math.max(0, entry.alpha ?? known.opacity)),
+        isHidden: entry.isHidden ?? known.isHidden,
+        isLocked: entry.isLocked ?? known.isLocked,
+        isAlphaLocked: entry.isAlphaLocked ?? known.isAlphaLocked,
+        clipMask: entry.clipMask ?? known.clipMask,
+        isAiGenerated: entry.isAiGenerated ?? known.isAiGenerated,
+        blendType: entry.blendType ?? known.blendType,
+        tempId: entry.layerId,
+        documentWidth: documentWidth ?? known.documentWidth,
+        documentHeight: documentHeight ?? known.documentHeight,
+        // A picture's place belongs to its file: without a new one, both stay.
+        ...staged.get(id),
+      };
+    }),
+    selectedLayerId: ids.get(selectedLayerId ?? 0) ?? stored.selectedLayerId,
+  };
+}
+
+async function savePreview({ canvasId, previewImagePath }: Request): Promise<string | undefined> {
+  const picture = previewImagePath ? await readFile(previewImagePath).catch(() => undefined) : undefined;
+  return picture && CanvasAutosaveService.persistWorkPreview(canvasId, picture);
+}

@@ -1,0 +1,157 @@
+import {
+  copyFile,
+  fileExists,
+  fileName,
+  folders,
+  joinPath,
+  listFolder,
+  readText,
+  removeFile,
+  writeFile,
+} from '../../core/files.ts';
+import { asJsonMap, formatDateTime } from '../../core/format.ts';
+import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
+import {
+  findLayerPng,
+  readFiles,
+  safeSegment,
+  validateLayerPng,
+  type LayerPng,
+} from '../layers/layerImages.ts';
+import { layerExpectsPixels, LayerInfo } from '../layers/layerRecord.ts';
+import { loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
+import { CanvasStorage } from './canvasList.ts';
+
+const tag = '作品备份';
+
+/** In milliseconds. */
+const interval = 20_000;
+const kept = 3;
+
+/** It is written last, so a folder that has it is whole. */
+const manifestName = 'layers.json';
+
+const lastSnapshotRequestTimes = new Map<string, number>();
+
+/** A layer as a snapshot has it, with the picture that belongs to this state of the layer. */
+export interface SnapshotLayer {
+  readonly layer: LayerInfo;
+  readonly png: LayerPng | undefined;
+}
+
+export interface Snapshot extends Omit<CanvasLayers, 'layers'> {
+  readonly layers: readonly SnapshotLayer[];
+}
+
+export const backupFolderOf = (canvasId: string) =>
+  joinPath(folders.documents, 'canvas_backups', safeSegment(canvasId));
+
+/** Copies of whole canvases, for the day when the canvas itself can't be read. */
+export const CanvasBackupService = {
+  /** Copies the canvas as it is stored, unless that was done a moment ago. Never fails. */
+  async requestBackupSnapshot(canvasId: string): Promise<void> {
+    const now = Date.now();
+    if (now - (lastSnapshotRequestTimes.get(canvasId) ?? 0) < interval) return;
+    lastSnapshotRequestTimes.set(canvasId, now);
+    try {
+      await readFiles(canvasId, () => commitSnapshot(canvasId));
+      await CanvasBackupService.prune(canvasId, kept);
+    } catch (error) {
+      logTaggedError(tag, 'commitSnapshot', `提交快照失败 canvasId=${canvasId}`, error);
+    }
+  },
+
+  /** Leaves the newest ones. Answers whether anything was removed. */
+  async prune(canvasId: string, keep: number): Promise<boolean> {
+    const old: string[] = [];
+    let count = 0;
+    for (const folder of await snapshotFolders(canvasId)) {
+      const isWhole = await fileExists(joinPath(folder, manifestName));
+      if (isWhole && count < keep) count += 1;
+      else old.push(folder);
+    }
+    for (const path of old) await removeFile(path);
+    return old.length > 0;
+  },
+
+  /** The snapshots that can be read, the newest first. */
+  async *read(canvasId: string): AsyncGenerator<Snapshot> {
+    for (const folder of await snapshotFolders(canvasId)) {
+      try {
+        const snapshot = await readSnapshot(folder);
+        if (snapshot) yield snapshot;
+      } catch (error) {
+        logTaggedError(tag, 'readSnapshot', `快照清单损坏 dir=${folder}`, error);
+      }
+    }
+  },
+};
+
+async function snapshotFolders(canvasId: string): Promise<readonly string[]> {
+  const entries = await listFolder(backupFolderOf(canvasId));
+  const paths = entries.filter(({ isFolder }) => isFolder).map(({ path }) => path);
+  return paths.toSorted().toReversed();
+}
+
+async function commitSnapshot(canvasId: string): Promise<void> {
+  const [meta, stored] = await Promise.all([
+    CanvasStorage.findCanvasById(canvasId),
+    loadCanvasLayers(canvasId),
+  ]);
+  if (!stored) return;
+  const pngs = await Promise.all(stored.layers.map(findLayerPng));
+  // A damaged canvas must not push out the backups that could mend it.
+  if (stored.layers.some((layer, i) => !pngs[i] && layerExpectsPixels(layer)))
+    throw new Error('图层文件缺失');
+  const time = Math.trunc((performance.timeOrigin + performance.now()) * 1000);
+  const folder = joinPath(backupFolderOf(canvasId), `snap_${time}`);
+  const layers = await Promise.all(
+    stored.layers.map(async (layer, i) => {
+      const png = pngs[i];
+      if (!png) return LayerInfo.toJson(LayerInfo.withoutPixels(layer));
+      const snapshotPng = `layer_${safeSegment(layer.id)}.png`;
+      await copyFile(png.path, joinPath(folder, snapshotPng));
+      return { ...LayerInfo.toJson(layer), snapshotPng };
+    }),
+  );
+  const manifest = {
+    version: 1,
+    canvasId,
+    createdAt: formatDateTime(new Date()),
+    docWidth: meta?.width ?? null,
+    docHeight: meta?.height ?? null,
+    selectedLayerId: stored.selectedLayerId ?? null,
+    background: LayerInfo.toJson(stored.background),
+    layers,
+  };
+  await writeFile(joinPath(folder, manifestName), JSON.stringify(manifest));
+  logTaggedInfo(
+    tag,
+    'commitSnapshot',
+    `快照已提交 canvasId=${canvasId} dir=${fileName(folder)} layers=${layers.length}`,
+  );
+}
+
+async function readSnapshot(folder: string): Promise<Snapshot | undefined> {
+  const text = await readText(joinPath(folder, manifestName));
+  if (text === undefined) return undefined;
+  const manifest = asJsonMap(JSON.parse(text));
+  if (!Array.isArray(manifest?.layers)) return undefined;
+  const maps = manifest.layers.map(asJsonMap).filter((map) => map !== undefined);
+  if (maps.length === 0) return undefined;
+  const background = asJsonMap(manifest.background);
+  return {
+    background: background ? LayerInfo.fromJson(background) : LayerInfo.createBackground(),
+    selectedLayerId: typeof manifest.selectedLayerId === 'string' ? manifest.selectedLayerId : undefined,
+    layers: await Promise.all(
+      maps.map(async (map) => {
+        const { snapshotPng } = map;
+        const png =
+          typeof snapshotPng === 'string'
+            ? await validateLayerPng(joinPath(folder, fileName(snapshotPng)))
+            : undefined;
+        return { layer: LayerInfo.fromJson(map), png };
+      }),
+    ),
+  };
+}

@@ -1,0 +1,202 @@
+import { formatDateTime, parseDateTime, type Argb, type JsonMap } from '../../core/format.ts';
+
+/**
+ * A layer as it is stored with its canvas. Its id holds for ever and names its files; the engine's own number,
+ * `tempId`, only for one session.
+ */
+export interface LayerInfo {
+  readonly id: string;
+  readonly name: string;
+  readonly isHidden: boolean;
+  readonly isLocked: boolean;
+  readonly opacity: number;
+  readonly isAlphaLocked: boolean;
+  /** A code of `layerBlendModes`. */
+  readonly blendType: number;
+  readonly clipMask: boolean;
+  readonly createdAt: Date;
+  readonly isBackground: boolean;
+  /** Only the background has one that shows. */
+  readonly backgroundColor: Argb;
+  readonly isAiGenerated: boolean;
+  readonly tempId?: number | undefined;
+  /** Below the documents folder, or absolute. Without one, the layer is empty. */
+  readonly imagePath?: string | undefined;
+  /** Where the picture of `imagePath` lies: from the left, and from the bottom up to its lower edge. */
+  readonly offsetX?: number | undefined;
+  readonly offsetY?: number | undefined;
+  readonly imageWidth?: number | undefined;
+  readonly imageHeight?: number | undefined;
+  readonly documentWidth?: number | undefined;
+  readonly documentHeight?: number | undefined;
+  /** The picture that the layer was made from, at its own resolution. */
+  readonly smartSourcePath?: string | undefined;
+  readonly smartSourceWidth?: number | undefined;
+  readonly smartSourceHeight?: number | undefined;
+  /** The layer still looks like that picture. */
+  readonly smartSourceLive: boolean;
+}
+
+const white: Argb = 0xffffffff;
+
+export const LayerInfo = {
+  createBackground: (): LayerInfo => ({
+    ...plain,
+    id: 'background',
+    name: '背景图层',
+    createdAt: new Date(),
+    isBackground: true,
+    backgroundColor: white,
+  }),
+
+  /** An empty layer; the index counts from 0. */
+  createDefault: (index: number): LayerInfo => ({
+    ...plain,
+    id: newLayerId(index),
+    name: `图层 ${index + 1}`,
+    createdAt: new Date(),
+  }),
+
+  /** Reads a stored record. A field that is damaged takes its default, so that it doesn't cost the layer. */
+  fromJson(map: JsonMap): LayerInfo {
+    const take = <T>(read: (value: unknown) => T | undefined, ...keys: readonly string[]): T | undefined => {
+      const value = keys.map((key) => map[key]).find((found) => found !== undefined && found !== null);
+      return value === undefined ? undefined : read(value);
+    };
+    const isVisible = take(flag, 'isVisible', 'visible') ?? true;
+    const isBackground = take(flag, 'isBackground', 'is_background') ?? false;
+    const smartSourcePath = take(text, 'smartSourcePath');
+    return {
+      id: take(name, 'id', '_id') ?? '',
+      name: take(name, 'name', 'title') ?? '未命名图层',
+      isHidden: take(flag, 'isHidden') ?? !isVisible,
+      isLocked: take(flag, 'isLocked', 'locked') ?? false,
+      opacity: take(number, 'opacity') ?? 1,
+      isAlphaLocked: take(flag, 'isAlphaLocked') ?? false,
+      blendType: take(whole, 'blendType') ?? 0,
+      clipMask: take(flag, 'clipMask') ?? false,
+      createdAt: take(parseDateTime, 'createdAt', 'created_at', 'createTime') ?? new Date(),
+      isBackground,
+      backgroundColor: take(whole, 'backgroundColor', 'background_color') ?? (isBackground ? white : 0),
+      isAiGenerated: take(flag, 'isAiGenerated') ?? false,
+      tempId: take(whole, 'tempId'),
+      imagePath: take(text, 'imagePath'),
+      offsetX: take(whole, 'offsetX'),
+      offsetY: take(whole, 'offsetY'),
+      imageWidth: take(whole, 'imageWidth'),
+      imageHeight: take(whole, 'imageHeight'),
+      documentWidth: take(whole, 'documentWidth'),
+      documentHeight: take(whole, 'documentHeight'),
+      smartSourcePath,
+      smartSourceWidth: take(whole, 'smartSourceWidth'),
+      smartSourceHeight: take(whole, 'smartSourceHeight'),
+      smartSourceLive: take(flag, 'smartSourceLive') ?? Boolean(smartSourcePath),
+    };
+  },
+
+  toJson({ createdAt, ...layer }: LayerInfo): JsonMap {
+    const fields = Object.entries({ ...layer, createdAt: formatDateTime(createdAt) });
+    return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
+  },
+
+  withoutPixels: (layer: LayerInfo): LayerInfo => ({
+    ...layer,
+    imagePath: undefined,
+    offsetX: 0,
+    offsetY: 0,
+    imageWidth: 0,
+    imageHeight: 0,
+  }),
+};
+
+const plain = {
+  isHidden: false,
+  isLocked: false,
+  opacity: 1,
+  isAlphaLocked: false,
+  blendType: 0,
+  clipMask: false,
+  isBackground: false,
+  backgroundColor: 0,
+  isAiGenerated: false,
+  smartSourceLive: false,
+};
+
+const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+const name = (value: unknown) => text(typeof value === 'number' ? String(value) : value);
+const number = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);
+const whole = (value: unknown) => (Number.isFinite(value) ? Math.trunc(value as number) : undefined);
+
+/** An id that no other layer has; the index counts from 0. */
+export function newLayerId(index: number): string {
+  const time = Math.trunc((performance.timeOrigin + performance.now()) * 1000);
+  return `layer_${time}_${index + 1}_${Math.floor(Math.random() * 0xffffff).toString(16)}`;
+}
+
+/** Whether there should be a picture file. */
+export function layerExpectsPixels({ imagePath, imageWidth = 0, imageHeight = 0 }: LayerInfo): boolean {
+  return Boolean(imagePath) || (imageWidth > 0 && imageHeight > 0);
+}
+
+export interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** A document's size in whole pixels. */
+export function documentSize({ width, height }: Size): Size {
+  const side = (length: number) => Math.min(8192, Math.max(1, Math.round(length) || 1));
+  return { width: side(width), height: side(height) };
+}
+
+/** How layers can lie on those below them, by the codes that documents and the engine know. */
+export const layerBlendModes: readonly { readonly code: number; readonly name: string }[] = [
+  '正常',
+  '正片叠底',
+  '滤色',
+  '叠加',
+  '变暗',
+  '变亮',
+  '颜色加深',
+  '颜色减淡',
+  '线性加深',
+  '线性减淡',
+  '强光',
+  '柔光',
+  '饱和度',
+  '色相',
+  '明度',
+  '颜色',
+  '差值',
+  '排除',
+].map((label, code) => ({ code, name: label }));
+
+const placeholder = '图层';
+
+/** Characters can get lost on the way and come back as question marks. */
+function isGarbledLayerName(layerName: string): boolean {
+  return /^[?\d \t]*\?[?\d \t]*$/.test(layerName.trim());
+}
+
+/** The name to keep of those that are known for a layer, the one that counts most first. */
+export function bestLayerName(...names: readonly (string | undefined)[]): string {
+  const readable = names
+    .map((known = '') => known.trim())
+    .filter((known) => known && !isGarbledLayerName(known));
+  return readable.find((known) => known !== placeholder) ?? placeholder;
+}
+
+/** The next free name for a new layer. */
+export function nextDefaultLayerName(names: readonly string[]): string {
+  const used = new Set(names.map((known) => Number(/^(?:图层|\?+)\s*(\d+)$/.exec(known.trim())?.[1])));
+  let free = 1;
+  while (used.has(free)) free += 1;
+  return `${placeholder} ${free}`;
+}
+
+/** The name of a layer's copy. Copies of copies don't pile up suffixes. */
+export function copyLayerName(layerName: string): string {
+  const base = layerName.trim().replace(/(?:\s*副本(?:\s+\d+)?)+$/, '');
+  return `${base.trim() || placeholder} 副本`;
+}

@@ -1,0 +1,36 @@
+import { Controller, controllerProvider } from '../../core/state.ts';
+
+export interface CompositionPageUiState {
+  readonly isCreatingCanvas: boolean;
+  /** The canvas whose new name is being saved. */
+  readonly renamingCanvasId: string | undefined;
+  /** The canvas that somebody has asked the studio to open; it does so as soon as it is there. */
+  readonly pendingOpenCanvasId: string | undefined;
+}
+
+class CompositionPageUi extends Controller<CompositionPageUiState> {
+  override build(): CompositionPageUiState {
+    return { isCreatingCanvas: false, renamingCanvasId: undefined, pendingOpenCanvasId: undefined };
+  }
+
+  setCreatingCanvas(isCreatingCanvas: boolean): void {
+    this.state = { ...this.state, isCreatingCanvas };
+  }
+
+  setRenamingCanvas(renamingCanvasId: string | undefined): void {
+    this.state = { ...this.state, renamingCanvasId };
+  }
+
+  requestStudioCanvasOpen(pendingOpenCanvasId: string): void {
+    this.state = { ...this.state, pendingOpenCanvasId };
+  }
+
+  clearPendingCanvasOpen(): void {
+    this.state = { ...this.state, pendingOpenCanvasId: undefined };
+  }
+}
+
+export const compositionPageUiProvider = controllerProvider(
+  'compositionPageUiProvider',
+  () => new CompositionPageUi(),
+);
