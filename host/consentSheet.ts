@@ -10,6 +10,9 @@ export interface SocialApp {
 /** The apps don't wait longer for an answer. */
 const patience = 60_000;
 
+/** Time for the browser's history to follow a dialog that the app has closed just before. */
+const historyDelay = 500;
+
 /** Asks as the social app would, and answers whether the person agrees. */
 export function askForConsent({ label, mark, account }: SocialApp): Promise<boolean> {
   const sheet = document.createElement('dialog');
@@ -33,9 +36,10 @@ export function askForConsent({ label, mark, account }: SocialApp): Promise<bool
     const close = () => sheet.close();
     const timer = setTimeout(close, patience);
     // The way back leads out of the social app.
-    addEventListener('popstate', close);
+    const listening = setTimeout(() => addEventListener('popstate', close), historyDelay);
     sheet.addEventListener('close', () => {
       clearTimeout(timer);
+      clearTimeout(listening);
       removeEventListener('popstate', close);
       sheet.remove();
       resolve(sheet.returnValue === 'yes');

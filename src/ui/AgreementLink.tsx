@@ -10,10 +10,16 @@ interface AgreementLinkProps {
 
 /** Opens one of the legal texts. It looks as the text around it says. */
 export function AgreementLink({ title, page, children = title }: AgreementLinkProps) {
-  const open = () => openWebViewPage(title, `${settings.webPagesUrl}/announce/${page}.html`);
+  const url = `${settings.webPagesUrl}/announce/${page}.html`;
   return (
-    <button type="button" onClick={() => void open()}>
+    <a
+      href={url}
+      onClick={(event) => {
+        event.preventDefault();
+        void openWebViewPage(title, url);
+      }}
+    >
       《{children}》
-    </button>
+    </a>
   );
 }

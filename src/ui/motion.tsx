@@ -1,6 +1,7 @@
 import { useRef, useState, type ReactNode, type UIEvent } from 'react';
 import { MdArrowUpward } from 'react-icons/md';
 import styles from './motion.module.css';
+import { useIsKeyboardOpen } from './theme.ts';
 
 interface SpinnerProps {
   readonly size?: number;
@@ -70,6 +71,7 @@ interface HideOnScrollProps {
 /** A bar that makes room while the person scrolls down anywhere in the body, and a button back to the top. */
 export function HideOnScrollBottomBar({ children, bar }: HideOnScrollProps) {
   const [isShown, setIsShown] = useState(true);
+  const isBarShown = !useIsKeyboardOpen() && isShown;
   const scroller = useRef<Element | null>(null);
   const offsets = useRef(new WeakMap<Element, number>());
   const follow = (event: UIEvent) => {
@@ -94,7 +96,7 @@ export function HideOnScrollBottomBar({ children, bar }: HideOnScrollProps) {
       >
         <MdArrowUpward />
       </button>
-      <div className={styles.bar} data-shown={isShown || undefined} inert={!isShown}>
+      <div className={styles.bar} data-shown={isBarShown || undefined} inert={!isBarShown}>
         {bar}
       </div>
     </div>

@@ -48,6 +48,14 @@ export function useLayout(): Layout {
   return useSyncExternalStore(subscribe, currentLayout);
 }
 
+/** Whether the keyboard takes a part of the screen, which leaves no room for what only helps along. */
+export function useIsKeyboardOpen(): boolean {
+  return useSyncExternalStore(subscribe, () => {
+    currentLayout();
+    return isKeyboardOpen;
+  });
+}
+
 /** Picks a value by layout class; the last one, where it is given, holds for expanded screens in landscape. */
 export function adaptiveValue<T>(layout: Layout, compact: T, expanded: T, expandedLandscape?: T): T {
   if (!layout.isExpanded) return compact;

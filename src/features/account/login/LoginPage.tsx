@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useState, type ComponentProps } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
 import wordmark from '../../../assets/wordmark.svg';
 import { goHomeAndResume, popOrGoHome, RouterStartupGate } from '../../../core/navigation.ts';
@@ -115,7 +115,9 @@ function PhoneLoginForm() {
         onCodeChanged={setCode}
         onSendCodeRequested={() => controller().sendLoginSms()}
       />
-      <SubmitButton onTap={() => controller().loginWithSms(code, invitationCode)}>下一步</SubmitButton>
+      <FormButton submits onTap={() => controller().loginWithSms(code, invitationCode)}>
+        下一步
+      </FormButton>
     </Form>
   );
 }
@@ -125,9 +127,9 @@ function InvitationForm() {
   return (
     <Form>
       <InvitationCodeField value={invitationCode} onChange={setInvitationCode} />
-      <SubmitButton onTap={() => controller().registerWithInvitationCode(invitationCode)}>
+      <FormButton submits onTap={() => controller().registerWithInvitationCode(invitationCode)}>
         确认登录
-      </SubmitButton>
+      </FormButton>
     </Form>
   );
 }
@@ -153,15 +155,16 @@ function PhoneBindingForm() {
         onSendCodeRequested={() => controller().sendOAuthBindMobileSms(phone)}
       />
       <div className={styles.buttons}>
-        <SubmitButton
+        <FormButton type="outline" onTap={() => controller().skipOAuthPhoneBinding(invitationCode)}>
+          暂不绑定
+        </FormButton>
+        <FormButton
+          submits
           enabled={phone !== '' && code !== ''}
           onTap={() => controller().bindOAuthMobile(phone, code, invitationCode)}
         >
           下一步
-        </SubmitButton>
-        <AppButton type="outline" onTap={() => controller().skipOAuthPhoneBinding(invitationCode)}>
-          暂不绑定
-        </AppButton>
+        </FormButton>
       </div>
     </Form>
   );
@@ -209,12 +212,6 @@ function InvitationCodeField(props: InvitationCodeFieldProps) {
   );
 }
 
-interface SubmitButtonProps {
-  readonly enabled?: boolean;
-  readonly onTap: () => unknown;
-  readonly children: ReactNode;
-}
-
-function SubmitButton(props: SubmitButtonProps) {
-  return <AppButton submits height={adaptiveValue(useLayout(), 44, 50)} {...props} />;
+function FormButton(props: ComponentProps<typeof AppButton>) {
+  return <AppButton height={adaptiveValue(useLayout(), 44, 50)} {...props} />;
 }

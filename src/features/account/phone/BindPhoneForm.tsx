@@ -73,7 +73,7 @@ function codeProblem(code: string): string | undefined {
 
 /** Answers whether the number is bound now; the person has been told why not. */
 async function bindPhone(phone: string, code: string, token: string | undefined): Promise<boolean> {
-  const place = '[BindPhoneForm][bindPhone]';
+  const place = '[手机号绑定][BindPhoneForm.bindPhone]';
   showLoading('绑定中...');
   const result = await UserRepository.bindMobile(phone, code, token);
   hideLoading();
