@@ -5,8 +5,8 @@ import styles from './phoneOverlay.module.css';
 /** How the person has left the page: with a bound number, without one, or to sign in to another account. */
 type Ending = 'bound' | 'notBound' | 'login';
 
-/** Time for the dialog to leave. */
-const exitTime = 300;
+/** Time for the dialog to leave, and for the notice that the number is bound. */
+const exitTimes: Readonly<Record<Ending, number>> = { bound: 2300, notBound: 300, login: 300 };
 
 /** Puts the browser in the place of the host that has opened the phone-binding page. */
 export function connectPhoneOverlayHost(): void {
@@ -29,7 +29,8 @@ export function showPhoneOverlay(): Promise<Ending> {
     const end = (ending: Ending) => {
       removeEventListener('message', hear);
       resolve(ending);
-      setTimeout(() => frame.remove(), exitTime);
+      frame.inert = true;
+      setTimeout(() => frame.remove(), exitTimes[ending]);
     };
     const hear = ({ source, data }: MessageEvent<Ending>) => {
       if (source === frame.contentWindow) end(data);
