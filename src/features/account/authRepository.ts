@@ -7,7 +7,6 @@ import { emptyUser, parseUser, userSchema, type UserEntity } from '../../data/us
 
 /* Every call to the service that makes, changes or ends an account or its session. */
 
-const path = (name: string) => `/api/v1/auth/${name}`;
 const me = '/api/v1/users/me';
 const countryCode = '86';
 
@@ -78,35 +77,44 @@ const parseBind: Parser<BindResult> = (data) => v.parse(bindSchema, data ?? { su
 class AuthCalls extends BaseRepository {
   /** Signs in with the code of a text message. */
   loginMobile(mobile: string, code: string): Promise<ApiResult<LoginResponse>> {
-    return this.#signIn('login/mobile', { mobile, countryCode, code, token: '', accessToken: '' });
+    return this.#signIn('/api/v1/auth/login/mobile', {
+      mobile,
+      countryCode,
+      code,
+      token: '',
+      accessToken: '',
+    });
   }
 
   /** Signs in with what the provider's app has answered. */
   loginWithOAuth(provider: SocialProvider, token: string): Promise<ApiResult<LoginResponse>> {
-    return this.#signIn('login/oauth', { provider, token, name: '' });
+    return this.#signIn('/api/v1/auth/login/oauth', { provider, token, name: '' });
   }
 
   /** Whether the number has an account. */
   checkMobileRegistration(mobile: string): Promise<ApiResult<boolean>> {
-    return this.post(path('mobile/registration/check'), parseRegistered, { mobile, countryCode });
+    return this.post('/api/v1/auth/mobile/registration/check', parseRegistered, { mobile, countryCode });
   }
 
   sendSms(mobile: string, scene: SmsScene): Promise<ApiResult<boolean>> {
-    return this.post(path('sms/send'), parseDone, { mobile, countryCode, scene });
+    return this.post('/api/v1/auth/sms/send', parseDone, { mobile, countryCode, scene });
   }
 
   /** Ends the registration of a phone number. The invitation code may be empty. */
   completeRegister(registerToken: string, invitationCode: string): Promise<ApiResult<LoginResponse>> {
-    return this.#signIn('register/complete', { registerToken, invitationCode });
+    return this.#signIn('/api/v1/auth/register/complete', { registerToken, invitationCode });
   }
 
   /** The registration of a social account: the invitation, then a phone number if one is wanted, then its end. */
   bindRegisterInvitation(registerToken: string, invitationCode: string): Promise<ApiResult<BindResult>> {
-    return this.post(path('register/v2/bind-invitation'), parseBind, { registerToken, invitationCode });
+    return this.post('/api/v1/auth/register/v2/bind-invitation', parseBind, {
+      registerToken,
+      invitationCode,
+    });
   }
 
   bindRegisterMobile(registerToken: string, mobile: string, code: string): Promise<ApiResult<BindResult>> {
-    return this.post(path('register/v2/bind-mobile'), parseBind, {
+    return this.post('/api/v1/auth/register/v2/bind-mobile', parseBind, {
       code,
       mobile,
       registerToken,
@@ -115,22 +123,22 @@ class AuthCalls extends BaseRepository {
   }
 
   completeRegisterV2(registerToken: string): Promise<ApiResult<LoginResponse>> {
-    return this.#signIn('register/v2/complete', { registerToken });
+    return this.#signIn('/api/v1/auth/register/v2/complete', { registerToken });
   }
 
   /** New tokens for old ones. Only the session itself may call it: `AuthController.refreshTokenDeduped`. */
   refresh(refreshToken: string): Promise<ApiResult<LoginResponse>> {
-    return this.#signIn('refresh', { refreshToken });
+    return this.#signIn('/api/v1/auth/refresh', { refreshToken });
   }
 
   /** Ends the session at the service: called by `endSession`. */
   async logout(refreshToken: string): Promise<ApiResult<boolean>> {
     const body = { refreshToken, deviceId: await deviceId() };
-    return this.post(path('logout'), parseDone, body, { timeout: 5000 });
+    return this.post('/api/v1/auth/logout', parseDone, body, { timeout: 5000 });
   }
 
-  async #signIn(name: string, body: object): Promise<ApiResult<LoginResponse>> {
-    return this.post(path(name), parseLogin, { ...body, deviceId: await deviceId() });
+  async #signIn(path: string, body: object): Promise<ApiResult<LoginResponse>> {
+    return this.post(path, parseLogin, { ...body, deviceId: await deviceId() });
   }
 }
 
@@ -179,7 +187,7 @@ class UserCalls extends BaseRepository {
 
   unbind(identityType: string): Promise<ApiResult<boolean>> {
     const parse: Parser<boolean> = (data) => data === null || asJsonMap(data)?.success === true;
-    return this.post(path('unbind'), parse, { identityType });
+    return this.post('/api/v1/auth/unbind', parse, { identityType });
   }
 
   /** Proves that the bound number is the caller's, for `bindMobile` to replace it. */
