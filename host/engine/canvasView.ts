@@ -9,22 +9,30 @@ export interface Hover {
   readonly azimuth: number;
 }
 
+interface Listener {
+  hovered(hover: Hover): void;
+  resized(): void;
+}
+
 /** A place in the page that the engine's worker draws on, and the pointers that touch it. */
 export class CanvasView {
   readonly #element: HTMLElement;
   readonly #crew: Crew;
-  readonly #hovered: (hover: Hover) => void;
+  readonly #listener: Listener;
   readonly #resizes: ResizeObserver;
   #ground: HTMLElement;
   #leftReserve: number;
 
-  constructor(element: HTMLElement, leftReserve: number, crew: Crew, hovered: (hover: Hover) => void) {
+  constructor(element: HTMLElement, leftReserve: number, crew: Crew, listener: Listener) {
     this.#element = element;
     this.#leftReserve = leftReserve;
     this.#crew = crew;
-    this.#hovered = hovered;
+    this.#listener = listener;
     this.#ground = this.#makeGround();
-    this.#resizes = new ResizeObserver(() => this.#crew.tell('view', 'resize', this.frame));
+    this.#resizes = new ResizeObserver(() => {
+      this.#crew.tell('view', 'resize', this.frame);
+      this.#listener.resized();
+    });
     this.#resizes.observe(element);
     document.addEventListener('visibilitychange', this.#renew);
   }
@@ -102,7 +110,7 @@ export class CanvasView {
     if (event.pointerType !== 'pen') return;
     const { left, top } = this.origin;
     const { x, y, azimuth } = sampleOf(event, left, top);
-    this.#hovered({ isActive, x, y, azimuth });
+    this.#listener.hovered({ isActive, x, y, azimuth });
   }
 
   /** Trackpads pinch with the control key held, and move without. */

@@ -1,4 +1,4 @@
-import { CanvasView, type Hover } from './canvasView.ts';
+import { CanvasView } from './canvasView.ts';
 import { Crew } from './crew.ts';
 import type { EngineEvent } from './events.ts';
 import { AppLink } from './messages/appLink.ts';
@@ -20,12 +20,16 @@ export class Engine {
   readonly #listeners = new Set<(event: EngineEvent) => void>();
   readonly #app: AppLink;
   #view: CanvasView | undefined;
+  #detach: (() => void) | undefined;
   #lastViewId = 0;
 
   constructor() {
     this.#crew = new Crew({
       event: (event) => this.#tell(event),
-      restarted: () => this.#view?.restart(),
+      restarted: () => {
+        this.#view?.restart();
+        this.#app.viewRestarted();
+      },
     });
     this.tools = this.#crew.tools;
     this.#app = new AppLink(this);
@@ -60,16 +64,13 @@ export class Engine {
     element: HTMLElement,
     creationParams: { readonly canvasLayoutLeftReserveLogical?: number } = {},
   ): AttachedView {
-    this.#view?.detach();
+    this.#detach?.();
     this.#lastViewId += 1;
     const id = this.#lastViewId;
-    const hovered = (hover: Hover) => this.#app.penHovered(hover);
-    const view = new CanvasView(
-      element,
-      creationParams.canvasLayoutLeftReserveLogical ?? 0,
-      this.#crew,
-      hovered,
-    );
+    const view = new CanvasView(element, creationParams.canvasLayoutLeftReserveLogical ?? 0, this.#crew, {
+      hovered: (hover) => this.#app.penHovered(hover),
+      resized: () => this.#app.surfaceChanged(),
+    });
     this.#view = view;
     this.#app.viewAttached(id);
     const detach = () => {
@@ -78,6 +79,7 @@ export class Engine {
       this.#view = undefined;
       this.#app.viewDetached();
     };
+    this.#detach = detach;
     return { id, detach };
   }
 

@@ -25,6 +25,8 @@ export class AppLink {
   hasBrush = false;
   activeId = 0;
   viewId: number | undefined;
+  #surface = { width: 0, height: 0 };
+  #isDrawing = false;
   readonly #answers: Readonly<Record<string, Answers>>;
   readonly #handlers = new Map<string, Set<MessageHandler>>();
 
@@ -84,23 +86,38 @@ export class AppLink {
 
   viewAttached(viewId: number): void {
     this.viewId = viewId;
-    const { width = 0, height = 0 } = this.engine.view?.frame ?? {};
+    // That was for the panels over the last view.
+    this.engine.tell('view', 'holdTaps', false);
     this.sendEvent('nativeViewCreated');
     this.#send(viewChannel, 'onPlatformViewAttached');
-    this.#send(viewChannel, 'onSurfaceLifecycle', {
-      stage: 'created',
-      oldWidth: 0,
-      oldHeight: 0,
-      width,
-      height,
-    });
+    this.#tellSurface('created');
+    this.bind();
+  }
+
+  viewRestarted(): void {
+    this.#tellSurface('restarted');
     this.bind();
   }
 
   viewDetached(): void {
-    this.#send(viewChannel, 'onSurfaceLifecycle', { stage: 'destroyed', width: 0, height: 0 });
+    this.#tellSurface('destroyed');
     this.sendEvent('destroyed');
     this.viewId = undefined;
+  }
+
+  /** Has a new size, perhaps. During a stroke the app must not hear of it: it would forget the pen that it follows. */
+  surfaceChanged(): void {
+    const { width, height } = this.#surface;
+    const frame = this.engine.view?.frame;
+    if (!frame || this.#isDrawing || (frame.width === width && frame.height === height)) return;
+    this.#tellSurface('changed');
+  }
+
+  #tellSurface(stage: 'created' | 'changed' | 'restarted' | 'destroyed'): void {
+    const { width: oldWidth, height: oldHeight } = this.#surface;
+    const { width = 0, height = 0 } = this.engine.view?.frame ?? {};
+    this.#surface = { width, height };
+    this.#send(viewChannel, 'onSurfaceLifecycle', { stage, oldWidth, oldHeight, width, height });
   }
 
   penHovered({ isActive, x, y, azimuth }: Hover): void {
@@ -123,11 +140,19 @@ export class AppLink {
         break;
       case 'strokeStarted':
       case 'strokeEnded':
-        if (!data.source)
-          this.#send(viewChannel, type === 'strokeEnded' ? 'onNativeStrokeEnded' : 'onNativeStrokeBegan');
+        if (data.source) break;
+        this.#isDrawing = type === 'strokeStarted';
+        this.#send(viewChannel, this.#isDrawing ? 'onNativeStrokeBegan' : 'onNativeStrokeEnded');
+        this.surfaceChanged();
         break;
       case 'strokeCancelled':
+        this.#isDrawing = false;
         this.#send(viewChannel, 'onNativeStrokeCancelled', { reason: 'gesture' });
+        this.surfaceChanged();
+        break;
+      case 'renderInvalidated':
+        // A stroke that was under way has gone with the engine's worker.
+        if (this.#isDrawing) this.#hear({ type: 'strokeCancelled', data: { layerId: this.activeId } });
         break;
       case 'transformStateChanged':
         this.#send(

@@ -104,6 +104,7 @@ export function canvasAnswers(link: AppLink): Answers {
         isPrepared: false,
         activeId: 0,
       });
+      link.sendEvent('renderInvalidated');
       await document.close();
     },
     getWorkImage: takes(size, async ({ width, height }) => ({
@@ -147,9 +148,9 @@ export function canvasAnswers(link: AppLink): Answers {
       ({ hidden, addHistory }) => layers.setBackground({ isHidden: hidden }, recordingOf(true, addHistory)),
     ),
     getImageOnLayer: takes(layerId, (id) => {
-      void document.layerImage(id).then((image) => {
-        link.sendEvent('layerImageReady', image ?? { layerId: id });
-      });
+      const send = (image?: object) => link.sendEvent('layerImageReady', image ?? { layerId: id });
+      // When the layer has gone meanwhile, there is nothing to tell.
+      document.layerImage(id).then(send, () => undefined);
     }),
     undo: () => document.undo(),
     redo: () => document.redo(),

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { HostError } from '../../../src/core/host.ts';
 import type { Snapshot } from '../documentTool.ts';
 import type { AppLink } from './appLink.ts';
 import { chooseBrush, observeBrush, resolveImagePath } from './brushMessages.ts';
@@ -34,7 +35,12 @@ export function pluginAnswers(link: AppLink): Answers {
       documentRestoreFailed: link.hasFailed,
       layerBootstrapInProgress: link.isLoading,
     }),
-    getLayerStackSnapshot: async () => snapshotMessage(await document.snapshot(), link.document?.height ?? 0),
+    getLayerStackSnapshot: async () => {
+      // The app takes what is missing here for deleted.
+      if (link.isLoading)
+        throw new HostError('LAYER_BOOTSTRAP_IN_PROGRESS', 'Layers are still being put in place');
+      return snapshotMessage(await document.snapshot(), link.document?.height ?? 0);
+    },
     getImageOnLayer: takes(v.object({ layerId }), (argument) => document.layerImage(argument.layerId)),
     getWorkImage: takes(size, ({ width, height }) => document.workImage(width, height)),
     applyBrush: takes(brushSettings, (settings) => chooseBrush(link, settings)),
@@ -57,8 +63,11 @@ export function pluginAnswers(link: AppLink): Answers {
       ({ image, uponLayerId }) => layers.createLayerWithImage(image, uponLayerId),
     ),
     requestDisplayRefresh: () => engine.tell('view', 'renew'),
-    setPanelDismissGestureEnabled: takes(v.object({ enabled: v.boolean() }), ({ enabled }) =>
-      engine.tell('view', 'holdTaps', enabled),
+    setPanelDismissGestureEnabled: takes(
+      v.object({ viewId: v.number(), enabled: v.boolean() }),
+      ({ viewId, enabled }) => {
+        if (viewId === link.viewId) engine.tell('view', 'holdTaps', enabled);
+      },
     ),
     resolveBrushImagePath: takes(imageName, ({ name, type }) => resolveImagePath(name, type)),
     observeBrushPreview: observeBrush(link),
