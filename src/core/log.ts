@@ -146,8 +146,3 @@ export function logTaggedWarning(tag: string, method: string, message: string): 
 export function logTaggedError(tag: string, method: string, message: string, error?: unknown): void {
   AppLogger.error(formatLogLine(tag, method, message), error);
 }
-
-/** The drawing engine's lines, which name their level. Levels that are not known are dropped. */
-export function canvasLogSink(level: string, message: string): void {
-  if (level === 'info' || level === 'warning' || level === 'error') AppLogger[level](message);
-}

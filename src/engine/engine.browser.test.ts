@@ -1,0 +1,325 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { connectBrowserHost } from '../../host/browser.ts';
+import { readPng, writePng } from '../../host/engine/png.ts';
+import { AppEventBus } from '../core/events.ts';
+import { writeFile } from '../core/files.ts';
+import { platformViews } from '../core/platformViews.ts';
+import { NativeCanvasController } from './controller.ts';
+import type { EngineEvent } from './events.ts';
+import { LegacySdkChannel as sdk, type CachedLayer } from './legacy.ts';
+import { EnginePluginChannels, ZenvaBrushDrawMode, ZenvaBrushImageType } from './plugin.ts';
+import { CanvasTransformChannel as view } from './viewport.ts';
+
+const width = 200;
+const height = 100;
+const red = 0xffc86432;
+const brush = {
+  properties: { currentSize: 10, ctrPressSize: 0, ctrPressFlow: 0 },
+  drawMode: ZenvaBrushDrawMode.draw,
+  resetImage: true,
+  isEnded: true,
+};
+
+let element: HTMLElement;
+let viewId = 0;
+let canvas: NativeCanvasController;
+const events: EngineEvent[] = [];
+
+const layer = (name: string, more: Partial<CachedLayer> = {}): CachedLayer => ({
+  name,
+  alpha: 1,
+  blendMode: 0,
+  offsetX: 0,
+  offsetY: 0,
+  isHidden: false,
+  isLocked: false,
+  isAlphaLocked: false,
+  isClipmask: false,
+  ...more,
+});
+
+async function showView(): Promise<void> {
+  viewId = await platformViews.call('create', { type: 'CanvasView', element, creationParams: {} });
+  canvas.attach(viewId);
+}
+
+async function openDocument(...layers: readonly CachedLayer[]): Promise<readonly number[]> {
+  await sdk.bootstrapAndroidCanvasEnvironment(width, height);
+  const ids = await sdk.createCachedLayers(layers);
+  await sdk.notifyPrepareDone();
+  return ids!;
+}
+
+type Place = readonly [x: number, y: number];
+
+/** With the mouse, between places of the document: at this size its pixels are those of the page. */
+async function draw(from: Place, to: Place): Promise<void> {
+  const place = ([x, y]: Place) => ({ x: x + 50, y: y + 50 });
+  const target = page.elementLocator(element);
+  await userEvent.dragAndDrop(target, target, { sourcePosition: place(from), targetPosition: place(to) });
+}
+
+async function heard(type: EngineEvent['type']): Promise<void> {
+  await expect.poll(() => events.map((event) => event.type)).toContain(type);
+}
+
+async function colorAt(x: number, y: number): Promise<readonly number[]> {
+  const { data } = readPng((await canvas.getWorkImage(width, height))!)!;
+  return Array.from(data.subarray((y * width + x) * 4, (y * width + x) * 4 + 4));
+}
+
+beforeAll(() => {
+  connectBrowserHost();
+  element = document.createElement('div');
+  element.style.cssText = 'width: 300px; height: 200px';
+  document.body.append(element);
+});
+
+beforeEach(() => {
+  events.length = 0;
+  canvas = new NativeCanvasController();
+  AppEventBus.listen(canvas.events, (event) => events.push(event));
+  return async () => {
+    canvas.dispose();
+    await platformViews.call('dispose', viewId);
+    await sdk.destroySDKContext();
+  };
+});
+
+afterAll(() => element.remove());
+
+test('a stroke comes onto its layer, and every pixel comes back', async () => {
+  const data = Uint8ClampedArray.from({ length: 20 * 10 * 4 }, (_, i) => (i % 4 === 3 ? 255 : i % 251));
+  await writeFile('/documents/stored.png', writePng({ width: 20, height: 10, data }));
+  await showView();
+  const [bottom, top] = (await openDocument(
+    layer('底色'),
+    layer('草稿', { offsetX: 30, offsetY: 15, imgPath: '/documents/stored.png' }),
+  )) as [number, number];
+
+  const stored = await canvas.getImageOnLayer(top);
+  expect(stored).toMatchObject({ offsetX: 30, offsetY: 15, documentHeight: height });
+  expect(readPng(stored!.image)).toEqual({ width: 20, height: 10, data });
+  expect(await canvas.getImageOnLayer(bottom)).toBeUndefined();
+
+  await canvas.switchToLayer(bottom);
+  await canvas.applyBrush(brush);
+  await canvas.setBrushColor(red);
+  await draw([100, 50], [180, 50]);
+  await heard('strokeEnded');
+  expect(canvas.undoRedoSizes).toEqual({ undoSize: 1, redoSize: 0 });
+  expect(await colorAt(140, 50)).toEqual([200, 100, 50, 255]);
+  expect(await colorAt(140, 70)).toEqual([255, 255, 255, 255]);
+  const drawn = await canvas.getImageOnLayer(bottom);
+
+  await sdk.undo();
+  expect(await canvas.getImageOnLayer(bottom)).toBeUndefined();
+  await sdk.redo();
+  expect(await canvas.getImageOnLayer(bottom)).toEqual(drawn);
+});
+
+test('layers are made, ordered, merged and deleted, and keep the ids that were answered', async () => {
+  await showView();
+  const [first] = (await openDocument(layer('图层 1'))) as [number];
+  const [second, copy] = await Promise.all([sdk.createLayer(first), sdk.copyLayer(first)]);
+  const third = await canvas.createLayerWithImage(
+    writePng({ width, height, data: new Uint8ClampedArray(width * height * 4).fill(255) }),
+    width,
+    height,
+    second,
+  );
+  const order = async () => (await canvas.getLayerStackSnapshot()).layers.map(({ layerId }) => layerId);
+  expect(await order()).toEqual([third, second, copy, first]);
+
+  await canvas.moveLayer(third, first);
+  await canvas.deleteLayers([copy]);
+  expect(await order()).toEqual([second, third, first]);
+  await sdk.setLayerProperty(third, 'opacity', 0.5);
+  await canvas.setLayerName(first, '底色');
+  expect(await canvas.mergeLayerDown(third, first)).toBe(first);
+  const { layers, selectedLayerId } = await canvas.getLayerStackSnapshot();
+  expect(layers).toMatchObject([{ layerId: second }, { layerId: first, name: '底色', imageWidth: width }]);
+  expect(selectedLayerId).toBe(first);
+
+  await expect(canvas.switchToLayer(99)).rejects.toMatchObject({ code: expect.any(String) });
+  await expect(sdk.copyLayer(99)).rejects.toMatchObject({ code: expect.any(String) });
+  expect(await sdk.createLayer()).toBeGreaterThan(third);
+});
+
+test('selections hold paint back, and what is selected can be taken out and moved', async () => {
+  await showView();
+  const [paper] = (await openDocument(layer('图层 1'))) as [number];
+  await sdk.startSelectionRegion();
+  await sdk.rectangleSelectionRegion({ x1: 60, y1: 80, x2: 20, y2: 40 }, 'replace');
+  await heard('selectionChanged');
+  await sdk.floodfillAtPoint(50 + 30, 50 + 50, red, { tolerance: 32, extension: 0, lid: -1, cross: false });
+  const filled = { offsetX: 20, offsetY: 20, width: 40, height: 40 };
+  expect(await canvas.getImageOnLayer(paper)).toMatchObject(filled);
+
+  const part = await sdk.copySelectionRegion(paper);
+  await sdk.clearSelectionRegion([paper]);
+  await sdk.stopSelectionRegion();
+  expect(await sdk.startWarpOnLayers([part])).toEqual([20, 40, 40, 40]);
+  const moved = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 100, 10, 0, 1];
+  await sdk.warpOnLayers([part], moved, 'begin');
+  await sdk.warpOnLayers([part], moved, 'end');
+  await sdk.stopWarpOnLayers([part], true);
+  expect(await canvas.getImageOnLayer(part)).toMatchObject({ ...filled, offsetX: 120, offsetY: 10 });
+  expect(await colorAt(150, 80)).toEqual([200, 100, 50, 255]);
+
+  await sdk.getImageOnLayer(part);
+  await expect
+    .poll(() => events.findLast(({ type }) => type === 'layerImageReady')?.data)
+    .toMatchObject({ layerId: part, pixels: { offsetX: 120 } });
+});
+
+test('the view tells everybody of strokes and sizes, also when somebody fails', async () => {
+  const notices: unknown[] = [];
+  const stopFailing = view.addHandler({
+    onNativeStrokeBegan: () => {
+      throw new Error('Not now');
+    },
+  });
+  const stop = view.addHandler({
+    onNativeStrokeBegan: () => notices.push('began'),
+    onNativeStrokeEnded: () => notices.push('ended'),
+    onSurfaceLifecycle: ({ stage, oldWidth, width: newWidth }) => notices.push([stage, oldWidth, newWidth]),
+  });
+  await showView();
+  await openDocument(layer('图层 1'));
+  await canvas.applyBrush(brush);
+  await draw([100, 50], [120, 50]);
+  await heard('strokeEnded');
+  element.style.width = '320px';
+  await expect.poll(() => notices).toEqual([['created', 0, 300], 'began', 'ended', ['changed', 300, 320]]);
+  element.style.width = '300px';
+
+  await view.setDrawingEnabled(false);
+  await draw([100, 50], [120, 50]);
+  await view.setDrawingEnabled(true);
+  expect(notices.filter((notice) => notice === 'began')).toHaveLength(1);
+  stopFailing();
+  stop();
+});
+
+test('a tap closes panels instead of drawing while that is wanted, also in a view that came later', async () => {
+  await canvas.setPanelDismissGestureEnabled(true);
+  await showView();
+  await openDocument(layer('图层 1'));
+  await userEvent.click(element);
+  await heard('canvasTapped');
+  await canvas.setPanelDismissGestureEnabled(false);
+  await userEvent.click(element);
+  await heard('strokeEnded');
+  expect(canvas.undoRedoSizes.undoSize).toBe(1);
+});
+
+test('commands wait for a lost document or view, and are made once it is back', async () => {
+  const warnings = vi.spyOn(console, 'warn');
+  await showView();
+  await openDocument(layer('图层 1'));
+  await canvas.waitUntilReady();
+  // The engine is asked just when it has closed the document.
+  const image = canvas.getWorkImage(width, height);
+  await sdk.destroySDKContext();
+  const snapshot = canvas.getLayerStackSnapshot();
+  await openDocument(layer('甲'), layer('乙'));
+  expect(readPng((await image)!)).toMatchObject({ width, height });
+  expect((await snapshot).layers.map(({ name }) => name)).toEqual(['乙', '甲']);
+  expect(warnings.mock.calls.join('\n')).toContain('可重试错误 code=SDK_NOT_READY');
+
+  await platformViews.call('dispose', viewId);
+  await heard('destroyed');
+  const renamed = canvas.setLayerName(1, '丙');
+  await showView();
+  await renamed;
+  expect((await canvas.getLayerStackSnapshot()).layers.map(({ name }) => name)).toEqual(['乙', '丙']);
+});
+
+test('a wait ends with its time, and at once with its canvas', async () => {
+  await expect(canvas.waitUntilReady(30)).rejects.toThrow('画布 PlatformView 未挂载，无法进入 ready');
+  await expect(canvas.deleteLayers([1])).rejects.toThrow('画布 PlatformView 未挂载，无法执行命令');
+  await showView();
+  await expect(canvas.waitUntilReady(0)).rejects.toThrow('画布 waitUntilReady 超时 viewId=');
+  const waiting = canvas.waitUntilReady();
+  const command = canvas.deleteLayers([1]);
+  const start = performance.now();
+  canvas.dispose();
+  await expect(waiting).rejects.toThrow('画布控制器已释放');
+  await expect(command).rejects.toThrow('画布控制器已释放');
+  expect(performance.now() - start).toBeLessThan(100);
+  await expect(canvas.deleteLayers([1])).rejects.toThrow('画布控制器已释放，无法执行命令');
+});
+
+test('the engine understands whatever else the app asks of it', async () => {
+  await showView();
+  const [paper, pencil] = (await openDocument(layer('图层 1'), layer('图层 2'))) as [number, number];
+  const pixels = { width: 20, height: 20, data: new Uint8ClampedArray(1600).fill(255) };
+  const place = { x1: 50, y1: 50, x2: 80, y2: 70 };
+  const fill = { tolerance: 32, extension: 2, lid: paper, cross: true };
+
+  await sdk.prepareForDrawing();
+  await sdk.combineCachedGroupContents();
+  await sdk.forceRebindRenderTargetIfNeeded();
+  await sdk.forceHybridCompositePresent('test');
+  await sdk.syncBrushProperties(brush);
+  await sdk.setBrushDrawColor(red);
+  expect(await sdk.getCanvasSurfaceDiagnostics()).toMatchObject({
+    isEngineDrawReady: true,
+    pipelineStage: 'prepared',
+    activeDrawableLayerId: pencil,
+    width,
+  });
+
+  await sdk.switchToLayer(paper);
+  await sdk.moveLayersPosition([paper], pencil);
+  await sdk.setLayerProperty(paper, 'isHidden', true);
+  await sdk.setLayerProperty(paper, 'isHidden', false);
+  await sdk.setLayerProperty(paper, 'isLocked', false);
+  await sdk.setLayerProperty(paper, 'name', '纸');
+  await sdk.setBackgroundLayerColor(red);
+  expect(await sdk.getWorkImage(width, height)).toEqual(await canvas.getWorkImage(width, height));
+  await sdk.setBackgroundLayerHidden(true, true);
+
+  await sdk.openFloodfillPreview();
+  await sdk.floodfillAtPoint(150, 100, red, fill);
+  await sdk.closeFloodfillPreview();
+  await sdk.setSelectionAntLineOnly(true);
+  await sdk.ovalSelectionRegion(place, 'replace');
+  await sdk.lassoSelectionRegion({ image: writePng(pixels), x: 10, y: 10, width: 20, height: 20 });
+  await sdk.magicSelectionRegion(150, 100, 'add', { tolerance: 32, edge: 0, layerId: -1, cross: false });
+  await sdk.rectangleSelectionRegion(place, 'subtract');
+  await sdk.startSelectionRegionExtending();
+  await sdk.extendSelectionRegion(5, 1, true);
+  await sdk.stopSelectionRegionExtending(true);
+  await sdk.featherSelectionRegion([paper], 'start', 0);
+  await sdk.featherSelectionRegion([paper], 'adjust', 4);
+  await sdk.featherSelectionRegion([paper], 'finish', 4);
+  await sdk.clearLayer(paper);
+  await sdk.mergeLayer(paper, pencil);
+  await sdk.purgeOrphanDrawableLayers([pencil]);
+
+  const preview = { ...brush, width: 160, height: 48, brushId: 'Created_10001', name: null };
+  await sdk.observeBrushPreviewImage(preview);
+  await canvas.observeBrushPreview(preview);
+  await expect
+    .poll(() => events.findLast(({ type }) => type === 'brushPreviewReady')?.data)
+    .toEqual({ brushId: 10001, previewPNG: expect.any(Uint8Array) });
+  const [group] = await sdk.getSystemBrushes();
+  const [head] = group!.brushes as { image: string }[];
+  const path = await EnginePluginChannels.resolveBrushImagePath(head!.image, ZenvaBrushImageType.head);
+  expect(path).toMatch(/^\/.+\.png$/);
+  expect(await sdk.brushImagePathForName(head!.image, ZenvaBrushImageType.head)).toBe(path);
+
+  await canvas.requestDisplayRefresh();
+  await canvas.setCompositionPlaybackArchiveDirectory('/documents/playback/1');
+  await canvas.setCompositionPlaybackEnabled(false);
+  expect(await canvas.getCompositionPlaybackFrameCount()).toBe(0);
+
+  await view.endEyedropperSession();
+  await view.syncAiPanelState(true, 70, 'test');
+  expect(canvas.viewport?.matrix).toHaveLength(16);
+  await view.syncVeskViewportTransform({ scale: 1, offsetX: 0, offsetY: 0, rotation: 0, reason: 'test' });
+  await view.syncViewOriginInWindow(0, 0);
+});

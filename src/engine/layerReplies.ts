@@ -1,0 +1,90 @@
+import * as v from 'valibot';
+import { asJsonMap, toByteList } from '../core/format.ts';
+import { flag, integer, requiredInteger, text } from '../data/schema.ts';
+
+/** The engine's layers as they are at one moment. */
+export interface LayerStackSnapshot {
+  /** The top layer first. */
+  readonly layers: readonly LayerStackSnapshotLayer[];
+  readonly selectedLayerId: number | undefined;
+  readonly background: LayerStackBackground | undefined;
+}
+
+export type LayerStackSnapshotLayer = Readonly<v.InferOutput<typeof snapshotLayer>>;
+
+/** What lies below all layers; colours from 0 to 1. */
+export type LayerStackBackground = Readonly<v.InferOutput<typeof snapshotBackground>>;
+
+const share = v.nullish(v.number(), 1);
+
+const snapshotLayer = v.pipe(
+  v.object({
+    layerId: integer,
+    name: v.pipe(
+      text,
+      v.transform((name) => name.trim() || '图层'),
+    ),
+    opacity: v.optional(v.unknown()),
+    alpha: v.optional(v.unknown()),
+    isHidden: flag,
+    isLocked: flag,
+    isAlphaLocked: flag,
+    clipMask: flag,
+    isLayerGroup: flag,
+    /** The engine's code of the blend mode. */
+    blendType: integer,
+    mergeTargetBelowLayerId: v.nullish(requiredInteger),
+    /** Where the paint lies, from the left and from the lower edge of the document; all 0 for an empty layer. */
+    imageOffsetX: integer,
+    imageOffsetY: integer,
+    imageWidth: integer,
+    imageHeight: integer,
+  }),
+  v.transform(({ alpha, ...layer }) => ({ ...layer, opacity: readOpacity(layer.opacity, alpha) })),
+);
+
+const snapshotBackground = v.object({ r: share, g: share, b: share, isHidden: flag });
+
+/** Some engines tell `alpha` instead, as a share or in percent. */
+function readOpacity(opacity: unknown, alpha: unknown): number {
+  const value =
+    typeof opacity === 'number' ? opacity : typeof alpha !== 'number' ? 1 : alpha > 1 ? alpha / 100 : alpha;
+  return Math.min(1, Math.max(0, value));
+}
+
+/** Fails on a value of the wrong type: half a stack would be stored as if the rest were deleted. */
+export function parseLayerStackSnapshot(reply: unknown): LayerStackSnapshot {
+  const { layers, selectedLayerId, backgroundLayer } = asJsonMap(reply) ?? {};
+  return {
+    layers: (Array.isArray(layers) ? layers : [])
+      .filter((layer) => asJsonMap(layer))
+      .map((layer) => v.parse(snapshotLayer, layer))
+      .filter(({ layerId }) => layerId > 0),
+    selectedLayerId:
+      typeof selectedLayerId === 'number' && selectedLayerId >= 1 ? Math.trunc(selectedLayerId) : undefined,
+    background: asJsonMap(backgroundLayer) && v.parse(snapshotBackground, backgroundLayer),
+  };
+}
+
+/** The paint of a layer, cut to its bounds; `offsetY` counts from the lower edge of the document. */
+export type LayerPixelReadout = Readonly<v.InferOutput<typeof pixelReadout>>;
+
+const pixelReadout = v.object({
+  offsetX: integer,
+  offsetY: integer,
+  width: integer,
+  height: integer,
+  documentWidth: integer,
+  documentHeight: integer,
+  /** PNG. */
+  image: v.pipe(
+    v.optional(v.unknown(), null),
+    v.transform((image) => toByteList(image) ?? new Uint8Array()),
+  ),
+});
+
+/** Nothing for an empty layer. */
+export function parseLayerPixelReadout(reply: unknown): LayerPixelReadout | undefined {
+  const pixels = v.parse(pixelReadout, reply ?? {});
+  return pixels.image.length > 0 && pixels.width > 0 && pixels.height > 0 ? pixels : undefined;
+}
