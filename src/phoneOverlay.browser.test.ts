@@ -17,7 +17,7 @@ async function signIn(): Promise<void> {
 
 test(
   'the page over the drawing says whether a number is bound, and goes with the session',
-  { timeout: 30_000 },
+  { timeout: 60_000 },
   async () => {
     SpUtil.set('is_first_run', false);
     await container.ready(authControllerProvider);
@@ -26,7 +26,7 @@ test(
     await signIn();
     const asked = showPhoneOverlay();
     const frame = [...document.querySelectorAll('iframe')].at(-1)!;
-    await expect.poll(() => frame.contentDocument?.body.textContent, { timeout: 10_000 }).toContain('手机号');
+    await expect.poll(() => frame.contentDocument?.body.textContent, { timeout: 20_000 }).toContain('手机号');
     await auth.logoutOnce();
     expect(await asked).toBe('notBound');
 

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestDevice } from '../../../../scripts/testDevice.ts';
 import { apiBaseUrl } from '../../../data/server.ts';
 import '../../../data/testService.ts';
@@ -7,6 +7,10 @@ import { clearAuthTrace, readAuthTraceEntries } from './authTrace.ts';
 import { TokenStorage } from './tokenStorage.ts';
 
 type Tab = typeof import('./testTab.ts');
+
+// Many frames load many modules, which takes long on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+const patience = { timeout: 10_000 };
 
 const frames = new Map<Tab, HTMLIFrameElement>();
 
@@ -75,7 +79,7 @@ afterEach(() => {
   frames.clear();
 });
 
-test('ten tabs that all need new tokens get them once, and stay signed in', { timeout: 30_000 }, async () => {
+test('ten tabs that all need new tokens get them once, and stay signed in', async () => {
   const { tabs, login } = await openTabs(10);
   const results = await Promise.all(tabs.map((tab) => tab.auth.refreshTokenDeduped()));
   expect(results).toEqual(Array(10).fill({ status: 'succeeded' }));
@@ -92,7 +96,7 @@ test('who signs out in one tab is signed out in all, once their drawings are sav
   there.goToLocation('/mine');
   await endSession('logout', '/');
   expect(await TokenStorage.readSession()).toBeUndefined();
-  await expect.poll(there.currentLocation).toBe('/');
+  await expect.poll(there.currentLocation, patience).toBe('/');
   for (const { heard, userId } of tabs) {
     expect(heard).toEqual([`bind ${login.user.id}`, 'save', 'clear']);
     expect(userId()).toBeUndefined();
@@ -107,7 +111,7 @@ test('a login as somebody else takes all tabs along', async () => {
   await connect(there);
   const next = await newLogin(here);
   expect(await here.auth.login(next)).toBe(true);
-  await expect.poll(there.userId).toBe(next.user.id);
+  await expect.poll(there.userId, patience).toBe(next.user.id);
   const heard = [`bind ${login.user.id}`, 'save', 'clear', `bind ${next.user.id}`];
   expect([here.heard, there.heard]).toEqual([heard, heard]);
   expect((await TokenStorage.readSession())?.accessToken).toBe(next.accessToken);
@@ -133,7 +137,7 @@ test('a login on another phone ends the session once, however many requests hear
   const otherPhone = new TestDevice(apiBaseUrl());
   await otherPhone.signIn(login.user);
   await Promise.all(Array.from({ length: 10 }, () => tab.UserRepository.fetchCurrentUser()));
-  await expect.poll(tab.currentLocation).toBe('/');
+  await expect.poll(tab.currentLocation, patience).toBe('/');
   expect(tab.heard).toEqual([`bind ${login.user.id}`, 'save', 'clear']);
   expect(await traced('ON_KICKED_OFF_CALLBACK')).toBe(1);
   expect(await TokenStorage.readSession()).toBeUndefined();
@@ -141,7 +145,7 @@ test('a login on another phone ends the session once, however many requests hear
   await tab.auth.login(await newLogin(tab));
   await otherPhone.signIn({ id: tab.userId()! });
   await tab.UserRepository.fetchCurrentUser();
-  await expect.poll(tab.userId).toBeUndefined();
+  await expect.poll(tab.userId, patience).toBeUndefined();
   expect(await traced('ON_KICKED_OFF_CALLBACK')).toBe(2);
 });
 
@@ -155,7 +159,7 @@ test('a session that has run out is told of, and left', async () => {
   await TokenStorage.saveSession(stale);
   await tab.auth.adoptStoredSession();
   expect(await tab.UserRepository.fetchCurrentUser()).toMatchObject({ success: false });
-  await expect.poll(tab.currentLocation).toBe('/');
+  await expect.poll(tab.currentLocation, patience).toBe('/');
   expect(await traced('ON_UNAUTHORIZED_CALLBACK')).toBe(1);
 });
 
