@@ -33,6 +33,8 @@ export class Desk {
   readonly emit: Surroundings['emit'];
   activeId = 0;
   lastId = 0;
+  /** When the pen was where the stroke has come to. */
+  newestPoint = 0;
   /** Stored layers are still put in place, so nobody can draw. */
   isOpening = true;
   heedsSelection = true;
@@ -116,7 +118,7 @@ export class Desk {
 
   viewMoved(): void {
     this.#isMoved = true;
-    this.#frame ||= requestAnimationFrame(() => this.show());
+    this.#frame ||= requestAnimationFrame(() => this.#show());
     const { matrix, frame } = this.viewport;
     const [a, b, c, d, e, f] = matrix;
     const { width: viewWidth, height: viewHeight, pixelRatio: pixelScale } = frame;
@@ -169,7 +171,7 @@ export class Desk {
 
   outdate(area: Rect): void {
     this.#outdated.add(area);
-    this.#frame ||= requestAnimationFrame(() => this.show());
+    this.#frame ||= requestAnimationFrame(() => this.#show());
   }
 
   /** The picture as it is now. */
@@ -182,9 +184,8 @@ export class Desk {
     return picture;
   }
 
-  /** Brings the screen up to date at once, without waiting for the next frame. */
-  show(): void {
-    if (this.#frame) cancelAnimationFrame(this.#frame);
+  /** Once a frame: to write to a canvas at other times makes the browser copy it whole. */
+  #show(): void {
     this.#frame = 0;
     this.picture();
     const parts = this.#unshown.take();
@@ -193,7 +194,10 @@ export class Desk {
       this.#screen?.showAll();
       this.#selectionScreen?.draw();
     }
-    if (this.#screen && (parts.length > 0 || this.#isMoved)) this.emit({ type: 'presented', data: {} });
+    if (this.#screen && (parts.length > 0 || this.#isMoved)) {
+      const drawnAt = performance.timeOrigin + performance.now();
+      this.emit({ type: 'presented', data: { drawnAt, newestPoint: this.newestPoint } });
+    }
     this.#isMoved = false;
   }
 

@@ -9,8 +9,8 @@ interface EventData {
   transformStateChanged: { readonly nativeTwoFingerActive: boolean };
   canvasTapped: None;
   twoFingerTap: None;
-  /** The screen shows a new state. */
-  presented: None;
+  /** The screen gets a new frame. Points of the pen tell their time by the page's clock, frames by the wall's. */
+  presented: { readonly drawnAt: number; readonly newestPoint: number };
   eyedropperGestureChanged: {
     readonly phase: 'start' | 'update' | 'end' | 'cancel';
     readonly pointerId: number;

@@ -1,6 +1,6 @@
 import { intersect, type Rect } from './geometry.ts';
 import type { Surface } from './surface.ts';
-import type { Viewport } from './viewport.ts';
+import type { Frame, Viewport } from './viewport.ts';
 import { halve, transformedRect } from './warp.ts';
 
 /** From here on each document pixel shows as a square. */
@@ -33,15 +33,7 @@ export class Screen {
   /** To be called when the view has changed. */
   showAll(): void {
     const { canvas } = this.#context;
-    const { width, height, pixelRatio } = this.#viewport.frame;
-    const [wide, high] = [
-      Math.max(1, Math.round(width * pixelRatio)),
-      Math.max(1, Math.round(height * pixelRatio)),
-    ];
-    if (canvas.width !== wide || canvas.height !== high) {
-      canvas.width = wide;
-      canvas.height = high;
-    }
+    fitCanvas(canvas, this.#viewport.frame);
     const level = Math.max(0, Math.floor(-Math.log2(this.#viewport.zoom)));
     if (!this.#mirror || level !== this.#level) {
       const scale = 2 ** level;
@@ -53,7 +45,7 @@ export class Screen {
       ).getContext('2d')!;
       this.#reflect(picture.whole);
     }
-    this.#draw([{ left: 0, top: 0, width: wide, height: high }]);
+    this.#draw([{ left: 0, top: 0, width: canvas.width, height: canvas.height }]);
   }
 
   /** Parts of the picture have changed. */
@@ -104,4 +96,11 @@ export class Screen {
     context.drawImage(this.#mirror!.canvas, 0, 0);
     context.restore();
   }
+}
+
+/** Gives the canvas all pixels that the device has for its place. */
+export function fitCanvas(canvas: OffscreenCanvas, { width, height, pixelRatio }: Frame): void {
+  const [wide, high] = [Math.round(width * pixelRatio), Math.round(height * pixelRatio)];
+  if (canvas.width !== wide) canvas.width = wide;
+  if (canvas.height !== high) canvas.height = high;
 }

@@ -1,3 +1,4 @@
+import { fitCanvas } from './screen.ts';
 import { outlineSelection, type Selection } from './selection.ts';
 import type { Viewport } from './viewport.ts';
 
@@ -37,7 +38,7 @@ export class SelectionScreen {
     if (corners > 0 && corners < mostCorners) {
       this.#timer = setInterval(() => {
         this.#phase = (this.#phase + 1) % (2 * dash);
-        this.draw();
+        requestAnimationFrame(() => this.draw());
       }, pace);
     }
     this.draw();
@@ -46,12 +47,9 @@ export class SelectionScreen {
   draw(): void {
     const context = this.#context;
     const { frame, matrix } = this.#viewport;
-    const { width, height, pixelRatio } = frame;
-    // Setting the size also clears the canvas.
-    Object.assign(context.canvas, {
-      width: Math.round(width * pixelRatio),
-      height: Math.round(height * pixelRatio),
-    });
+    const { pixelRatio } = frame;
+    fitCanvas(context.canvas, frame);
+    context.clearRect(0, 0, context.canvas.width, context.canvas.height);
     if (!this.#outline) return;
     const [a, b, c, d, e, f] = matrix;
     if (this.#rest) {

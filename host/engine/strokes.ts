@@ -60,7 +60,10 @@ export class Strokes {
   }
 
   extend(points: readonly PenPoint[]): void {
-    if (this.#running) this.#lay(this.#running, this.#running.stroke.add(points));
+    const running = this.#running;
+    if (!running) return;
+    this.#lay(running, running.stroke.add(points));
+    running.desk.newestPoint = points.at(-1)!.time;
   }
 
   #lay({ desk, stroke, layer, touched, saved }: Running, changed: Rect | undefined): void {
@@ -78,7 +81,6 @@ export class Strokes {
     surface.touch(rect);
     touched.add(rect);
     desk.outdate(rect);
-    desk.show();
   }
 
   end(): void {
