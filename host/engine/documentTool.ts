@@ -77,7 +77,6 @@ export class DocumentTool {
   /** Adds stored layers on top, the bottom one first. All come, or none. */
   async load(files: readonly LayerFile[]): Promise<number[]> {
     const { desk, pictures } = this.#studio;
-    desk.isOpening = true;
     const read = async ({ path }: LayerFile) => (path ? pictures.tools.png.readFile(path) : undefined);
     const images = await Promise.all(files.map(read));
     const layers = files.map(({ path: _path, offsetX, offsetY, ...look }, i): Layer => {

@@ -1,64 +1,31 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { writeFile } from '../../src/core/files.ts';
-import { openEngine, type Engine } from './index.ts';
 import { readPng, writePng } from './png.ts';
+import { openTestDocument, openTestEngine } from './testEngine.ts';
 
-const canvas = 'art.zenva.canvas/pelnix';
-const plugin = 'new_zenva_plugin';
-
-let engine: Engine;
-let element: HTMLElement;
-const events: { readonly type: string; readonly data: Record<string, unknown> }[] = [];
-const notices: unknown[] = [];
-
-beforeAll(() => {
-  engine = openEngine();
-  element = document.createElement('div');
-  element.style.cssText = 'width: 300px; height: 200px';
-  document.body.append(element);
-  engine.listen(`${plugin}/events`, (_, event) => events.push(event as (typeof events)[number]));
-  engine.listen(canvas, (_, notice) => notices.push(notice));
-});
-
-afterAll(() => element.remove());
-
-const call = (method: string, argument?: unknown) => engine.call(canvas, method, argument);
-const ask = (method: string, argument?: unknown) => engine.call(plugin, method, argument) as Promise<never>;
-
-/** A stroke in document pixels: at this size each one is a logical pixel of the view. */
-async function draw(...places: readonly (readonly [x: number, y: number])[]): Promise<void> {
-  const sample = ([x, y]: readonly [number, number], time: number) => {
-    return { x: x + 50, y: y + 50, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time };
-  };
-  const samples = places.map((place, i) => sample(place, i * 8));
-  engine.tell('view', 'point', { id: 1, kind: 'mouse', phase: 'down', samples: samples.slice(0, 1) });
-  engine.tell('view', 'point', { id: 1, kind: 'mouse', phase: 'move', samples });
-  engine.tell('view', 'point', { id: 1, kind: 'mouse', phase: 'up', samples: samples.slice(-1) });
-}
-
-it('opens stored layers, takes strokes and gives back every pixel', async () => {
+test('opens stored layers, takes strokes and gives back every pixel', async () => {
   // Thin paint is what other ways to store pictures lose.
   const data = Uint8ClampedArray.from({ length: 20 * 10 * 4 }, (_, i) =>
     i % 4 === 3 ? (i % 7) + 1 : i % 251,
   );
-  await writeFile('/documents/canvas_images/1/a.png', writePng({ width: 20, height: 10, data }));
+  const path = '/documents/canvas_images/1/a.png';
+  await writeFile(path, writePng({ width: 20, height: 10, data }));
 
+  const { call, ask, draw, events, notices } = openTestEngine();
   expect(await call('getCanvasSurfaceDiagnostics')).toMatchObject({ didCreateSDKContext: false });
   await call('bootstrapAndroidCanvasEnvironment', {
     width: 200,
     height: 100,
     callbackMethod: 'onZenvaEvent',
   });
-  const view = engine.attach(element);
   expect(await ask('getDiagnostics')).toEqual({
-    activeViewId: view.id,
+    activeViewId: 1,
     drawReady: true,
     documentRestoreFailed: false,
     layerBootstrapInProgress: true,
   });
 
-  const path = '/documents/canvas_images/1/a.png';
-  const stored = [
+  const ids = (await call('createCachedLayers', [
     {
       type: 0,
       name: '底色',
@@ -77,36 +44,46 @@ it('opens stored layers, takes strokes and gives back every pixel', async () => 
       offsetX: 30,
       offsetY: 15,
       imgPath: path,
-      isHidden: false,
+      isClipmask: true,
     },
-  ];
-  const ids = (await call('createCachedLayers', stored)) as number[];
-  expect(ids).toHaveLength(2);
+  ])) as number[];
   for (const id of ids) {
     await call('copyLayer', id);
     await call('deleteLayers', [id]);
   }
-  expect(notices).toHaveLength(2);
+  expect(notices).toMatchObject([{ action: 1 }, { action: 1 }]);
   await call('notifyPrepareDone', { restartSurface: false });
 
-  const snapshot = (await ask('getLayerStackSnapshot')) as { layers: { layerId: number }[] };
+  const snapshot = (await ask('getLayerStackSnapshot')) as {
+    readonly layers: readonly { layerId: number }[];
+  };
   expect(snapshot.layers).toMatchObject([
-    { opacity: 0.5, blendType: 1, imageOffsetX: 30, imageOffsetY: 15, imageWidth: 20, imageHeight: 10 },
-    { imageWidth: 0, imageHeight: 0 },
+    {
+      opacity: 0.5,
+      blendType: 1,
+      clipMask: true,
+      imageOffsetX: 30,
+      imageOffsetY: 15,
+      imageWidth: 20,
+      imageHeight: 10,
+    },
+    { opacity: 1, clipMask: false, imageWidth: 0, imageHeight: 0 },
   ]);
   const [top, bottom] = snapshot.layers.map(({ layerId }) => layerId) as [number, number];
-  const image = (await ask('getImageOnLayer', { layerId: top })) as { image: Uint8Array };
+  const image = (await ask('getImageOnLayer', { layerId: top })) as { readonly image: Uint8Array };
   expect(readPng(image.image)).toEqual({ width: 20, height: 10, data });
   expect(await ask('getImageOnLayer', { layerId: bottom })).toBeUndefined();
 
   await call('switchToLayer', { lid: bottom, addHistory: false });
   await call('syncBrushProperties', { properties: { currentSize: 10 }, drawMode: 1, isEnded: true });
-  await call('setBrushDrawColor', [200, 100, 50]);
   events.length = 0;
-  await draw([20, 50], [60, 50]);
+  draw([
+    [20, 50],
+    [60, 50],
+  ]);
   await expect.poll(() => events.map(({ type }) => type)).toContain('strokeEnded');
   expect(events.find(({ type }) => type === 'undoRedoChanged')?.data).toEqual({ undoSize: 1, redoSize: 0 });
-  const drawn = (await ask('getImageOnLayer', { layerId: bottom })) as { image: Uint8Array; width: number };
+  const drawn = (await ask('getImageOnLayer', { layerId: bottom })) as { readonly width: number };
   expect(drawn.width).toBeGreaterThan(45);
 
   await call('undo');
@@ -114,3 +91,129 @@ it('opens stored layers, takes strokes and gives back every pixel', async () => 
   await call('redo');
   expect(await ask('getImageOnLayer', { layerId: bottom })).toEqual(drawn);
 });
+
+const badCalls: readonly (readonly [method: string, argument: unknown, code: string])[] = [
+  ['deleteLayers', 'all', 'INVALID_ARGUMENT'],
+  ['deleteLayers', [1, 99], 'UNKNOWN_LAYER'],
+  ['copyLayer', 99, 'UNKNOWN_LAYER'],
+  ['copyLayer', Number.NaN, 'INVALID_ARGUMENT'],
+  ['mergeLayer', { srcLayerId: 1, targetLayerId: 1 }, 'INVALID_ARGUMENT'],
+  ['moveLayersPosition', { lids: [1], upon: 99 }, 'UNKNOWN_LAYER'],
+  ['createLayer', { upon: 99 }, 'UNKNOWN_LAYER'],
+  ['createLayerWithImage', { image: new Uint8Array([1, 2, 3]), upon: -1 }, 'INVALID_IMAGE'],
+  ['createCachedLayers', [{ name: 'a', imgPath: '/documents/nowhere.png' }], 'MISSING_FILE'],
+  ['setLayerProperty', { property: 4, value: 'half', layerId: 1 }, 'INVALID_ARGUMENT'],
+  ['setLayerProperty', { property: 99, value: 0, layerId: 1 }, 'INVALID_ARGUMENT'],
+  ['getWorkImage', { width: 0, height: 10 }, 'INVALID_ARGUMENT'],
+  ['getWorkImage', { width: 1e9, height: 10 }, 'INVALID_ARGUMENT'],
+  ['bootstrapAndroidCanvasEnvironment', { width: 9000, height: 10 }, 'INVALID_ARGUMENT'],
+  ['syncBrushProperties', { properties: {}, drawMode: 1 }, 'INVALID_ARGUMENT'],
+  [
+    'syncBrushProperties',
+    { properties: { imagePath: '/documents/no.png' }, drawMode: 1, resetImage: true },
+    'MISSING_FILE',
+  ],
+  ['setBrushDrawColor', [1, 2], 'INVALID_ARGUMENT'],
+  ['warpOnLayers', { lids: [1], matrix: [1, 2, 3], stage: 2 }, 'INVALID_ARGUMENT'],
+  ['startWarpOnLayers', { lids: [99] }, 'UNKNOWN_LAYER'],
+  ['copySelectionRegion', { layers: [1], copy: true }, 'NO_SELECTION'],
+  ['floodfillAtPoint', { x: 60, y: 60, tolerance: 32, color: [1, 2, 3], lid: 99 }, 'UNKNOWN_LAYER'],
+  ['flyAway', undefined, 'MISSING_HANDLER'],
+];
+
+test('bad calls fail with their code, change nothing, and the next one works', async () => {
+  const test = openTestEngine();
+  const { call, ask, draw, events } = test;
+  const layerId = await openTestDocument(test);
+  draw([[50, 50]]);
+  await expect.poll(() => events.map(({ type }) => type)).toContain('strokeEnded');
+  const before = [await ask('getLayerStackSnapshot'), await ask('getImageOnLayer', { layerId })];
+  events.length = 0;
+  for (const [method, argument, code] of badCalls) {
+    await expect(call(method, argument), method).rejects.toMatchObject({ code });
+    expect([await ask('getLayerStackSnapshot'), await ask('getImageOnLayer', { layerId })], method).toEqual(
+      before,
+    );
+  }
+  expect(events.map(({ type }) => type)).toEqual(['error']);
+  await call('undo');
+  expect(await ask('getImageOnLayer', { layerId })).toBeUndefined();
+});
+
+test('without a document every call says so, and what ends one may come twice', async () => {
+  const { call, ask } = openTestEngine();
+  await expect(ask('getLayerStackSnapshot')).rejects.toMatchObject({ code: 'SDK_NOT_READY' });
+  await expect(call('undo')).rejects.toMatchObject({ code: 'SDK_NOT_READY' });
+  await expect(call('createCachedLayers', [])).rejects.toMatchObject({ code: 'RENDER_NOT_READY' });
+  await expect(call('prepareForDrawing')).rejects.toMatchObject({ code: 'PREPARE_NOT_READY' });
+  await expect(
+    call('syncBrushProperties', { properties: { currentSize: 1 }, drawMode: 1 }),
+  ).rejects.toMatchObject({
+    code: 'NOT_READY',
+    details: { didCreateSDKContext: false },
+  });
+  await call('destroySDKContext');
+  await call('destroySDKContext');
+});
+
+test('commands wait for the stroke to end; one that never ends makes them fail, and is kept', async () => {
+  const test = openTestEngine();
+  const { call, ask, draw, lift, events } = test;
+  const layerId = await openTestDocument(test);
+  draw([[50, 50]], false);
+  const copied = call('copyLayer', layerId);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  lift();
+  await copied;
+  const { layers } = (await ask('getLayerStackSnapshot')) as { layers: { imageWidth: number }[] };
+  expect(layers.map(({ imageWidth }) => imageWidth > 0)).toEqual([true, true]);
+
+  draw([[90, 50]], false);
+  await expect(call('deleteLayers', [layerId])).rejects.toMatchObject({ code: 'STROKE_IN_PROGRESS' });
+  events.length = 0;
+  lift();
+  await expect.poll(() => events.map(({ type }) => type)).toContain('strokeEnded');
+  await call('deleteLayers', [layerId]);
+});
+
+const workers = new Map<string, Worker>();
+const RealWorker = globalThis.Worker;
+
+function watchWorkers(): void {
+  globalThis.Worker = class extends RealWorker {
+    constructor(url: string | URL, options?: WorkerOptions) {
+      super(url, options);
+      workers.set(options?.name ?? '', this);
+    }
+  };
+}
+afterEach(() => {
+  globalThis.Worker = RealWorker;
+});
+
+test.each(['engine', 'pictures'])(
+  'when the worker "%s" dies, nothing is lost and the next command works',
+  async (name) => {
+    watchWorkers();
+    const test = openTestEngine();
+    const { call, ask, draw, events } = test;
+    const layerId = await openTestDocument(test);
+    draw([[50, 50]]);
+    await expect.poll(() => events.map(({ type }) => type)).toContain('strokeEnded');
+    await call('copyLayer', layerId);
+    const before = [await ask('getLayerStackSnapshot'), await ask('getImageOnLayer', { layerId })];
+
+    workers.get(name)!.terminate();
+    await expect(ask('getWorkImage', { width: 200, height: 100 })).rejects.toMatchObject({
+      code: 'ENGINE_LOST',
+    });
+    expect([await ask('getLayerStackSnapshot'), await ask('getImageOnLayer', { layerId })]).toEqual(before);
+
+    events.length = 0;
+    await call('switchToLayer', { lid: layerId });
+    draw([[150, 50]]);
+    await expect.poll(() => events.map(({ type }) => type)).toContain('strokeEnded');
+    const image = (await ask('getImageOnLayer', { layerId })) as { readonly width: number };
+    expect(image.width).toBeGreaterThan(100);
+  },
+);

@@ -1,4 +1,3 @@
-import { unzlibSync, zlibSync } from 'fflate';
 import { HostError } from '../../src/core/host.ts';
 import { readBytes, writeFile } from '../../src/core/files.ts';
 import type { Pixels } from './geometry.ts';
@@ -7,6 +6,7 @@ import { readPng, writePng } from './png.ts';
 import { resizePixels, type Interpolation } from './resize.ts';
 import { offerTools, type Port } from './remote.ts';
 import type { Ground, Layer } from './stack.ts';
+import { TileFile } from './tileFile.ts';
 
 /*
  * The worker beside the engine's: it packs and unpacks pictures, so that no stroke waits for them, and holds a copy
@@ -72,33 +72,25 @@ async function readByBrowser(bytes: Uint8Array<ArrayBuffer>): Promise<Pixels> {
 }
 
 let kept: StoredDocument | undefined;
-let tilesKept = new Map<number, Map<number, Uint8Array>>();
+const tiles = new TileFile();
 
 const copy = {
   /** The document as it is now, with the tiles that changed since the last time. */
-  keep(document: StoredDocument, tiles: readonly StoredTile[]): void {
+  async keep(document: StoredDocument, changed: readonly StoredTile[]): Promise<void> {
     kept = document;
-    tilesKept = new Map(
-      document.layers.map(({ id }) => [id, tilesKept.get(id) ?? new Map<number, Uint8Array>()]),
-    );
-    for (const { layerId, tile, pixels } of tiles) {
-      if (pixels) tilesKept.get(layerId)?.set(tile, zlibSync(new Uint8Array(pixels.buffer), { level: 1 }));
-      else tilesKept.get(layerId)?.delete(tile);
-    }
+    await tiles.open();
+    tiles.retain(new Set(document.layers.map(({ id }) => id)));
+    for (const { layerId, tile, pixels } of changed) tiles.write(layerId, tile, pixels);
   },
 
   forget(): void {
     kept = undefined;
-    tilesKept.clear();
+    tiles.retain(new Set());
   },
 
   document: (): StoredDocument | undefined => kept,
 
-  tiles(layerId: number): StoredTile[] {
-    return [...(tilesKept.get(layerId) ?? [])].map(([tile, packed]) => {
-      return { layerId, tile, pixels: new Uint32Array(unzlibSync(packed).slice().buffer) };
-    });
-  },
+  tiles: (layerId: number): StoredTile[] => tiles.read(layerId),
 };
 
 const frames = {

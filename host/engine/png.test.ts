@@ -2,16 +2,35 @@ import { expect, test } from 'vitest';
 import sharp, { type Sharp } from 'sharp';
 import { readPng, writePng } from './png.ts';
 
+/** Blank, flat, noisy and mixed pictures, smaller and larger than what is packed at a time. */
+const kinds: Readonly<Record<string, (i: number) => number>> = {
+  blank: () => 0,
+  flat: () => 0x80402010,
+  noisy: (i) => (Math.imul(i + 1, 2654435761) ^ (i >> 3)) >>> 0,
+  mixed: (i) => (i % 97 < 70 ? 0x01ff0003 : Math.imul(i, 40503) >>> 0),
+};
+
+test.each(Object.entries(kinds))(
+  '%s pictures of any size are read by other programs as they were',
+  async (_, kind) => {
+    for (const [wide, high] of [
+      [1, 1],
+      [3, 700],
+      [70, 257],
+    ] as const) {
+      const words = Uint32Array.from({ length: wide * high }, (__, i) => kind(i));
+      const picture = { width: wide, height: high, data: new Uint8ClampedArray(words.buffer) };
+      const png = writePng(picture);
+      const read = await sharp(png).raw().toBuffer();
+      expect(Buffer.compare(read, Buffer.from(words.buffer))).toBe(0);
+      expect(readPng(png)).toEqual(picture);
+    }
+  },
+);
+
 const width = 37;
 const height = 23;
 const data = Uint8ClampedArray.from({ length: width * height * 4 }, (_, i) => (i * 7919) % 256);
-
-test('what is written comes back pixel for pixel, also where it is clear, and other programs read it', async () => {
-  const png = writePng({ width, height, data });
-  expect(readPng(png)).toEqual({ width, height, data });
-  const read = await sharp(png).raw().toBuffer();
-  expect(new Uint8ClampedArray(read)).toEqual(data);
-});
 
 test.each([
   ['with a palette', (image: Sharp) => image.png({ palette: true, colours: 200 })],

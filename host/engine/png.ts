@@ -1,5 +1,7 @@
-import { unzlibSync, zlibSync } from 'fflate';
+import { unzlibSync } from 'fflate';
 import type { Pixels } from './geometry.ts';
+import { packPixels } from './pack.ts';
+import { wordsOf } from './surface.ts';
 
 /*
  * PNG that keeps every pixel. The browser's own encoder goes through canvases, which multiply colours with their
@@ -8,17 +10,8 @@ import type { Pixels } from './geometry.ts';
 const signature = [137, 80, 78, 71, 13, 10, 26, 10];
 const samplesOf: Readonly<Record<number, number>> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 };
 
-export function writePng({ width, height, data }: Pixels): Uint8Array<ArrayBuffer> {
-  const stride = width * 4;
-  const rows = new Uint8Array((stride + 1) * height);
-  for (let y = 0; y < height; y += 1) {
-    const to = y * (stride + 1);
-    const from = y * stride;
-    // Each byte as its difference from the one above: cheap, and paint changes little from row to row.
-    rows[to] = 2;
-    if (y === 0) rows.set(data.subarray(0, stride), 1);
-    else for (let i = 0; i < stride; i += 1) rows[to + 1 + i] = data[from + i]! - data[from + i - stride]!;
-  }
+export function writePng(pixels: Pixels): Uint8Array<ArrayBuffer> {
+  const { width, height } = pixels;
   const header = new Uint8Array(13);
   const view = new DataView(header.buffer);
   view.setUint32(0, width);
@@ -27,7 +20,7 @@ export function writePng({ width, height, data }: Pixels): Uint8Array<ArrayBuffe
   const parts = [
     Uint8Array.from(signature),
     chunk('IHDR', header),
-    chunk('IDAT', zlibSync(rows, { level: 2 })),
+    chunk('IDAT', packPixels(wordsOf(pixels), width, height)),
     chunk('IEND', new Uint8Array()),
   ];
   const png = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
@@ -114,6 +107,7 @@ export function readPng(png: Uint8Array): Pixels | undefined {
   return { width, height, data };
 }
 
+/** Rows come as differences, each in a way of its own. */
 function unfilter(
   rows: Uint8Array,
   height: number,
@@ -125,21 +119,26 @@ function unfilter(
     const from = y * (stride + 1) + 1;
     const to = y * stride;
     const filter = rows[from - 1]!;
-    for (let i = 0; i < stride; i += 1) {
-      const left = i >= samples ? bytes[to + i - samples]! : 0;
-      const above = y > 0 ? bytes[to + i - stride]! : 0;
-      let expected = 0;
-      if (filter === 1) expected = left;
-      else if (filter === 2) expected = above;
-      else if (filter === 3) expected = (left + above) >> 1;
-      else if (filter === 4) {
+    if (filter === 0 || (filter === 2 && y === 0)) bytes.set(rows.subarray(from, from + stride), to);
+    else if (filter === 2) {
+      // All of our own files.
+      for (let i = 0; i < stride; i += 1) bytes[to + i] = rows[from + i]! + bytes[to + i - stride]!;
+    } else {
+      for (let i = 0; i < stride; i += 1) {
+        const left = i >= samples ? bytes[to + i - samples]! : 0;
+        const above = y > 0 ? bytes[to + i - stride]! : 0;
         const corner = y > 0 && i >= samples ? bytes[to + i - stride - samples]! : 0;
-        const guess = left + above - corner;
-        const [a, b, c] = [Math.abs(guess - left), Math.abs(guess - above), Math.abs(guess - corner)];
-        expected = a <= b && a <= c ? left : b <= c ? above : corner;
+        bytes[to + i] = rows[from + i]! + expectedByte(filter, left, above, corner);
       }
-      bytes[to + i] = rows[from + i]! + expected;
     }
   }
   return bytes;
+}
+
+function expectedByte(filter: number, left: number, above: number, corner: number): number {
+  if (filter === 1) return left;
+  if (filter === 3) return (left + above) >> 1;
+  const guess = left + above - corner;
+  const [a, b, c] = [Math.abs(guess - left), Math.abs(guess - above), Math.abs(guess - corner)];
+  return a <= b && a <= c ? left : b <= c ? above : corner;
 }

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import react from '@vitejs/plugin-react';
 import { chromium, type Browser } from 'playwright';
 import { build } from 'vite';
 import { findBrowser, quietBrowserArgs } from '../browser.ts';
@@ -21,9 +22,10 @@ export async function servePage(script?: string): Promise<{ readonly url: string
   try {
     await build({
       root,
-      configFile: join(repository, 'vite.config.ts'),
+      // The app's own settings name its pages.
+      ...(script ? { configFile: false, plugins: [react()] } : { configFile: join(root, 'vite.config.ts') }),
       logLevel: 'error',
-      build: { outDir: join(folder, 'dist') },
+      build: { target: 'es2023', outDir: join(folder, 'dist') },
     });
   } finally {
     if (script) rmSync(pageFile);

@@ -83,7 +83,7 @@ export function canvasAnswers(link: AppLink): Answers {
     },
     createCachedLayers: takes(v.array(layerFile), async (files) => {
       if (!link.document) throw new HostError('RENDER_NOT_READY', 'No document is open');
-      link.isLoading = true;
+      link.hasFailed = false;
       try {
         return await document.load(files);
       } catch (error) {

@@ -1,0 +1,61 @@
+import { openEngine, type Engine } from './index.ts';
+
+/** What tests use of an engine that is open in a page of its own, as the app would use it. */
+export interface TestEngine {
+  readonly engine: Engine;
+  readonly events: { readonly type: string; readonly data: Readonly<Record<string, unknown>> }[];
+  readonly notices: unknown[];
+  /** Over `art.zenva.canvas/pelnix`. */
+  readonly call: (method: string, argument?: unknown) => Promise<unknown>;
+  /** Over `new_zenva_plugin`. */
+  readonly ask: (method: string, argument?: unknown) => Promise<unknown>;
+  /** A stroke through places of the document. Without `lifts`, the pen stays down. */
+  readonly draw: (places: readonly (readonly [x: number, y: number])[], lifts?: boolean) => void;
+  readonly lift: () => void;
+}
+
+export const documentSize = { width: 200, height: 100 };
+/** The document lies in the middle of the view, a pixel of it on one of the view. */
+const margin = 50;
+
+export function openTestEngine(): TestEngine {
+  const engine = openEngine();
+  const element = document.createElement('div');
+  element.style.cssText = `width: ${documentSize.width + 2 * margin}px; height: ${documentSize.height + 2 * margin}px`;
+  document.body.append(element);
+  const events: TestEngine['events'] = [];
+  const notices: unknown[] = [];
+  engine.listen('new_zenva_plugin/events', (_, event) => events.push(event as TestEngine['events'][number]));
+  engine.listen('art.zenva.canvas/pelnix', (_, notice) => notices.push(notice));
+  engine.attach(element);
+
+  const point = (phase: 'down' | 'move' | 'up', places: readonly (readonly [x: number, y: number])[]) => {
+    const samples = places.map(([x, y], i) => {
+      return { x: x + margin, y: y + margin, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time: i * 8 };
+    });
+    engine.tell('view', 'point', { id: 1, kind: 'mouse', phase, samples });
+  };
+  return {
+    engine,
+    events,
+    notices,
+    call: (method, argument) => engine.call('art.zenva.canvas/pelnix', method, argument),
+    ask: (method, argument) => engine.call('new_zenva_plugin', method, argument),
+    draw(places, lifts = true) {
+      point('down', places.slice(0, 1));
+      point('move', places);
+      if (lifts) point('up', places.slice(-1));
+    },
+    lift: () => point('up', [[0, 0]]),
+  };
+}
+
+/** An open document with one layer, and a brush to draw with. Answers the layer's id. */
+export async function openTestDocument({ call }: TestEngine): Promise<number> {
+  await call('bootstrapAndroidCanvasEnvironment', { ...documentSize, callbackMethod: 'onZenvaEvent' });
+  const [id] = (await call('createCachedLayers', [{ type: 0, name: '图层 1' }])) as [number];
+  await call('notifyPrepareDone', { restartSurface: false });
+  await call('syncBrushProperties', { properties: { currentSize: 10 }, drawMode: 1, isEnded: true });
+  await call('setBrushDrawColor', [200, 100, 50]);
+  return id;
+}
