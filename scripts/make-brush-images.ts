@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import sharp from 'sharp';
 
@@ -502,9 +502,6 @@ const wave = (value: number) => 0.5 - 0.5 * Math.cos(value * 2 * Math.PI);
 /** Few deep places, many high ones: paint sticks to most of the paper. */
 const raised = (value: number, low = 0.15, high = 0.6) => mix(0.05, 1, rise(low, high, value));
 
-/** The tooth of a paper: heights of every degree, so that pressure decides how deep the paint gets. */
-const tooth = (value: number) => mix(0.08, 1, clamp(value) ** 0.62);
-
 /** Threads that go over and under each other. */
 const weave = (count: number, seed: number, uneven: number): Field => {
   const thick = specks(0.06, seed, 4);
@@ -535,39 +532,39 @@ const [fine, small, middle, large, huge] = [
 
 const textures: Record<string, Picture | Promise<Picture>> = {
   // Papers
-  'bgTexture/texture_009': grain((x, y) => tooth(small(x, y) * 0.7 + fine(x, y) * 0.3)),
+  'bgTexture/texture_009': grain((x, y) => clamp(small(x, y) * 0.7 + fine(x, y) * 0.3)),
   'bgTexture/texture_127': grain(weave(32, 127, 0.35), 512),
-  'bgTexture/texture_28': grain((x, y) => tooth(middle(x, y) * 0.65 + small(x, y) * 0.35)),
+  'bgTexture/texture_28': grain((x, y) => clamp(middle(x, y) * 0.65 + small(x, y) * 0.35)),
   'bgTexture/texture_29': grain(weave(56, 29, 0.6), 512),
   'bgTexture/texture_35': grain(
     (
       (rings: Field) => (x, y) =>
-        tooth(wave(x * 12 + large(x, y) * 0.9) * 0.4 + rings(y, x) * 0.65 - 0.02)
+        clamp(wave(x * 12 + large(x, y) * 0.9) * 0.4 + rings(y, x) * 0.65 - 0.02)
     )(specks(0.012, 35, 16)),
   ),
-  'bgTexture/texture_36': grain((x, y) => tooth(small(x, y) * 0.35 + large(x, y) * 0.45 + fine(x, y) * 0.2)),
+  'bgTexture/texture_36': grain((x, y) => clamp(small(x, y) * 0.35 + large(x, y) * 0.45 + fine(x, y) * 0.2)),
   'bgTexture/texture_5001': grain((x, y) => {
     const [near] = cells(x, y, 34, 5001);
-    return tooth(1.15 - near * 1.1 + (middle(x, y) - 0.5) * 0.5 + (fine(x, y) - 0.5) * 0.2);
+    return clamp(1.15 - near * 1.1 + (middle(x, y) - 0.5) * 0.5 + (fine(x, y) - 0.5) * 0.2);
   }),
   'bgTexture/texture_5002': grain((x, y) => mix(0.4, 1, fine(x, y) * 0.6 + middle(x, y) * 0.4)),
   'bgTexture/texture_5003': grain((x, y) =>
-    tooth((middle(x, y) - 0.5) * 0.9 + (large(x, y) - 0.5) * 0.5 + (fine(x, y) - 0.5) * 0.3 + 0.5),
+    clamp((middle(x, y) - 0.5) * 0.9 + (large(x, y) - 0.5) * 0.5 + (fine(x, y) - 0.5) * 0.3 + 0.5),
   ),
   'bgTexture/texture_5004': grain(
-    (x, y) => tooth(wave(y * 40) * 0.45 + small(x, y) * 0.5 + 0.05 - 0.3 * (1 - wave(x * 4) ** 0.1)),
+    (x, y) => clamp(wave(y * 40) * 0.45 + small(x, y) * 0.5 + 0.05 - 0.3 * (1 - wave(x * 4) ** 0.1)),
     512,
   ),
   'bgTexture/texture_5005': grain(
     (
       (hairs: Field) => (x, y) =>
-        tooth((hairs(x, y) - 0.35) * 1.1 + fine(x, y) * 0.3)
+        clamp((hairs(x, y) - 0.35) * 1.1 + fine(x, y) * 0.3)
     )(fibres(0.009, 5005, 9)),
   ),
   'bgTexture/texture_5006': grain(
     (
       (hairs: Field) => (x, y) =>
-        tooth(hairs(x, y) * 0.6 + large(x, y) * 0.35)
+        clamp(hairs(x, y) * 0.6 + large(x, y) * 0.35)
     )(fibres(0.014, 5006, 6)),
   ),
   // Cloth and surfaces
@@ -586,13 +583,13 @@ const textures: Record<string, Picture | Promise<Picture>> = {
   'bgTexture/texture_5059': grain(
     (
       (ridges: Field) => (x, y) =>
-        raised(ridges(y, x) * 0.8 + small(x, y) * 0.2, 0.25, 0.6)
+        clamp(ridges(y, x) * 0.8 + small(x, y) * 0.2)
     )(specks(0.03, 5059, 6)),
   ),
   'bgTexture/texture_5063': grain(
     (
       (strokes: Field) => (x, y) =>
-        raised(strokes(x, y + huge(x, y) * 0.05), 0.2, 0.6)
+        strokes(x, y + huge(x, y) * 0.05)
     )(specks(0.01, 5063, 30)),
   ),
   'bgTexture/texture_5067': grain((x, y) =>
@@ -619,7 +616,7 @@ const textures: Record<string, Picture | Promise<Picture>> = {
     const tide = Math.abs(around(huge(x, y) * 2.2 + (middle(x, y) - 0.5) * 0.12, 1) - 0.5) * 2;
     return clamp(0.35 + 0.45 * large(x, y) + 0.35 * rise(0.7, 1, tide) + 0.15 * (fine(x, y) - 0.5));
   }),
-  'texture/未标题-1': grain((x, y) => raised(fine(x, y), 0.1, 0.7)),
+  'texture/未标题-1': grain(fine),
   'texture/未标题-2': grain((x, y) => {
     const [near, second] = cells(x, y, 9, 2);
     return raised(second - near + (small(x, y) - 0.5) * 0.08, 0.015, 0.06);
@@ -647,11 +644,11 @@ const textures: Record<string, Picture | Promise<Picture>> = {
     const [near, second] = cells(x + large(x, y) * 0.05, y + large(y, x) * 0.05, 8, 6);
     return mix(1, 0.1, 1 - rise(0.04, 0.2, second - near));
   }),
-  'texture/未标题-7': grain((x, y) => raised(large(x, y) * 0.55 + small(x, y) * 0.45, 0.42, 0.5)),
+  'texture/未标题-7': grain((x, y) => rise(0.25, 0.55, large(x, y) * 0.55 + small(x, y) * 0.45)),
   'texture/未标题-8': grain(
     (
       (hairs: Field) => (x, y) =>
-        raised(hairs(y + large(x, y) * 0.03, x), 0.25, 0.6)
+        hairs(y + large(x, y) * 0.03, x)
     )(specks(0.009, 8, 12)),
   ),
   'texture/未标题-9': grain((x, y) => {
@@ -665,25 +662,31 @@ const textures: Record<string, Picture | Promise<Picture>> = {
 
 // Pictures to files
 
+/** Uses the whole range, and lets paint stick to most of the ground, as the app expects of a texture. */
+function even(values: Float32Array): void {
+  const sorted = values.toSorted();
+  const [least, most] = [sorted[0]!, sorted.at(-1)!];
+  const middle = (sorted[sorted.length >> 1]! - least) / (most - least);
+  const power = middle < 0.66 ? Math.log(0.66) / Math.log(middle) : 1;
+  for (const [index, value] of values.entries()) values[index] = ((value - least) / (most - least)) ** power;
+}
+
 const wanted = process.argv.slice(2);
 for (const [name, picture] of Object.entries({ ...heads, ...textures })) {
   if (wanted.length && !wanted.some((part) => name.includes(part))) continue;
   const { field, side, levels } = await picture;
-  const isHead = name in heads;
+  const values = Float32Array.from({ length: side * side }, (_, index) => {
+    const [u, v] = [((index % side) + 0.5) / side, (Math.floor(index / side) + 0.5) / side];
+    return clamp(name in heads ? field(u * 2 - 1, v * 2 - 1) : field(u, v));
+  });
+  if (name in textures) even(values);
   const pixels = Buffer.alloc(side * side * 4, 255);
-  for (let y = 0; y < side; y++) {
-    for (let x = 0; x < side; x++) {
-      const [u, v] = [(x + 0.5) / side, (y + 0.5) / side];
-      const alpha = isHead ? field(u * 2 - 1, v * 2 - 1) : field(u, v);
-      pixels[(y * side + x) * 4 + 3] = (Math.round(clamp(alpha) * (levels - 1)) * 255) / (levels - 1);
-    }
+  for (const [index, value] of values.entries()) {
+    pixels[index * 4 + 3] = (Math.round(value * (levels - 1)) * 255) / (levels - 1);
   }
   const file = `src/assets/brushes/${name}.png`;
   mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(
-    file,
-    await sharp(pixels, { raw: { width: side, height: side, channels: 4 } })
-      .png({ palette: true, quality: 100, effort: 10, dither: 0, compressionLevel: 9 })
-      .toBuffer(),
-  );
+  await sharp(pixels, { raw: { width: side, height: side, channels: 4 } })
+    .png({ palette: true, quality: 100, effort: 10, dither: 0, compressionLevel: 9 })
+    .toFile(file);
 }

@@ -18,9 +18,6 @@ export interface PenPoint {
 export const sampleLength = 7;
 export const distanceAt = 6;
 
-/** A point is smoothed with its neighbours in this many milliseconds on both sides. */
-const smoothing = 30;
-
 type Knot = [x: number, y: number, pressure: number, tilt: number, azimuth: number, twist: number];
 
 /**
@@ -36,11 +33,17 @@ export class PenPath {
   count = 0;
   settled = 0;
 
+  /** A point is smoothed with its neighbours in this many milliseconds on both sides. */
+  private readonly smoothing: number;
   private readonly points: PenPoint[] = [];
   private readonly knots: Knot[] = [];
   private settledPoints = 0;
   private settledKnots = 0;
   private settledPieces = 0;
+
+  constructor(smoothing: number) {
+    this.smoothing = smoothing;
+  }
 
   get length(): number {
     return this.count ? this.samples[(this.count - 1) * sampleLength + distanceAt]! : 0;
@@ -69,7 +72,7 @@ export class PenPath {
     this.count = this.settled;
     knots.length = this.settledKnots;
     while (this.settledPoints < points.length) {
-      if (!isDone && points[this.settledPoints]!.time + smoothing > last.time) break;
+      if (!isDone && points[this.settledPoints]!.time + this.smoothing > last.time) break;
       this.addKnot(this.settledPoints++);
     }
     this.settledKnots = knots.length;
@@ -96,8 +99,8 @@ export class PenPath {
       const before = points[index - away]!;
       const after = points[index + away]!;
       const time = Math.max(point.time - before.time, after.time - point.time);
-      if (!(time > 0 && time < smoothing)) break;
-      const weight = 1 - time / smoothing;
+      if (!(time > 0 && time < this.smoothing)) break;
+      const weight = 1 - time / this.smoothing;
       sum[0] += (before.x + after.x) * weight;
       sum[1] += (before.y + after.y) * weight;
       sum[2] += (before.pressure + after.pressure) * weight;

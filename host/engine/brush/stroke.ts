@@ -26,7 +26,7 @@ export interface StrokeOptions {
 /** One stroke: the paint that it has left so far, and how that looks on the layer. */
 export class Stroke {
   private readonly options: StrokeOptions;
-  private readonly path = new PenPath();
+  private readonly path: PenPath;
   private readonly trail: Trail;
   /** Paint stays only where this second trail has passed too. */
   private readonly dual: Trail | undefined;
@@ -36,6 +36,8 @@ export class Stroke {
   constructor(options: StrokeOptions) {
     this.options = options;
     const { brush, images, color, width, height, seed } = options;
+    // What is still open to change is drawn again each time, which a large brush has no need for.
+    this.path = new PenPath(brush.size < 50 ? 30 : 10);
     const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
     const { perDab } = brush.textureSettings;
     this.paper = perDab ? undefined : texture;
@@ -96,15 +98,18 @@ export class Stroke {
     if (!area) return;
     const right = area.left + area.width;
     const bottom = area.top + area.height;
+    const from = wordsOf(before);
+    const to = wordsOf(target);
     for (let y = area.top; y < bottom; y++) {
-      const [start, end] = [(y * width + area.left) * 4, (y * width + right) * 4];
-      target.data.set(before.data.subarray(start, end), start);
+      const start = y * width + area.left;
+      to.set(from.subarray(start, start + area.width), start);
     }
     if (erases && keepsAlpha) return;
 
-    const { plane } = this.trail;
+    const { plane, hasColors } = this.trail;
     const amounts = new Float32Array(tileSide);
     const mode = erases ? clear : (modes[brush.blend] ?? layerBlends.normal);
+    let [red, green, blue] = this.options.color;
     for (let tileY = Math.floor(area.top / tileSide); tileY * tileSide < bottom; tileY++) {
       for (let tileX = Math.floor(area.left / tileSide); tileX * tileSide < right; tileX++) {
         const index = tileY * plane.columns + tileX;
@@ -127,22 +132,17 @@ export class Stroke {
             let alpha = (amount > 0.999 ? 1 : amount) * brush.opacity;
             if (selection) alpha *= selection[pixel]! / 255;
             if (!alpha) continue;
-            const color = this.trail.hasColors ? this.colorIn(tile, at + x) : this.options.color;
-            layPixel(target.data, pixel * 4, color, alpha, mode, keepsAlpha, grainAt(firstX + x, y, seed));
+            if (hasColors) {
+              red = tile[at + x + tileArea]!;
+              green = tile[at + x + tileArea * 2]!;
+              blue = tile[at + x + tileArea * 3]!;
+            }
+            const grain = grainAt(firstX + x, y, seed);
+            to[pixel] = paintOver(to[pixel]!, red, green, blue, alpha, mode, keepsAlpha, grain);
           }
         }
       }
     }
-  }
-
-  private readonly mixed: [number, number, number] = [0, 0, 0];
-
-  private colorIn(tile: Float32Array, at: number): readonly [number, number, number] {
-    const { mixed } = this;
-    mixed[0] = tile[at + tileArea]!;
-    mixed[1] = tile[at + 2 * tileArea]!;
-    mixed[2] = tile[at + 3 * tileArea]!;
-    return mixed;
   }
 }
 
@@ -182,43 +182,45 @@ const modes: Readonly<Record<number, number>> = {
   32: clear,
 };
 
-const paint: [number, number, number] = [0, 0, 0];
-
-function layPixel(
-  data: Uint8ClampedArray,
-  at: number,
-  color: readonly [number, number, number],
+/** The pixel `below` with paint on it. */
+function paintOver(
+  below: number,
+  red: number,
+  green: number,
+  blue: number,
   amount: number,
   mode: number,
   keepsAlpha: boolean,
   grain: number,
-): void {
-  const old = data[at + 3]! / 255;
+): number {
+  const old = (below >>> 24) / 255;
   let alpha = amount;
   let total = alpha + old * (1 - alpha);
-  if (mode === clear) {
-    if (!keepsAlpha) data[at + 3] = Math.floor(old * (1 - alpha) * 255 + grain);
-    return;
-  }
-  if (mode === dissolve) {
-    if (alpha < grain) return;
-    alpha = total = 1;
-  } else if (mode === behind) {
-    alpha *= 1 - old;
-    total = old + alpha;
-  } else if (mode !== layerBlends.normal && old > 0) {
-    const below = data[at]! | (data[at + 1]! << 8) | (data[at + 2]! << 16);
-    const blended = blendColors(mode, below, color[0] | (color[1] << 8) | (color[2] << 16));
-    // The mode counts only as far as there is something below.
-    for (let part = 0; part < 3; part++) {
-      paint[part] = color[part]! + (((blended >>> (part * 8)) & 255) - color[part]!) * old;
+  if (mode !== layerBlends.normal) {
+    if (mode === clear) return (below & 0xffffff) | ((old * (1 - alpha) * 255 + grain) << 24);
+    if (mode === dissolve) {
+      if (alpha < grain) return below;
+      alpha = total = 1;
+    } else if (mode === behind) {
+      alpha *= 1 - old;
+      total = old + alpha;
+    } else if (old > 0) {
+      const blended = blendColors(mode, below, red | (green << 8) | (blue << 16));
+      // The mode counts only as far as there is something below.
+      red += ((blended & 255) - red) * old;
+      green += (((blended >>> 8) & 255) - green) * old;
+      blue += (((blended >>> 16) & 255) - blue) * old;
     }
-    color = paint;
   }
-  const share = keepsAlpha ? alpha : alpha / total;
-  for (let part = 0; part < 3; part++) {
-    const value = data[at + part]!;
-    data[at + part] = Math.floor(value + (color[part]! - value) * share + grain);
-  }
-  if (!keepsAlpha) data[at + 3] = Math.floor(total * 255 + grain);
+  const share = keepsAlpha || total === 1 ? alpha : alpha / total;
+  const rest = 1 - share;
+  return (
+    ((below & 255) * rest + red * share + grain) |
+    ((((below >>> 8) & 255) * rest + green * share + grain) << 8) |
+    ((((below >>> 16) & 255) * rest + blue * share + grain) << 16) |
+    (keepsAlpha ? below & 0xff000000 : (total * 255 + grain) << 24)
+  );
 }
+
+/** The same memory, a pixel at a time. */
+const wordsOf = ({ data }: Pixels) => new Uint32Array(data.buffer, data.byteOffset, data.length / 4);
