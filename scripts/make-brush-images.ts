@@ -250,7 +250,11 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   ),
   'headImage/head_04': draw(bristles(170, 21, 98, 24, 6)),
   'headImage/head_137': draw(
-    strewn(190, 137, 0.9, (random, away) => dot(0, 0, mix(1, 9, random() ** 4) * (1.2 - away))),
+    [dot(-6, 4, 23), dot(14, -8, 17), dot(-22, -12, 11), dot(10, 20, 13), dot(34, 8, 7)].join('') +
+      strewn(150, 137, 0.6, (random, away) => {
+        const size = mix(0.7, 7.5, random() ** 5) * (1.25 - away * 0.6);
+        return `<ellipse rx="${size.toFixed(2)}" ry="${(size * mix(0.6, 1, random())).toFixed(2)}"/>`;
+      }),
   ),
   'headImage/head_140': crisp(cut(torn(specks(0.09, 140), 0.45))),
   'headImage/head_158': grainy(dry(block(1, 0.3, 0.15), 0.016, 158, 0.75)),
@@ -418,7 +422,11 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   'headImage/head_test1': crisp(
     (x, y) => 1 - rise(0.94, 1, Math.hypot(x * (1 + 0.25 * x), y / (0.62 - 0.3 * x))),
   ),
-  'headImage/head_test2': draw(bristles(150, 2, 97, 70, 7)),
+  'headImage/head_test2': grainy((x, y) => {
+    const hair = specks104(0.3, y * 0.5 + 0.5);
+    const away = Math.hypot(x, y / (0.8 - 0.12 * x));
+    return (1 - rise(0.9, 1, away)) * mix(0.6, 1, rise(0.15, 0.5, hair));
+  }, 512),
   'headImage/head_tube': soft((x, y) => {
     const away = Math.hypot(x, y);
     return (0.25 + 0.75 * Math.sqrt(Math.max(0, 1 - away * away))) * (1 - rise(0.96, 1, away));
@@ -433,7 +441,15 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   }, 256),
   // Painters' tools
   'shapes/my_head_001': draw(bristles(420, 101, 97, 97, 3.5)),
-  'shapes/my_head_002': draw(bristles(300, 102, 98, 34, 4)),
+  'shapes/my_head_002': grainy((x, y) => {
+    const hair = specks104(0.7, y * 0.5 + 0.5);
+    const end = 0.28 * (0.75 + 0.5 * specks104(0.2, y * 0.5 + 0.5));
+    return (
+      (1 - rise(end * 0.7, end, Math.abs(x))) *
+      (1 - rise(0.9, 0.99, Math.abs(y))) *
+      mix(0.72, 1, rise(0.1, 0.45, hair))
+    );
+  }, 512),
   'shapes/my_head_003': draw(
     Array.from({ length: 11 }, (_, i) =>
       dot(-90 + i * 18, mix(-3, 3, hash(i, 1, 3)), mix(3, 6.5, hash(i, 2, 3))),

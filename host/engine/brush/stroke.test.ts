@@ -52,7 +52,7 @@ interface Drawn {
 function draw(properties: object, points: readonly PenPoint[], drawn: Drawn = {}): Pixels {
   const { on = page(), erases = false, seed = 1, batch = 3, keepsAlpha = false, selection } = drawn;
   const before = { ...on, data: on.data.slice() };
-  const options = { color: orange, erases, width: side, height: side, seed, under: before };
+  const options = { color: orange, erases, width: side, height: side, seed, under: on };
   const stroke = new Stroke({ ...options, brush: readBrush(properties), images: { head: disc() } });
   const lay = (rect: ReturnType<Stroke['end']>) => {
     if (rect) stroke.layOn(before, on, rect, { keepsAlpha, ...(selection && { selection }) });
@@ -109,13 +109,16 @@ describe('a stroke looks the same', () => {
       imgQuan: 3,
       imgFlutter: 0.5,
     },
+    wet: { currentSize: 20, name: 11006, mixPigment: 0.5 },
     double: { currentSize: 20, dualBrush: { currentSize: 9, step: 1.2, disperse: 2 } },
   };
 
   test.each(Object.entries(brushes))('whether its points come one by one or all at once: %s', (_, brush) => {
-    const slow = draw(brush, wave(), { batch: 1 });
-    expect(slow.data.some((value) => value > 0)).toBe(true);
-    const quick = draw(brush, wave(), { batch: 60 });
+    const bar = () => draw({ currentSize: 60 }, [point(0, 60), point(200, 60)]);
+    const ground = bar();
+    const slow = draw(brush, wave(), { batch: 1, on: bar() });
+    const quick = draw(brush, wave(), { batch: 60, on: bar() });
+    expect(slow.data.some((value, index) => value !== ground.data[index])).toBe(true);
     expect(slow.data.every((value, index) => value === quick.data[index])).toBe(true);
   });
 
@@ -175,6 +178,14 @@ describe('what a stroke leaves alone', () => {
     const far = [point(-900, -900), point(100, 100, 8), point(9000, 100, 16)];
     expect(at(draw({ currentSize: 30 }, far), 100, 100)[3]).toBe(255);
   });
+});
+
+test('only the kinds that are meant to pull colour along', () => {
+  const bar = () => draw({ currentSize: 40 }, [point(0, 60), point(200, 60)]);
+  const down = Array.from({ length: 20 }, (_, index) => point(100, 60 + index * 4, index * 8));
+  const smudge = { currentSize: 30, mixPigment: 0, dauberLength: 6, opacity: 0.999 };
+  expect(at(draw({ ...smudge, name: 11006 }, down, { on: bar() }), 100, 95)[3]).toBeGreaterThan(100);
+  expect(readBrush({ ...smudge, name: 11001 }).wetness).toBeUndefined();
 });
 
 test('settings that make no sense count as missing', () => {

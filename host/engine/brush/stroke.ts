@@ -19,7 +19,7 @@ export interface StrokeOptions {
   readonly height: number;
   /** The same seed gives the same stroke. */
   readonly seed: number;
-  /** The layer as it was before the stroke, for brushes that pick up its colour. */
+  /** The layer, for brushes that pick up its colour. It may change as the stroke is laid on it. */
   readonly under: Pixels;
 }
 
@@ -41,13 +41,14 @@ export class Stroke {
     const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
     const { perDab } = brush.textureSettings;
     this.paper = perDab ? undefined : texture;
-    const page = { color, width, height };
+    const page = { color, width, height, under: undefined };
     this.trail = new Trail({
       ...page,
       brush,
       head: headOf(images.head, brush.usesHeadColors),
       texture: perDab ? texture : undefined,
       seed,
+      under: options.erases ? undefined : options.under,
     });
     if (brush.dual && images.dualHead) {
       const head = headOf(images.dualHead, false);
@@ -106,7 +107,7 @@ export class Stroke {
     }
     if (erases && keepsAlpha) return;
 
-    const { plane, hasColors } = this.trail;
+    const { plane, hasColors, wet } = this.trail;
     const amounts = new Float32Array(tileSide);
     const mode = erases ? clear : (modes[brush.blend] ?? layerBlends.normal);
     let [red, green, blue] = this.options.color;
@@ -132,6 +133,10 @@ export class Stroke {
             let alpha = (amount > 0.999 ? 1 : amount) * brush.opacity;
             if (selection) alpha *= selection[pixel]! / 255;
             if (!alpha) continue;
+            if (wet) {
+              to[pixel] = replace(to[pixel]!, tile, at + x, alpha, keepsAlpha, grainAt(firstX + x, y, seed));
+              continue;
+            }
             if (hasColors) {
               red = tile[at + x + tileArea]!;
               green = tile[at + x + tileArea * 2]!;
@@ -220,6 +225,29 @@ function paintOver(
     ((((below >>> 16) & 255) * rest + blue * share + grain) << 16) |
     (keepsAlpha ? below & 0xff000000 : (total * 255 + grain) << 24)
   );
+}
+
+/** The pixel `below` as a wet brush leaves it, which may also take paint away. */
+function replace(
+  below: number,
+  tile: Float32Array,
+  at: number,
+  alpha: number,
+  keepsAlpha: boolean,
+  grain: number,
+): number {
+  const scale = alpha / tile[at]!;
+  const old = (below >>> 24) / 255;
+  const rest = old * (1 - alpha);
+  const total = rest + tile[at + 4 * tileArea]! * scale;
+  if (total < 0.002) return keepsAlpha ? below : below & 0xffffff;
+  const channel = (shift: number, plane: number) =>
+    Math.min(
+      255,
+      (((below >>> shift) & 255) * rest + tile[at + plane * tileArea]! * scale) / total + grain,
+    ) << shift;
+  const color = channel(0, 1) | channel(8, 2) | channel(16, 3);
+  return color | (keepsAlpha ? below & 0xff000000 : Math.min(255, total * 255 + grain) << 24);
 }
 
 /** The same memory, a pixel at a time. */

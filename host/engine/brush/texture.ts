@@ -84,7 +84,7 @@ function stick(blend: number, paint: number, grain: number): number {
     case 9:
       return grain < 1 ? Math.min(1, paint / (1 - grain)) : 1;
     case 18:
-      return Math.min(1, Math.max(0, (paint + grain - 1) * 8 + 0.5)) * edge(paint);
+      return Math.min(1, Math.max(0, (paint + grain - 1) * 4 + 0.5)) * edge(paint);
     case 19:
       return Math.abs(paint - grain) * edge(paint);
     case 22:

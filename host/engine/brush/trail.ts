@@ -1,10 +1,11 @@
-import type { Rect } from '../geometry.ts';
+import type { Pixels, Rect } from '../geometry.ts';
 import type { Brush, Jitter, Taper } from './brush.ts';
 import type { Head, Level } from './images.ts';
 import { distanceAt, sampleLength, type PenPath } from './path.ts';
 import { Plane, tileArea, tileSide } from './plane.ts';
 import { Random } from './random.ts';
 import type { Texture } from './texture.ts';
+import { WetPaint } from './wet.ts';
 
 export interface TrailOptions {
   readonly brush: Brush;
@@ -12,6 +13,8 @@ export interface TrailOptions {
   /** Given where the texture moves with each dab. */
   readonly texture: Texture | undefined;
   readonly color: readonly [number, number, number];
+  /** Given to a brush that picks up colour from the layer. */
+  readonly under: Pixels | undefined;
   readonly width: number;
   readonly height: number;
   readonly seed: number;
@@ -23,6 +26,7 @@ interface Mark {
   readonly next: number;
   readonly dabs: number;
   readonly painted: Bounds;
+  readonly carried: Float32Array | undefined;
 }
 
 /** The paint that one head leaves along the path, dab by dab. */
@@ -30,6 +34,7 @@ export class Trail {
   readonly plane: Plane;
   /** Dabs differ in colour: the plane holds red, green and blue after the amount of paint. */
   readonly hasColors: boolean;
+  readonly wet: WetPaint | undefined;
   /** What has changed since this was last cleared. */
   readonly changed = new Bounds();
 
@@ -57,12 +62,16 @@ export class Trail {
   private fadeY = 0;
   private textureShift = 0;
   private textureDepth = 0;
+  private pigment = 0;
 
   constructor(options: TrailOptions) {
     this.options = options;
     const { brush, head, width, height, seed } = options;
     this.hasColors = brush.usesHeadColors || changesColor(brush.jitter);
-    this.plane = new Plane(width, height, this.hasColors ? 4 : 1);
+    const { wetness } = brush;
+    const isWet = wetness !== undefined && options.under !== undefined;
+    this.plane = new Plane(width, height, isWet ? 5 : this.hasColors ? 4 : 1);
+    this.wet = isWet ? new WetPaint(wetness, options.under, this.plane) : undefined;
     this.random = new Random(seed);
     this.startLength = taperLength(brush.taperStart, brush.size);
     this.endLength = taperLength(brush.taperEnd, brush.size);
@@ -116,7 +125,8 @@ export class Trail {
 
   private mark(): void {
     const { sample, next, dabs } = this;
-    this.marks.push({ sample, next, dabs, painted: new Bounds() });
+    const carried = this.wet?.isLoaded ? this.wet.carried.slice() : undefined;
+    this.marks.push({ sample, next, dabs, painted: new Bounds(), carried });
     this.plane.mark();
   }
 
@@ -128,6 +138,9 @@ export class Trail {
     this.dabs = mark.dabs;
     this.changed.join(mark.painted);
     this.hasTip = false;
+    if (!this.wet) return;
+    this.wet.isLoaded = mark.carried !== undefined;
+    if (mark.carried) this.wet.carried.set(mark.carried);
   }
 
   /** Paints the next dab. Answers how far from it the one after lies. */
@@ -169,6 +182,11 @@ export class Trail {
     this.fadeX = Math.cos(azimuth) * brush.tiltToFade * tilt;
     this.fadeY = Math.sin(azimuth) * brush.tiltToFade * tilt;
 
+    if (this.wet) {
+      if (!this.wet.isLoaded) this.wet.pickUp(x, y, size, 0);
+      this.pigment = this.pigmentFor(pressure, tilt);
+    }
+
     const heads = Math.max(1, Math.round(brush.heads * (1 - brush.headsJitter * random.next())));
     for (let head = 0; head < heads; head++) {
       if (texture) {
@@ -195,6 +213,7 @@ export class Trail {
         this.flowFor(density * (1 - jitter.flow * random.next())),
       );
     }
+    this.wet?.pickUp(x, y, size, this.overlap);
     return Math.max(0.5, size * this.overlap * (1 + 0.9 * jitter.step * random.both()));
   }
 
@@ -206,6 +225,16 @@ export class Trail {
     if (density >= 1) return brush.flow;
     if (!brush.addsUp) return brush.flow * density;
     return 1 - (1 - this.pass * density) ** Math.min(1, this.overlap);
+  }
+
+  /** How much of its own colour a wet brush adds to each dab. */
+  private pigmentFor(pressure: number, tilt: number): number {
+    const wetness = this.options.brush.wetness!;
+    const water =
+      wetness.water * respond(pressure, wetness.pressureToWater) * (1 - wetness.tiltToWater * tilt);
+    const pigment =
+      wetness.pigment * respond(pressure, wetness.pressureToPigment) * (1 - wetness.tiltToPigment * tilt);
+    return 1 - (1 - Math.min(0.99, pigment * (1 - water))) ** Math.min(1, this.overlap * 3);
   }
 
   private taperAt(distance: number): number {
@@ -259,7 +288,9 @@ export class Trail {
 
     for (let tileY = Math.floor(top / tileSide); tileY * tileSide < bottom; tileY++) {
       for (let tileX = Math.floor(left / tileSide); tileX * tileSide < right; tileX++) {
-        const tile = this.plane.touch(tileY * this.plane.columns + tileX);
+        const tileIndex = tileY * this.plane.columns + tileX;
+        this.wet?.keepGround(tileIndex);
+        const tile = this.plane.touch(tileIndex);
         const firstX = Math.max(left, tileX * tileSide);
         const lastX = Math.min(right, (tileX + 1) * tileSide);
         const lastY = Math.min(bottom, (tileY + 1) * tileSide);
@@ -283,7 +314,11 @@ export class Trail {
           this.readHead(level, u + first * alongX, v + first * alongY, alongX, alongY, count);
           if (!isPlain) this.shapeRow(awayX + first, awayY, size, strength, count);
           const at = (pixelY - tileY * tileSide) * tileSide + firstX - tileX * tileSide + first;
-          if (this.hasColors) {
+          if (this.wet) {
+            const [startX, smear] = [awayX + first, flow * brush.wetness!.smudge];
+            const paint = this.hasColors ? this.color : this.options.color;
+            this.wet.leave(tile, at, count, this.row, startX, awayY, size, smear, flow * this.pigment, paint);
+          } else if (this.hasColors) {
             if (brush.usesHeadColors) {
               this.readColors(level, u + first * alongX, v + first * alongY, alongX, alongY, count);
             }

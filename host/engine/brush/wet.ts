@@ -1,0 +1,135 @@
+import type { Pixels } from '../geometry.ts';
+import type { Wetness } from './brush.ts';
+import { tileArea, tileSide, type Plane } from './plane.ts';
+
+/** The brush carries this many colours along its width. */
+const side = 24;
+
+/**
+ * The colour that a wet brush picks up from the layer and leaves further on. Its plane holds how far each pixel has
+ * been painted over, then what with: red, green, blue and alpha, weighted with alpha.
+ */
+export class WetPaint {
+  /** Red, green, blue and alpha, weighted with alpha. */
+  carried = new Float32Array(side * side * 4);
+  isLoaded = false;
+
+  private readonly wetness: Wetness;
+  private readonly under: Pixels;
+  private readonly plane: Plane;
+  /** The layer changes while the stroke is laid on it, so each tile is kept as it was. */
+  private readonly ground: (Uint32Array | undefined)[] = [];
+  private readonly color = new Float32Array(4);
+
+  constructor(wetness: Wetness, under: Pixels, plane: Plane) {
+    this.wetness = wetness;
+    this.under = under;
+    this.plane = plane;
+  }
+
+  /** Takes up the colour under a dab; `moved` is the way since the last one, in brush sizes. */
+  pickUp(x: number, y: number, size: number, moved: number): void {
+    const { smudgeLength, smudgeBlur, stretch } = this.wetness;
+    const reach = smudgeLength * (0.1 + 0.9 * stretch);
+    const keep = this.isLoaded && reach > 0 ? Math.exp(-moved / reach) : 0;
+    const { carried, color } = this;
+    const mean = [0, 0, 0, 0];
+    for (let row = 0; row < side; row++) {
+      for (let column = 0; column < side; column++) {
+        const at = (row * side + column) * 4;
+        this.look(x + ((column + 0.5) / side - 0.5) * size, y + ((row + 0.5) / side - 0.5) * size);
+        for (let part = 0; part < 4; part++) {
+          carried[at + part] = color[part]! + (carried[at + part]! - color[part]!) * keep;
+          mean[part]! += carried[at + part]! / (side * side);
+        }
+      }
+    }
+    const blur = smudgeBlur * Math.min(1, moved * 4);
+    for (let at = 0; at < carried.length; at++) carried[at]! += (mean[at & 3]! - carried[at]!) * blur;
+    this.isLoaded = true;
+  }
+
+  /** Reads what the layer shows at a place into `color`. */
+  private look(x: number, y: number): void {
+    const { color, under, plane } = this;
+    const column = Math.floor(x);
+    const row = Math.floor(y);
+    if (column < 0 || row < 0 || column >= under.width || row >= under.height) return void color.fill(0);
+    const index = Math.floor(row / tileSide) * plane.columns + Math.floor(column / tileSide);
+    const place = (row % tileSide) * tileSide + (column % tileSide);
+    const tile = plane.tiles[index];
+    const ground = this.ground[index];
+    const at = (row * under.width + column) * 4;
+    const { data } = under;
+    const word = ground
+      ? ground[place]!
+      : data[at]! | (data[at + 1]! << 8) | (data[at + 2]! << 16) | (data[at + 3]! << 24);
+    const alpha = (word >>> 24) / 255;
+    const rest = tile ? 1 - tile[place]! : 1;
+    color[0] = (word & 255) * alpha * rest;
+    color[1] = ((word >>> 8) & 255) * alpha * rest;
+    color[2] = ((word >>> 16) & 255) * alpha * rest;
+    color[3] = alpha * rest;
+    if (tile) for (let part = 0; part < 4; part++) color[part]! += tile[place + (part + 1) * tileArea]!;
+  }
+
+  /** Call before the first paint of a stroke comes to a tile. */
+  keepGround(index: number): void {
+    if (this.ground[index]) return;
+    const { under, plane } = this;
+    const words = new Uint32Array(under.data.buffer, under.data.byteOffset, under.data.length / 4);
+    const left = (index % plane.columns) * tileSide;
+    const top = Math.floor(index / plane.columns) * tileSide;
+    const tile = new Uint32Array(tileArea);
+    const width = Math.min(tileSide, under.width - left);
+    for (let row = 0; row < tileSide && top + row < under.height; row++) {
+      const start = (top + row) * under.width + left;
+      tile.set(words.subarray(start, start + width), row * tileSide);
+    }
+    this.ground[index] = tile;
+  }
+
+  /**
+   * Leaves paint along a row: the colour that was carried here, and fresh pigment over it.
+   * `awayX` and `awayY` lead from the middle of the dab to the row's first pixel.
+   */
+  leave(
+    tile: Float32Array,
+    start: number,
+    count: number,
+    shape: Float32Array,
+    awayX: number,
+    awayY: number,
+    size: number,
+    smear: number,
+    pigment: number,
+    paint: ArrayLike<number>,
+  ): void {
+    const { carried } = this;
+    const placeY = inside((awayY / size + 0.5) * side - 0.5);
+    const top = Math.floor(placeY);
+    for (let index = 0; index < count; index++) {
+      const pushed = shape[index]! * smear;
+      const fresh = shape[index]! * pigment;
+      if (!pushed && !fresh) continue;
+      const placeX = inside(((awayX + index) / size + 0.5) * side - 0.5);
+      const left = Math.floor(placeX);
+      const from = (top * side + left) * 4;
+      const at = start + index;
+      tile[at] = 1 - (1 - tile[at]!) * (1 - pushed) * (1 - fresh);
+      for (let part = 0; part < 4; part++) {
+        const here = from + part;
+        const below = here + side * 4;
+        const upper = carried[here]! + (carried[here + 4]! - carried[here]!) * (placeX - left);
+        const lower = carried[below]! + (carried[below + 4]! - carried[below]!) * (placeX - left);
+        const color = upper + (lower - upper) * (placeY - top);
+        const place = at + (part + 1) * tileArea;
+        const smeared = tile[place]! + (color - tile[place]!) * pushed;
+        tile[place] = smeared + ((part < 3 ? paint[part]! : 1) - smeared) * fresh;
+      }
+    }
+  }
+}
+
+/** Between the middles of the outermost cells. */
+const inside = (place: number) => Math.min(side - 1.001, Math.max(0, place));
