@@ -18,7 +18,9 @@ const at = ({ data }: Pixels, x: number, y: number) => [
   ...data.subarray((y * side + x) * 4, (y * side + x) * 4 + 4),
 ];
 
-function disc(diameter = 64): Mask {
+const disc = round(64);
+
+function round(diameter: number): Mask {
   const alpha = Uint8Array.from({ length: diameter * diameter }, (_, index) => {
     const away = Math.hypot(
       (index % diameter) + 0.5 - diameter / 2,
@@ -53,7 +55,7 @@ function draw(properties: object, points: readonly PenPoint[], drawn: Drawn = {}
   const { on = page(), erases = false, seed = 1, batch = 3, keepsAlpha = false, selection } = drawn;
   const before = { ...on, data: on.data.slice() };
   const options = { color: orange, erases, width: side, height: side, seed, under: on };
-  const stroke = new Stroke({ ...options, brush: readBrush(properties), images: { head: disc() } });
+  const stroke = new Stroke({ ...options, brush: readBrush(properties), images: { head: disc } });
   const lay = (rect: ReturnType<Stroke['end']>) => {
     if (rect) stroke.layOn(before, on, rect, { keepsAlpha, ...(selection && { selection }) });
   };
