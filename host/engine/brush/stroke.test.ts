@@ -81,14 +81,15 @@ describe('light paint adds up', () => {
   test('over a thousand strokes of one dab', () => {
     const drawn = page();
     const erased = page(white);
+    const dab = { ...faint, currentSize: 16 };
     for (let seed = 1; seed <= 1000; seed++) {
-      draw(faint, [point(100, 100)], { on: drawn, seed });
-      draw(faint, [point(100, 100)], { on: erased, seed, erases: true });
+      draw(dab, [point(60, 60)], { on: drawn, seed });
+      draw(dab, [point(60, 60)], { on: erased, seed, erases: true });
     }
     for (const [x, y] of [
-      [100, 100],
-      [90, 110],
-      [115, 95],
+      [60, 60],
+      [56, 62],
+      [64, 57],
     ] as const) {
       const wanted = [...orange, 255];
       for (const [part, value] of at(drawn, x, y).entries())
