@@ -28,7 +28,7 @@ type Knot = [x: number, y: number, pressure: number, tilt: number, azimuth: numb
  * change until it is settled.
  */
 export class PenPath {
-  samples = new Float64Array(sampleLength * 512);
+  samples = new Float64Array(sampleLength * 64);
   /** How many samples there are, and how many of them stay as they are. */
   count = 0;
   settled = 0;

@@ -51,9 +51,12 @@ interface Drawn {
   readonly selection?: Uint8Array;
 }
 
+/** One for all, since a thousand of them are slow. */
+const before = page();
+
 function draw(properties: object, points: readonly PenPoint[], drawn: Drawn = {}): Pixels {
   const { on = page(), erases = false, seed = 1, batch = 3, keepsAlpha = false, selection } = drawn;
-  const before = { ...on, data: on.data.slice() };
+  before.data.set(on.data);
   const options = { color: orange, erases, width: side, height: side, seed, under: on };
   const stroke = new Stroke({ ...options, brush: readBrush(properties), images: { head: disc } });
   const lay = (rect: ReturnType<Stroke['end']>) => {
