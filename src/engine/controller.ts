@@ -289,7 +289,7 @@ export class NativeCanvasController {
     try {
       return await EnginePluginChannels.invoke(method, argument);
     } catch (error) {
-      if (!(error instanceof HostError)) logTaggedError(tag, method, '图层命令失败', error);
+      if (!(error instanceof HostError)) logTaggedError(tag, method, `图层命令失败 error=${String(error)}`);
       if (!isEngineWarmupError(error)) throw error;
       logTaggedWarning(tag, method, `可重试错误 code=${error.code}，等待 bootstrap 后重试`);
     }
@@ -301,7 +301,11 @@ export class NativeCanvasController {
     try {
       return await EnginePluginChannels.invoke(method, argument);
     } catch (error) {
-      logTaggedError(tag, method, '重试仍失败', error);
+      logTaggedError(
+        tag,
+        method,
+        `重试仍失败 code=${error instanceof HostError ? error.code : String(error)}`,
+      );
       throw error;
     }
   }
