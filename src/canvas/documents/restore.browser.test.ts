@@ -1,0 +1,131 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { readFile, removeFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import type { JsonMap } from '../../core/format.ts';
+import { keyOf, layerBox, loadCanvasLayers } from '../layers/layerStore.ts';
+import { createCanvasDocument } from './canvasLifecycle.ts';
+import { CanvasAutosaveService } from './picture/preview.ts';
+import { CanvasDocumentRestoreService } from './restore.ts';
+import { saveCheckpoint } from './save.ts';
+import { backupFolderOf } from './snapshots.ts';
+import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
+
+const size = { width: 64, height: 48 };
+let canvasId: string;
+
+const open = () => CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
+
+/** A canvas with a red and a blue layer, which has a backup. */
+beforeEach(async () => {
+  await clearDevice();
+  canvasId = (await createCanvasDocument({ name: '画布 1', source: 'test', ...size })).id;
+  await saveCheckpoint({
+    canvasId,
+    layerStack: [
+      { layerId: 2, name: '蓝', imageWidth: 6, imageHeight: 4 },
+      { layerId: 1, name: '红', imageWidth: 5, imageHeight: 4 },
+    ],
+    dirtyLayers: [
+      { layerId: 1, imagePath: await pictureFile('red', 5, 4), offsetX: 1, offsetY: 2 },
+      { layerId: 2, imagePath: await pictureFile('blue', 6, 4), offsetX: 3, offsetY: 4 },
+    ],
+  });
+});
+
+async function shown() {
+  const { layers, notice } = await open();
+  const pictures = await Promise.all(
+    layers.map(
+      async ({ name, imgPath, offsetX }) => `${name} ${imgPath ? await colorOf(imgPath) : ''} ${offsetX}`,
+    ),
+  );
+  return { pictures, notice };
+}
+
+const changeRecords = (change: (layers: JsonMap[]) => unknown) =>
+  layerBox.update(keyOf(canvasId, 'layers'), (layers) => change(layers as JsonMap[]));
+
+/** Cuts off the end of a layer's file, as when the device lost power. */
+async function breakPicture(index: number): Promise<void> {
+  const path = resolveStoredPath((await loadCanvasLayers(canvasId))!.layers[index]!.imagePath!);
+  await writeFile(path, (await readFile(path))!.slice(0, 40));
+}
+
+const dropBackups = () => removeFile(backupFolderOf(canvasId));
+const whole = ['红 red 1', '蓝 blue 3'];
+
+describe('a damaged canvas opens with all that can still be had', () => {
+  test.each<[string, () => Promise<unknown>, string[], string | undefined]>([
+    ['nothing', async () => undefined, whole, undefined],
+    [
+      'a field of a layer',
+      () =>
+        changeRecords(([red, blue]) => [red, { ...blue, opacity: 'half', createdAt: 'then', offsetX: 3.2 }]),
+      whole,
+      undefined,
+    ],
+    ['an entry of the list', () => changeRecords((layers) => [...layers, 'broken']), whole, undefined],
+    [
+      'two layers with one id',
+      () => changeRecords(([red, blue]) => [red, { ...blue, id: red!.id }]),
+      whole,
+      undefined,
+    ],
+    ['the same layer twice', () => changeRecords(([red, blue]) => [red, red, blue]), whole, undefined],
+    ['a picture', () => breakPicture(1), whole, '图层“蓝”的画面已损坏，已从备份恢复'],
+    [
+      'a picture, without a backup',
+      async () => (await dropBackups(), await breakPicture(1)),
+      ['红 red 1', '蓝  0'],
+      '图层“蓝”的画面已损坏且没有备份，其他图层不受影响',
+    ],
+    ['the list', () => changeRecords(() => 'broken'), whole, '作品数据已损坏，已恢复到最近的备份'],
+    [
+      'the list, which is gone',
+      () => layerBox.clear(keyOf(canvasId)),
+      whole,
+      '作品数据已损坏，已恢复到最近的备份',
+    ],
+    [
+      'all but the preview',
+      async () => {
+        await CanvasAutosaveService.persistWorkPreview(
+          canvasId,
+          (await readFile(await pictureFile('green', 32, 24)))!,
+        );
+        await dropBackups();
+        await changeRecords(() => ['broken']);
+      },
+      ['图层 1 green 0'],
+      '图层数据已损坏，已用作品预览恢复画面',
+    ],
+  ])('damaged: %s', async (_, damage, pictures, notice) => {
+    await damage();
+    expect(await shown()).toEqual({ pictures, notice });
+    // It is whole again, and takes saves.
+    expect(await shown()).toEqual({ pictures, notice: undefined });
+    const { layers } = await open();
+    const layerStack = layers.toReversed().map(({ stableLayerId }, i) => ({ layerId: i + 1, stableLayerId }));
+    expect(await saveCheckpoint({ canvasId, layerStack })).toMatchObject({ saved: true });
+    expect(await shown()).toEqual({ pictures, notice: undefined });
+  });
+});
+
+test.each<[string, () => Promise<unknown>]>([
+  ['no picture', async () => (await breakPicture(0), await breakPicture(1))],
+  ['no readable list', () => changeRecords(() => ({ broken: true }))],
+])('a painted canvas with %s and no backup stays closed, and as it is', async (_, damage) => {
+  await dropBackups();
+  await damage();
+  const stored = await layerBox.entries();
+  await expect(open()).rejects.toThrow();
+  expect(await layerBox.entries()).toEqual(stored);
+});
+
+test('a canvas read ahead opens as it was saved since', async () => {
+  CanvasDocumentRestoreService.preload(canvasId);
+  const [, blue] = (await open()).layers;
+  CanvasDocumentRestoreService.preload(canvasId);
+  const { stableLayerId } = blue!;
+  await saveCheckpoint({ canvasId, layerStack: [{ layerId: 1, stableLayerId, name: '天空' }] });
+  expect((await shown()).pictures).toEqual(['天空 blue 3']);
+});

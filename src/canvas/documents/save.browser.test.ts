@@ -1,0 +1,272 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { cdp } from 'vitest/browser';
+import { resolveStoredPath } from '../../core/files.ts';
+import { loadCanvasLayers } from '../layers/layerStore.ts';
+import { createCanvasDocument } from './canvasLifecycle.ts';
+import { CanvasDocumentRestoreService } from './restore.ts';
+import { saveCheckpoint, type SaveRequest } from './save.ts';
+import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
+
+const size = { width: 64, height: 48 };
+let canvasId: string;
+
+beforeEach(async () => {
+  await clearDevice();
+  canvasId = (await createCanvasDocument({ name: '画布 1', source: 'test', ...size })).id;
+});
+
+/** The drawing page as far as saves see it: layers by the engine's numbers, the bottom one first. */
+class Page {
+  layers: { layerId: number; stableLayerId?: string; color: string; width: number }[] = [];
+  readonly dirty = new Set<number>();
+
+  /** Opens the canvas as the page does; the engine gives new numbers. */
+  static async open(firstId = 1): Promise<Page> {
+    const page = new Page();
+    const { layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
+    page.layers = await Promise.all(
+      layers.map(async ({ stableLayerId, imgPath, imageWidth }, i) => ({
+        layerId: firstId + i,
+        stableLayerId,
+        color: imgPath ? await colorOf(imgPath) : '',
+        width: imageWidth,
+      })),
+    );
+    return page;
+  }
+
+  /** The width tells pictures apart, as well as where they lie. */
+  paint(layerId: number, color: string, width: number): void {
+    const known = this.layers.find((layer) => layer.layerId === layerId);
+    if (known) Object.assign(known, { color, width });
+    else this.layers.push({ layerId, color, width });
+    this.dirty.add(layerId);
+  }
+
+  async request(): Promise<SaveRequest> {
+    const dirty = this.layers.filter(({ layerId }) => this.dirty.has(layerId));
+    return {
+      canvasId,
+      layerStack: this.layers.toReversed().map(({ layerId, stableLayerId, width }) => ({
+        layerId,
+        stableLayerId,
+        name: `${layerId}`,
+        imageWidth: width,
+        imageHeight: width && 10,
+      })),
+      dirtyLayers: await Promise.all(
+        dirty.map(async ({ layerId, color, width }) => ({
+          layerId,
+          imagePath: await pictureFile(color, width, 10),
+          offsetX: width,
+          offsetY: 2 * width,
+        })),
+      ),
+    };
+  }
+
+  async save() {
+    const reply = await saveCheckpoint(await this.request());
+    if (reply.saved) this.dirty.clear();
+    return reply;
+  }
+}
+
+/** What a stored canvas shows, the bottom layer first. */
+async function shown(): Promise<string[]> {
+  const { layers } = (await loadCanvasLayers(canvasId))!;
+  return Promise.all(
+    layers.map(async ({ imagePath, imageWidth, offsetX, offsetY }) => {
+      if (!imagePath) return 'empty';
+      expect([offsetX, offsetY]).toEqual([imageWidth, 2 * imageWidth!]);
+      return `${await colorOf(resolveStoredPath(imagePath))} ${imageWidth}`;
+    }),
+  );
+}
+
+describe('pixels stay with their layer', () => {
+  test.each<[string, (page: Page) => void, string[]]>([
+    ['unchanged', () => undefined, ['red 5', 'blue 6', 'green 7']],
+    ['reordered', ({ layers }) => layers.reverse(), ['green 7', 'blue 6', 'red 5']],
+    ['one deleted', ({ layers }) => layers.splice(0, 1), ['blue 6', 'green 7']],
+    [
+      'one deleted and an empty one new in its place, with a number of the last session',
+      ({ layers }) => layers.splice(0, 1, { layerId: 1, color: '', width: 0 }),
+      ['empty', 'blue 6', 'green 7'],
+    ],
+    [
+      'all deleted and an empty one new',
+      ({ layers }) => layers.splice(0, 3, { layerId: 2, color: '', width: 0 }),
+      ['empty'],
+    ],
+    ['one copied', (page) => page.paint(20, 'red', 5), ['red 5', 'blue 6', 'green 7', 'red 5']],
+  ])('%s', async (_, change, expected) => {
+    const first = await Page.open();
+    first.paint(1, 'red', 5);
+    first.paint(2, 'blue', 6);
+    first.paint(3, 'green', 7);
+    expect(await first.save()).toMatchObject({ saved: true });
+
+    const page = await Page.open(11);
+    change(page);
+    expect(await page.save()).toMatchObject({ saved: true });
+    expect(await shown()).toEqual(expected);
+    // The page doesn't hear the ids of new layers, but saves go on.
+    page.paint(page.layers.at(-1)!.layerId, 'black', 9);
+    expect(await page.save()).toMatchObject({ saved: true });
+    expect(await shown()).toEqual([...expected.slice(0, -1), 'black 9']);
+  });
+});
+
+test('a layer that comes back without its pixels is asked for, and nothing is saved until they come', async () => {
+  const page = await Page.open();
+  page.paint(1, 'red', 5);
+  page.paint(2, 'blue', 6);
+  await page.save();
+  const [deleted] = page.layers.splice(1, 1);
+  await page.save();
+  page.layers.push(deleted!);
+  page.paint(1, 'green', 7);
+  expect(await page.save()).toMatchObject({ saved: false, missingLayers: [2] });
+  expect(await shown()).toEqual(['red 5']);
+  page.dirty.add(2);
+  expect(await page.save()).toMatchObject({ saved: true });
+  expect(await shown()).toEqual(['green 7', 'blue 6']);
+});
+
+describe('a save that fails leaves the last one as it was', () => {
+  test.each<[string, (request: SaveRequest) => Partial<SaveRequest> | Promise<Partial<SaveRequest>>]>([
+    [
+      'DIRTY_TEMP_MISSING',
+      ({ dirtyLayers }) => ({
+        dirtyLayers: [...dirtyLayers!, { layerId: 2, imagePath: '/temporary/none.png' }],
+      }),
+    ],
+    [
+      'DIRTY_PNG_EMPTY',
+      async ({ dirtyLayers }) => ({
+        dirtyLayers: [...dirtyLayers!, { layerId: 2, imagePath: await pictureFile('red', 0, 0) }],
+      }),
+    ],
+    [
+      'LAYER_WRITE_FAILED',
+      async ({ dirtyLayers }) => ({
+        dirtyLayers: [...dirtyLayers!, { layerId: 2, imagePath: await pictureFile('cut', 60, 40) }],
+      }),
+    ],
+    [
+      'LAYER_MAPPING_MISSING',
+      ({ dirtyLayers }) => ({
+        dirtyLayers: [...dirtyLayers!, { layerId: 9, imagePath: '/temporary/none.png' }],
+      }),
+    ],
+    ['LAYER_STACK_NOT_READY', () => ({ layerStack: [] })],
+    [
+      'METADATA_PERSIST_FAILED',
+      ({ layerStack }) => ({
+        layerStack: [...layerStack!, ...layerStack!].map((entry) => ({ ...entry, stableLayerId: 'a' })),
+      }),
+    ],
+    ['SAVE_EXCEPTION', () => ({ canvasId: '../canvas' })],
+  ])('%s', async (errorCode, spoil) => {
+    const page = await Page.open();
+    page.paint(1, 'red', 5);
+    page.paint(2, 'blue', 6);
+    await page.save();
+    page.paint(1, 'green', 7);
+    const request = await page.request();
+    expect(await saveCheckpoint({ ...request, ...(await spoil(request)) })).toMatchObject({
+      saved: false,
+      errorCode,
+    });
+    expect(await shown()).toEqual(['red 5', 'blue 6']);
+    expect(await page.save()).toMatchObject({ saved: true });
+    expect(await shown()).toEqual(['green 7', 'blue 6']);
+  });
+});
+
+test('a full device is a failed save that says so', async () => {
+  const page = await Page.open();
+  page.paint(1, 'red', 5);
+  await page.save();
+  const { usage = 0 } = await navigator.storage.estimate();
+  page.paint(1, 'green', 7);
+  const request = await page.request();
+  const limit = (quotaSize?: number) =>
+    cdp().send('Storage.overrideQuotaForOrigin', {
+      origin: location.origin,
+      ...(quotaSize && { quotaSize }),
+    });
+  await limit(Math.max(1, usage - 1000));
+  try {
+    expect(await saveCheckpoint(request)).toMatchObject({
+      saved: false,
+      error: expect.stringContaining('存储空间不足'),
+    });
+  } finally {
+    await limit();
+  }
+  expect(await shown()).toEqual(['red 5']);
+  expect(await page.save()).toMatchObject({ saved: true });
+  expect(await shown()).toEqual(['green 7']);
+});
+
+test('a tab that ends anywhere in a save leaves the whole old picture or the whole new one', async () => {
+  const first = await Page.open();
+  for (const [layerId, color] of [
+    [1, 'red'],
+    [2, 'blue'],
+    [3, 'green'],
+  ] as const)
+    first.paint(layerId, color, layerId);
+  await first.save();
+  const seen = new Set<boolean>();
+  for (let step = 1, isFinished = false; !isFinished; step += 1) {
+    const old = await shown();
+    const page = await Page.open();
+    page.layers.reverse();
+    for (const { layerId } of page.layers.slice(1)) page.paint(layerId, 'black', 10 + step + layerId);
+    isFinished = await saveUntil(step, await page.request());
+    const now = await shown();
+    const wanted = page.layers.map(({ color, width }) => `${color} ${width}`);
+    expect([old, wanted]).toContainEqual(now);
+    seen.add(now[1] === wanted[1]);
+    expect((await Page.open()).layers).toHaveLength(3);
+  }
+  expect(seen).toEqual(new Set([true, false]));
+}, 60_000);
+
+/** Saves in another tab, which ends before its so-manieth change of the device. Answers whether it was done before. */
+async function saveUntil(step: number, request: SaveRequest): Promise<boolean> {
+  const frame = document.createElement('iframe');
+  frame.src = URL.createObjectURL(new Blob([], { type: 'text/html' }));
+  const isLoaded = new Promise((resolve) => frame.addEventListener('load', resolve));
+  document.body.append(frame);
+  await isLoaded;
+  const tab = frame.contentWindow as unknown as typeof globalThis;
+  const load = tab.Function('url', 'return import(url)') as (url: string) => Promise<unknown>;
+  const [list, save] = (await Promise.all(
+    ['./canvasList.ts', './save.ts'].map((file) => load(new URL(file, import.meta.url).href)),
+  )) as [typeof import('./canvasList.ts'), typeof import('./save.ts')];
+  list.CanvasStorage.bindAccount(7);
+  let changes = 0;
+  const end = new Promise<boolean>((resolve) => {
+    const stopAt = (owner: object, method: string, isChange: (args: unknown[]) => boolean = () => true) => {
+      const target = owner as Record<string, (...args: unknown[]) => unknown>;
+      const original = target[method]!;
+      target[method] = function (this: unknown, ...args) {
+        if (isChange(args)) changes += 1;
+        if (changes < step) return original.apply(this, args);
+        resolve(false);
+        return new Promise(() => undefined);
+      };
+    };
+    stopAt(tab.FileSystemFileHandle.prototype, 'createWritable');
+    stopAt(tab.FileSystemWritableFileStream.prototype, 'close');
+    stopAt(tab.FileSystemDirectoryHandle.prototype, 'removeEntry');
+    stopAt(tab.IDBDatabase.prototype, 'transaction', ([, mode]) => mode === 'readwrite');
+  });
+  const isFinished = await Promise.race([end, save.saveCheckpoint(request).then(({ saved }) => saved)]);
+  frame.remove();
+  return isFinished;
+}

@@ -1,0 +1,37 @@
+import { folders, joinPath, readFile, removeFile, writeFile } from '../../core/files.ts';
+import { layerBox } from '../layers/layerStore.ts';
+import { CanvasStorage } from './canvasList.ts';
+
+/** A device on which somebody has just signed in. */
+export async function clearDevice(): Promise<void> {
+  for (const folder of Object.values(folders)) await removeFile(folder);
+  await layerBox.clear();
+  CanvasStorage.bindAccount(7);
+  for (const { id } of await CanvasStorage.getCanvasListAsync()) await CanvasStorage.removeCanvas(id);
+}
+
+/** A PNG as the drawing page hands it over. Of the colour "cut" only a part has arrived. */
+export async function pictureFile(color: string, width: number, height: number): Promise<string> {
+  const path = joinPath(folders.temporary, `${crypto.randomUUID()}.png`);
+  if (width === 0) await writeFile(path, '');
+  else {
+    const context = new OffscreenCanvas(width, height).getContext('2d')!;
+    context.fillStyle = color === 'cut' ? 'red' : color;
+    context.fillRect(0, 0, width, height);
+    const png = await context.canvas.convertToBlob();
+    await writeFile(path, color === 'cut' ? png.slice(0, -20) : png);
+  }
+  return path;
+}
+
+/** The colour in a picture's upper left corner. */
+export async function colorOf(path: string): Promise<string> {
+  const picture = await createImageBitmap((await readFile(path))!);
+  const context = new OffscreenCanvas(1, 1).getContext('2d')!;
+  context.drawImage(picture, 0, 0);
+  return { ff0000: 'red', '0000ff': 'blue', '008000': 'green', '000000': 'black' }[
+    Array.from(context.getImageData(0, 0, 1, 1).data.slice(0, 3))
+      .map((part) => part.toString(16).padStart(2, '0'))
+      .join('')
+  ]!;
+}
