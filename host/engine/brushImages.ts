@@ -1,6 +1,6 @@
 import { folders, writeFile } from '../../src/core/files.ts';
 import { bakedSpan, maskOf, type BrushImages, type Mask } from './brush/images.ts';
-import type { Pixels } from './geometry.ts';
+import type { Pixels } from '../../src/core/pixels/geometry.ts';
 
 /** Reads a picture by its bytes, or by its path in the app's files. */
 export type ReadPicture = (source: Uint8Array<ArrayBuffer> | string) => Promise<Pixels>;

@@ -4,7 +4,7 @@ import { loadBrushImages } from './brushImages.ts';
 import type { Size } from './pictures.ts';
 import type { Studio } from './studio.ts';
 import type { Color, Pen } from './strokes.ts';
-import { Surface } from './surface.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 
 export interface BrushSettings {
   /** As the app describes a brush. */

@@ -1,15 +1,15 @@
-import { Compositor } from './compositor.ts';
+import { Compositor } from '../../src/core/pixels/compositor.ts';
 import { changedArea, Drawing, type Change } from './drawing.ts';
 import { layerEvents, type EngineEvent } from './events.ts';
-import type { Rect } from './geometry.ts';
+import type { Rect } from '../../src/core/pixels/geometry.ts';
 import type { PictureTools } from './pictures.ts';
 import type { RemoteTools } from './remote.ts';
 import { SafeCopy } from './safeCopy.ts';
 import { Screen } from './screen.ts';
 import { SelectionScreen } from './selectionScreen.ts';
 import type { Selection } from './selection.ts';
-import type { Layer } from './stack.ts';
-import { Region, type Surface } from './surface.ts';
+import type { Layer } from '../../src/core/pixels/stack.ts';
+import { Region, type Surface } from '../../src/core/pixels/surface.ts';
 import { Viewport, type Frame } from './viewport.ts';
 
 export interface Surroundings {

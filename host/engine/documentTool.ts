@@ -1,11 +1,11 @@
 import { plainLook } from './events.ts';
-import { intersect, type Pixels, type Rect } from './geometry.ts';
+import { intersect, type Pixels, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { LayerLook } from './layerTool.ts';
 import type { Size } from './pictures.ts';
 import { Later } from './remote.ts';
-import type { Ground, Layer } from './stack.ts';
+import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
 import type { Studio } from './studio.ts';
-import { Surface, wordsOf } from './surface.ts';
+import { Surface, wordsOf } from '../../src/core/pixels/surface.ts';
 
 /** A layer as it lies in the app's files. */
 export interface LayerFile extends LayerLook {

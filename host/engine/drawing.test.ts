@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { Compositor } from './compositor.ts';
+import { Compositor } from '../../src/core/pixels/compositor.ts';
 import { changedArea, Drawing, takePatches, type Change } from './drawing.ts';
 import { layerEvents, plainLook } from './events.ts';
-import type { Rect } from './geometry.ts';
-import type { Layer, Stack } from './stack.ts';
-import { Surface } from './surface.ts';
+import type { Rect } from '../../src/core/pixels/geometry.ts';
+import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 
 const side = 320;
 

@@ -1,7 +1,7 @@
 import { HostError } from '../../src/core/host.ts';
-import { intersect, unite, type Rect } from './geometry.ts';
-import type { Layer, Stack } from './stack.ts';
-import { Surface } from './surface.ts';
+import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
+import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 
 /** A part of a surface with the pixels that it had, or has when the change comes back; none for a blank part. */
 export interface Patch {

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { writeFile } from '../../src/core/files.ts';
-import { readPng, writePng } from './png.ts';
+import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { openTestDocument, openTestEngine } from './testEngine.ts';
 
 test('opens stored layers, takes strokes and gives back every pixel', async () => {

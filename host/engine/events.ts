@@ -1,4 +1,4 @@
-import type { Layer, Stack } from './stack.ts';
+import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 
 interface EventData {
   strokeStarted: { readonly layerId: number; readonly source?: 'colorDrop' };

@@ -1,6 +1,6 @@
-import { intersect, type Rect } from './geometry.ts';
+import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import { selectionBounds, type Selection } from './selection.ts';
-import type { Surface } from './surface.ts';
+import type { Surface } from '../../src/core/pixels/surface.ts';
 
 /** The connected area around a pixel whose colours differ from its own by no more than the tolerance. */
 export function findArea(

@@ -1,11 +1,11 @@
 import { HostError } from '../../src/core/host.ts';
-import { blendPixels } from './blend.ts';
+import { blendPixels } from '../../src/core/pixels/blend.ts';
 import type { Desk } from './desk.ts';
 import { takePatches, type Patch, type Recording } from './drawing.ts';
 import { plainLook } from './events.ts';
-import type { Ground, Layer } from './stack.ts';
+import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
 import type { Studio } from './studio.ts';
-import { Surface, wordsOf } from './surface.ts';
+import { Surface, wordsOf } from '../../src/core/pixels/surface.ts';
 
 export type LayerLook = Partial<Omit<Layer, 'id' | 'surface'>>;
 

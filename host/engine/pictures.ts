@@ -1,11 +1,11 @@
 import { HostError } from '../../src/core/host.ts';
 import { readBytes, writeFile } from '../../src/core/files.ts';
-import type { Pixels } from './geometry.ts';
+import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import { showLife } from './alive.ts';
-import { readPng, writePng } from './png.ts';
-import { resizePixels, type Interpolation } from './resize.ts';
+import { readPng, writePng } from '../../src/core/pixels/png.ts';
+import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.ts';
 import { offerTools, type Port } from './remote.ts';
-import type { Ground, Layer } from './stack.ts';
+import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
 import { TileFile } from './tileFile.ts';
 
 /*

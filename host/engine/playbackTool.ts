@@ -1,6 +1,6 @@
 import { listFolder, fileName } from '../../src/core/files.ts';
 import type { Desk } from './desk.ts';
-import type { Rect } from './geometry.ts';
+import type { Rect } from '../../src/core/pixels/geometry.ts';
 import type { Studio } from './studio.ts';
 import { halve } from './warp.ts';
 

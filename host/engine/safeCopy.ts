@@ -1,7 +1,7 @@
 import type { Change, Drawing } from './drawing.ts';
 import type { StoredTile } from './pictures.ts';
 import type { Surroundings } from './desk.ts';
-import type { Surface } from './surface.ts';
+import type { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Keeps a copy of the document with the other worker, from which a new engine goes on should this one die. */
 export class SafeCopy {

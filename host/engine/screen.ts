@@ -1,5 +1,5 @@
-import { intersect, type Rect } from './geometry.ts';
-import type { Surface } from './surface.ts';
+import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
+import type { Surface } from '../../src/core/pixels/surface.ts';
 import type { Frame, Viewport } from './viewport.ts';
 import { halve, transformedRect } from './warp.ts';
 

@@ -10,7 +10,7 @@ import {
   selectionBounds,
   type Selection,
 } from './selection.ts';
-import { Surface } from './surface.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Rows of text: `#` is selected, `+` in part. */
 function draw({ width, height, values }: Selection): string {

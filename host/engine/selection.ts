@@ -1,4 +1,4 @@
-import { intersect, type Rect } from './geometry.ts';
+import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 
 /** How far each pixel of the document is chosen, from 0 to 255. */
 export interface Selection {

@@ -2,7 +2,7 @@ import { HostError } from '../../src/core/host.ts';
 import type { Desk } from './desk.ts';
 import { takePatches } from './drawing.ts';
 import { findArea } from './fill.ts';
-import type { Rect } from './geometry.ts';
+import type { Rect } from '../../src/core/pixels/geometry.ts';
 import { editableLayer, insertLayer } from './layerTool.ts';
 import {
   combineSelections,
@@ -16,7 +16,7 @@ import {
   type Selection,
 } from './selection.ts';
 import type { Studio } from './studio.ts';
-import { Surface } from './surface.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 
 export interface SimilarOptions {
   /** Without one, the whole picture counts. */

@@ -4,9 +4,9 @@ import type { BrushImages } from './brush/images.ts';
 import { Stroke, type PenPoint } from './brush/stroke.ts';
 import type { Desk } from './desk.ts';
 import type { Patch } from './drawing.ts';
-import { intersect, type Rect } from './geometry.ts';
-import type { Layer } from './stack.ts';
-import { Region, Surface } from './surface.ts';
+import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
+import type { Layer } from '../../src/core/pixels/stack.ts';
+import { Region, Surface } from '../../src/core/pixels/surface.ts';
 
 export type Color = readonly [red: number, green: number, blue: number];
 

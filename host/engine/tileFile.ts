@@ -1,6 +1,6 @@
 import { openTemporaryFolder } from '../../src/core/files.ts';
 import type { StoredTile } from './pictures.ts';
-import { tileSize } from './surface.ts';
+import { tileSize } from '../../src/core/pixels/surface.ts';
 
 /** Each tile has a place of this many bytes. */
 const placeSize = tileSize * tileSize * 4;

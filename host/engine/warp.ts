@@ -1,5 +1,5 @@
-import { intersect, type Rect } from './geometry.ts';
-import type { Surface } from './surface.ts';
+import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
+import type { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Pixels that were cut out of a surface. */
 export interface Piece {

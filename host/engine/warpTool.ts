@@ -1,8 +1,8 @@
 import type { Desk } from './desk.ts';
 import { takePatches } from './drawing.ts';
-import { unite, type Rect } from './geometry.ts';
+import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import { editableLayer } from './layerTool.ts';
-import type { Layer } from './stack.ts';
+import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Studio } from './studio.ts';
 import { drawTransformed, transformedRect, type Matrix3, type Piece } from './warp.ts';
 

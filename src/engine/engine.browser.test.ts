@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { connectBrowserHost } from '../../host/browser.ts';
-import { readPng, writePng } from '../../host/engine/png.ts';
+import { readPng, writePng } from '../core/pixels/png.ts';
 import { AppEventBus } from '../core/events.ts';
 import { writeFile } from '../core/files.ts';
 import { platformViews } from '../core/platformViews.ts';

@@ -1,4 +1,4 @@
-import type { Pixels } from '../geometry.ts';
+import type { Pixels } from '../../../src/core/pixels/geometry.ts';
 
 /** A head or a texture: its shape, and the colours of a head that paints with its own. */
 export interface Mask {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { Pixels } from '../geometry.ts';
+import type { Pixels } from '../../../src/core/pixels/geometry.ts';
 import { readBrush } from './brush.ts';
 import type { Mask } from './images.ts';
 import { Stroke, type PenPoint } from './stroke.ts';

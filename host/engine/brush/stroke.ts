@@ -1,5 +1,5 @@
-import { intersect, type Pixels, type Rect } from '../geometry.ts';
-import { blendColors, brushBlends, layerBlends } from '../blend.ts';
+import { intersect, type Pixels, type Rect } from '../../../src/core/pixels/geometry.ts';
+import { blendColors, brushBlends, layerBlends } from '../../../src/core/pixels/blend.ts';
 import type { Brush } from './brush.ts';
 import { headOf, type BrushImages } from './images.ts';
 import { PenPath, type PenPoint } from './path.ts';

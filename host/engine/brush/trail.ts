@@ -1,4 +1,4 @@
-import type { Pixels, Rect } from '../geometry.ts';
+import type { Pixels, Rect } from '../../../src/core/pixels/geometry.ts';
 import type { Brush, Jitter, Taper } from './brush.ts';
 import type { Head, Level } from './images.ts';
 import { distanceAt, sampleLength, type PenPath } from './path.ts';

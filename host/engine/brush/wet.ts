@@ -1,4 +1,4 @@
-import type { Pixels } from '../geometry.ts';
+import type { Pixels } from '../../../src/core/pixels/geometry.ts';
 import type { Wetness } from './brush.ts';
 import { tileArea, tileSide, type Plane } from './plane.ts';
 

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import '../../../src/ui/theme.css';
-import { layerBlends } from '../blend.ts';
+import { layerBlends } from '../../../src/core/pixels/blend.ts';
 import type { Snapshot } from '../documentTool.ts';
 import { openEngine } from '../index.ts';
 import styles from './canvas.module.css';
