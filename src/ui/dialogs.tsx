@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState, type PointerEvent, type ReactNode } from 'react';
+import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
 import { pages } from '../core/navigation.ts';
 import type { Entry, Motion, PageStack } from '../core/pageStack.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
@@ -7,6 +7,7 @@ import styles from './dialogs.module.css';
 import { useValue } from './hooks.ts';
 import { LoadingSpinner } from './motion.tsx';
 import { useLeaveGuard, usePage } from './PageStackView.tsx';
+import { usePullDown } from './pullDown.ts';
 import { adaptiveValue, useLayout } from './theme.ts';
 
 interface DialogOptions {
@@ -55,7 +56,10 @@ function DialogFrame({
   const page = usePage();
   const titleId = useId();
   const card = useRef<HTMLDivElement>(null);
-  const pull = usePullDown(page);
+  const pull = usePullDown(() => {
+    page.leave();
+    return !page.stack.entries.includes(page);
+  });
   useEffect(() => {
     // Its first heading is what a screen reader calls the dialog.
     const title = card.current?.querySelector('h1, h2, h3');
@@ -82,56 +86,6 @@ function DialogFrame({
       </div>
     </div>
   );
-}
-
-/** A pull down by less is a tap. */
-const pullStart = 8;
-/** In pixels a millisecond. */
-const flickSpeed = 0.5;
-
-/** Lets a sheet be pulled down and away, wherever the finger isn't on something that scrolls or takes text. */
-function usePullDown(page: Entry) {
-  const start = useRef<{ readonly y: number; readonly time: number } | undefined>(undefined);
-  const pulledBy = (event: PointerEvent) => (start.current ? event.clientY - start.current.y : 0);
-  const release = (event: PointerEvent<HTMLElement>) => {
-    const card = event.currentTarget;
-    const distance = pulledBy(event);
-    const isPulled = card.dataset.pulled !== undefined;
-    const speed = distance / (event.timeStamp - (start.current?.time ?? 0));
-    start.current = undefined;
-    delete card.dataset.pulled;
-    if (isPulled && event.type === 'pointerup' && (distance > card.offsetHeight / 3 || speed > flickSpeed)) {
-      page.leave();
-    }
-    if (page.stack.entries.includes(page)) card.style.translate = '';
-  };
-  return {
-    onPointerDown: (event: PointerEvent<HTMLElement>) => {
-      const isFree = event.isPrimary && !hasOwnGesture(event.target as Element, event.currentTarget);
-      start.current = isFree ? { y: event.clientY, time: event.timeStamp } : undefined;
-    },
-    onPointerMove: (event: PointerEvent<HTMLElement>) => {
-      const card = event.currentTarget;
-      const distance = pulledBy(event);
-      if (card.dataset.pulled === undefined) {
-        if (distance < pullStart) return;
-        card.dataset.pulled = '';
-        card.setPointerCapture(event.pointerId);
-      }
-      card.style.translate = `0 ${Math.max(0, distance)}px`;
-    },
-    onPointerUp: release,
-    onPointerCancel: release,
-  };
-}
-
-function hasOwnGesture(target: Element, card: Element): boolean {
-  if (target.closest('input, textarea, [contenteditable]')) return true;
-  for (let element: Element | null = target; element && element !== card; element = element.parentElement) {
-    const scrolls = ['auto', 'scroll'].includes(getComputedStyle(element).overflowY);
-    if (scrolls && element.scrollHeight > element.clientHeight) return true;
-  }
-  return false;
 }
 
 interface ConfirmOptions {
