@@ -17,15 +17,15 @@ import { pageOf } from './routes.tsx';
 import { startUpProvider } from './startUp.ts';
 import { userScope } from './userScope.ts';
 
-/** A start that takes less shows its first page at once, without a flash of the splash page. */
-const splashDelay = 150;
+/** A start that takes less needs no spinner: the picture that is there from the beginning will do. */
+const spinnerDelay = 400;
 
 /** Puts the parts together and starts the app. */
 export async function main(): Promise<void> {
   addEventListener('error', ({ error, message }) => reportUncaught(error ?? message, 'window error'));
   addEventListener('unhandledrejection', ({ reason }) => reportUncaught(reason, 'unhandled rejection'));
   container.onFailure = reportProviderFailure;
-  void AppLogger.init();
+  AppLogger.init();
   followScreenSize();
   followPageViews();
   connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
@@ -34,8 +34,11 @@ export async function main(): Promise<void> {
   rememberCanvasAddress();
   goToLocation('/splash');
   followStack(pages);
-  const start = container.controller(startUpProvider).start();
-  await Promise.race([start, new Promise((resolve) => setTimeout(resolve, splashDelay))]);
+  await Promise.race([
+    container.controller(startUpProvider).start(),
+    new Promise((resolve) => container.listen(startUpProvider, resolve)),
+    new Promise((resolve) => setTimeout(resolve, spinnerDelay)),
+  ]);
   createRoot(document.querySelector('#root')!, {
     onCaughtError: (error) => reportUncaught(error, 'React'),
     onUncaughtError: (error) => reportUncaught(error, 'React'),

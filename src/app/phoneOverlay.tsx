@@ -35,7 +35,7 @@ export function bindPhoneOverlayMain(): void {
 async function openBindingDialog(): Promise<void> {
   const place = '[原生画布手机号绑定弹层][_openBindingDialog]';
   try {
-    await AppLogger.init();
+    AppLogger.init();
     const { user } = await container.ready(authControllerProvider);
     if (!user) AppLogger.warning(`${place} 未恢复登录用户，关闭弹层并拒绝重试`);
     await complete(user !== undefined && (await requirePhoneBinding()));

@@ -26,8 +26,11 @@ class StartUpController extends Controller<'starting' | 'asking' | 'failed'> {
         SpUtil.set('has_agreed_privacy', true);
         this.state = 'starting';
       }
-      await SdkInitService.ensureInitialized();
-      await container.ready(authControllerProvider);
+      await Promise.all([
+        ClientInstanceIdService.getId(),
+        SdkInitService.ensureInitialized(),
+        container.ready(authControllerProvider),
+      ]);
       RouterStartupGate.markReady();
       goHomeAndResume();
     } catch (error) {
@@ -46,5 +49,4 @@ async function prepareInstallation(): Promise<void> {
     SpUtil.set('marketing_install_classification_v1', isFirstRun ? 'new_install' : 'existing_install');
   }
   if (isFirstRun) await ClientInstanceIdService.resetForFreshInstall();
-  await ClientInstanceIdService.getId();
 }

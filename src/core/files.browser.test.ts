@@ -47,21 +47,30 @@ test('changes of one file happen in the order in which they were asked for, also
   );
 });
 
-test('a write that finds the device full fails and leaves the old file', async () => {
+test('a write that finds the device full fails, leaves the old file, and no part of a new one', async () => {
   const path = `${folder}/work.json`;
   await writeFile(path, 'old');
-  const { usage = 0 } = await navigator.storage.estimate();
-  const quota = { origin: location.origin, quotaSize: usage + 1_000_000 };
-  await cdp().send('Storage.overrideQuotaForOrigin', quota);
+  await cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize: 1 });
   try {
-    await expect(writeFile(path, new Uint8Array(20_000_000))).rejects.toMatchObject({
-      name: 'QuotaExceededError',
-    });
+    for (const target of [path, `${folder}/new.json`]) {
+      await expect(writeFile(target, 'new')).rejects.toMatchObject({ name: 'QuotaExceededError' });
+    }
     expect(await readText(path)).toBe('old');
-    expect(await listFolder(folder)).toHaveLength(1);
+    expect(await listFolder(folder)).toEqual([{ path, isFolder: false }]);
   } finally {
     await cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin });
   }
+});
+
+test('a reader meets whole files only, however often they are replaced', async () => {
+  const path = `${folder}/preview.png`;
+  const contents = ['a', 'b'].map((letter) => letter.repeat(1_000_000));
+  const writes = Array.from({ length: 8 }, (_, index) => [
+    writeFile(path, contents[index % 2]!),
+    readText(path).then((text) => expect(text === contents[index % 2]).toBe(true)),
+    listFolder(folder).then((entries) => expect(entries.length).toBeLessThan(2)),
+  ]);
+  await Promise.all(writes.flat());
 });
 
 test('what is missing reads as missing, and a folder is no file', async () => {

@@ -12,7 +12,7 @@ afterEach(async () => {
 test('each day has a file, which every start goes on with, and phone numbers don’t reach it', async () => {
   const evening = new Date(2026, 2, 5, 23, 59, 59, 7);
   vi.setSystemTime(evening);
-  await AppLogger.init();
+  AppLogger.init();
   logTaggedError(
     '账号',
     'login',
@@ -21,7 +21,7 @@ test('each day has a file, which every start goes on with, and phone numbers don
   );
   vi.setSystemTime(new Date(2026, 2, 6, 0, 0, 1));
   AppLogger.warning('第二天');
-  await AppLogger.init();
+  AppLogger.init();
   await AppLogger.flush();
 
   expect(logFilePath(evening)).toBe('/documents/logs/app_20260305.log');
@@ -39,7 +39,7 @@ test('each day has a file, which every start goes on with, and phone numbers don
 });
 
 test('a full device fails no caller, and the log goes on when there is room again', async () => {
-  await AppLogger.init();
+  AppLogger.init();
   await cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize: 1 });
   AppLogger.info('没有空间');
   await AppLogger.flush();

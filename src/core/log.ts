@@ -4,14 +4,14 @@ import { twoDigits } from './format.ts';
 /** Lines of the drawing engine that would drown everything else. */
 const noisyTags = ['opengl-engine', 'ZenVaPlugin'];
 
-/** Lines reach the file together, so that a busy moment costs one write. */
-const writeDelay = 500;
+/** Lines reach the file together: each write costs the browser a copy of the whole file. */
+const writeDelay = 2000;
 
 const consoleMethods = { debug: 'debug', info: 'info', warning: 'warn', error: 'error' } as const;
 
 type Level = keyof typeof consoleMethods;
 
-/** Log files leave the device with reports, so the phone numbers of replies and errors don't go into them. */
+/** People hand log files on; the phone numbers in replies and errors are nobody else's business. */
 function maskPhoneNumbers(text: string): string {
   return text.replaceAll(/(?<!\d)(1[3-9]\d)\d{4}(\d{4})(?!\d)/g, '$1****$2');
 }
@@ -40,8 +40,9 @@ export function logFilePath(date: Date): string {
  */
 class Logger {
   #isOpen = false;
-  #waiting: { readonly path: string; text: string }[] = [];
-  #writing: Promise<void> | undefined;
+  readonly #waiting: { readonly path: string; text: string }[] = [];
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #writing = Promise.resolve();
 
   debug(message: string): void {
     this.#record('debug', message);
@@ -65,18 +66,26 @@ class Logger {
     else this.#record('error', textOf(error));
   }
 
-  async init(): Promise<void> {
+  init(): void {
     this.#isOpen = true;
     this.info('AppLogger initialized');
-    await this.flush();
+    // An app in the background may end without a word.
+    document.addEventListener('visibilitychange', () => void this.flush());
   }
 
-  /** Waits until everything logged so far is in its file, or could not be written. */
-  async flush(): Promise<void> {
-    while (this.#waiting.length > 0) {
-      this.#writing ??= this.#write();
-      await this.#writing;
-    }
+  /** Settles when everything logged so far is in its file, or could not be written. */
+  flush(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    const parts = this.#waiting.splice(0);
+    this.#writing = this.#writing.then(async () => {
+      for (const { path, text } of parts) {
+        await appendText(path, text).catch((error: unknown) =>
+          console.warn('The log file could not be written', error),
+        );
+      }
+    });
+    return this.#writing;
   }
 
   #record(level: Level, message: string, error?: unknown, stack?: string): void {
@@ -88,26 +97,7 @@ class Logger {
     const last = this.#waiting.at(-1);
     if (last?.path === path) last.text += `${text}\n`;
     else this.#waiting.push({ path, text: `${text}\n` });
-    this.#schedule();
-  }
-
-  #schedule(): void {
-    this.#writing ??= new Promise<void>((resolve) => setTimeout(resolve, writeDelay)).then(() =>
-      this.#write(),
-    );
-  }
-
-  async #write(): Promise<void> {
-    for (const { path, text } of this.#waiting.splice(0)) {
-      try {
-        await appendText(path, text);
-      } catch (error) {
-        console.warn('The log file could not be written', error);
-      }
-    }
-    this.#writing = undefined;
-    // What was logged while the file was written.
-    if (this.#waiting.length > 0) this.#schedule();
+    this.#timer ??= setTimeout(() => void this.flush(), writeDelay);
   }
 }
 

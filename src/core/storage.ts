@@ -147,8 +147,18 @@ export class StorageBox {
 
 const secureBox = new StorageBox('secure');
 
+let loadingKey: Promise<CryptoKey> | undefined;
+
 /** A key that the browser uses but never gives out, so a copy of the database alone tells nothing. */
-async function secureKey(): Promise<CryptoKey> {
+function secureKey(): Promise<CryptoKey> {
+  loadingKey ??= loadOrCreateKey().catch((error: unknown) => {
+    loadingKey = undefined;
+    throw error;
+  });
+  return loadingKey;
+}
+
+async function loadOrCreateKey(): Promise<CryptoKey> {
   const database = await openDatabase();
   const stored = await database.get('keys', 'secure');
   if (stored) return stored;
@@ -173,7 +183,7 @@ async function decrypt(stored: unknown): Promise<string> {
 /** Small secrets: tokens and the like. */
 export const secureStorage = {
   async read(key: string): Promise<string | undefined> {
-    const stored = await secureBox.get(key);
+    const [stored] = await Promise.all([secureBox.get(key), secureKey()]);
     return stored === undefined ? undefined : decrypt(stored);
   },
 
