@@ -28,6 +28,21 @@ export interface LayerImage {
   readonly documentHeight: number;
 }
 
+/** A picture of a layer that was written for a save. */
+export interface SavedLayer {
+  readonly layerId: number;
+  readonly imagePath: string;
+  readonly offsetX: number;
+  readonly offsetY: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface Checkpoint extends Snapshot {
+  readonly saved: readonly SavedLayer[];
+  readonly previewPath: string;
+}
+
 export interface LayerEntry {
   readonly layer: Omit<Layer, 'surface'>;
   /** Around its paint, in document pixels from the top; nothing for an empty layer. */
@@ -40,6 +55,10 @@ export interface Snapshot {
   readonly activeId: number;
   readonly ground: Ground;
 }
+
+/** Longer side of a work's preview, at most. */
+const previewSide = 1024;
+const clearPixel: Rect = { left: 0, top: 0, width: 1, height: 1 };
 
 /** Opens and closes documents, reads them, and goes back and forth through their changes. */
 export class DocumentTool {
@@ -138,6 +157,43 @@ export class DocumentTool {
     });
   }
 
+  /**
+   * Writes the pictures of layers and a preview of the work into a folder, all as they are at one moment. An empty
+   * layer is written as a clear pixel; layers that are gone are left out.
+   */
+  async save(layerIds: readonly number[], folder: string): Promise<Later<Checkpoint>> {
+    const desk = await this.#studio.whole();
+    const snapshot = await this.snapshot();
+    const { png } = this.#studio.pictures.tools;
+    const writings: Promise<unknown>[] = [];
+    const saved = snapshot.layers.flatMap(({ layer, bounds = clearPixel }): SavedLayer[] => {
+      if (!layerIds.includes(layer.id)) return [];
+      const { left, top, width, height } = bounds;
+      const imagePath = `${folder}/layer_${layer.id}.png`;
+      const pixels = desk.drawing.layer(layer.id).surface.cut(bounds) ?? new Uint32Array(width * height);
+      writings.push(png.writeFile(imagePath, { width, height, data: new Uint8ClampedArray(pixels.buffer) }));
+      return [
+        { layerId: layer.id, imagePath, offsetX: left, offsetY: desk.height - top - height, width, height },
+      ];
+    });
+    const previewPath = `${folder}/preview.png`;
+    const picture = desk.picture();
+    const data = new Uint8ClampedArray(picture.cut(picture.whole)!.buffer);
+    const { width, height } = picture;
+    const scale = Math.min(1, previewSide / Math.max(width, height));
+    const size = { width: Math.round(width * scale) || 1, height: Math.round(height * scale) || 1 };
+    writings.push(png.writeFile(previewPath, { width, height, data }, size));
+    return new Later(async () => {
+      await Promise.all(writings);
+      return { ...snapshot, saved, previewPath };
+    });
+  }
+
+  /** A small picture of the whole document with only this layer, its longer side as given. */
+  async thumbnail(layerId: number, side: number): Promise<Pixels> {
+    return shrink((await this.#studio.whole()).drawing.layer(layerId).surface, side);
+  }
+
   /** The whole picture as people see it, as PNG of the given size. */
   async workImage(width: number, height: number): Promise<Later<Uint8Array<ArrayBuffer>>> {
     const desk = await this.#studio.whole();
@@ -167,4 +223,32 @@ function place(surface: Surface, image: Pixels, left: number, top: number): void
     surface.words.set(pixels.subarray(from, from + area.width), y * surface.width + area.left);
   }
   surface.touch(area);
+}
+
+/** In each direction, from which a pixel of a thumbnail is made: enough for thin lines, and done in no time. */
+const samples = 6;
+
+function shrink(surface: Surface, side: number): Pixels {
+  const scale = Math.max(surface.width, surface.height) / side;
+  const width = Math.max(1, Math.round(surface.width / scale));
+  const height = Math.max(1, Math.round(surface.height / scale));
+  const data = new Uint8ClampedArray(width * height * 4);
+  if (!surface.bounds()) return { width, height, data };
+  const at = (position: number, length: number) => Math.min(length - 1, Math.floor(position * scale));
+  for (let i = 0; i < width * height; i += 1) {
+    const sum = [0, 0, 0, 0] as [number, number, number, number];
+    for (let j = 0; j < samples * samples; j += 1) {
+      const x = at((i % width) + ((j % samples) + 0.5) / samples, surface.width);
+      const y = at(Math.floor(i / width) + (Math.floor(j / samples) + 0.5) / samples, surface.height);
+      const word = surface.words[y * surface.width + x]!;
+      const alpha = word >>> 24;
+      sum[0] += (word & 255) * alpha;
+      sum[1] += ((word >>> 8) & 255) * alpha;
+      sum[2] += ((word >>> 16) & 255) * alpha;
+      sum[3] += alpha;
+    }
+    const [red, green, blue, alpha] = sum;
+    if (alpha > 0) data.set([red / alpha, green / alpha, blue / alpha, alpha / samples ** 2], i * 4);
+  }
+  return { width, height, data };
 }

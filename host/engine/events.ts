@@ -9,6 +9,7 @@ interface EventData {
   transformStateChanged: { readonly nativeTwoFingerActive: boolean };
   canvasTapped: None;
   twoFingerTap: None;
+  threeFingerTap: None;
   /** The screen gets a new frame. Points of the pen tell their time by the page's clock, frames by the wall's. */
   presented: { readonly drawnAt: number; readonly newestPoint: number };
   eyedropperGestureChanged: {

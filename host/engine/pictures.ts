@@ -40,6 +40,9 @@ const png = {
   write: (pixels: Pixels, { width, height }: Size = pixels): Uint8Array<ArrayBuffer> =>
     writePng(resizePixels(pixels, width, height, 'lanczos')),
 
+  writeFile: (path: string, pixels: Pixels, size?: Size): Promise<void> =>
+    writeFile(path, png.write(pixels, size)),
+
   async read(bytes: Uint8Array<ArrayBuffer>, size?: Size): Promise<Pixels> {
     let pixels: Pixels;
     try {

@@ -67,6 +67,11 @@ test.each([
     ['begin 1', 'cancel', 'tap 2'],
   ],
   [
+    'three fingers tap',
+    ['touch 1 down', 'touch 2 down 50,0', 'touch 3 down 99,0', 'touch 2 up', 'touch 1 up', 'touch 3 up'],
+    ['begin 1', 'cancel', 'tap 3'],
+  ],
+  [
     'a slow tap is none',
     ['touch 1 down', 'touch 2 down 50,0', 'wait 400', 'touch 2 up', 'touch 1 up'],
     ['begin 1', 'cancel'],

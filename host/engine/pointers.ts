@@ -27,7 +27,7 @@ export interface Gestures {
   /** Two fingers began or ended moving the document. */
   holdView(isHeld: boolean): void;
   moveView(from: Point, to: Point, factor: number, turn: number): void;
-  tap(fingers: 1 | 2): void;
+  tap(fingers: 1 | 2 | 3): void;
   /** A finger that was held still looks for a colour. */
   pickColor(phase: 'start' | 'update' | 'end' | 'cancel', at: Point, pointerId: number): void;
 }
@@ -43,14 +43,15 @@ type State =
   | { readonly name: 'drawing'; readonly id: number; readonly isTouch: boolean }
   /** Could still be a tap that closes a panel. */
   | { readonly name: 'waiting'; readonly id: number; readonly isTouch: boolean; readonly samples: Sample[] }
-  | { readonly name: 'moving'; readonly isHeld: boolean; readonly since: number }
+  /** Two fingers move the document, unless it becomes a tap; a third one can only tap. */
+  | { readonly name: 'moving'; readonly isHeld: boolean; readonly since: number; readonly fingers: 2 | 3 }
   | { readonly name: 'picking'; readonly id: number }
   /** What is down has had its turn; all fingers must be lifted first. */
   | { readonly name: 'spent' };
 
 /** A tap moves no further than this. */
 const tapSlop = 12;
-const twoFingerTapTime = 380;
+const tapTime = 380;
 const holdTime = 500;
 /** A finger's stroke older than this was meant, so a second finger ends it instead of taking it back. */
 const youngStroke = 400;
@@ -130,8 +131,10 @@ export class Pointers {
         if (samples[0]!.time - since < youngStroke) this.#gestures.cancelStroke();
         else this.#gestures.endStroke();
       }
-      this.#state = { name: 'moving', isHeld: false, since };
-    } else if (state.name === 'moving' && !state.isHeld) this.#state = { name: 'spent' };
+      this.#state = { name: 'moving', isHeld: false, since, fingers: 2 };
+    } else if (state.name === 'moving' && !state.isHeld) {
+      this.#state = this.#fingers.size === 3 ? { ...state, fingers: 3 } : { name: 'spent' };
+    }
   }
 
   #begin(id: number, isTouch: boolean, samples: readonly Sample[]): void {
@@ -166,6 +169,10 @@ export class Pointers {
     if (!state.isHeld) {
       // The two fingers of a tap tremble too.
       if (moved.travel <= tapSlop) return;
+      if (state.fingers === 3) {
+        this.#state = { name: 'spent' };
+        return;
+      }
       this.#state = { ...state, isHeld: true };
       this.#gestures.holdView(true);
       return;
@@ -199,7 +206,7 @@ export class Pointers {
       this.#gestures.holdView(false);
       this.#state = { name: 'spent' };
     } else if (state.name === 'moving' && !state.isHeld && this.#fingers.size === 1) {
-      if (!isCancelled && samples.at(-1)!.time - state.since <= twoFingerTapTime) this.#gestures.tap(2);
+      if (!isCancelled && samples.at(-1)!.time - state.since <= tapTime) this.#gestures.tap(state.fingers);
       this.#state = { name: 'spent' };
     }
   }

@@ -1,8 +1,11 @@
+import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import type { Canvases, Desk } from './desk.ts';
 import type { PenPoint } from './brush/stroke.ts';
 import { Pointers, type Gestures, type PointerInput, type Sample } from './pointers.ts';
 import type { Studio } from './studio.ts';
 import type { Frame, Point, View } from './viewport.ts';
+
+const taps = { 1: 'canvasTapped', 2: 'twoFingerTap', 3: 'threeFingerTap' } as const;
 
 /** The view that people see and touch the document through. All places are in its logical pixels. */
 export class ViewTool {
@@ -55,9 +58,30 @@ export class ViewTool {
     });
   }
 
+  /** The whole document, upright and as wide as given around a point. */
+  show(center: Point, width: number): void {
+    this.#moved((desk) => desk.viewport.show(center, width));
+  }
+
   /** Takes what lies under a point to another one, scaled and turned around it. */
   move(from: Point, to: Point, factor: number, turn: number): void {
     this.#moved((desk) => desk.viewport.move(from, to, factor, turn));
+  }
+
+  /**
+   * What the screen shows around a point, one pixel for each of its logical ones, and none beyond the document. The
+   * point itself is the pixel in the middle.
+   */
+  look({ x, y }: Point, reach: number): Pixels {
+    const { desk } = this.#studio;
+    const picture = desk.picture();
+    const side = 2 * reach + 1;
+    const seen = new Uint32Array(side * side);
+    for (let i = 0; i < seen.length; i += 1) {
+      const [u, v] = this.toDocument(x + (i % side) - reach, y + Math.floor(i / side) - reach);
+      if (desk.has(u, v)) seen[i] = picture.words[Math.floor(v) * picture.width + Math.floor(u)]!;
+    }
+    return { width: side, height: side, data: new Uint8ClampedArray(seen.buffer) };
   }
 
   #moved(change: (desk: Desk) => void): void {
@@ -93,7 +117,7 @@ export class ViewTool {
       cancelStroke: () => strokes.cancel(),
       holdView: (isHeld) => emit({ type: 'transformStateChanged', data: { nativeTwoFingerActive: isHeld } }),
       moveView: (from, to, factor, turn) => this.move(from, to, factor, turn),
-      tap: (fingers) => emit({ type: fingers === 1 ? 'canvasTapped' : 'twoFingerTap', data: {} }),
+      tap: (fingers) => emit({ type: taps[fingers], data: {} }),
       pickColor: (phase, { x, y }, pointerId) => {
         const desk = studio.openDesk;
         if (!desk) return;

@@ -77,6 +77,12 @@ export class Viewport {
     return applyMatrix(invert(this.matrix)!, x * pixelRatio, y * pixelRatio);
   }
 
+  show({ x, y }: Point, width: number): void {
+    const [centerX, centerY] = this.#center;
+    const scale = width / (this.#documentWidth * this.#fit);
+    this.view = { scale, offsetX: x - centerX, offsetY: y - centerY, rotation: 0 };
+  }
+
   /** Moves what lay under one point to another, turned and scaled around it. */
   move(from: Point, to: Point, factor: number, turn: number): void {
     const { view } = this;

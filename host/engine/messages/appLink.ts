@@ -130,6 +130,7 @@ export class AppLink {
         this.#send(viewChannel, 'onCanvasPresent');
         return;
       case 'twoFingerTap':
+      case 'threeFingerTap':
         // The app watches the same fingers itself.
         return;
       case 'viewportMatrixChanged':

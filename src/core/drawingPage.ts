@@ -1,0 +1,222 @@
+import type { Argb } from './format.ts';
+
+/*
+ * What the app and the host's drawing page tell each other over `zenva.art/new_canvas_native`. The page belongs to the
+ * host: the app opens it, and answers its requests until it closes.
+ */
+
+export const drawingPageChannel = 'zenva.art/new_canvas_native';
+
+/** What the app asks of the page. */
+export type DrawingPageMethods = {
+  /** Answers only when the page has closed. */
+  openNativeNewCanvas: (request: OpenCanvasRequest) => Promise<OpenCanvasAnswer>;
+  /** The list of brushes has changed. */
+  brushCatalogInvalidated: (notice: PageSession) => void;
+};
+
+export interface OpenCanvasRequest {
+  readonly canvasId: string;
+  readonly documentWidth: number;
+  readonly documentHeight: number;
+  /** 0 for a guest. */
+  readonly userId: number;
+  readonly addAuthorWatermark: boolean;
+  readonly removeAiWatermark: boolean;
+  /** PNG. */
+  readonly previewBytes?: Uint8Array<ArrayBuffer>;
+  /** From where the page grows, in physical pixels of the screen. */
+  readonly sourceRect?: PhysicalRect;
+  readonly pendingPsdPath?: string;
+  readonly canvasName?: string;
+}
+
+export interface PhysicalRect {
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface OpenCanvasAnswer {
+  readonly saved: boolean;
+  readonly previewPath?: string | undefined;
+  readonly errorCode?: 'PHONE_BINDING_LOGIN_REQUIRED';
+  readonly navigationTarget?: 'aiGenerationInstructions';
+}
+
+/** Carried by every request of the page, and by every notice to it: those of another session count for nothing. */
+export interface PageSession {
+  readonly canvasId: string;
+  /** Made by the page, for as long as it is open. */
+  readonly sessionId: string;
+}
+
+type Answer<R> = Promise<R | Refusal>;
+interface Refusal {
+  readonly ok: false;
+  /** For the person. */
+  readonly error?: string;
+}
+
+/** What the page asks of the app. */
+export type DrawingPageRequests = {
+  /** Begins the session. It fails rather than open a painted canvas blank. */
+  loadInitialSnapshot: (
+    request: PageSession & { readonly documentWidth: number; readonly documentHeight: number },
+  ) => Promise<InitialSnapshot>;
+  requestSave: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
+  /** The same for a page that may be gone in a moment. */
+  requestFlushFast: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
+  flushForLifecycle: (request: PageSession) => Answer<{ readonly ok: true }>;
+  /** Ends the session. */
+  completeExit: (request: PageSession) => Answer<{ readonly ok: true }>;
+
+  loadBrushCatalog: (request: PageSession & { readonly drawMode: DrawMode }) => Answer<BrushCatalog>;
+  applySelectedBrush: (
+    request: PageSession & { readonly brushId: string; readonly drawMode: DrawMode },
+  ) => Answer<{ readonly ok: true; readonly payload: BrushPayload }>;
+  persistBrushSidebarScalars: (
+    request: PageSession & {
+      readonly brushId: string;
+      readonly drawMode: DrawMode;
+      readonly currentSize?: number;
+      readonly previewSize?: number;
+      readonly opacity?: number;
+    },
+  ) => Answer<{ readonly ok: true }>;
+
+  loadRecentBrushColors: (
+    request: PageSession,
+  ) => Answer<{ readonly ok: true; readonly colors: readonly Argb[] }>;
+  pushRecentBrushColor: (request: PageSession & { readonly argb: Argb }) => Answer<{ readonly ok: true }>;
+  persistBrushColor: (request: PageSession & { readonly argb: Argb }) => Answer<{ readonly ok: true }>;
+  flushRecentBrushColors: (request: PageSession) => Answer<{ readonly ok: true }>;
+
+  ensurePlaybackArchive: (
+    request: PageSession,
+  ) => Answer<{ readonly ok: true; readonly archiveRootPath: string }>;
+  trackEvent: (
+    request: PageSession & {
+      readonly eventName: string;
+      readonly properties: Readonly<Record<string, string>>;
+    },
+  ) => Answer<{ readonly ok: true }>;
+};
+
+/** 1 draws, 2 erases. */
+export type DrawMode = 1 | 2;
+
+export interface InitialSnapshot {
+  /** Nothing for a canvas that has never been saved. */
+  readonly restoreDocument: RestoreDocument | null;
+  readonly initialBrush: BrushPayload | null;
+  readonly initialEraserBrush: BrushPayload | null;
+}
+
+export interface RestoreDocument {
+  /** The bottom one first. */
+  readonly layers: readonly RestoredLayer[];
+  readonly selectedLayerIndex?: number;
+  readonly background: PageBackground;
+  /** What the person has to know: something was damaged, and what became of it. */
+  readonly notice?: string;
+}
+
+export interface RestoredLayer {
+  readonly name: string;
+  /** Absolute; missing for an empty layer. */
+  readonly imgPath?: string;
+  readonly offsetX: number;
+  /** From the bottom of the document to the lower edge of the picture. */
+  readonly offsetY: number;
+  readonly isHidden: boolean;
+  readonly isLocked: boolean;
+  readonly isAlphaLocked: boolean;
+  readonly opacity: number;
+  readonly blendMode: number;
+  readonly isClipmask: boolean;
+  readonly isAiGenerated: boolean;
+  /** Sent back with every save: it says which stored layer this is. */
+  readonly stableLayerId?: string;
+}
+
+/** Colours from 0 to 1. */
+export interface PageBackground {
+  readonly r: number;
+  readonly g: number;
+  readonly b: number;
+  readonly isHidden: boolean;
+}
+
+export interface SaveCanvasRequest {
+  /** Layers whose pixels have changed since the last save that worked, each with a PNG file written for this one. */
+  readonly dirtyLayers: readonly {
+    readonly layerId: number;
+    readonly imagePath: string;
+    readonly offsetX: number;
+    readonly offsetY: number;
+    readonly width: number;
+    readonly height: number;
+  }[];
+  /** All layers, the top one first. */
+  readonly layerStack: readonly {
+    readonly layerId: number;
+    readonly stableLayerId?: string;
+    readonly isLayerGroup: false;
+    readonly name: string;
+    readonly alpha: number;
+    readonly imageOffsetX: number;
+    readonly imageOffsetY: number;
+    readonly imageWidth: number;
+    readonly imageHeight: number;
+    readonly isHidden: boolean;
+    readonly isLocked: boolean;
+    readonly isAlphaLocked: boolean;
+    readonly clipMask: boolean;
+    readonly isAiGenerated: boolean;
+    readonly blendType: number;
+  }[];
+  readonly background: PageBackground;
+  readonly previewImagePath: string;
+  readonly documentWidth: number;
+  readonly documentHeight: number;
+  readonly selectedLayerId: number;
+}
+
+export type SaveCanvasAnswer =
+  | { readonly saved: true; readonly previewPath?: string | undefined }
+  | {
+      readonly saved: false;
+      readonly errorCode: string;
+      readonly error: string;
+      /** Layers whose pixels have to come with the next try. */
+      readonly missingLayers?: readonly number[];
+    };
+
+export interface BrushCatalog {
+  readonly ok: true;
+  readonly selectedBrushId: string | null;
+  readonly groups: readonly BrushCatalogGroup[];
+}
+
+export interface BrushCatalogGroup {
+  readonly groupId: string;
+  readonly title: string;
+  readonly brushes: readonly {
+    readonly brushId: string;
+    readonly title: string;
+    /** Absolute. */
+    readonly previewPath: string | null;
+  }[];
+}
+
+/** A brush as the engine takes it. */
+export interface BrushPayload {
+  readonly drawMode: DrawMode;
+  readonly resetImage: boolean;
+  readonly isEnded: boolean;
+  readonly properties: Readonly<Record<string, unknown>>;
+  /** Bytes; only with the brushes that a session begins with. */
+  readonly color?: readonly number[];
+}
