@@ -3,6 +3,7 @@ import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { HideOnScrollBottomBar, PressScaleWrapper } from './motion.tsx';
 import './theme.css';
+import { currentLayout } from './theme.ts';
 
 test('the bar makes room when the page moves down by 8 pixels in one go, and comes back on the way up', async () => {
   await render(
@@ -31,6 +32,24 @@ test('the bar makes room when the page moves down by 8 pixels in one go, and com
   await screen.getByRole('button', { name: '回到顶部' }).click();
   await expect.poll(isAway).toBe(false);
   await expect.poll(() => list.scrollTop, { timeout: 5000 }).toBe(0);
+});
+
+test('the keyboard takes the place of the bar, and makes no phone of a tablet', async () => {
+  const { innerWidth: width, innerHeight: height } = window;
+  await screen.viewport(1180, 820);
+  await render(
+    <HideOnScrollBottomBar bar={<button>首页</button>}>
+      <input />
+    </HideOnScrollBottomBar>,
+  );
+  const bar = screen.getByRole('button', { name: '首页' }).element();
+  await screen.getByRole('textbox').click();
+  await screen.viewport(1180, 430);
+  await expect.poll(() => bar.closest('[inert]')).not.toBeNull();
+  expect(currentLayout().isExpanded).toBe(true);
+  await screen.viewport(1180, 820);
+  await expect.poll(() => bar.closest('[inert]')).toBeNull();
+  await screen.viewport(width, height);
 });
 
 test('a card opens by tap and by keyboard, but not when a button on it is tapped', async () => {

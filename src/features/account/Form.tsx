@@ -56,7 +56,7 @@ export function FormField({ label, value, onChange, accept, children, ...input }
         <button
           type="button"
           className={styles.clear}
-          aria-label={`清空${label.replace(/^请输入/, '')}`}
+          aria-label="清空"
           tabIndex={-1}
           // The field keeps the focus.
           onPointerDown={(event) => event.preventDefault()}

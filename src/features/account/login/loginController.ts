@@ -5,7 +5,12 @@ import { SpUtil } from '../../../core/storage.ts';
 import type { ApiResult } from '../../../data/repository.ts';
 import { hideLoading, showLoading } from '../../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
-import { AuthRepository, type LoginResponse, type SocialProvider } from '../authRepository.ts';
+import {
+  AuthRepository,
+  type BindResult,
+  type LoginResponse,
+  type SocialProvider,
+} from '../authRepository.ts';
 import { guardRestrictedAccount } from '../guards.ts';
 import { isValidMobileNumber } from '../phone/phoneNumber.ts';
 import { authControllerProvider } from '../session/authController.ts';
@@ -69,6 +74,10 @@ function dataOf<T>(result: ApiResult<T>, fallback: string): T {
   throw new SubmissionError(result.message || fallback);
 }
 
+function checkBound(result: ApiResult<BindResult>, fallback: string): void {
+  if (!dataOf(result, fallback).success) throw new SubmissionError(fallback);
+}
+
 /** Signs people in, and registers those who are new. The page follows the session, which tells of the success. */
 class LoginController extends Controller<LoginState> {
   #submission: Promise<void> | undefined;
@@ -110,23 +119,24 @@ class LoginController extends Controller<LoginState> {
   }
 
   loginWithSocial(method: SocialLoginMethod): Promise<void> {
-    const { provider, authorize, notInstalled } = socialLogins[method];
     if (this.state.loginStep !== 'phoneLogin') this.#startOver();
-    return this.#submit(loginMethods[method].label, async () => {
-      const answer = await authorize();
-      if (answer.status === 'cancelled') return;
-      if (answer.status !== 'success') {
-        throw new SubmissionError(answer.status === 'failure' ? answer.message : notInstalled);
-      }
-      const login = dataOf(
-        await AuthRepository.loginWithOAuth(provider, answer.token),
-        '第三方登录验证失败，请重试',
-      );
-      if (login.needInvitation) {
-        const registration = { token: registerTokenOf(login, '第三方登录数据异常，请重试'), method };
-        this.#change({ loginStep: 'awaitingOAuthPhoneBinding', registration });
-      } else await this.#enter(login, method);
-    });
+    const { label } = loginMethods[method];
+    return this.#submit(label, () => this.#loginWithSocial(method), `${label}异常，请重试`);
+  }
+
+  async #loginWithSocial(method: SocialLoginMethod): Promise<void> {
+    const { provider, authorize, notInstalled } = socialLogins[method];
+    const answer = await authorize();
+    if (answer.status === 'cancelled') return;
+    if (answer.status !== 'success') {
+      throw new SubmissionError(answer.status === 'failure' ? answer.message : notInstalled);
+    }
+    const result = await AuthRepository.loginWithOAuth(provider, answer.token);
+    const login = dataOf(result, '第三方登录验证失败，请重试');
+    if (login.needInvitation) {
+      const registration = { token: registerTokenOf(login, '第三方登录数据异常，请重试'), method };
+      this.#change({ loginStep: 'awaitingOAuthPhoneBinding', registration });
+    } else await this.#enter(login, method);
   }
 
   /** Has a code sent to the number in the phone form; nothing where that can't be a number. */
@@ -188,12 +198,8 @@ class LoginController extends Controller<LoginState> {
       await this.#bindInvitation(invitationCode);
       const registration = this.state.registration!;
       if (registration.phone !== phone) {
-        const fallback = '绑定手机号失败，请稍后重试';
-        const { success } = dataOf(
-          await AuthRepository.bindRegisterMobile(registration.token, phone, code),
-          fallback,
-        );
-        if (!success) throw new SubmissionError(fallback);
+        const result = await AuthRepository.bindRegisterMobile(registration.token, phone, code);
+        checkBound(result, '绑定手机号失败，请稍后重试');
         this.#change({ registration: { ...registration, phone } });
       }
       await this.#completeRegistration();
@@ -210,12 +216,8 @@ class LoginController extends Controller<LoginState> {
   async #bindInvitation(invitationCode: string): Promise<void> {
     const registration = this.state.registration!;
     if (registration.isInvitationBound) return;
-    const fallback = '注册信息校验失败，请重试';
-    const { success } = dataOf(
-      await AuthRepository.bindRegisterInvitation(registration.token, invitationCode),
-      fallback,
-    );
-    if (!success) throw new SubmissionError(fallback);
+    const result = await AuthRepository.bindRegisterInvitation(registration.token, invitationCode);
+    checkBound(result, '注册信息校验失败，请重试');
     this.#change({ registration: { ...registration, isInvitationBound: true } });
   }
 
@@ -239,16 +241,16 @@ class LoginController extends Controller<LoginState> {
    * Runs one submission at a time, after the person has agreed to the terms: a second tap joins the first. In the
    * end the screen is free again, and the person knows what has failed.
    */
-  #submit(label: string, action: () => Promise<void>): Promise<void> {
+  #submit(label: string, action: () => Promise<void>, problem = '登录异常，请重试'): Promise<void> {
     if (this.#submission) {
       AppLogger.info(`[登录][LoginController._runSubmission] 忽略重复提交，当前操作: ${label}`);
       return this.#submission;
     }
-    this.#submission = this.#run(label, action).finally(() => (this.#submission = undefined));
+    this.#submission = this.#run(action, problem).finally(() => (this.#submission = undefined));
     return this.#submission;
   }
 
-  async #run(label: string, action: () => Promise<void>): Promise<void> {
+  async #run(action: () => Promise<void>, problem: string): Promise<void> {
     const { ref } = this;
     if (!this.state.agreed) {
       if (!(await showLoginAgreementDialog())) return;
@@ -259,8 +261,8 @@ class LoginController extends Controller<LoginState> {
       await action();
     } catch (error) {
       const isTold = error instanceof SubmissionError;
-      if (!isTold) AppLogger.error(`[登录][LoginController._runSubmission] ${label}异常`, error);
-      if (ref.isCurrent) showOverlayToast(isTold ? error.message : `${label}异常，请重试`);
+      if (!isTold) AppLogger.error(`[登录][LoginController._runSubmission] ${problem}`, error);
+      if (ref.isCurrent) showOverlayToast(isTold ? error.message : problem);
     } finally {
       hideLoading();
     }
