@@ -23,6 +23,7 @@ export function answerDevice(host: ChannelEnd): void {
       const { state } = await navigator.permissions.query({ name: 'clipboard-read' as PermissionName });
       return state === 'granted' ? navigator.clipboard.readText() : undefined;
     },
+    setText: (text) => navigator.clipboard.writeText(text),
   });
 }
 

@@ -16,6 +16,7 @@ import { guardLogout, requireLogin } from '../features/account/guards.ts';
 import { LoginPage } from '../features/account/login/LoginPage.tsx';
 import { LoginPromptCard } from '../features/account/LoginPromptCard.tsx';
 import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
+import { MinePage } from '../features/profile/MinePage.tsx';
 import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
 import { AppUpdateChecker } from '../features/update/AppUpdateChecker.ts';
 import { useValue } from '../ui/hooks.ts';
@@ -61,7 +62,7 @@ const mine: Tab = {
   label: '我的',
   icon: mineIcon,
   selectedIcon: mineSelectedIcon,
-  Content: () => <ComingTab title="我的" message="你的主页，很快就在这里展开" />,
+  Content: MinePage,
 };
 const tabs = [home, studio, message, mine];
 

@@ -92,6 +92,29 @@ const BindPhonePage = onDemand(
   async () => (await import('../features/account/phone/BindPhonePage.tsx')).BindPhonePage,
 );
 
+const AccountSecurityPage = onDemand(
+  async () => (await import('../features/account/security/AccountSecurityPage.tsx')).AccountSecurityPage,
+);
+const BindFailurePage = onDemand(
+  async () => (await import('../features/account/security/BindFailurePage.tsx')).BindFailurePage,
+);
+const IdentityVerificationPage = onDemand(
+  async () =>
+    (await import('../features/account/phone/IdentityVerificationPage.tsx')).IdentityVerificationPage,
+);
+const AccountDeletionIntroPage = onDemand(
+  async () =>
+    (await import('../features/account/deletion/AccountDeletionIntroPage.tsx')).AccountDeletionIntroPage,
+);
+const AccountDeletionRiskPage = onDemand(
+  async () =>
+    (await import('../features/account/deletion/AccountDeletionRiskPage.tsx')).AccountDeletionRiskPage,
+);
+const AboutPage = onDemand(async () => (await import('../features/settings/AboutPage.tsx')).AboutPage);
+const AuthLogsPage = onDemand(
+  async () => (await import('../features/settings/AuthLogsPage.tsx')).AuthLogsPage,
+);
+
 const pictureMotion: Motion = { kind: 'fade', in: 300, out: 300 };
 
 const isOwnId = (id: string) => String(container.read(authControllerProvider).value?.user?.id) === id;
@@ -190,24 +213,26 @@ const routes: readonly Route[] = [
     }),
     { kind: 'canvas', in: 0, out: 250 },
   ),
-  route('/about', coming('关于我们')),
+  route('/about', AboutPage),
   route('/invite', coming('邀请好友')),
   route('/invite/codes', coming('我的邀请码')),
-  route('/account-security', coming('账号与安全')),
+  route('/account-security', AccountSecurityPage),
   route('/bind-phone', BindPhonePage, (given) => ({
     rebindToken: given.optionalText('rebind-token'),
   })),
-  route('/bind-failure', coming('绑定失败'), (given) => ({
+  route('/bind-failure', BindFailurePage, (given) => ({
     type: given.text('type'),
     nickname: given.text('nickname'),
     avatar: given.text('avatar'),
     name: given.text('name'),
     targetValue: given.text('target-value'),
   })),
-  route('/auth-logs', coming('查看日志')),
-  route('/account-deletion-intro', coming('注销账号')),
-  route('/account-deletion-auth', coming('身份验证'), (given) => ({ type: given.optionalText('type') })),
-  route('/account-deletion-risk', coming('注销确认'), (given) => ({
+  route('/auth-logs', AuthLogsPage),
+  route('/account-deletion-intro', AccountDeletionIntroPage),
+  route('/account-deletion-auth', IdentityVerificationPage, (given) => ({
+    type: given.optionalText('type'),
+  })),
+  route('/account-deletion-risk', AccountDeletionRiskPage, (given) => ({
     verificationToken: given.optionalText('verification-token') ?? '',
   })),
   route('/privacy-settings', coming('隐私设置')),

@@ -22,6 +22,7 @@ export type ClipboardMethods = {
   getChangeCount: () => number | undefined;
   /** Nothing where the app may not read it. */
   getText: () => Promise<string | undefined>;
+  setText: (text: string) => void | Promise<void>;
 };
 
 export const clipboard = app.channel<ClipboardMethods>('zenva.art/clipboard');

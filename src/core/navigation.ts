@@ -1,5 +1,6 @@
 import { isRolePath, parseDeepLink, readLink } from './links.ts';
 import { PageStack, type Page } from './pageStack.ts';
+import { settings } from './settings.ts';
 
 /*
  * The ways to open pages. Locations are texts like "/work-detail/12?highlight-comment-id=3"; they stay in
@@ -170,6 +171,30 @@ export const openRoleCreate = (draftId?: string) =>
 
 export const openWebViewPage = (title: string, url: string) =>
   openLocation(routeLocation('/webview', { title, url }));
+
+/** Tells who holds already what somebody wants to bind: a phone number, or the account of a social app. */
+export const openBindFailure = (
+  type: 'phone' | 'wechat' | 'qq' | 'douyin',
+  holder: Readonly<{ nickname: string; avatar: string; name: string }> | null,
+  target = '',
+) => {
+  const { nickname, avatar, name } = holder ?? { nickname: '', avatar: '', name: '' };
+  return openLocation(
+    routeLocation('/bind-failure', { type, nickname, avatar, name, 'target-value': target }),
+  );
+};
+
+/** The service's own texts. */
+type Announcement =
+  | 'user_agreement'
+  | 'privacy_policy'
+  | 'community_convention'
+  | 'account_deletion_protocol';
+
+export const announcementUrl = (name: Announcement) => `${settings.webPagesUrl}/announce/${name}.html`;
+
+export const openAnnouncement = (title: string, name: Announcement) =>
+  openWebViewPage(title, announcementUrl(name));
 
 export const goToLogin = () => goToLocation('/login');
 

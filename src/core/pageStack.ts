@@ -1,6 +1,6 @@
 /** How a page comes and goes; times in milliseconds. */
 export interface Motion {
-  readonly kind: 'slide' | 'fade' | 'canvas' | 'rise' | 'pop' | 'none';
+  readonly kind: 'slide' | 'fade' | 'canvas' | 'rise' | 'drawer' | 'pop' | 'none';
   readonly in: number;
   readonly out: number;
 }
@@ -54,6 +54,10 @@ export class Entry {
     this.page = page;
     this.visit = { name: page.name, location };
     this.result = new Promise((resolve) => (this.#answer = resolve));
+  }
+
+  get isOpen(): boolean {
+    return this.stack.entries.includes(this);
   }
 
   /** Closes the entry, with all that lies above it. */

@@ -12,6 +12,11 @@ export const settings = {
   productionApiHost: new URL(env.VITE_API_URL ?? here).host,
   /** Where the agreements and other web pages of the service lie. */
   webPagesUrl: env.VITE_WEB_PAGES_URL ?? here,
+  supportEmail: env.VITE_SUPPORT_EMAIL ?? 'support@zenvo.example',
+  copyrightLine: env.VITE_COPYRIGHT_LINE ?? 'Copyright © Zenvo. All Rights Reserved.',
+  ownerLine: env.VITE_OWNER_LINE ?? 'Zenvo 版权所有',
+  /** SHA-256 of the password for the developer mode, which stays closed without one. */
+  developerPasswordHash: env.VITE_DEVELOPER_PASSWORD_HASH ?? '',
   /** Host of the links that people share. */
   shareHost: env.VITE_SHARE_HOST ?? new URL(here).host,
   /** Hosts that make smaller copies of their pictures on demand. */

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
-import { openWebViewPage } from '../core/navigation.ts';
-import { settings } from '../core/settings.ts';
+import { announcementUrl, openAnnouncement } from '../core/navigation.ts';
 
 interface AgreementLinkProps {
   readonly title: string;
@@ -10,13 +9,12 @@ interface AgreementLinkProps {
 
 /** Opens one of the legal texts. It looks as the text around it says. */
 export function AgreementLink({ title, page, children = title }: AgreementLinkProps) {
-  const url = `${settings.webPagesUrl}/announce/${page}.html`;
   return (
     <a
-      href={url}
+      href={announcementUrl(page)}
       onClick={(event) => {
         event.preventDefault();
-        void openWebViewPage(title, url);
+        void openAnnouncement(title, page);
       }}
     >
       《{children}》

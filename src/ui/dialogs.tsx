@@ -20,6 +20,7 @@ interface DialogOptions {
 
 const dialogMotion: Motion = { kind: 'pop', in: 200, out: 150 };
 const sheetMotion: Motion = { kind: 'rise', in: 300, out: 200 };
+const drawerMotion: Motion = { kind: 'drawer', in: 250, out: 200 };
 
 /** Shows a dialog on top of all pages; its content closes it with `usePage().close(value)`, which is answered. */
 export function showDialog(content: ReactNode, options: DialogOptions = {}): Promise<unknown> {
@@ -31,7 +32,12 @@ export function showSheet(content: ReactNode, options: DialogOptions = {}): Prom
   return open('bottom', content, { motion: sheetMotion, ...options });
 }
 
-type Place = 'centre' | 'bottom';
+/** And for a drawer, which comes in from the right. */
+export function showDrawer(content: ReactNode): Promise<unknown> {
+  return open('right', content, { motion: drawerMotion, barrier: '#00000066' });
+}
+
+type Place = 'centre' | 'bottom' | 'right';
 
 function open(place: Place, content: ReactNode, { motion, ...look }: DialogOptions & { motion: Motion }) {
   const frame = (
@@ -102,8 +108,8 @@ interface ConfirmOptions {
   readonly onCancel?: () => unknown;
   readonly showCancel?: boolean;
   readonly cancelButtonType?: AppButtonType;
-  /** Fills the dialog behind its content. */
-  readonly backgroundImage?: ReactNode;
+  /** The address of a picture that stands above the text. */
+  readonly picture?: string;
   readonly maxWidth?: number;
   readonly verticalButtons?: boolean;
   /** Whether a tap beside the dialog closes it, and whether the way back does. */
@@ -133,7 +139,7 @@ function ConfirmDialogBody({
   cancelText = '取消',
   showCancel = true,
   cancelButtonType = 'outline',
-  backgroundImage,
+  picture,
   maxWidth = 300,
   verticalButtons = false,
   backDismissible = true,
@@ -148,7 +154,7 @@ function ConfirmDialogBody({
   );
   return (
     <div className={styles.confirm} style={{ maxWidth }}>
-      {backgroundImage !== undefined && <div className={styles.backgroundImage}>{backgroundImage}</div>}
+      {picture !== undefined && <img className={styles.picture} src={picture} alt="" />}
       <div className={styles.body}>
         {titleView !== undefined && <h2 className={styles.title}>{titleView}</h2>}
         <div className={styles.content}>{contentView}</div>

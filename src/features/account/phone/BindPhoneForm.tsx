@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { AppLogger } from '../../../core/log.ts';
-import { openLocation, routeLocation } from '../../../core/navigation.ts';
+import { openBindFailure } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { hideLoading, showLoading } from '../../../ui/dialogs.tsx';
@@ -8,6 +8,7 @@ import { showOverlayToast } from '../../../ui/notices.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import { AuthRepository, UserRepository } from '../authRepository.ts';
 import { Form } from '../Form.tsx';
+import { authBindingsControllerProvider } from '../security/authBindings.ts';
 import { authControllerProvider } from '../session/authController.ts';
 import { PhoneField, SmsCodeField } from './phoneFields.tsx';
 import { isValidMobileNumber } from './phoneNumber.ts';
@@ -74,25 +75,23 @@ function codeProblem(code: string): string | undefined {
 /** Answers whether the number is bound now; the person has been told why not. */
 async function bindPhone(phone: string, code: string, token: string | undefined): Promise<boolean> {
   const place = '[手机号绑定][BindPhoneForm.bindPhone]';
+  const auth = container.controller(authControllerProvider);
+  const user = auth.state.value?.user;
   showLoading('绑定中...');
   const result = await UserRepository.bindMobile(phone, code, token);
   hideLoading();
   if (result.success && result.data.success) {
     AppLogger.info(`${place} 手机号绑定成功`);
-    const auth = container.controller(authControllerProvider);
-    const user = auth.state.value?.user;
     // Known without asking, so that nobody is asked for a number again because a reply hasn't come.
     const maskedPhone = `${phone.slice(0, 3)}****${phone.slice(7)}`;
     if (user) await auth.updateUser({ ...user, hasBoundPhone: true, maskedPhone });
+    container.invalidate(authBindingsControllerProvider);
     return true;
   }
   if (result.success && result.data.alreadyBound) {
     AppLogger.warning(`${place} 手机号已被其他账号绑定`);
-    const { nickname = '', avatar = '', name = '' } = result.data.boundAccount ?? {};
     // This form stays below, for another number.
-    void openLocation(
-      routeLocation('/bind-failure', { type: 'phone', nickname, avatar, name, 'target-value': phone }),
-    );
+    void openBindFailure('phone', result.data.boundAccount, phone);
     return false;
   }
   showOverlayToast((!result.success && result.message) || '绑定失败，请稍后重试');

@@ -1,0 +1,132 @@
+import contactPicture from '../../assets/dialog-contact.svg';
+import logoutPicture from '../../assets/dialog-logout.svg';
+import { cacheSizeProvider, clearAppCaches } from '../../core/caches.ts';
+import { AppLogger } from '../../core/log.ts';
+import { openLocation } from '../../core/navigation.ts';
+import { settings } from '../../core/settings.ts';
+import { container } from '../../core/state.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { copyText } from '../../ui/copyText.ts';
+import { hideLoading, showConfirmDialog, showDrawer, showLoading } from '../../ui/dialogs.tsx';
+import { useValue } from '../../ui/hooks.ts';
+import { MenuCard, MenuList, MenuRow } from '../../ui/MenuList.tsx';
+import { LoadingSpinner } from '../../ui/motion.tsx';
+import { showCacheClearedToast, showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
+import { usePage } from '../../ui/PageStackView.tsx';
+import { adaptiveValue, useLayout } from '../../ui/theme.ts';
+import { authControllerProvider } from '../account/session/authController.ts';
+import styles from './SettingsDrawer.module.css';
+
+/** Opens the settings over the page; answers whether the person wants to sign out. */
+export async function showSettingsDrawer(): Promise<boolean> {
+  return (await showDrawer(<SettingsDrawer />)) === true;
+}
+
+const entries = [
+  ['账号与安全', '/account-security'],
+  ['意见反馈', '/feedback'],
+  ['清理缓存', undefined],
+  ['黑名单', '/blacklist'],
+  ['隐私设置', '/privacy-settings'],
+  ['关于我们', '/about'],
+] as const;
+
+function SettingsDrawer() {
+  const page = usePage();
+  const layout = useLayout();
+  const open = (location: string) => {
+    page.close();
+    void openLocation(location);
+  };
+  const signOut = async () => {
+    if (await confirmSignOut()) page.close(true);
+  };
+  return (
+    <section className={styles.drawer}>
+      <h2>设置</h2>
+      <div className={styles.entries}>
+        <MenuList>
+          {entries.map(([title, location]) => (
+            <MenuCard key={title}>
+              {location ? <MenuRow title={title} onTap={() => open(location)} /> : <CacheRow title={title} />}
+            </MenuCard>
+          ))}
+          <MenuCard>
+            <MenuRow title="联系我们" value={settings.supportEmail} hasArrow={false} onTap={contactUs} />
+          </MenuCard>
+        </MenuList>
+      </div>
+      <footer>
+        <AppButton
+          height={adaptiveValue(layout, 44, 50)}
+          fontSize={adaptiveValue(layout, 14, 18)}
+          onTap={signOut}
+        >
+          退出登录
+        </AppButton>
+      </footer>
+    </section>
+  );
+}
+
+function CacheRow({ title }: { readonly title: string }) {
+  const { value, isLoading, error } = useValue(cacheSizeProvider);
+  const size = isLoading ? <LoadingSpinner size={16} label="正在计算" /> : error === undefined ? value : '-';
+  return <MenuRow title={title} value={size} onTap={clearCaches} />;
+}
+
+async function clearCaches(): Promise<void> {
+  const isConfirmed = await showConfirmDialog({
+    title: '清理缓存',
+    content: '只清理使用期间产生的临时数据，\n清理后不影响正常使用',
+    confirmText: '确认清理',
+    cancelButtonType: 'light',
+  });
+  if (!isConfirmed) return;
+  showLoading();
+  try {
+    await clearAppCaches();
+    showCacheClearedToast();
+  } catch (error) {
+    AppLogger.error('[设置][clearAppCaches] 清理缓存失败', error);
+    showOverlayToast('清理失败，请稍后重试');
+  } finally {
+    container.invalidate(cacheSizeProvider);
+    hideLoading();
+  }
+}
+
+async function confirmSignOut(): Promise<boolean> {
+  const nickname = container.read(authControllerProvider).value?.user?.nickname || 'Zenvo创作者';
+  const answer = await showConfirmDialog({
+    picture: logoutPicture,
+    title: `确定退出账号 @${nickname} 吗`,
+    cancelButtonType: 'light',
+  });
+  return answer === true;
+}
+
+async function contactUs(): Promise<void> {
+  const { supportEmail } = settings;
+  const wantsToWrite = await showConfirmDialog({
+    picture: contactPicture,
+    title: '联系我们',
+    content: `欢迎您提供宝贵的意见与建议，\n我们的官方邮箱是：\n${supportEmail}`,
+    confirmText: '去发送',
+    cancelText: '复制邮箱',
+    cancelButtonType: 'light',
+  });
+  if (wantsToWrite === undefined) return;
+  if (wantsToWrite && (await openMailApp())) return;
+  if (!(await copyText(supportEmail))) return;
+  if (wantsToWrite) showOverlayToast('未能打开邮箱，已为您复制邮箱地址');
+  else showOverlayNotice('邮箱已复制');
+}
+
+/** A browser doesn't say whether it knows a mail app. Where one opens, it takes the focus. */
+async function openMailApp(): Promise<boolean> {
+  const subject = encodeURIComponent('关于ZenvoApp的反馈与建议');
+  location.assign(`mailto:${settings.supportEmail}?subject=${subject}`);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  return !document.hasFocus();
+}

@@ -1,0 +1,68 @@
+import { useState } from 'react';
+import { settings } from '../../core/settings.ts';
+import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { usePage } from '../../ui/PageStackView.tsx';
+import { FormField } from '../account/Form.tsx';
+
+class DeveloperModeController extends Controller<boolean> {
+  override build(): boolean {
+    return false;
+  }
+
+  open(): void {
+    this.state = true;
+  }
+}
+
+/** Shows what only developers need, until the app is started anew. */
+export const developerModeProvider = controllerProvider(
+  'developerModeProvider',
+  () => new DeveloperModeController(),
+);
+
+/** Opens the developer mode to whoever knows the password. */
+export async function askForDeveloperMode(): Promise<void> {
+  let password = '';
+  const isGiven = await showConfirmDialog({
+    title: '开发者调试模式',
+    contentView: <PasswordField onChange={(text) => (password = text)} />,
+    cancelButtonType: 'light',
+  });
+  if (!isGiven) return;
+  if ((await digestOf(password.trim())) === settings.developerPasswordHash)
+    container.controller(developerModeProvider).open();
+  else showOverlayToast('密码错误');
+}
+
+function PasswordField({ onChange }: { readonly onChange: (text: string) => void }) {
+  const page = usePage();
+  const [text, setText] = useState('');
+  const change = (next: string) => {
+    setText(next);
+    onChange(next);
+  };
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        page.close(true);
+      }}
+    >
+      <FormField
+        label="请输入密码"
+        type="password"
+        autoComplete="off"
+        value={text}
+        onChange={change}
+        accept={(given) => given}
+      />
+    </form>
+  );
+}
+
+async function digestOf(text: string): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
+  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}

@@ -1,0 +1,15 @@
+import { clipboard } from '../core/device.ts';
+import { AppLogger } from '../core/log.ts';
+import { showOverlayToast } from './notices.tsx';
+
+/** Puts a text on the clipboard, and answers whether it is there; the person has been told if it isn't. */
+export async function copyText(text: string): Promise<boolean> {
+  try {
+    await clipboard.call('setText', text);
+    return true;
+  } catch (error) {
+    AppLogger.warning(`[剪贴板][copyText] 复制失败: ${String(error)}`);
+    showOverlayToast('复制失败，请重试');
+    return false;
+  }
+}
