@@ -1,9 +1,15 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import sharp from 'sharp';
+import { readBrush } from '../host/engine/brush/brush.ts';
+import { maskOf, type Mask } from '../host/engine/brush/images.ts';
+import { drawSample } from '../host/engine/brush/sample.ts';
+import type { Pixels } from '../src/core/pixels/geometry.ts';
+import { builtInGroups } from '../src/brush/store/builtIn/groups.ts';
 
 /*
- * Draws the heads and textures that brushes are made of: white, with the shape in alpha.
+ * Draws the heads and textures that brushes are made of, and a sample stroke of each built-in brush: white, with the
+ * shape in alpha.
  *
  *   npx tsx scripts/make-brush-images.ts [NAME …]
  *
@@ -264,7 +270,15 @@ const heads: Record<string, Picture | Promise<Picture>> = {
     const [near, second] = cells(x / 2 + 0.5, y / 2 + 0.5, 13, 165);
     return rise(0.12, 0.3, second - near) * (1 - rise(0.8, 1, torn(blots, 0.3)(x, y)));
   }),
-  'headImage/head_167': grainy(dry(block(0.98, 0.8, 0.15), 0.014, 167, 0.55, 14)),
+  'headImage/head_167': grainy((x, y) => {
+    const hair = specks104(0.7, y * 0.5 + 0.5);
+    const end = 0.28 * (0.75 + 0.5 * specks104(0.2, y * 0.5 + 0.5));
+    return (
+      (1 - rise(end * 0.7, end, Math.abs(x))) *
+      (1 - rise(0.9, 0.99, Math.abs(y))) *
+      mix(0.72, 1, rise(0.1, 0.45, hair))
+    );
+  }, 512),
   'headImage/head_20': draw(bristles(240, 20, 96, 96, 6)),
   'headImage/head_21': draw(
     Array.from({ length: 26 }, (_, i) => {
@@ -441,15 +455,7 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   }, 256),
   // Painters' tools
   'shapes/my_head_001': draw(bristles(420, 101, 97, 97, 3.5)),
-  'shapes/my_head_002': grainy((x, y) => {
-    const hair = specks104(0.7, y * 0.5 + 0.5);
-    const end = 0.28 * (0.75 + 0.5 * specks104(0.2, y * 0.5 + 0.5));
-    return (
-      (1 - rise(end * 0.7, end, Math.abs(x))) *
-      (1 - rise(0.9, 0.99, Math.abs(y))) *
-      mix(0.72, 1, rise(0.1, 0.45, hair))
-    );
-  }, 512),
+  'shapes/my_head_002': draw(bristles(300, 102, 98, 34, 4)),
   'shapes/my_head_003': draw(
     Array.from({ length: 11 }, (_, i) =>
       dot(-90 + i * 18, mix(-3, 3, hash(i, 1, 3)), mix(3, 6.5, hash(i, 2, 3))),
@@ -687,22 +693,54 @@ function even(values: Float32Array): void {
   for (const [index, value] of values.entries()) values[index] = ((value - least) / (most - least)) ** power;
 }
 
+const folder = 'src/assets/brushes';
+
+async function write(name: string, { width, height, data }: Pixels): Promise<void> {
+  const file = `${folder}/${name}.png`;
+  mkdirSync(dirname(file), { recursive: true });
+  await sharp(Buffer.from(data.buffer), { raw: { width, height, channels: 4 } })
+    .png({ palette: true, quality: 100, effort: 10, dither: 0, compressionLevel: 9 })
+    .toFile(file);
+}
+
 const wanted = process.argv.slice(2);
+const isWanted = (name: string) => !wanted.length || wanted.some((part) => name.includes(part));
+
 for (const [name, picture] of Object.entries({ ...heads, ...textures })) {
-  if (wanted.length && !wanted.some((part) => name.includes(part))) continue;
+  if (!isWanted(name)) continue;
   const { field, side, levels } = await picture;
   const values = Float32Array.from({ length: side * side }, (_, index) => {
     const [u, v] = [((index % side) + 0.5) / side, (Math.floor(index / side) + 0.5) / side];
     return clamp(name in heads ? field(u * 2 - 1, v * 2 - 1) : field(u, v));
   });
   if (name in textures) even(values);
-  const pixels = Buffer.alloc(side * side * 4, 255);
+  const data = new Uint8ClampedArray(side * side * 4).fill(255);
   for (const [index, value] of values.entries()) {
-    pixels[index * 4 + 3] = (Math.round(value * (levels - 1)) * 255) / (levels - 1);
+    data[index * 4 + 3] = (Math.round(value * (levels - 1)) * 255) / (levels - 1);
   }
-  const file = `src/assets/brushes/${name}.png`;
-  mkdirSync(dirname(file), { recursive: true });
-  await sharp(pixels, { raw: { width: side, height: side, channels: 4 } })
-    .png({ palette: true, quality: 100, effort: 10, dither: 0, compressionLevel: 9 })
-    .toFile(file);
+  await write(name, { width: side, height: side, data });
+}
+
+// The built-in brushes, drawn by the engine itself
+
+async function readMask(name: unknown, place: string): Promise<Mask | undefined> {
+  if (typeof name !== 'string') return undefined;
+  const { data, info } = await sharp(`${folder}/${place}/${name}`)
+    .ensureAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return maskOf({ width: info.width, height: info.height, data: new Uint8ClampedArray(data) });
+}
+
+for (const [group, members] of Object.entries(builtInGroups)) {
+  for (const [title, settings] of Object.entries(members)) {
+    const name = `preview/${group}_${title}`;
+    if (!isWanted(name)) continue;
+    const texture = await readMask(settings['texture'], 'bgTexture');
+    const images = { head: (await readMask(settings['image'], 'headImage'))!, ...(texture && { texture }) };
+    const brush = readBrush(settings);
+    // Lists show it much smaller.
+    const size = Math.min(84, Math.max(11, brush.size * 1.6));
+    await write(name, drawSample({ ...brush, size }, images, [255, 255, 255], 528, 224));
+  }
 }

@@ -8,7 +8,7 @@ export type ReadPicture = (source: Uint8Array<ArrayBuffer> | string) => Promise<
 export type PresetKind = 'headImage' | 'bgTexture';
 
 const presets = import.meta.glob<string>('../../src/assets/brushes/*/*.png', {
-  query: '?url',
+  query: '?url&no-inline',
   import: 'default',
   eager: true,
 });

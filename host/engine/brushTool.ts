@@ -1,10 +1,9 @@
 import { readBrush } from './brush/brush.ts';
-import { Stroke, type PenPoint } from './brush/stroke.ts';
+import { drawSample } from './brush/sample.ts';
 import { loadBrushImages } from './brushImages.ts';
 import type { Size } from './pictures.ts';
 import type { Studio } from './studio.ts';
 import type { Color, Pen } from './strokes.ts';
-import { Surface } from '../../src/core/pixels/surface.ts';
 
 export interface BrushSettings {
   /** As the app describes a brush. */
@@ -41,20 +40,10 @@ export class BrushTool {
     { width, height }: Size,
   ): Promise<Uint8Array<ArrayBuffer>> {
     const pen = await this.#pen(properties, false);
-    const surface = new Surface(width, height);
-    const size = Math.min(pen.brush.size / 4, height / 3);
-    const options = { ...pen, brush: { ...pen.brush, size }, color: [17, 17, 17] as const, seed: 1 };
-    const stroke = new Stroke({ ...options, width, height, under: surface });
-    const points = Array.from({ length: 60 }, (_, i): PenPoint => {
-      const part = i / 59;
-      const x = width * (0.12 + 0.76 * part);
-      const y = height * (0.5 - 0.22 * Math.sin(part * Math.PI * 2));
-      return { x, y, pressure: Math.sin(part * Math.PI), tilt: 0, azimuth: 0, twist: 0, time: i * 8 };
-    });
-    stroke.add(points);
-    stroke.end();
-    stroke.layOn(new Surface(width, height), surface, surface.whole, { keepsAlpha: false });
-    return this.#studio.pictures.tools.png.write({ width, height, data: surface.data });
+    const { previewSize } = properties;
+    const wanted = typeof previewSize === 'number' && previewSize > 0 ? previewSize : pen.brush.size / 4;
+    const brush = { ...pen.brush, size: Math.max(3, Math.min(wanted, height * 0.4)) };
+    return this.#studio.pictures.tools.png.write(drawSample(brush, pen.images, [17, 17, 17], width, height));
   }
 
   setColor(color: Color): void {

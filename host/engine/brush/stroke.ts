@@ -1,6 +1,7 @@
 import { intersect, type Pixels, type Rect } from '../../../src/core/pixels/geometry.ts';
 import { blendColors, brushBlends, layerBlends } from '../../../src/core/pixels/blend.ts';
 import type { Brush } from './brush.ts';
+import { wordsOf } from '../../../src/core/pixels/surface.ts';
 import { headOf, type BrushImages } from './images.ts';
 import { PenPath, type PenPoint } from './path.ts';
 import { tileArea, tileSide } from './plane.ts';
@@ -249,6 +250,3 @@ function replace(
   const color = channel(0, 1) | channel(8, 2) | channel(16, 3);
   return color | (keepsAlpha ? below & 0xff000000 : Math.min(255, total * 255 + grain) << 24);
 }
-
-/** The same memory, a pixel at a time. */
-const wordsOf = ({ data }: Pixels) => new Uint32Array(data.buffer, data.byteOffset, data.length / 4);

@@ -40,7 +40,7 @@ export const softPens = {
     texAutoAdjusted: false,
   },
   水粉: {
-    image: 'my_head_002.png',
+    image: 'head_167.png',
     currentSize: 70,
     step: 0.02,
     ctrPressSize: 0.3,

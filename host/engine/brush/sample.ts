@@ -1,0 +1,40 @@
+import type { Pixels } from '../../../src/core/pixels/geometry.ts';
+import type { Brush } from './brush.ts';
+import type { BrushImages } from './images.ts';
+import { Stroke, type PenPoint } from './stroke.ts';
+
+/** A stroke that shows what a brush is like: a wave, light at both ends. */
+export function samplePoints(width: number, height: number, margin: number): PenPoint[] {
+  const count = 80;
+  return Array.from({ length: count + 1 }, (_, index) => {
+    const part = index / count;
+    const swing = Math.max(0, height / 2 - margin) * 0.7;
+    return {
+      x: margin + (width - 2 * margin) * part,
+      y: height / 2 - swing * Math.sin(part * Math.PI * 2),
+      pressure: 0.15 + 0.85 * Math.sin(part * Math.PI) ** 0.8,
+      tilt: 0,
+      azimuth: 0,
+      twist: 0,
+      time: index * 8,
+    };
+  });
+}
+
+/** The sample stroke of a brush on clear ground. */
+export function drawSample(
+  brush: Brush,
+  images: BrushImages,
+  color: readonly [number, number, number],
+  width: number,
+  height: number,
+): Pixels {
+  const blank = { width, height, data: new Uint8ClampedArray(width * height * 4) };
+  const pixels = { ...blank, data: blank.data.slice() };
+  const stroke = new Stroke({ brush, images, color, erases: false, width, height, seed: 1, under: blank });
+  stroke.add(samplePoints(width, height, Math.min(height * 0.3, 8 + brush.size * 0.6)));
+  stroke.end();
+  stroke.layOn(blank, pixels, { left: 0, top: 0, width, height }, { keepsAlpha: false });
+  stroke.release();
+  return pixels;
+}
