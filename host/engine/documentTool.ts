@@ -1,11 +1,11 @@
 import { plainLook } from './events.ts';
-import { intersect, type Pixels, type Rect } from '../../src/core/pixels/geometry.ts';
+import type { Pixels, Rect } from '../../src/core/pixels/geometry.ts';
 import type { LayerLook } from './layerTool.ts';
 import type { Size } from './pictures.ts';
 import { Later } from './remote.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
 import type { Studio } from './studio.ts';
-import { Surface, wordsOf } from '../../src/core/pixels/surface.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 
 /** A layer as it lies in the app's files. */
 export interface LayerFile extends LayerLook {
@@ -101,7 +101,7 @@ export class DocumentTool {
     const layers = files.map(({ path: _path, offsetX, offsetY, ...look }, i): Layer => {
       const surface = new Surface(desk.width, desk.height);
       const image = images[i];
-      if (image) place(surface, image, offsetX, desk.height - offsetY - image.height);
+      if (image) surface.place(image, offsetX, desk.height - offsetY - image.height);
       return { ...plainLook, ...look, id: desk.newId(), surface };
     });
     desk.commit(desk.drawing.change((stack) => ({ ...stack, layers: [...stack.layers, ...layers] }), 'none'));
@@ -210,19 +210,6 @@ export class DocumentTool {
     const data = new Uint8ClampedArray(pixels.buffer);
     return this.#studio.pictures.tools.png.write({ width, height, data }, size);
   }
-}
-
-/** What lies outside the document is cut off. */
-function place(surface: Surface, image: Pixels, left: number, top: number): void {
-  const { width, height } = image;
-  const area = intersect({ left, top, width, height }, surface.whole);
-  if (!area) return;
-  const pixels = wordsOf(image);
-  for (let y = area.top; y < area.top + area.height; y += 1) {
-    const from = (y - top) * width + area.left - left;
-    surface.words.set(pixels.subarray(from, from + area.width), y * surface.width + area.left);
-  }
-  surface.touch(area);
 }
 
 /** In each direction, from which a pixel of a thumbnail is made: enough for thin lines, and done in no time. */

@@ -2,7 +2,7 @@ import { HostError } from '../../src/core/host.ts';
 import { readBytes, writeFile } from '../../src/core/files.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import { showLife } from './alive.ts';
-import { readPng, writePng } from '../../src/core/pixels/png.ts';
+import { readPicture, writePng } from '../../src/core/pixels/png.ts';
 import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.ts';
 import { offerTools, type Port } from './remote.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
@@ -46,7 +46,7 @@ const png = {
   async read(bytes: Uint8Array<ArrayBuffer>, size?: Size): Promise<Pixels> {
     let pixels: Pixels;
     try {
-      pixels = readPng(bytes) ?? (await readByBrowser(bytes));
+      pixels = await readPicture(bytes);
     } catch {
       throw new HostError('INVALID_IMAGE', 'The picture can not be read');
     }
@@ -63,16 +63,6 @@ const png = {
     return writePng(resizePixels(await png.read(bytes), width, height, interpolation));
   },
 };
-
-/** Good for what people bring in; thin paint would lose its colour. */
-async function readByBrowser(bytes: Uint8Array<ArrayBuffer>): Promise<Pixels> {
-  const bitmap = await createImageBitmap(new Blob([bytes]));
-  const { width, height } = bitmap;
-  const context = new OffscreenCanvas(width, height).getContext('2d')!;
-  context.drawImage(bitmap, 0, 0);
-  bitmap.close();
-  return { width, height, data: context.getImageData(0, 0, width, height).data };
-}
 
 let kept: StoredDocument | undefined;
 const tiles = new TileFile();

@@ -6,7 +6,10 @@ export const userScope: UserScope = {
   services: [
     {
       label: '画布缓存',
-      bind: (userId) => CanvasStorage.bindAccount(userId),
+      async bind(userId) {
+        await CanvasStorage.bindAccount(userId);
+        setTimeout(() => void finishCanvasWork(), 5000);
+      },
       isRequired: true,
       clear: () => CanvasStorage.clearCurrentUser(),
     },
@@ -14,3 +17,9 @@ export const userScope: UserScope = {
   states: [],
   publicStates: [],
 };
+
+/** Nobody waits for it, so it doesn't hold up the start. */
+async function finishCanvasWork(): Promise<void> {
+  const { finishInterruptedWork } = await import('../canvas/documents/canvasLifecycle.ts');
+  await finishInterruptedWork();
+}

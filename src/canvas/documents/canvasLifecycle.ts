@@ -5,11 +5,11 @@ import {
   fileName,
   folders,
   joinPath,
-  readFile,
+  readBytes,
   removeFile,
   resolveStoredPath,
 } from '../../core/files.ts';
-import { AppLogger } from '../../core/log.ts';
+import { AppLogger, logTaggedError } from '../../core/log.ts';
 import { openCompositionStudio } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { compositionPageUiProvider } from '../../features/studio/pageUi.ts';
@@ -26,6 +26,7 @@ import { deleteCanvasLayerStore, loadCanvasLayers, resetCanvasLayerStore } from 
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasAutosaveService, previewPathOf } from './picture/preview.ts';
 import { backupFolderOf } from './snapshots.ts';
+import { beginWork, endWork, unfinishedWork } from './unfinished.ts';
 
 interface NewCanvas extends Size {
   readonly name: string;
@@ -99,6 +100,7 @@ export async function deleteCanvas(canvasId: string): Promise<void> {
   const release = await holdCanvas(canvasId);
   if (!release) throw new Error(canvasInUseMessage);
   try {
+    await beginWork(canvasId, 'removal');
     await CanvasStorage.removeCanvas(canvasId);
     await removeContents(canvasId);
   } finally {
@@ -119,6 +121,29 @@ async function removeContents(canvasId: string): Promise<void> {
   ]) {
     await removeFile(path);
   }
+  await endWork(id);
+}
+
+/** Finishes what a tab that ended has left half done. */
+export async function finishInterruptedWork(): Promise<void> {
+  const own = `u${CanvasStorage.currentUserId}_`;
+  for (const [canvasId, work] of await unfinishedWork()) {
+    // The list only knows the works of the account that is signed in.
+    if (!canvasId.startsWith(own)) continue;
+    const release = await holdCanvas(canvasId);
+    // Another tab is at it.
+    if (!release) continue;
+    try {
+      const canvas = await CanvasStorage.findCanvasById(canvasId);
+      if (canvas && work === 'preview') await CanvasAutosaveService.renewWorkPreview(canvas);
+      else if (canvas) await endWork(canvasId);
+      else await removeContents(canvasId);
+    } catch (error) {
+      logTaggedError('画布存储', 'finishInterruptedWork', `收尾失败 canvasId=${canvasId}`, error);
+    } finally {
+      release();
+    }
+  }
 }
 
 export const CanvasDuplicateService = {
@@ -129,11 +154,13 @@ export const CanvasDuplicateService = {
     const place = '[画布复制][CanvasDuplicateService.duplicate]';
     AppLogger.info(`${place} 开始 ${line}`);
     try {
+      await beginWork(id, 'removal');
       await readFiles(source.id, () => copyLayers(source.id, id));
       const { name, width, height, previewImagePath } = source;
       const copy = { id, name: `${name} 副本`, createdAt: new Date(), width, height };
       await CanvasStorage.upsertCanvas(copy);
-      const preview = previewImagePath && (await readFile(resolveStoredPath(previewImagePath)));
+      await endWork(id);
+      const preview = previewImagePath && (await readBytes(resolveStoredPath(previewImagePath)));
       if (preview) await CanvasAutosaveService.persistWorkPreview(id, preview);
       AppLogger.info(`${place} 完成 targetCanvasId=${id}`);
       return (await CanvasStorage.findCanvasById(id)) ?? copy;

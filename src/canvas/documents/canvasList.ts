@@ -83,11 +83,21 @@ export const CanvasStorage = {
     return userId;
   },
 
-  bindAccount(id: number): void {
+  async bindAccount(id: number): Promise<void> {
     if (!(id > 0)) throw new RangeError('无效的用户 id');
     if (id === userId) return;
     userId = id;
     AppLogger.info(`[画布存储][CanvasStorage.bindAccount] 已绑定账号 userId=${id}`);
+    const list = await boxOf().get(listKey);
+    if (Array.isArray(list)) return;
+    const { findLostCanvases } = await import('./lostCanvases.ts');
+    const found = await findLostCanvases(id);
+    // Nearly always it is somebody who has just joined.
+    if (list === undefined && found.length === 0) return;
+    await new StorageBox(nameOf(id)).change({ [listKey]: found, [`${listKey}_damaged`]: list });
+    AppLogger.warning(
+      `[画布存储][CanvasStorage.bindAccount] 已重建作品列表 userId=${id} count=${found.length}`,
+    );
   },
 
   clearCurrentUser(): void {
@@ -146,9 +156,11 @@ export const CanvasStorage = {
 };
 
 /** The same box also holds how the studio arranges the canvases. */
+const nameOf = (id: number) => `canvas_list_${id}`;
+
 function boxOf(): StorageBox {
   if (userId === undefined) throw new Error('[画布存储][CanvasStorage] 未绑定当前账号，禁止读取或写入作品');
-  return new StorageBox(`canvas_list_${userId}`);
+  return new StorageBox(nameOf(userId));
 }
 
 /** A stored entry. One that can't be read hides only itself, and is written back as it was. */

@@ -11,7 +11,7 @@ const size = { width: 300, height: 200 };
 beforeEach(async () => {
   await removeFile(folders.documents);
   await removeFile(folders.temporary);
-  CanvasStorage.bindAccount(7);
+  await CanvasStorage.bindAccount(7);
   for (const { id } of await CanvasStorage.getCanvasListAsync()) await CanvasStorage.removeCanvas(id);
 });
 

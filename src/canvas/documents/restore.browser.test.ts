@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { readFile, removeFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import { readBytes, readFile, removeFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import type { JsonMap } from '../../core/format.ts';
 import { keyOf, layerBox, loadCanvasLayers } from '../layers/layerStore.ts';
 import { createCanvasDocument } from './canvasLifecycle.ts';
-import { CanvasAutosaveService } from './picture/preview.ts';
+import { CanvasAutosaveService, previewPathOf } from './picture/preview.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
 import { backupFolderOf } from './snapshots.ts';
@@ -90,7 +90,7 @@ describe('a damaged canvas opens with all that can still be had', () => {
       async () => {
         await CanvasAutosaveService.persistWorkPreview(
           canvasId,
-          (await readFile(await pictureFile('green', 32, 24)))!,
+          (await readBytes(await pictureFile('green', 32, 24)))!,
         );
         await dropBackups();
         await changeRecords(() => ['broken']);
@@ -115,6 +115,7 @@ test.each<[string, () => Promise<unknown>]>([
   ['no readable list', () => changeRecords(() => ({ broken: true }))],
 ])('a painted canvas with %s and no backup stays closed, and as it is', async (_, damage) => {
   await dropBackups();
+  await removeFile(previewPathOf(canvasId));
   await damage();
   const stored = await layerBox.entries();
   await expect(open()).rejects.toThrow();

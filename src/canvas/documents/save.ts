@@ -1,11 +1,13 @@
 import * as v from 'valibot';
-import { readFile, removeFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import { readBytes, readFile, removeFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { changeFiles, checkpointSlotPath, findLayerPng, validateLayerPng } from '../layers/layerImages.ts';
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
+import { CanvasStorage } from './canvasList.ts';
 import { CanvasAutosaveService } from './picture/preview.ts';
 import { CanvasBackupService } from './snapshots.ts';
+import { beginWork } from './unfinished.ts';
 
 const wholeNumber = v.pipe(v.number(), v.transform(Math.trunc));
 const optionalNumber = v.nullish(wholeNumber);
@@ -119,11 +121,14 @@ export async function saveCheckpoint(given: SaveRequest): Promise<SaveReply> {
   if (!canvasId) return { saved: false, errorCode: 'INVALID_ARGS', error: failures.INVALID_ARGS };
   const save = () => changeFiles(canvasId, () => commit(request));
   try {
-    await save().catch(async (error: unknown) => {
+    await beginWork(canvasId, 'preview');
+    const isChanged = await save().catch(async (error: unknown) => {
       // Old backups take up room that the work itself needs.
       if (!isStoreFull(error) || !(await CanvasBackupService.prune(canvasId, 1))) throw error;
-      await save();
+      return save();
     });
+    // Opened, looked at, closed.
+    if (!isChanged) return { saved: true, previewPath: request.previewImagePath || undefined };
   } catch (error) {
     const code = error instanceof SaveError ? error.code : 'SAVE_EXCEPTION';
     logTaggedError(
@@ -158,14 +163,15 @@ interface Staged {
   readonly imageHeight: number;
 }
 
-async function commit(request: Request): Promise<void> {
+/** Answers whether there was anything to save. */
+async function commit(request: Request): Promise<boolean> {
   const { canvasId, dirtyLayers } = request;
   const stored = await loadCanvasLayers(canvasId);
   const stack = request.layerStack.filter((entry) => entry.layerId > 0 && !entry.isLayerGroup);
   if (stack.length === 0) {
     if (dirtyLayers.length > 0) throw new SaveError('LAYER_STACK_NOT_READY', '缺少图层栈');
     if (!stored) throw new SaveError('NOT_READY', '没有图层');
-    return;
+    return false;
   }
   const ids = matchLayers(canvasId, stack, stored);
   const staged = new Map<string, Staged>();
@@ -190,6 +196,7 @@ async function commit(request: Request): Promise<void> {
     throw error;
   }
   sessions.set(canvasId, ids);
+  return true;
 }
 
 async function stage(
@@ -317,7 +324,10 @@ function recordsOf(
   };
 }
 
+/** The page's own picture, which is what the person has just seen; without one, the layers are put together. */
 async function savePreview({ canvasId, previewImagePath }: Request): Promise<string | undefined> {
-  const picture = previewImagePath ? await readFile(previewImagePath).catch(() => undefined) : undefined;
-  return picture && CanvasAutosaveService.persistWorkPreview(canvasId, picture);
+  const given = previewImagePath ? await readBytes(previewImagePath).catch(() => undefined) : undefined;
+  if (given?.length) return CanvasAutosaveService.persistWorkPreview(canvasId, given);
+  const canvas = await CanvasStorage.findCanvasById(canvasId);
+  return canvas && CanvasAutosaveService.renewWorkPreview(canvas);
 }

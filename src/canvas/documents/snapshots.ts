@@ -18,7 +18,7 @@ import {
   validateLayerPng,
   type LayerPng,
 } from '../layers/layerImages.ts';
-import { layerExpectsPixels, LayerInfo } from '../layers/layerRecord.ts';
+import { documentSize, layerExpectsPixels, LayerInfo, type Size } from '../layers/layerRecord.ts';
 import { loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
 
@@ -40,6 +40,9 @@ export interface SnapshotLayer {
 }
 
 export interface Snapshot extends Omit<CanvasLayers, 'layers'> {
+  /** The canvas's own. */
+  readonly name: string | undefined;
+  readonly documentSize: Size;
   readonly layers: readonly SnapshotLayer[];
 }
 
@@ -117,6 +120,7 @@ async function commitSnapshot(canvasId: string): Promise<void> {
   const manifest = {
     version: 1,
     canvasId,
+    name: meta?.name,
     createdAt: formatDateTime(new Date()),
     docWidth: meta?.width ?? null,
     docHeight: meta?.height ?? null,
@@ -140,7 +144,10 @@ async function readSnapshot(folder: string): Promise<Snapshot | undefined> {
   const maps = manifest.layers.map(asJsonMap).filter((map) => map !== undefined);
   if (maps.length === 0) return undefined;
   const background = asJsonMap(manifest.background);
+  const { name, docWidth, docHeight } = manifest;
   return {
+    name: typeof name === 'string' ? name : undefined,
+    documentSize: documentSize({ width: Number(docWidth), height: Number(docHeight) }),
     background: background ? LayerInfo.fromJson(background) : LayerInfo.createBackground(),
     selectedLayerId: typeof manifest.selectedLayerId === 'string' ? manifest.selectedLayerId : undefined,
     layers: await Promise.all(

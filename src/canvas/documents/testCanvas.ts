@@ -4,9 +4,9 @@ import { CanvasStorage } from './canvasList.ts';
 
 /** A device on which somebody has just signed in. */
 export async function clearDevice(): Promise<void> {
-  for (const folder of Object.values(folders)) await removeFile(folder);
+  for (const folder of [folders.documents, folders.cache]) await removeFile(folder);
   await layerBox.clear();
-  CanvasStorage.bindAccount(7);
+  await CanvasStorage.bindAccount(7);
   for (const { id } of await CanvasStorage.getCanvasListAsync()) await CanvasStorage.removeCanvas(id);
 }
 

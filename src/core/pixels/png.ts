@@ -142,3 +142,18 @@ function expectedByte(filter: number, left: number, above: number, corner: numbe
   const [a, b, c] = [Math.abs(guess - left), Math.abs(guess - above), Math.abs(guess - corner)];
   return a <= b && a <= c ? left : b <= c ? above : corner;
 }
+
+/** The pixels of any picture that the browser knows, and of a PNG exactly. */
+export async function readPicture(bytes: Uint8Array<ArrayBuffer>): Promise<Pixels> {
+  return readPng(bytes) ?? readByBrowser(bytes);
+}
+
+/** Good for what people bring in; thin paint would lose its colour. */
+async function readByBrowser(bytes: Uint8Array<ArrayBuffer>): Promise<Pixels> {
+  const bitmap = await createImageBitmap(new Blob([bytes]));
+  const { width, height } = bitmap;
+  const context = new OffscreenCanvas(width, height).getContext('2d')!;
+  context.drawImage(bitmap, 0, 0);
+  bitmap.close();
+  return { width, height, data: context.getImageData(0, 0, width, height).data };
+}

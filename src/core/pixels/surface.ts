@@ -130,6 +130,19 @@ export class Surface implements Pixels {
     }
   }
 
+  /** Puts a picture at a place, over what was there. What lies outside is cut off. */
+  place(picture: Pixels, left: number, top: number): void {
+    const { width, height } = picture;
+    const area = intersect({ left, top, width, height }, this.whole);
+    if (!area) return;
+    const pixels = wordsOf(picture);
+    for (let y = area.top; y < area.top + area.height; y += 1) {
+      const from = (y - top) * width + area.left - left;
+      this.words.set(pixels.subarray(from, from + area.width), y * this.width + area.left);
+    }
+    this.touch(area);
+  }
+
   /** Takes over a part of another surface of the same size. */
   copy(source: Surface, rect: Rect): void {
     const area = intersect(rect, this.whole);

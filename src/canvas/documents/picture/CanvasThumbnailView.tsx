@@ -1,7 +1,9 @@
-import type { CSSProperties } from 'react';
+import { useEffect, type CSSProperties } from 'react';
+import { MdOutlineImage } from 'react-icons/md';
 import { resolveStoredPath } from '../../../core/files.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
+import { CanvasAutosaveService } from './preview.ts';
 import styles from './CanvasThumbnailView.module.css';
 
 interface CanvasThumbnailViewProps {
@@ -27,6 +29,7 @@ export function CanvasThumbnailView({
       <span className={styles.picture} data-fit={fit} data-frame={frame} style={look}>
         {previewImagePath && (
           <AppCachedImage
+            errorBackground={<MissingPreview canvas={canvas} />}
             url={resolveStoredPath(previewImagePath)}
             fit={fit === 'cover' ? 'cover' : 'fill'}
           />
@@ -34,4 +37,12 @@ export function CanvasThumbnailView({
       </span>
     </span>
   );
+}
+
+/** Makes the picture anew; it shows by itself when it is there. */
+function MissingPreview({ canvas }: { readonly canvas: CanvasDocumentMeta }) {
+  useEffect(() => {
+    void CanvasAutosaveService.renewWorkPreview(canvas);
+  }, [canvas]);
+  return <MdOutlineImage className={styles.missing} />;
 }

@@ -1,0 +1,125 @@
+import {
+  fileName,
+  folders,
+  joinPath,
+  listFolder,
+  readFile,
+  removeFile,
+  writeFile,
+} from '../../../core/files.ts';
+import { rgbFromColor } from '../../../core/format.ts';
+import { AppLogger } from '../../../core/log.ts';
+import { findLayerPng, readFiles, safeSegment } from '../../layers/layerImages.ts';
+import { documentSize, type LayerInfo, type Size } from '../../layers/layerRecord.ts';
+import { loadCanvasLayers } from '../../layers/layerStore.ts';
+import type { CanvasDocumentMeta } from '../canvasList.ts';
+import type { Flattening, FlatteningLayer } from './flattener.ts';
+
+/** For how long a picture for publishing is kept, in milliseconds. */
+const keptFor = 7 * 24 * 60 * 60_000;
+
+const cachePrefix = 'canvas_publish_';
+
+/** Stored canvases as single pictures. What can't be had answers nothing. */
+export const CanvasCompositeService = {
+  compositeToPngBytes(
+    canvas: CanvasDocumentMeta,
+    longestEdge?: number,
+  ): Promise<Uint8Array<ArrayBuffer> | undefined> {
+    return tryTo('compositeToPngBytes', canvas, () => flatten(canvas, { type: 'png', longestEdge }));
+  },
+
+  /** The path of a JPEG for publishing, at full size. It is made once for each state of the canvas. */
+  compositeToFile(canvas: CanvasDocumentMeta): Promise<string | undefined> {
+    return tryTo('compositeToFile', canvas, async () => {
+      const prefix = `${cachePrefix}${safeSegment(canvas.id)}_`;
+      const time = canvas.previewUpdatedAt?.getTime();
+      const path = joinPath(folders.cache, `${prefix}${time ?? crypto.randomUUID()}.jpg`);
+      if (time !== undefined && (await readFile(path))?.size) return path;
+      const jpeg = await flatten(canvas, { type: 'jpeg' });
+      if (!jpeg) return undefined;
+      await writeFile(path, jpeg);
+      await removeCached((name) => name.startsWith(prefix) && name !== fileName(path));
+      return path;
+    });
+  },
+
+  async cleanupExpiredPublishCache(): Promise<void> {
+    await removeCached(
+      (name, { lastModified }) => lastModified < Date.now() - keptFor && name.startsWith(cachePrefix),
+    );
+  },
+};
+
+async function tryTo<T>(
+  method: string,
+  { id }: CanvasDocumentMeta,
+  work: () => Promise<T>,
+): Promise<T | undefined> {
+  try {
+    return await work();
+  } catch (error) {
+    AppLogger.error(`[画布发布][CanvasCompositeService.${method}] 合成失败 canvasId=${id}`, error);
+    return undefined;
+  }
+}
+
+async function removeCached(isOld: (name: string, file: File) => boolean): Promise<void> {
+  for (const { path } of await listFolder(folders.cache)) {
+    const file = await readFile(path);
+    if (file && isOld(fileName(path), file)) await removeFile(path);
+  }
+}
+
+function flatten(
+  canvas: CanvasDocumentMeta,
+  result: { readonly type: 'png' | 'jpeg'; readonly longestEdge?: number | undefined },
+): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  return readFiles(canvas.id, async () => {
+    const stored = await loadCanvasLayers(canvas.id);
+    if (!stored) return undefined;
+    const { backgroundColor, isHidden } = stored.background;
+    const size = documentSize(canvas);
+    return inWorker({
+      longestEdge: undefined,
+      ...result,
+      ...size,
+      ground: { color: rgbFromColor(backgroundColor), isHidden },
+      layers: await Promise.all(stored.layers.map((layer, i) => flatteningLayer(layer, i, size))),
+    });
+  });
+}
+
+async function flatteningLayer(layer: LayerInfo, index: number, document: Size): Promise<FlatteningLayer> {
+  const png = await findLayerPng(layer);
+  return {
+    id: index + 1,
+    name: layer.name,
+    opacity: layer.opacity,
+    isHidden: layer.isHidden,
+    isLocked: layer.isLocked,
+    isAlphaLocked: layer.isAlphaLocked,
+    isClipped: layer.clipMask,
+    blend: layer.blendType,
+    path: png?.path,
+    left: layer.offsetX ?? 0,
+    top: png ? document.height - (layer.offsetY ?? 0) - png.height : 0,
+  };
+}
+
+/** Each task has a worker of its own, which takes its memory with it. */
+async function inWorker(task: Flattening): Promise<Uint8Array<ArrayBuffer>> {
+  const worker = new Worker(new URL('./flattener.ts', import.meta.url), { type: 'module' });
+  try {
+    return await new Promise((resolve, reject) => {
+      worker.addEventListener('message', ({ data }: MessageEvent<Uint8Array<ArrayBuffer> | string>) => {
+        if (typeof data === 'string') reject(new Error(data));
+        else resolve(data);
+      });
+      worker.addEventListener('error', ({ message }) => reject(new Error(message || '合成线程无法启动')));
+      worker.postMessage(task);
+    });
+  } finally {
+    worker.terminate();
+  }
+}

@@ -1,0 +1,67 @@
+import { readBytes } from '../../../core/files.ts';
+import { blendPixels } from '../../../core/pixels/blend.ts';
+import { Compositor } from '../../../core/pixels/compositor.ts';
+import { readPicture, writePng } from '../../../core/pixels/png.ts';
+import { resizePixels } from '../../../core/pixels/resize.ts';
+import type { Ground, Layer } from '../../../core/pixels/stack.ts';
+import { Surface } from '../../../core/pixels/surface.ts';
+
+/*
+ * A worker that puts one stored canvas together and ends. It lays the layers as the drawing engine does, so the
+ * picture is what people saw when they drew it.
+ */
+
+export interface FlatteningLayer extends Omit<Layer, 'surface'> {
+  /** Absolute; missing for an empty layer. */
+  readonly path: string | undefined;
+  readonly left: number;
+  readonly top: number;
+}
+
+export interface Flattening {
+  readonly width: number;
+  readonly height: number;
+  readonly ground: Ground;
+  /** The bottom one first. */
+  readonly layers: readonly FlatteningLayer[];
+  /** The longer side of the picture, if it is to be smaller than the document. */
+  readonly longestEdge: number | undefined;
+  readonly type: 'png' | 'jpeg';
+}
+
+async function flatten(task: Flattening): Promise<Uint8Array<ArrayBuffer>> {
+  const { width, height, ground, longestEdge = Infinity, type } = task;
+  const layers: Layer[] = [];
+  for (const { path, left, top, ...look } of task.layers) {
+    const surface = new Surface(width, height);
+    const file = path && !look.isHidden ? await readBytes(path) : undefined;
+    if (file) surface.place(await readPicture(file), left, top);
+    layers.push({ ...look, surface });
+  }
+  const compositor = new Compositor(width, height);
+  let { picture } = compositor;
+  compositor.compose({ ground, layers }, 0, picture.whole);
+  if (ground.isHidden) {
+    const paper = new Surface(width, height);
+    paper.words.fill(0xffffffff);
+    blendPixels(paper, picture, paper.whole, { blend: 0, opacity: 1 });
+    picture = paper;
+  }
+  const scale = Math.min(1, longestEdge / Math.max(width, height));
+  const side = (length: number) => Math.max(1, Math.round(length * scale));
+  const pixels = resizePixels(picture, side(width), side(height), 'lanczos');
+  if (type === 'png') return writePng(pixels);
+  const context = new OffscreenCanvas(pixels.width, pixels.height).getContext('2d')!;
+  const data = pixels.data as Uint8ClampedArray<ArrayBuffer>;
+  context.putImageData(new ImageData(data, pixels.width, pixels.height), 0, 0);
+  const jpeg = await context.canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 });
+  return new Uint8Array(await jpeg.arrayBuffer());
+}
+
+self.addEventListener('message', ({ data }: MessageEvent<Flattening>) => {
+  // A promise that fails would end unheard.
+  flatten(data).then(
+    (picture) => postMessage(picture, { transfer: [picture.buffer] }),
+    (error: unknown) => postMessage(String(error)),
+  );
+});
