@@ -1,0 +1,216 @@
+import { beforeEach, expect, test } from 'vitest';
+import { listFolder, readBytes } from '../../src/core/files.ts';
+import { readPng, writePng } from './png.ts';
+import { documentSize, openTestDocument, openTestEngine, type TestEngine } from './testEngine.ts';
+
+let engine: TestEngine;
+let layerId: number;
+
+beforeEach(async () => {
+  engine = openTestEngine();
+  layerId = await openTestDocument(engine);
+});
+
+interface Box {
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Around a layer's paint. */
+async function paintOf(id = layerId): Promise<Box | undefined> {
+  const snapshot = await engine.engine.tools.document.snapshot();
+  return snapshot.layers.find(({ layer }) => layer.id === id)?.bounds;
+}
+
+async function draw(places: readonly (readonly [number, number])[]): Promise<void> {
+  const ends = () => engine.events.filter(({ type }) => type === 'strokeEnded').length;
+  const count = ends();
+  engine.draw(places);
+  await expect.poll(ends).toBe(count + 1);
+}
+
+const across = [
+  [10, 50],
+  [190, 50],
+] as const;
+
+test('strokes stay inside the selection while its session is open', async () => {
+  const { call } = engine;
+  await call('startSelectionRegion', 'onZenvaEvent');
+  await call('rectangleSelectionRegion', { x1: 80, y1: 90, x2: 40, y2: 10, action: 0 });
+  await draw(across);
+  expect(await paintOf()).toMatchObject({ left: 40, width: 40 });
+
+  // The oval is given by its centre and a corner.
+  await call('ovalSelectionRegion', { x1: 120, y1: 50, x2: 140, y2: 10, action: 1 });
+  await call('rectangleSelectionRegion', { x1: 0, y1: 0, x2: 60, y2: 100, action: 2 });
+  await call('undo');
+  await draw(across);
+  expect(await paintOf()).toMatchObject({ left: 60, width: 80 });
+
+  await call('undo');
+  await call('stopSelectionRegion');
+  await draw(across);
+  expect((await paintOf())!.width).toBeGreaterThan(180);
+});
+
+test('the edge of a selection moves from where it was at first, and goes back when that is not wanted', async () => {
+  const { call, engine: own } = engine;
+  const width = async () => {
+    const id = await own.tools.selection.toNewLayer(layerId, false);
+    const box = await paintOf(id);
+    await call('undo');
+    return box?.width;
+  };
+  await call('floodfillAtPoint', { x: 60, y: 60, tolerance: 32, color: [1, 2, 3], lid: layerId });
+  await call('rectangleSelectionRegion', { x1: 50, y1: 20, x2: 150, y2: 80, action: 0 });
+  await call('startSelectionRegionExtending');
+  for (const pixels of [5, 20, -10]) await call('extendSelectionRegion', { pixels, type: 2, isEnded: false });
+  await call('stopSelectionRegionExtending', true);
+  expect(await width()).toBe(80);
+
+  await call('featherSelectionRegion', { layers: [layerId], stage: 1, pixels: 0 });
+  await call('featherSelectionRegion', { layers: [layerId], stage: 2, pixels: 12 });
+  expect(await width()).toBeGreaterThan(90);
+  await call('featherSelectionRegion', { layers: [layerId], stage: 3, pixels: 0 });
+  expect(await width()).toBe(80);
+  await call('clearSelectionRegion', [layerId]);
+  await expect(call('copySelectionRegion', { layers: [layerId], copy: true })).rejects.toMatchObject({
+    code: 'NO_SELECTION',
+  });
+});
+
+test('a layer is moved while one looks on, and is where it was when that is not kept', async () => {
+  const { call, notices, events } = engine;
+  await draw([[50, 50]]);
+  const before = (await paintOf())!;
+  const moved = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 60, 20, 0, 1];
+  for (const apply of [false, true]) {
+    await call('startWarpOnLayers', { lids: [layerId], callback: 'onZenvaEvent' });
+    expect(notices.at(-1)).toEqual({
+      action: 2,
+      result: [before.left, before.top, before.width, before.height],
+    });
+    for (const stage of [1, 2, 3]) await call('warpOnLayers', { lids: [layerId], matrix: moved, stage });
+    expect(await paintOf()).toMatchObject({ left: before.left + 60, top: before.top + 20 });
+    await call('stopWarpOnLayers', { lids: [layerId], apply });
+    expect(await paintOf()).toEqual(
+      apply ? { ...before, left: before.left + 60, top: before.top + 20 } : before,
+    );
+  }
+  expect(events.filter(({ type }) => type === 'warpStateChanged').map(({ data }) => data['open'])).toEqual([
+    true,
+    false,
+    true,
+    false,
+  ]);
+  await call('undo');
+  expect(await paintOf()).toEqual(before);
+});
+
+test('a fill shows itself first, and is one step', async () => {
+  const { call, events } = engine;
+  const fill = (extension: number) =>
+    call('floodfillAtPoint', {
+      x: 60,
+      y: 60,
+      tolerance: 32,
+      extension,
+      color: [1, 2, 3],
+      lid: -1,
+      cross: false,
+    });
+  await call('openFloodfillPreview');
+  for (const extension of [-30, -10, 0]) await fill(extension);
+  expect(await paintOf()).toMatchObject(documentSize);
+  await call('closeFloodfillPreview');
+  expect(await paintOf()).toBeUndefined();
+  events.length = 0;
+  await fill(0);
+  expect(await paintOf()).toMatchObject(documentSize);
+  expect(events.find(({ type }) => type === 'strokeEnded')?.data).toEqual({ layerId, source: 'colorDrop' });
+  expect(events.find(({ type }) => type === 'undoRedoChanged')?.data).toEqual({ undoSize: 1, redoSize: 0 });
+});
+
+test('locked and hidden layers take no strokes, and say why', async () => {
+  const { call, events, draw: tryToDraw } = engine;
+  for (const [property, reason] of [
+    [1, 'hidden'],
+    [2, 'locked'],
+  ]) {
+    await call('setLayerProperty', { property, value: true, layerId, isEnded: true });
+    events.length = 0;
+    tryToDraw(across);
+    await expect.poll(() => events).toMatchObject([{ type: 'layerEditBlocked', data: { reason, layerId } }]);
+  }
+  await expect(call('clearLayer', layerId)).rejects.toMatchObject({ code: 'LAYER_LOCKED' });
+  expect(await paintOf()).toBeUndefined();
+});
+
+test('merging keeps the picture as it looks', async () => {
+  const { call, ask, engine: own } = engine;
+  const { layers } = own.tools;
+  const image = (color: number, left: number) => {
+    const words = Uint32Array.from({ length: 200 * 100 }, (_, i) => (i % 200 >= left ? color : 0));
+    return writePng({ ...documentSize, data: new Uint8ClampedArray(words.buffer) });
+  };
+  const lower = await layers.createLayerWithImage(image(0xff3366cc, 40));
+  const upper = await layers.createLayerWithImage(image(0xb0ffcc33, 20));
+  await layers.setLayerBlend(upper, 1);
+  await layers.setLayerClipMask(upper, true);
+  await layers.setLayerOpacity(upper, 0.7);
+  await layers.setLayerOpacity(lower, 0.5);
+  const picture = async () => readPng((await ask('getWorkImage', documentSize)) as Uint8Array)!.data;
+  const before = await picture();
+  expect(await ask('mergeLayerDown', { srcLayerId: upper, targetLayerId: lower })).toBe(lower);
+  const after = await picture();
+  expect(Math.max(...after.map((value, i) => Math.abs(value - before[i]!)))).toBeLessThanOrEqual(2);
+  await call('undo');
+  expect(await picture()).toEqual(before);
+});
+
+test('previews, enlarged pictures and frames of the playback come as they were asked for', async () => {
+  const { ask, events } = engine;
+  const properties = { currentSize: 40, image: 'blur_100.png' };
+  await ask('observeBrushPreview', {
+    width: 120,
+    height: 40,
+    drawMode: 1,
+    properties,
+    brushId: 'Created_17',
+  });
+  await expect.poll(() => events.map(({ type }) => type)).toContain('brushPreviewReady');
+  const { brushId, previewPNG } = events.find(({ type }) => type === 'brushPreviewReady')!.data;
+  expect(brushId).toBe(17);
+  const preview = readPng(previewPNG as Uint8Array)!;
+  expect(preview).toMatchObject({ width: 120, height: 40 });
+  expect(preview.data.filter((value, i) => i % 4 === 3 && value > 0).length).toBeGreaterThan(300);
+
+  const imageBytes = writePng({ width: 2, height: 2, data: new Uint8ClampedArray(16).fill(200) });
+  const enlarged = await ask('enhanceImage', {
+    imageBytes,
+    targetWidth: 30,
+    targetHeight: 20,
+    mode: 'bicubicInterpolation',
+    preserveNativeOutput: false,
+  });
+  expect(enlarged).toMatchObject({ outputWidth: 30, outputHeight: 20, appliedMode: 'bicubicInterpolation' });
+  expect(readPng((enlarged as { imageBytes: Uint8Array }).imageBytes)).toMatchObject({
+    width: 30,
+    height: 20,
+  });
+
+  await ask('setCompositionPlaybackArchiveDirectory', { path: '/documents/playback/7' });
+  await ask('setCompositionPlaybackEnabled', { enabled: true });
+  const count = (await ask('getCompositionPlaybackFrameCount')) as number;
+  await draw(across);
+  await expect
+    .poll(() => events.at(-1))
+    .toMatchObject({ type: 'compositionFrameReady', data: { queuedFrames: count + 1 } });
+  const path = `/documents/playback/7/frames/${String(count + 1).padStart(8, '0')}.jpg`;
+  expect((await listFolder('/documents/playback/7/frames')).map((file) => file.path)).toContain(path);
+  const frame = await createImageBitmap(new Blob([(await readBytes(path))!]));
+  expect([frame.width, frame.height]).toEqual([200, 100]);
+});
