@@ -21,6 +21,8 @@ export interface Frame {
 const middle: View = { scale: 1, offsetX: 0, offsetY: 0, rotation: 0 };
 const leastScale = 0.1;
 const mostScale = 40;
+/** So much of the document stays in sight, wherever it is moved. */
+const inSight = 60;
 
 /** Where the document lies on the screen. */
 export class Viewport {
@@ -91,13 +93,19 @@ export class Viewport {
     const [centerX, centerY] = this.#center;
     const [x, y] = [centerX + view.offsetX - from.x, centerY + view.offsetY - from.y];
     const [cos, sin] = [Math.cos(turn) * grown, Math.sin(turn) * grown];
+    const { width, height } = this.frame;
+    const reach = (scale * this.#fit * Math.min(this.#documentWidth, this.#documentHeight)) / 2 - inSight;
     this.view = {
       scale,
       rotation: view.rotation + turn,
-      offsetX: to.x + x * cos - y * sin - centerX,
-      offsetY: to.y + x * sin + y * cos - centerY,
+      offsetX: clamp(to.x + x * cos - y * sin - centerX, width / 2 + reach),
+      offsetY: clamp(to.y + x * sin + y * cos - centerY, height / 2 + reach),
     };
   }
+}
+
+function clamp(value: number, most: number): number {
+  return Math.min(most, Math.max(-most, value));
 }
 
 export interface Point {
