@@ -83,9 +83,7 @@ export class CanvasView {
       ground.setPointerCapture(event.pointerId);
       this.#point(event, 'down');
     });
-    // Raw updates come as the pen moves; others wait for the page's next frame, and would show one frame later.
-    const moved = 'onpointerrawupdate' in ground ? 'pointerrawupdate' : 'pointermove';
-    ground.addEventListener(moved as 'pointermove', (event) => {
+    ground.addEventListener('pointermove', (event) => {
       if (event.buttons > 0) this.#point(event, 'move');
       else this.#hover(event, true);
     });

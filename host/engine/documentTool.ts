@@ -177,7 +177,7 @@ export class DocumentTool {
       ];
     });
     const previewPath = `${folder}/preview.png`;
-    const picture = desk.picture();
+    const picture = desk.display.picture();
     const data = new Uint8ClampedArray(picture.cut(picture.whole)!.buffer);
     const { width, height } = picture;
     const scale = Math.min(1, previewSide / Math.max(width, height));
@@ -197,7 +197,7 @@ export class DocumentTool {
   /** The whole picture as people see it, as PNG of the given size. */
   async workImage(width: number, height: number): Promise<Later<Uint8Array<ArrayBuffer>>> {
     const desk = await this.#studio.whole();
-    const picture = desk.picture();
+    const picture = desk.display.picture();
     const pixels = picture.cut(picture.whole)!;
     return new Later(() => this.#write(pixels, picture, { width, height }));
   }

@@ -48,13 +48,18 @@ export class FillTool {
       if (!this.#isPreview) desk.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
       return;
     }
-    const found = findArea(seesAll ? desk.picture() : surface, Math.floor(x), Math.floor(y), tolerance);
+    const found = findArea(
+      seesAll ? desk.display.picture() : surface,
+      Math.floor(x),
+      Math.floor(y),
+      tolerance,
+    );
     const area = growSelection(found, growth, false);
     const rect = paintedRect(area);
     if (!rect) return;
     const patches = takePatches(surface, rect);
     paintArea(surface, area, rect, { color, selection: desk.selectionInForce, keepsAlpha: isAlphaLocked });
-    desk.repaint(surface, rect);
+    desk.display.repaint(surface, rect);
     if (this.#isPreview) {
       this.#shown = patches;
       return;
@@ -67,7 +72,7 @@ export class FillTool {
   #takeBack(): void {
     for (const { surface, rect, pixels } of this.#shown) {
       surface.put(rect, pixels);
-      this.#studio.desk.repaint(surface, rect);
+      this.#studio.desk.display.repaint(surface, rect);
     }
     this.#shown = [];
   }

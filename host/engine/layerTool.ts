@@ -159,7 +159,7 @@ export class LayerTool {
 }
 
 export function insertLayer(desk: Desk, layer: Layer, above?: number, patches?: readonly Patch[]): number {
-  const { layers } = desk.drawing.stack;
+  const { layers } = desk.stack;
   const index = above === undefined ? layers.length : layers.indexOf(desk.drawing.layer(above)) + 1;
   const edit = (stack: { readonly ground: Ground; readonly layers: readonly Layer[] }) => ({
     ...stack,
@@ -178,7 +178,7 @@ export function editableLayer(desk: Desk, layerId: number): Layer {
 
 /** Named with the smallest number that no default name has yet. */
 function newLayer(desk: Desk, surface: Surface): Layer {
-  const taken = new Set(desk.drawing.stack.layers.map(({ name }) => /^图层\s*(\d+)$/.exec(name)?.[1]));
+  const taken = new Set(desk.stack.layers.map(({ name }) => /^图层\s*(\d+)$/.exec(name)?.[1]));
   let number = 1;
   while (taken.has(String(number))) number += 1;
   return { ...plainLook, id: desk.newId(), name: `图层 ${number}`, surface };

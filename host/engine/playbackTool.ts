@@ -41,7 +41,7 @@ export class PlaybackTool {
     this.#count += 1;
     const count = this.#count;
     const path = `${this.#folder}/frames/${String(count).padStart(8, '0')}.jpg`;
-    const picture = desk.picture();
+    const picture = desk.display.picture();
     let rect: Rect = picture.whole;
     let pixels = picture.cut(rect) ?? new Uint32Array(rect.width * rect.height);
     while (Math.max(rect.width, rect.height) > frameSide) ({ pixels, rect } = halve(pixels, rect));

@@ -44,7 +44,8 @@ export class SelectionTool {
 
   /** The marching line alone, or what isn't selected dimmed as well. */
   showOutlineOnly(isOutlineOnly: boolean): void {
-    this.#studio.desk.dimsRest = !isOutlineOnly;
+    const { desk } = this.#studio;
+    desk.display.showSelection(desk.selection, !isOutlineOnly);
   }
 
   clear(): void {
@@ -84,7 +85,7 @@ export class SelectionTool {
     const { layerId, tolerance, growth, combination } = options;
     const desk = await this.#studio.whole();
     if (!desk.has(x, y)) return;
-    const surface = layerId === undefined ? desk.picture() : desk.drawing.layer(layerId).surface;
+    const surface = layerId === undefined ? desk.display.picture() : desk.drawing.layer(layerId).surface;
     this.#combine(
       growSelection(findArea(surface, Math.floor(x), Math.floor(y), tolerance), growth, true),
       combination,

@@ -40,7 +40,7 @@ export class Strokes {
 
   /** Answers whether there is a stroke now. */
   begin(desk: Desk, points: readonly PenPoint[]): boolean {
-    const layer = desk.drawing.stack.layers.find(({ id }) => id === desk.activeId);
+    const layer = desk.stack.layers.find(({ id }) => id === desk.activeId);
     if (!layer || !this.pen || desk.isOpening) return false;
     if (layer.isLocked || layer.isHidden) {
       const reason = layer.isLocked ? 'locked' : 'hidden';
@@ -63,7 +63,7 @@ export class Strokes {
     const running = this.#running;
     if (!running) return;
     this.#lay(running, running.stroke.add(points));
-    running.desk.newestPoint = points.at(-1)!.time;
+    running.desk.display.newestPoint = points.at(-1)!.time;
   }
 
   #lay({ desk, stroke, layer, touched, saved }: Running, changed: Rect | undefined): void {
@@ -80,7 +80,7 @@ export class Strokes {
     stroke.layOn(before, surface, rect, { keepsAlpha: layer.isAlphaLocked, ...selection });
     surface.touch(rect);
     touched.add(rect);
-    desk.outdate(rect);
+    desk.display.outdate(rect);
   }
 
   end(): void {
@@ -101,7 +101,7 @@ export class Strokes {
     const { desk, layer, touched } = running;
     for (const rect of touched.take()) {
       layer.surface.copy(this.#before!, rect);
-      desk.outdate(rect);
+      desk.display.outdate(rect);
     }
     this.#finish();
     desk.emit({ type: 'strokeCancelled', data: { layerId: layer.id } });

@@ -1,5 +1,6 @@
 import { HostError } from '../../src/core/host.ts';
-import { Desk, type Canvases } from './desk.ts';
+import { Desk } from './desk.ts';
+import type { Canvases } from './display.ts';
 import type { EngineEvent } from './events.ts';
 import type { PictureTools } from './pictures.ts';
 import type { RemoteTools } from './remote.ts';
@@ -47,7 +48,7 @@ export class Studio {
   open(width: number, height: number): Desk {
     this.close();
     this.#desk = new Desk(width, height, this);
-    this.#desk.showOn(this.canvases, this.frame);
+    this.#desk.display.showOn(this.canvases, this.frame);
     return this.#desk;
   }
 
@@ -61,7 +62,7 @@ export class Studio {
   setView(canvases: Canvases | undefined, frame: Frame): void {
     this.canvases = canvases;
     this.frame = frame;
-    this.#desk?.showOn(canvases, frame);
+    this.#desk?.display.showOn(canvases, frame);
   }
 
   /** The document for reading, once no stroke is on its way. */

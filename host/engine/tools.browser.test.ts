@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { listFolder, readBytes } from '../../src/core/files.ts';
-import { readPng, writePng } from './png.ts';
+import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { documentSize, openTestDocument, openTestEngine, type TestEngine } from './testEngine.ts';
 
 let engine: TestEngine;

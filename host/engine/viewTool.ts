@@ -1,5 +1,6 @@
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
-import type { Canvases, Desk } from './desk.ts';
+import type { Desk } from './desk.ts';
+import type { Canvases } from './display.ts';
 import type { PenPoint } from './brush/stroke.ts';
 import { Pointers, type Gestures, type PointerInput, type Sample } from './pointers.ts';
 import type { Studio } from './studio.ts';
@@ -32,7 +33,7 @@ export class ViewTool {
 
   /** The browser has thrown its canvases away, or may have. */
   renew(): void {
-    this.#studio.openDesk?.renewScreen();
+    this.#studio.openDesk?.display.renew();
   }
 
   point(input: PointerInput): void {
@@ -54,18 +55,18 @@ export class ViewTool {
 
   setView(view: View): void {
     this.#moved((desk) => {
-      desk.viewport.view = view;
+      desk.display.viewport.view = view;
     });
   }
 
   /** The whole document, upright and as wide as given around a point. */
   show(center: Point, width: number): void {
-    this.#moved((desk) => desk.viewport.show(center, width));
+    this.#moved((desk) => desk.display.viewport.show(center, width));
   }
 
   /** Takes what lies under a point to another one, scaled and turned around it. */
   move(from: Point, to: Point, factor: number, turn: number): void {
-    this.#moved((desk) => desk.viewport.move(from, to, factor, turn));
+    this.#moved((desk) => desk.display.viewport.move(from, to, factor, turn));
   }
 
   /**
@@ -74,7 +75,7 @@ export class ViewTool {
    */
   look({ x, y }: Point, reach: number): Pixels {
     const { desk } = this.#studio;
-    const picture = desk.picture();
+    const picture = desk.display.picture();
     const side = 2 * reach + 1;
     const seen = new Uint32Array(side * side);
     for (let i = 0; i < seen.length; i += 1) {
@@ -88,12 +89,12 @@ export class ViewTool {
     const desk = this.#studio.openDesk;
     if (!desk) return;
     change(desk);
-    desk.viewMoved();
+    desk.display.viewMoved();
   }
 
   /** The place in the document, in its pixels. */
   toDocument(x: number, y: number): readonly [number, number] {
-    return this.#studio.desk.viewport.toDocument(x, y);
+    return this.#studio.desk.display.viewport.toDocument(x, y);
   }
 
   #gestures(): Gestures {
@@ -102,7 +103,7 @@ export class ViewTool {
     const penPoints = (samples: readonly Sample[]): PenPoint[] =>
       samples.map((sample) => {
         const [x, y] = this.toDocument(sample.x, sample.y);
-        const azimuth = sample.azimuth - studio.desk.viewport.view.rotation;
+        const azimuth = sample.azimuth - studio.desk.display.viewport.view.rotation;
         return { ...sample, x, y, azimuth };
       });
     return {

@@ -79,7 +79,7 @@ export class WarpTool {
       warped.shown =
         matrix === identity ? warped.piece.rect : drawTransformed(surface, warped.piece, matrix, isDraft);
       const changed = unite(old, warped.shown);
-      if (changed) desk.repaint(surface, changed);
+      if (changed) desk.display.repaint(surface, changed);
     }
   }
 

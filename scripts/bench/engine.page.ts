@@ -18,8 +18,8 @@ engine.onEvent(({ type, data }) => {
   if (type !== 'presented') return;
   frames.push({ time: data.drawnAt - performance.timeOrigin, newestPoint: data.newestPoint });
 });
-element.addEventListener('pointerrawupdate', (event) => {
-  for (const point of (event as PointerEvent).getCoalescedEvents()) points.push(point.timeStamp);
+element.addEventListener('pointermove', (event) => {
+  for (const point of event.getCoalescedEvents()) points.push(point.timeStamp);
 });
 element.addEventListener('pointerdown', (event) => points.push(event.timeStamp));
 
