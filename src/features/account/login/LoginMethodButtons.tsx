@@ -1,4 +1,3 @@
-import type { CSSProperties } from 'react';
 import { SpUtil } from '../../../core/storage.ts';
 import { useValue } from '../../../ui/hooks.ts';
 import { noSocialLogins, socialLoginAvailabilityProvider } from '../socialLogin.ts';
@@ -18,6 +17,7 @@ interface LoginMethodButtonsProps {
 
 /** One button for each way to sign in; the one of the last time says so. */
 export function LoginMethodButtons({ onPhone, onSocial }: LoginMethodButtonsProps) {
+  const socialLogins = useSocialLogins();
   const lastMethod = SpUtil.getString('last_login_method');
   const button = (method: LoginMethod, onTap: () => unknown) => {
     const { label, icon, color, background } = loginMethods[method];
@@ -26,7 +26,7 @@ export function LoginMethodButtons({ onPhone, onSocial }: LoginMethodButtonsProp
       <button
         key={method}
         className={styles.method}
-        style={{ color, background } as CSSProperties}
+        style={{ color, background }}
         aria-label={isLastUsed ? `上次使用的${label}` : label}
         onClick={onTap}
       >
@@ -39,7 +39,7 @@ export function LoginMethodButtons({ onPhone, onSocial }: LoginMethodButtonsProp
   return (
     <div className={styles.methods}>
       {button('phone', onPhone)}
-      {useSocialLogins().map((method) => button(method, () => onSocial(method)))}
+      {socialLogins.map((method) => button(method, () => onSocial(method)))}
     </div>
   );
 }

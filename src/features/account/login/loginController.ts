@@ -233,7 +233,7 @@ class LoginController extends Controller<LoginState> {
     }
     if (phone !== undefined) SpUtil.set('last_login_phone', phone);
     SpUtil.set('last_login_method', method);
-    TrackingService.track(method === 'phone' ? 'login_sms' : `login_${method}`);
+    TrackingService.track(loginMethods[method].event);
     guardRestrictedAccount();
   }
 
