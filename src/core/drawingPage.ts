@@ -57,6 +57,8 @@ interface Refusal {
   readonly ok: false;
   /** For the person. */
   readonly error?: string;
+  /** A newer request has taken its place, so nobody need hear of it. */
+  readonly stale?: true;
 }
 
 /** What the page asks of the app. */

@@ -102,6 +102,14 @@ export async function writeFile(path: string, content: string | Blob | BufferSou
   );
 }
 
+/** Reads a text and writes what becomes of it, with no other writer in between. */
+export async function updateText(path: string, next: (text: string | undefined) => string): Promise<void> {
+  await inTurn(path, 'exclusive', async () => {
+    const text = next(await (await findFile(path))?.text());
+    await write(path, async (stream) => stream.write(text), false);
+  });
+}
+
 /** Adds to the end of a file. */
 export async function appendText(path: string, text: string): Promise<void> {
   await inTurn(path, 'exclusive', async () => {

@@ -1,0 +1,211 @@
+import { asJsonMap, type JsonMap } from '../../core/format.ts';
+import { decodePicture } from './images.ts';
+
+/*
+ * A brush is a plain map of settings, all of which may be missing; the table below says what each of them can hold.
+ * Its head and its texture are a picture of ours, by name, or the person's own, as it came: what is baked out of
+ * them for the engine never gets into the map.
+ */
+
+interface Setting<T> {
+  readonly read: (value: unknown) => T | undefined;
+  /** What a missing one stands for; without it, there is simply nothing. */
+  readonly fallback?: T;
+  /** Brings a value into the engine's range, or keeps it from the engine. */
+  readonly limit: (value: T) => unknown;
+}
+
+const asIs = (value: unknown) => value;
+const within = (least: number, most: number) => (value: number) => Math.min(most, Math.max(least, value));
+/** Maps that come from elsewhere hold numbers as texts, too. */
+const readNumber = (value: unknown) => {
+  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
+};
+const readInteger = (value: unknown) => {
+  const number = readNumber(value);
+  return number === undefined ? undefined : Math.trunc(number);
+};
+const readText = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).trim() || undefined : undefined;
+const readFlag = (value: unknown) => {
+  if (typeof value === 'number') return value !== 0;
+  const text = typeof value === 'string' ? value.trim().toLowerCase() : value;
+  return text === true || text === 'true' ? true : text === false || text === 'false' ? false : undefined;
+};
+
+type Limit = (value: number) => number | undefined;
+const real = (fallback: number, limit: Limit): Setting<number> => ({ read: readNumber, fallback, limit });
+const integer = (fallback: number, limit: Limit): Setting<number> => ({ read: readInteger, fallback, limit });
+const flag = (fallback: boolean): Setting<boolean> => ({ read: readFlag, fallback, limit: asIs });
+const text: Setting<string> = { read: readText, limit: asIs };
+const picture: Setting<Uint8Array> = { read: decodePicture, limit: asIs };
+/** Settings that reach the engine only as a part of the head or the texture. */
+const baked = <T>(setting: Setting<T>): Setting<T> => ({ ...setting, limit: () => undefined });
+
+const part = within(0, 1);
+const signedPart = within(-1, 1);
+const turn = (degrees: number) => ((degrees % 360) + 360) % 360;
+const any = (value: number) => value;
+const positive = (value: number) => (value > 0 ? value : undefined);
+
+export const brushSettings = {
+  brushId: text,
+  /** The code of a kind of brush: some kinds smudge and mix. */
+  name: { read: (value) => positive(readInteger(value) ?? 0), limit: asIs } as Setting<number>,
+  /** The head: a picture of ours by name, a file of ours, or PNG. */
+  image: { ...text, fallback: 'blur_100.png' },
+  imagePath: text,
+  imagePNGData: picture,
+  /** The texture, in the same three ways. */
+  texture: text,
+  texturePath: text,
+  texturePNGData: picture,
+
+  currentSize: real(64, positive),
+  /** What previews are drawn with: a part of the largest size or, above 1, pixels. */
+  previewSize: { read: readNumber, limit: any } as Setting<number>,
+  minSize: real(0, within(0, Infinity)),
+  maxSize: real(128, positive),
+  /** How much paint a dab lays down. */
+  current: real(1, part),
+  /** What a whole stroke can't pass. */
+  opacity: real(1, part),
+  minOpacity: real(0, part),
+  maxOpacity: real(1, part),
+  step: real(0.14, positive),
+  texFlowAccu: flag(true),
+  taperHS: integer(0, within(0, 100)),
+  taperHSP: real(0, part),
+  taperTS: integer(0, within(0, 100)),
+  taperTSP: real(0, part),
+
+  dauberStrength: real(0.5, part),
+  dauberLength: real(2.5, within(0, 6)),
+  dauberDim: real(0.1, part),
+  mixMoisture: real(0.5, part),
+  mixPigment: real(1, part),
+  mixElongation: real(0.2, part),
+  mixCtrPrPigment: real(1, signedPart),
+  mixCtrPrMoisture: real(1, signedPart),
+  mixCtrSlPigment: real(1, part),
+  mixCtrSlMoisture: real(1, part),
+  checkRef: flag(false),
+  refTol: integer(0, within(0, 255)),
+  refEdge: integer(2, within(0, 50)),
+
+  rotateX: baked(flag(false)),
+  rotateY: baked(flag(false)),
+  hardness: baked(real(1, any)),
+  roundness: baked(real(1, any)),
+  imgAngle: integer(0, turn),
+  /** 0 keeps the angle; 1 follows the stroke, 2 is random, 3 follows the pen's tilt, 4 its barrel. */
+  imgRotate: integer(4, any),
+  imgQuan: integer(1, within(1, 16)),
+  imgFlutter: real(0, part),
+  disperse: real(0, within(0, 10)),
+  doubleAxis: flag(true),
+  imgBlend: integer(0, any),
+  isUseColor: flag(false),
+
+  texFlipX: baked(flag(false)),
+  texFlipY: baked(flag(false)),
+  texScale: real(1, within(0.1, 10)),
+  texBrightness: integer(0, within(-150, 150)),
+  texContrast: integer(0, within(-50, 100)),
+  texDeep: real(0.5, part),
+  texBlend: integer(3, any),
+  texAutoAdjusted: flag(true),
+  texInverted: flag(false),
+  texPos: real(0, part),
+  texAngle: integer(0, turn),
+  texForEveryNib: flag(false),
+
+  dymAngle: real(0, part),
+  dymSize: real(0, part),
+  dymFlow: real(0, part),
+  dymStep: real(0, part),
+  dymHue: real(0, part),
+  dymSaturation: real(0, part),
+  dymBrightness: real(0, part),
+  dymDarkness: real(0, part),
+  dymTexPos: real(0, part),
+  dymTexDeep: real(0, part),
+  ctrPressSize: real(1, signedPart),
+  ctrPressFlow: real(1, signedPart),
+  ctrSlopeSize: real(0, within(0, 2)),
+  ctrSlopeFlow: real(0, part),
+  ctrSlopeGra: real(0, part),
+};
+
+type Settings = typeof brushSettings;
+type ValueOf<S> = S extends Setting<infer T> ? T : never;
+
+export type Brush = {
+  readonly [K in keyof Settings]?: ValueOf<Settings[K]> | undefined;
+} & {
+  /** Leaves paint only where this one would, too. */
+  readonly dualBrush?: Brush | undefined;
+};
+
+/** Reads a stored brush, or one from elsewhere. What can't be used counts as missing. */
+export function readBrush(value: unknown): Brush {
+  const map = asJsonMap(value) ?? {};
+  const brush: Record<string, unknown> = {};
+  for (const [key, { read }] of Object.entries(brushSettings)) {
+    // Some programs spell the jitter of the number of heads in another way.
+    const found = read(map[key] ?? (key === 'imgFlutter' ? map['imgVesk'] : undefined));
+    if (found !== undefined) brush[key] = found;
+  }
+  if (asJsonMap(map.dualBrush)) brush.dualBrush = readBrush(map.dualBrush);
+  return brush;
+}
+
+/** The brush with a value for every setting that has one. */
+export function completeBrush(brush: Brush): Brush {
+  const defaults = Object.entries(brushSettings as Record<string, Setting<unknown>>)
+    .filter(([, { fallback }]) => fallback !== undefined)
+    .map(([key, { fallback }]) => [key, fallback]);
+  return { ...(Object.fromEntries(defaults) as Brush), ...brush };
+}
+
+/** What the engine takes of a brush whose pictures are ready for it. */
+export function engineSettings(brush: Brush): JsonMap {
+  const sent: Record<string, unknown> = {};
+  for (const [key, { limit }] of Object.entries(brushSettings as Record<string, Setting<unknown>>)) {
+    const value = brush[key as keyof Brush];
+    const limited = value === undefined ? undefined : limit(value);
+    if (limited !== undefined) sent[key] = limited;
+  }
+  if (brush.dualBrush) sent.dualBrush = engineSettings(brush.dualBrush);
+  return sent;
+}
+
+const largestSize = 512;
+
+export function maxSizeOf({ maxSize = 128 }: Brush): number {
+  return Math.min(largestSize, Math.max(1, maxSize > 0 ? maxSize : 128));
+}
+
+/** What the person may choose from, in document pixels. */
+export function sizeRangeOf(brush: Brush): readonly [least: number, most: number] {
+  const most = maxSizeOf(brush);
+  return [Math.min(most, Math.max(1, most / 100)), most];
+}
+
+export function opacityRangeOf({
+  minOpacity = 0,
+  maxOpacity = 1,
+}: Brush): readonly [least: number, most: number] {
+  const least = part(minOpacity);
+  const most = part(maxOpacity);
+  return [least, most > least ? most : part(least + 0.01)];
+}
+
+/** The size that previews are drawn with, in pixels. */
+export function previewSizeOf(brush: Brush): number {
+  const { previewSize = 0 } = brush;
+  const most = maxSizeOf(brush);
+  if (previewSize <= 0) return most;
+  return Math.min(largestSize, previewSize <= 1 ? previewSize * most : previewSize);
+}

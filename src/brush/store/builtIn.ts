@@ -1,0 +1,50 @@
+import type { Brush } from '../model/brush.ts';
+import { hardPens } from './builtIn/hardPens.ts';
+import { pencils } from './builtIn/pencils.ts';
+import { softPens } from './builtIn/softPens.ts';
+
+export interface LibraryBrush {
+  readonly brushId: string;
+  readonly title: string;
+  readonly settings: Brush;
+}
+
+export interface BrushGroup {
+  readonly groupId: string;
+  readonly title: string;
+  readonly brushes: readonly LibraryBrush[];
+}
+
+/** The largest size of some pens, and the smallest as a part of it. The others go up to 128. */
+const sizes: Readonly<Record<string, readonly [most: number, least: number]>> = {
+  export_硬笔_基础: [360, 0],
+  export_硬笔_马克笔: [294.2, 0],
+  export_硬笔_圆珠笔: [360, 0],
+  export_硬笔_钢笔: [203, 0.02],
+  export_硬笔_美工笔: [294.2, 0.45],
+};
+
+function group(groupId: string, title: string, brushes: Readonly<Record<string, Brush>>): BrushGroup {
+  return {
+    groupId,
+    title,
+    brushes: Object.entries(brushes).map(([name, given]) => {
+      const brushId = `export_${title}_${name}`;
+      const [maxSize, least] = sizes[brushId] ?? [128, 0];
+      // People see a brush in the size that it comes with, whatever they set later.
+      const previewSize = given.currentSize;
+      return {
+        brushId,
+        title: name,
+        settings: { ...given, brushId, previewSize, maxSize, minSize: maxSize * least },
+      };
+    }),
+  };
+}
+
+/** The brushes that come with the app, in the order in which they are shown. */
+export const builtInGroups: readonly BrushGroup[] = [
+  group('hard_pen', '硬笔', hardPens),
+  group('soft_pen', '软笔', softPens),
+  group('pencil', '铅笔', pencils),
+];

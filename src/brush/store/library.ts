@@ -1,0 +1,122 @@
+import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { copyFile, folders, joinPath, readText, removeFile, updateText } from '../../core/files.ts';
+import { AppLogger } from '../../core/log.ts';
+import { readBrush, type Brush } from '../model/brush.ts';
+import { builtInGroups, type BrushGroup, type LibraryBrush } from './builtIn.ts';
+
+/** A brush keeps a size and an opacity for each. */
+export type BrushTool = 'draw' | 'eraser';
+
+type Records<T> = Readonly<Record<string, T>>;
+
+/** What the person has made of the brushes. */
+interface StoredLibrary {
+  readonly version: number;
+  readonly userBrushIdSeq: number;
+  /** Own brushes, the newest first. */
+  readonly userBrushesByGroupId: Records<readonly JsonMap[]>;
+  readonly displayNames: Records<string>;
+  /** Settings that differ from how a brush came. */
+  readonly byBrushId: Records<JsonMap>;
+  /** What differs once more while it erases. */
+  readonly eraserByBrushId: Records<JsonMap>;
+}
+
+/**
+ * The brushes that come with the app, as the person has changed them, and their own. All changes lie in one file. It
+ * is read anew each time, for other tabs write it, too.
+ */
+export class BrushLibrary {
+  readonly #path: string;
+
+  constructor(fileName: string) {
+    this.#path = joinPath(folders.support, fileName);
+  }
+
+  /** In the order in which they are shown; there are always some. */
+  async groups(tool: BrushTool = 'draw'): Promise<readonly BrushGroup[]> {
+    const stored = await this.#read();
+    const { userBrushesByGroupId: own, displayNames, byBrushId, eraserByBrushId } = stored;
+    const present = ({ brushId, title, settings }: LibraryBrush): LibraryBrush => ({
+      brushId,
+      title: displayNames[brushId] || title,
+      settings: readBrush({
+        ...settings,
+        ...byBrushId[brushId],
+        // Rubbing out knows no colours.
+        ...(tool === 'eraser' && { ...eraserByBrushId[brushId], isUseColor: false }),
+        brushId,
+      }),
+    });
+    const ownIn = (groupId: string) =>
+      (own[groupId] ?? [])
+        .map((settings) => ({ brushId: textOrEmpty(settings.brushId), title: '未命名', settings }))
+        .filter(({ brushId }) => brushId !== '')
+        .map(present);
+    const others = Object.keys(own).filter((id) => !builtInGroups.some(({ groupId }) => groupId === id));
+    return [
+      ...builtInGroups.map((group) => ({
+        ...group,
+        brushes: [...ownIn(group.groupId), ...group.brushes.map(present)],
+      })),
+      ...others.map((groupId) => ({ groupId, title: groupId, brushes: ownIn(groupId) })),
+    ].filter(({ brushes }) => brushes.length > 0);
+  }
+
+  /** Lays settings over those of a brush. */
+  async change(brushId: string, settings: Brush, tool: BrushTool = 'draw'): Promise<void> {
+    const changed = tool === 'eraser' ? 'eraserByBrushId' : 'byBrushId';
+    await this.#update((stored) => ({
+      ...stored,
+      [changed]: { ...stored[changed], [brushId]: { ...stored[changed][brushId], ...settings } },
+    }));
+  }
+
+  /** What can't be read leaves the brushes as they came. */
+  async #read(): Promise<StoredLibrary> {
+    try {
+      return readLibrary(await readText(this.#path));
+    } catch (error) {
+      AppLogger.error('[笔刷存储][BrushLibrary] 笔刷库无法读取，使用内置笔刷', error);
+      return readLibrary(undefined);
+    }
+  }
+
+  async #update(change: (stored: StoredLibrary) => StoredLibrary): Promise<void> {
+    const update = () => updateText(this.#path, (text) => JSON.stringify(change(readLibrary(text))));
+    try {
+      await update();
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error;
+      // Somebody may still get the person's brushes out of it.
+      const aside = `${this.#path}.damaged-${Date.now()}`;
+      AppLogger.error(`[笔刷存储][BrushLibrary] 笔刷库已损坏，保留副本 ${aside}`, error);
+      await copyFile(this.#path, aside);
+      await removeFile(this.#path);
+      await update();
+    }
+  }
+}
+
+function readLibrary(text: string | undefined): StoredLibrary {
+  const map = text === undefined ? {} : asJsonMap(JSON.parse(text));
+  if (!map) throw new SyntaxError('笔刷库不是 JSON 对象');
+  const entries = <T>(key: string, read: (value: unknown) => T | undefined): Records<T> =>
+    Object.fromEntries(
+      Object.entries(asJsonMap(map[key]) ?? {}).flatMap(([id, value]) => {
+        const found = read(value);
+        return found === undefined ? [] : [[id, found]];
+      }),
+    );
+  return {
+    ...map,
+    version: parseIntLenient(map.version) ?? 3,
+    userBrushIdSeq: parseIntLenient(map.userBrushIdSeq) ?? 10_000,
+    userBrushesByGroupId: entries('userBrushesByGroupId', (list) =>
+      Array.isArray(list) ? list.map(asJsonMap).filter((item) => item !== undefined) : undefined,
+    ),
+    displayNames: entries('displayNames', (name) => textOrEmpty(name) || undefined),
+    byBrushId: entries('byBrushId', asJsonMap),
+    eraserByBrushId: entries('eraserByBrushId', asJsonMap),
+  };
+}

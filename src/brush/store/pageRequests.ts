@@ -1,0 +1,114 @@
+import type { BrushPayload, DrawingPageRequests, DrawMode } from '../../core/drawingPage.ts';
+import { rgbFromColor } from '../../core/format.ts';
+import { logTaggedError } from '../../core/log.ts';
+import { SpUtil } from '../../core/storage.ts';
+import type { Brush } from '../model/brush.ts';
+import { brushColors } from '../model/colors.ts';
+import { prepareBrush } from '../model/payload.ts';
+import { strokePreview } from '../model/previews.ts';
+import { BrushLibrary, type BrushTool } from './library.ts';
+
+const library = new BrushLibrary('brush_overrides_v2.json');
+
+const toolOf = (drawMode: DrawMode): BrushTool => (drawMode === 2 ? 'eraser' : 'draw');
+
+/** The last brush of each tool, by its id; its size and opacity are in the library. */
+const lastBrushKeys = {
+  draw: 'new_canvas.lastSelectedBrushId.v1',
+  eraser: 'new_canvas.lastSelectedEraserBrushId.v1',
+} as const;
+
+/** The eraser is an eraser first, where there is one. */
+const eraserKind = 11076;
+
+/** The brush that a tool goes on with: the last one or, where that is gone or was never chosen, a first one. */
+async function currentBrush(drawMode: DrawMode) {
+  const tool = toolOf(drawMode);
+  const lastId = SpUtil.getString(lastBrushKeys[tool]);
+  const groups = await library.groups(tool);
+  const brushes = groups.flatMap((group) => group.brushes);
+  const isFirst = (settings: Brush) =>
+    tool === 'eraser' ? settings.name === eraserKind : settings.brushId === 'export_硬笔_基础';
+  const current =
+    brushes.find(({ brushId }) => brushId === lastId) ??
+    brushes.find(({ settings }) => isFirst(settings)) ??
+    brushes[0]!;
+  return { groups, current };
+}
+
+/** What a canvas begins with. */
+export async function firstBrush(drawMode: DrawMode): Promise<BrushPayload> {
+  const { current } = await currentBrush(drawMode);
+  const payload = await prepareBrush(current.settings, drawMode);
+  return { ...payload, color: [...rgbFromColor(brushColors.current), 255] };
+}
+
+let lastApplied = 0;
+
+type BrushRequests = Pick<
+  DrawingPageRequests,
+  | 'loadBrushCatalog'
+  | 'applySelectedBrush'
+  | 'persistBrushSidebarScalars'
+  | 'loadRecentBrushColors'
+  | 'pushRecentBrushColor'
+  | 'persistBrushColor'
+  | 'flushRecentBrushColors'
+>;
+
+/** What the drawing page asks about brushes and colours. */
+export const brushRequests: BrushRequests = {
+  async loadBrushCatalog({ drawMode }) {
+    const { groups, current } = await currentBrush(drawMode);
+    const shown = groups.map(async ({ groupId, title, brushes }) => ({
+      groupId,
+      title,
+      brushes: await Promise.all(
+        brushes.map(async (brush) => ({
+          brushId: brush.brushId,
+          title: brush.title,
+          previewPath: await strokePreview(brush.settings),
+        })),
+      ),
+    }));
+    return { ok: true, selectedBrushId: current.brushId, groups: await Promise.all(shown) };
+  },
+
+  /** Of several brushes tapped in a row, only the last one counts. */
+  async applySelectedBrush({ brushId, drawMode }) {
+    const turn = (lastApplied += 1);
+    const tool = toolOf(drawMode);
+    const groups = await library.groups(tool);
+    const chosen = groups.flatMap(({ brushes }) => brushes).find((brush) => brush.brushId === brushId);
+    if (!chosen) return { ok: false, error: `未找到笔刷 ${brushId}` };
+    const payload = await prepareBrush(chosen.settings, drawMode);
+    if (turn !== lastApplied) return { ok: false, stale: true, error: '已被更新的选笔取代' };
+    SpUtil.set(lastBrushKeys[tool], brushId);
+    return { ok: true, payload };
+  },
+
+  async persistBrushSidebarScalars({ brushId, drawMode, currentSize, previewSize, opacity }) {
+    try {
+      await library.change(brushId, { currentSize, previewSize, opacity }, toolOf(drawMode));
+      return { ok: true };
+    } catch (error) {
+      logTaggedError('原生笔刷落盘', 'persistSidebarScalars', '落盘失败', error);
+      return { ok: false, error: '落盘失败' };
+    }
+  },
+
+  loadRecentBrushColors: async () => ({ ok: true, colors: brushColors.recent }),
+
+  async pushRecentBrushColor({ argb }) {
+    brushColors.addRecent(argb);
+    return { ok: true };
+  },
+
+  async persistBrushColor({ argb }) {
+    brushColors.current = argb;
+    return { ok: true };
+  },
+
+  /** Colours are stored at once. */
+  flushRecentBrushColors: async () => ({ ok: true }),
+};
