@@ -40,7 +40,7 @@ export async function loadBrushImages(properties: Properties, read: ReadPicture)
     isRecord(dualBrush) ? loadBrushImages(dualBrush, read) : undefined,
   ]);
   return {
-    head: head ?? roundHead(),
+    head: head ?? (round ??= roundHead()),
     ...(grain && { texture: grain }),
     ...(dual && { dualHead: dual.head }),
   };
@@ -56,8 +56,25 @@ async function loadMask(
   if (typeof path === 'string' && path !== '') {
     return maskOf(await read(path), path.startsWith(presetFolder) ? 1 : bakedSpan);
   }
-  const preset = typeof name === 'string' ? await readPreset(kind, name) : undefined;
-  return preset && maskOf(await read(preset));
+  return typeof name === 'string' ? loadPreset(kind, name, read) : undefined;
+}
+
+/** The presets that were used last, so that going back to a brush takes no time. */
+const recent = new Map<string, Promise<Mask | undefined>>();
+const mostRecent = 12;
+
+function loadPreset(kind: PresetKind, name: string, read: ReadPicture): Promise<Mask | undefined> {
+  const key = `${kind}/${name}`;
+  const load = async () => {
+    const bytes = await readPreset(kind, name);
+    return bytes && maskOf(await read(bytes));
+  };
+  const mask = recent.get(key) ?? load();
+  recent.delete(key);
+  recent.set(key, mask);
+  mask.catch(() => recent.delete(key));
+  if (recent.size > mostRecent) recent.delete(recent.keys().next().value!);
+  return mask;
 }
 
 function isRecord(value: unknown): value is Properties {
@@ -65,6 +82,8 @@ function isRecord(value: unknown): value is Properties {
 }
 
 /** For brushes that name no head. */
+let round: Mask | undefined;
+
 function roundHead(): Mask {
   const side = 128;
   const alpha = new Uint8Array(side * side);

@@ -1,3 +1,7 @@
+import { readBytes } from '../../src/core/files.ts';
+import { HostError } from '../../src/core/host.ts';
+import type { Pixels } from '../../src/core/pixels/geometry.ts';
+import { readPng } from '../../src/core/pixels/png.ts';
 import { readBrush } from './brush/brush.ts';
 import { drawSample } from './brush/sample.ts';
 import { loadBrushImages } from './brushImages.ts';
@@ -27,11 +31,15 @@ export class BrushTool {
   }
 
   async #pen(properties: BrushSettings['properties'], erases: boolean, old?: Pen): Promise<Pen> {
-    const { png } = this.#studio.pictures.tools;
-    const read = (source: Uint8Array<ArrayBuffer> | string) =>
-      typeof source === 'string' ? png.readFile(source) : png.read(source);
-    const images = old?.images ?? (await loadBrushImages(properties, read));
+    const images = old?.images ?? (await loadBrushImages(properties, (source) => this.#read(source)));
     return { brush: readBrush(properties), images, erases };
+  }
+
+  /** Here, and not by the other worker: a chosen brush mustn't wait until that has written its files. */
+  async #read(source: Uint8Array<ArrayBuffer> | string): Promise<Pixels> {
+    const bytes = typeof source === 'string' ? await readBytes(source) : source;
+    if (!bytes) throw new HostError('MISSING_FILE', `${String(source)} is not there`);
+    return readPng(bytes) ?? this.#studio.pictures.tools.png.read(bytes);
   }
 
   /** A stroke that shows what a brush is like, on clear ground. */

@@ -3,6 +3,13 @@ import { writeFile } from '../../src/core/files.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { openTestDocument, openTestEngine } from './testEngine.ts';
 
+const engine = openTestEngine();
+
+afterEach(async () => {
+  await engine.call('destroySDKContext');
+  engine.events.length = 0;
+});
+
 test('opens stored layers, takes strokes and gives back every pixel', async () => {
   // Thin paint is what other ways to store pictures lose.
   const data = Uint8ClampedArray.from({ length: 20 * 10 * 4 }, (_, i) =>
@@ -11,7 +18,7 @@ test('opens stored layers, takes strokes and gives back every pixel', async () =
   const path = '/documents/canvas_images/1/a.png';
   await writeFile(path, writePng({ width: 20, height: 10, data }));
 
-  const { call, ask, draw, events, notices } = openTestEngine();
+  const { call, ask, draw, events, notices } = engine;
   expect(await call('getCanvasSurfaceDiagnostics')).toMatchObject({ didCreateSDKContext: false });
   await call('bootstrapAndroidCanvasEnvironment', {
     width: 200,
@@ -122,9 +129,8 @@ const badCalls: readonly (readonly [method: string, argument: unknown, code: str
 ];
 
 test('bad calls fail with their code, change nothing, and the next one works', async () => {
-  const test = openTestEngine();
-  const { call, ask, draw, events } = test;
-  const layerId = await openTestDocument(test);
+  const { call, ask, draw, events } = engine;
+  const layerId = await openTestDocument(engine);
   draw([[50, 50]]);
   await expect.poll(() => events.map(({ type }) => type)).toContain('strokeEnded');
   const before = [await ask('getLayerStackSnapshot'), await ask('getImageOnLayer', { layerId })];
@@ -141,7 +147,7 @@ test('bad calls fail with their code, change nothing, and the next one works', a
 });
 
 test('without a document every call says so, and what ends one may come twice', async () => {
-  const { call, ask } = openTestEngine();
+  const { call, ask } = engine;
   await expect(ask('getLayerStackSnapshot')).rejects.toMatchObject({ code: 'SDK_NOT_READY' });
   await expect(call('undo')).rejects.toMatchObject({ code: 'SDK_NOT_READY' });
   await expect(call('createCachedLayers', [])).rejects.toMatchObject({ code: 'RENDER_NOT_READY' });
@@ -157,9 +163,8 @@ test('without a document every call says so, and what ends one may come twice', 
 });
 
 test('commands wait for the stroke to end; one that never ends makes them fail, and is kept', async () => {
-  const test = openTestEngine();
-  const { call, ask, draw, lift, events } = test;
-  const layerId = await openTestDocument(test);
+  const { call, ask, draw, lift, events } = engine;
+  const layerId = await openTestDocument(engine);
   draw([[50, 50]], false);
   const copied = call('copyLayer', layerId);
   await new Promise((resolve) => setTimeout(resolve, 100));

@@ -1,14 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
 import { listFolder, readBytes } from '../../src/core/files.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
-import { documentSize, openTestDocument, openTestEngine, type TestEngine } from './testEngine.ts';
+import { documentSize, openTestDocument, openTestEngine } from './testEngine.ts';
 
-let engine: TestEngine;
+const engine = openTestEngine();
 let layerId: number;
 
 beforeEach(async () => {
-  engine = openTestEngine();
   layerId = await openTestDocument(engine);
+  engine.events.length = 0;
 });
 
 interface Box {

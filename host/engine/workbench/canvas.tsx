@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import '../../../src/ui/theme.css';
 import { layerBlends } from '../../../src/core/pixels/blend.ts';
 import type { Snapshot } from '../documentTool.ts';
+import { builtInGroups } from '../../../src/brush/store/builtIn/groups.ts';
 import { openEngine } from '../index.ts';
 import styles from './canvas.module.css';
 
@@ -20,11 +21,15 @@ async function open(): Promise<void> {
 }
 const opened = open();
 
+const brushes = Object.entries(builtInGroups).flatMap(([group, members]) =>
+  Object.entries(members).map(([name, properties]) => ({ name: `${group} ${name}`, properties })),
+);
+
 function Workbench() {
   const view = useRef<HTMLDivElement>(null);
+  const [chosen, setChosen] = useState(brushes[0]!);
   const [size, setSize] = useState(24);
   const [opacity, setOpacity] = useState(1);
-  const [flow, setFlow] = useState(1);
   const [color, setColor] = useState('#20304a');
   const [erases, setErases] = useState(false);
   const [snapshot, setSnapshot] = useState<Snapshot>();
@@ -50,16 +55,9 @@ function Workbench() {
   }, []);
 
   useEffect(() => {
-    const properties = {
-      currentSize: size,
-      opacity,
-      current: flow,
-      step: 0.06,
-      ctrPressSize: 1,
-      ctrPressFlow: 0,
-    };
-    void brush.choose({ properties, erases, hasNewImages: false });
-  }, [size, opacity, flow, erases]);
+    const properties = { ...chosen.properties, currentSize: size, opacity };
+    void brush.choose({ properties, erases, hasNewImages: true });
+  }, [chosen, size, opacity, erases]);
 
   useEffect(() => {
     const channels = [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
@@ -85,9 +83,21 @@ function Workbench() {
             onChange={(event) => setColor(event.target.value)}
           />
         </div>
+        <select
+          aria-label="笔刷"
+          value={chosen.name}
+          onChange={(event) => {
+            const next = brushes.find(({ name }) => name === event.target.value)!;
+            setChosen(next);
+            setSize(Number(next.properties['currentSize'] ?? 64));
+          }}
+        >
+          {brushes.map(({ name }) => (
+            <option key={name}>{name}</option>
+          ))}
+        </select>
         <Slider label="大小" value={size} most={400} onChange={setSize} />
         <Slider label="不透明" value={opacity} most={1} onChange={setOpacity} />
-        <Slider label="流量" value={flow} most={1} onChange={setFlow} />
         <div className={styles.row}>
           <button onClick={() => void page.undo()}>撤销</button>
           <button onClick={() => void page.redo()}>重做</button>
@@ -133,6 +143,7 @@ function Workbench() {
             </button>
           </div>
         ))}
+        <a href="./sheet.html">Sheet of brushes</a>
       </div>
     </div>
   );
