@@ -168,7 +168,7 @@ export class Trail {
       (1 + brush.tiltToSize * tilt) *
       this.taperAt(this.next);
     const density =
-      Math.max(brush.leastFlow / (brush.flow || 1), respond(pressure, brush.pressureToFlow)) *
+      Math.max(brush.leastFlow / (brush.flow || 1), respond(pressure ** 0.7, brush.pressureToFlow)) *
       (1 - brush.tiltToFlow * tilt);
     let angle = brush.angle;
     if (brush.rotation === 'direction') {
