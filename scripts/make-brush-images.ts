@@ -221,8 +221,7 @@ const heart =
 const flake = line('M0 0V-94M0-30L-20-50M0-30L20-50M0-58L-18-76M0-58L18-76', 7);
 
 const blots = specks(0.12, 61);
-const specks4019 = specks(0.05, 4019, 3);
-const specks104 = specks(0.012, 104, 10);
+const streaks = specks(0.012, 104, 10);
 
 const heads: Record<string, Picture | Promise<Picture>> = {
   ...Object.fromEntries(
@@ -262,7 +261,7 @@ const heads: Record<string, Picture | Promise<Picture>> = {
         return `<ellipse rx="${size.toFixed(2)}" ry="${(size * mix(0.6, 1, random())).toFixed(2)}"/>`;
       }),
   ),
-  'headImage/head_140': crisp(cut(torn(specks(0.09, 140), 0.45))),
+  'headImage/head_140': crisp(cut(torn(specks(0.16, 140), 0.4))),
   'headImage/head_158': grainy(dry(block(1, 0.3, 0.15), 0.016, 158, 0.75)),
   'headImage/head_159': grainy(dry(block(0.98, 0.7, 0.2), 0.014, 159, 0.62)),
   'headImage/head_160': grainy(dry(block(0.98, 0.16, 0.2), 0.012, 160, 0.8, 3)),
@@ -271,8 +270,8 @@ const heads: Record<string, Picture | Promise<Picture>> = {
     return rise(0.12, 0.3, second - near) * (1 - rise(0.8, 1, torn(blots, 0.3)(x, y)));
   }),
   'headImage/head_167': grainy((x, y) => {
-    const hair = specks104(0.7, y * 0.5 + 0.5);
-    const end = 0.28 * (0.75 + 0.5 * specks104(0.2, y * 0.5 + 0.5));
+    const hair = streaks(0.7, y * 0.5 + 0.5);
+    const end = 0.28 * (0.75 + 0.5 * streaks(0.2, y * 0.5 + 0.5));
     return (
       (1 - rise(end * 0.7, end, Math.abs(x))) *
       (1 - rise(0.9, 0.99, Math.abs(y))) *
@@ -330,12 +329,27 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   ),
   // Sky and water
   'headImage/head_4015': soft((x, y) => {
-    const body = 1 - rise(0.35, 0.95, Math.hypot(x, y));
-    return rise(0.35, 0.8, body * 0.75 + (blots(x / 2, y / 2) - 0.3) * 0.45) * body;
+    // Heaped on a flat ground.
+    const puffs = [
+      [-0.5, 0.16, 0.42],
+      [-0.1, -0.14, 0.52],
+      [0.36, 0, 0.46],
+      [0.62, 0.22, 0.32],
+      [0.1, 0.2, 0.5],
+    ] as const;
+    const body = puffs.reduce((most, [left, top, size]) => {
+      return Math.max(most, 1 - rise(0.45, 1, Math.hypot(x - left, y - top) / size));
+    }, 0);
+    return body * mix(0.75, 1, blots(x / 2, y / 2)) * (1 - rise(0.25, 0.62, y));
   }, 256),
   'headImage/head_4019': soft((x, y) => {
-    const bent = blots(x * 0.4, y * 0.4) * 0.5;
-    return (1 - rise(0.2, 1, Math.hypot(x, y))) * rise(0.45, 0.95, specks4019(x / 2 + bent, y / 2 + bent));
+    const drift = (blots(y * 0.4, x * 0.4) - 0.5) * 0.35;
+    const away = Math.hypot(x + drift, (y + drift) * 1.15);
+    return (
+      (1 - rise(0.05, 0.95, away)) *
+      mix(0.2, 1, blots(x * 0.45 + 0.2, y * 0.45)) *
+      (1 - rise(0.8, 1, Math.hypot(x, y)))
+    );
   }, 256),
   'headImage/head_4020': draw(
     [30, 56, 82]
@@ -425,19 +439,19 @@ const heads: Record<string, Picture | Promise<Picture>> = {
     `<path d="M-17 98V-68a17 17 0 0 1 34 0V98Z"/>${line('M-12 40H-44a16 16 0 0 1-16-16V-14M12 14H44a16 16 0 0 0 16-16V-40', 24)}`,
   ),
   'headImage/head_bamboo': draw(
-    [-62, -24, 14, 52]
-      .map((angle, i) =>
-        turned(fill('M0 0C16 30 15 84 0 128C-15 84-16 30 0 0Z'), angle, [0.9, 1, 1.05, 0.8][i], 4, -58),
+    [-74, -28, 16, 62]
+      .map((angle, index) =>
+        turned(fill('M0 0C17 34 16 96 0 142C-16 96-17 34 0 0Z'), angle, [0.66, 0.98, 1, 0.68][index], 0, -52),
       )
-      .join(''),
+      .join('') + line('M0-96V-50', 6),
   ),
   'headImage/head_round': crisp(cut(torn(specks(0.2, 77), 0.05))),
   // Chinese brushes: a full tip, and one that runs dry
-  'headImage/head_test1': crisp(
-    (x, y) => 1 - rise(0.94, 1, Math.hypot(x * (1 + 0.25 * x), y / (0.62 - 0.3 * x))),
+  'headImage/head_test1': draw(
+    fill('M98 0C62 30 10 62-44 60C-80 58-98 30-98 0C-98-30-80-58-44-60C10-62 62-30 98 0Z'),
   ),
   'headImage/head_test2': grainy((x, y) => {
-    const hair = specks104(0.3, y * 0.5 + 0.5);
+    const hair = streaks(0.3, y * 0.5 + 0.5);
     const away = Math.hypot(x, y / (0.8 - 0.12 * x));
     return (1 - rise(0.9, 1, away)) * mix(0.6, 1, rise(0.15, 0.5, hair));
   }, 512),
@@ -463,7 +477,7 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   ),
   'shapes/my_head_004': grainy((x, y) => {
     const knife = block(0.99, 0.2, 0.04)(x, y);
-    return knife * rise(0.16, 0.3, specks104(x / 2, y / 2));
+    return knife * rise(0.16, 0.3, streaks(x / 2, y / 2));
   }),
   'shapes/my_head_005': draw(
     [0, 72, 144, 216, 288]
@@ -480,19 +494,14 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   ),
   'shapes/my_head_006': draw(
     line('M0 98Q-6 0 0-96', 4) +
-      Array.from({ length: 12 }, (_, i) =>
-        [-1, 1]
+      Array.from({ length: 11 }, (_, index) => {
+        const length = 0.62 * Math.sin(((index + 1.6) / 13.2) * Math.PI) ** 0.8;
+        return [-1, 1]
           .map((side) =>
-            turned(
-              fill(leaf),
-              side * 62,
-              0.32 * Math.sin(((i + 1.4) / 13.5) * Math.PI) + 0.06,
-              side * (8 + 20 * Math.sin(((i + 1) / 13) * Math.PI)),
-              84 - i * 15,
-            ),
+            turned(fill('M0 0C9-30 8-84 0-112C-8-84-9-30 0 0Z'), side * 58, length, 0, 80 - index * 16),
           )
-          .join(''),
-      ).join(''),
+          .join('');
+      }).join(''),
   ),
   'shapes/my_head_007': draw(
     line('M-96 20Q0-6 96-20', 5) +
@@ -507,7 +516,7 @@ const heads: Record<string, Picture | Promise<Picture>> = {
     const [near, second] = cells(x / 2 + 0.5, y / 2 + 0.5, 6, 108);
     return (
       rise(0.05, 0.12, second - near) *
-      mix(0.55, 1, specks104(x, y)) *
+      mix(0.55, 1, streaks(x, y)) *
       (1 - rise(0.86, 0.9, torn(blots, 0.3)(x, y)))
     );
   }),

@@ -1,7 +1,7 @@
-import { intersect, type Pixels, type Rect } from '../../../src/core/pixels/geometry.ts';
 import { blendColors, brushBlends, layerBlends } from '../../../src/core/pixels/blend.ts';
-import type { Brush } from './brush.ts';
+import { intersect, type Pixels, type Rect } from '../../../src/core/pixels/geometry.ts';
 import { wordsOf } from '../../../src/core/pixels/surface.ts';
+import type { Brush } from './brush.ts';
 import { headOf, type BrushImages } from './images.ts';
 import { PenPath, type PenPoint } from './path.ts';
 import { tileArea, tileSide } from './plane.ts';
@@ -42,18 +42,20 @@ export class Stroke {
     const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
     const { perDab } = brush.textureSettings;
     this.paper = perDab ? undefined : texture;
-    const page = { color, width, height, under: undefined };
-    this.trail = new Trail({
-      ...page,
+    const page = { color, width, height };
+    const own = {
       brush,
       head: headOf(images.head, brush.usesHeadColors),
       texture: perDab ? texture : undefined,
-      seed,
       under: options.erases ? undefined : options.under,
-    });
+    };
+    this.trail = new Trail({ ...page, ...own }, seed);
     if (brush.dual && images.dualHead) {
       const head = headOf(images.dualHead, false);
-      this.dual = new Trail({ ...page, brush: brush.dual, head, texture: undefined, seed: ~seed });
+      this.dual = new Trail(
+        { ...page, brush: brush.dual, head, texture: undefined, under: undefined },
+        ~seed,
+      );
     }
   }
 
@@ -75,8 +77,8 @@ export class Stroke {
 
   /** Hands the stroke's memory on to the next one, which then starts faster. */
   release(): void {
-    this.trail.plane.release();
-    this.dual?.plane.release();
+    this.trail.nib.plane.release();
+    this.dual?.nib.plane.release();
   }
 
   private takeChanged(): Rect | undefined {
@@ -108,15 +110,17 @@ export class Stroke {
     }
     if (erases && keepsAlpha) return;
 
-    const { plane, hasColors, wet } = this.trail;
+    const { plane, hasColors, wet } = this.trail.nib;
     const amounts = new Float32Array(tileSide);
     const mode = erases ? clear : (modes[brush.blend] ?? layerBlends.normal);
     let [red, green, blue] = this.options.color;
+    const isPlain = mode === layerBlends.normal && !selection && !keepsAlpha && !wet && !hasColors;
+    const opaque = isPlain && brush.opacity === 1 ? red | (green << 8) | (blue << 16) | (255 << 24) : 0;
     for (let tileY = Math.floor(area.top / tileSide); tileY * tileSide < bottom; tileY++) {
       for (let tileX = Math.floor(area.left / tileSide); tileX * tileSide < right; tileX++) {
         const index = tileY * plane.columns + tileX;
         const tile = plane.tiles[index];
-        const dual = this.dual?.plane.tiles[index];
+        const dual = this.dual?.nib.plane.tiles[index];
         if (!tile || (this.dual && !dual)) continue;
         const firstX = Math.max(area.left, tileX * tileSide);
         const count = Math.min(right, (tileX + 1) * tileSide) - firstX;
@@ -130,6 +134,10 @@ export class Stroke {
             const amount = amounts[x]!;
             if (!amount) continue;
             const pixel = y * width + firstX + x;
+            if (opaque && amount === 1) {
+              to[pixel] = opaque;
+              continue;
+            }
             // Paint comes close to being opaque but never gets there by itself.
             let alpha = (amount > 0.999 ? 1 : amount) * brush.opacity;
             if (selection) alpha *= selection[pixel]! / 255;
