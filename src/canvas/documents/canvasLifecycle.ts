@@ -12,6 +12,7 @@ import {
 import { AppLogger, logTaggedError } from '../../core/log.ts';
 import { openCompositionStudio } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
+import { SpUtil } from '../../core/storage.ts';
 import { compositionPageUiProvider } from '../../features/studio/pageUi.ts';
 import {
   checkpointSlotPath,
@@ -24,7 +25,9 @@ import {
 import { LayerInfo, type Size } from '../layers/layerRecord.ts';
 import { deleteCanvasLayerStore, loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
+import { CanvasCompositeService } from './picture/composite.ts';
 import { CanvasAutosaveService, previewPathOf } from './picture/preview.ts';
+import { CanvasDocumentRestoreService } from './restore.ts';
 import { backupFolderOf } from './snapshots.ts';
 import { beginWork, endWork, unfinishedWork } from './unfinished.ts';
 
@@ -48,7 +51,7 @@ export async function createCanvasDocument(wanted: NewCanvas): Promise<CanvasDoc
     const id = CanvasStorage.generateCanvasId();
     const meta = { id, name, createdAt: new Date(), width, height, creationMode };
     // Works exist only here, so the browser shouldn't clear them away when space runs short.
-    void navigator.storage.persist();
+    navigator.storage.persist().catch(() => undefined);
     await resetCanvasLayerStore(id);
     await CanvasStorage.upsertCanvas(meta);
     TrackingService.track('canvas_create_result', { source, result: 'success', canvas_id: id, ...size });
@@ -84,14 +87,20 @@ export const canvasInUseMessage = '该画布正在另一个页面中打开，请
  * Keeps a canvas for this tab alone, from opening to closing. Answers how to let go of it, or nothing when it is
  * open already. A tab that ends lets go by itself.
  */
-export async function holdCanvas(canvasId: string): Promise<(() => void) | undefined> {
+export function holdCanvas(canvasId: string): Promise<(() => Promise<void>) | undefined> {
   return new Promise((resolve, reject) => {
     const hold = (lock: Lock | null) => {
-      if (lock) return new Promise<void>((release) => resolve(release));
-      resolve(undefined);
-      return undefined;
+      if (!lock) return resolve(undefined);
+      return new Promise<void>((letGo) => {
+        const release = async () => {
+          letGo();
+          await held;
+        };
+        resolve(release);
+      });
     };
-    navigator.locks.request(`canvas ${canvasId}`, { ifAvailable: true }, hold).catch(reject);
+    const held = navigator.locks.request(`canvas ${canvasId}`, { ifAvailable: true }, hold);
+    held.catch(reject);
   });
 }
 
@@ -104,7 +113,7 @@ export async function deleteCanvas(canvasId: string): Promise<void> {
     await CanvasStorage.removeCanvas(canvasId);
     await removeContents(canvasId);
   } finally {
-    release();
+    await release();
   }
 }
 
@@ -121,6 +130,8 @@ async function removeContents(canvasId: string): Promise<void> {
   ]) {
     await removeFile(path);
   }
+  await CanvasCompositeService.removeFromPublishCache(id);
+  SpUtil.remove(`ai_panel_last_selected_history_${id}`);
   await endWork(id);
 }
 
@@ -141,7 +152,7 @@ export async function finishInterruptedWork(): Promise<void> {
     } catch (error) {
       logTaggedError('画布存储', 'finishInterruptedWork', `收尾失败 canvasId=${canvasId}`, error);
     } finally {
-      release();
+      await release();
     }
   }
 }
@@ -153,8 +164,11 @@ export const CanvasDuplicateService = {
     const line = `sourceCanvasId=${source.id} targetCanvasId=${id}`;
     const place = '[画布复制][CanvasDuplicateService.duplicate]';
     AppLogger.info(`${place} 开始 ${line}`);
+    const release = await holdCanvas(id);
     try {
       await beginWork(id, 'removal');
+      // Mends what is damaged, so that the copy is whole too.
+      await CanvasDocumentRestoreService.loadForNativeCanvas(source.id, source);
       await readFiles(source.id, () => copyLayers(source.id, id));
       const { name, width, height, previewImagePath } = source;
       const copy = { id, name: `${name} 副本`, createdAt: new Date(), width, height };
@@ -171,6 +185,8 @@ export const CanvasDuplicateService = {
         AppLogger.error(`[画布复制][CanvasDuplicateService._rollback] 回滚清理失败 canvasId=${id}`, failure);
       });
       throw error;
+    } finally {
+      await release?.();
     }
   },
 };

@@ -1,5 +1,12 @@
 import * as v from 'valibot';
-import { readBytes, readFile, removeFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import {
+  isPlainName,
+  readBytes,
+  readFile,
+  removeFile,
+  resolveStoredPath,
+  writeFile,
+} from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { changeFiles, checkpointSlotPath, findLayerPng, validateLayerPng } from '../layers/layerImages.ts';
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
@@ -26,7 +33,11 @@ const dirtyLayerSchema = v.object({
 
 const stackEntrySchema = v.object({
   layerId: v.nullish(wholeNumber, 0),
-  stableLayerId: v.nullish(v.string(), ''),
+  /** It becomes part of a file's name. */
+  stableLayerId: v.pipe(
+    v.nullish(v.string(), ''),
+    v.transform((id) => (isPlainName(id) ? id : '')),
+  ),
   isLayerGroup: optionalFlag,
   name: v.nullish(v.string(), ''),
   alpha: v.nullish(v.number()),

@@ -19,6 +19,7 @@ import type { Flattening, FlatteningLayer } from './flattener.ts';
 const keptFor = 7 * 24 * 60 * 60_000;
 
 const cachePrefix = 'canvas_publish_';
+const prefixOf = (canvasId: string) => `${cachePrefix}${safeSegment(canvasId)}_`;
 
 /** Stored canvases as single pictures. What can't be had answers nothing. */
 export const CanvasCompositeService = {
@@ -32,7 +33,7 @@ export const CanvasCompositeService = {
   /** The path of a JPEG for publishing, at full size. It is made once for each state of the canvas. */
   compositeToFile(canvas: CanvasDocumentMeta): Promise<string | undefined> {
     return tryTo('compositeToFile', canvas, async () => {
-      const prefix = `${cachePrefix}${safeSegment(canvas.id)}_`;
+      const prefix = prefixOf(canvas.id);
       const time = canvas.previewUpdatedAt?.getTime();
       const path = joinPath(folders.cache, `${prefix}${time ?? crypto.randomUUID()}.jpg`);
       if (time !== undefined && (await readFile(path))?.size) return path;
@@ -42,6 +43,10 @@ export const CanvasCompositeService = {
       await removeCached((name) => name.startsWith(prefix) && name !== fileName(path));
       return path;
     });
+  },
+
+  async removeFromPublishCache(canvasId: string): Promise<void> {
+    await removeCached((name) => name.startsWith(prefixOf(canvasId)));
   },
 
   async cleanupExpiredPublishCache(): Promise<void> {

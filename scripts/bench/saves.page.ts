@@ -1,0 +1,145 @@
+import { folders, joinPath, readBytes, removeFile, writeFile } from '../../src/core/files.ts';
+import { readPng, writePng } from '../../src/core/pixels/png.ts';
+import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
+import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
+import { CanvasDocumentRestoreService } from '../../src/canvas/documents/restore.ts';
+import { saveCheckpoint } from '../../src/canvas/documents/save.ts';
+
+/*
+ * Works on stored canvases without a drawing page. Each picture tells by its colour, its size and its place which
+ * layer it belongs to and how often that was painted, so that any mix-up shows.
+ */
+
+const size = { width: 1200, height: 900 };
+
+interface Layer {
+  readonly layerId: number;
+  readonly stableLayerId: string;
+  /** Tells the layer apart from all others, of other canvases too; it is also its name. */
+  readonly mark: number;
+  /** How often it was painted; 0 for an empty layer. */
+  readonly version: number;
+}
+
+/** What a canvas shows, the bottom layer first. */
+export type Picture = readonly string[];
+
+const describe = ({ mark, version }: Pick<Layer, 'mark' | 'version'>) => `${mark}:${version}`;
+
+function pictureOf({ mark, version }: Layer) {
+  const width = 300 + (version % 200);
+  const height = 200 + (mark % 100);
+  const data = new Uint8ClampedArray(width * height * 4);
+  new Uint32Array(data.buffer).fill(colorOf(mark, version));
+  return { picture: { width, height, data }, offsetX: mark % 400, offsetY: version % 400 };
+}
+
+const colorOf = (mark: number, version: number) => (0xff000000 | (mark << 12) | version) >>> 0;
+
+export const saves = {
+  async begin(): Promise<string[]> {
+    await CanvasStorage.bindAccount(7);
+    const create = (name: string) => createCanvasDocument({ name, source: 'test', ...size });
+    return [(await create('A')).id, (await create('B')).id];
+  },
+
+  /** Draws and saves until the tab ends. Tells what it is about to save, and when that is done. */
+  async draw(
+    canvasId: string,
+    tell: (event: { picture: Picture; isSaved: boolean }) => Promise<void>,
+  ): Promise<void> {
+    let layers = await open(canvasId);
+    let lastId = layers.length;
+    for (;;) {
+      const dirty = new Set<number>();
+      for (let step = 0; step < 3; step += 1) {
+        const index = Math.floor(Math.random() * layers.length);
+        const kind = Math.random();
+        const fresh = () => ({
+          layerId: (lastId += 1),
+          stableLayerId: '',
+          mark: Math.floor(Math.random() * 4095),
+        });
+        if (kind < 0.15 && layers.length < 6) layers.splice(index, 0, { ...fresh(), version: 0 });
+        else if (kind < 0.25 && layers.length > 2) layers.splice(index, 1);
+        else if (kind < 0.4) layers = layers.toReversed();
+        else {
+          const layer = layers[index]!;
+          layers[index] = { ...layer, version: layer.version + 1 };
+          dirty.add(layer.layerId);
+        }
+      }
+      const picture = layers.map(describe);
+      await tell({ picture, isSaved: false });
+      const reply = await saveCheckpoint(await requestOf(canvasId, layers, dirty));
+      if (!reply.saved) throw new Error(reply.error);
+      await tell({ picture, isSaved: true });
+    }
+  },
+
+  /** What is stored, or what is wrong with it. */
+  async look(canvasId: string): Promise<{ readonly picture: Picture; readonly notice: string | undefined }> {
+    const { layers, notice } = await CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
+    const picture = layers.map(async ({ name, imgPath, offsetX, offsetY }) => {
+      const mark = Number(name);
+      if (!imgPath) return describe({ mark, version: 0 });
+      const { width, height, data } = readPng((await readBytes(imgPath))!)!;
+      const words = new Uint32Array(data.buffer);
+      const version = words[0]! & 0xfff;
+      const wanted = pictureOf({ layerId: 0, stableLayerId: '', mark, version });
+      const isWhole =
+        words.every((word) => word === colorOf(mark, version)) &&
+        [width, height, offsetX, offsetY].join() ===
+          [wanted.picture.width, wanted.picture.height, wanted.offsetX, wanted.offsetY].join();
+      return isWhole ? describe({ mark, version }) : 'mixed up';
+    });
+    return { picture: await Promise.all(picture), notice };
+  },
+};
+
+async function open(canvasId: string): Promise<Layer[]> {
+  await CanvasStorage.bindAccount(7);
+  await removeFile(folders.temporary);
+  const { layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
+  return Promise.all(
+    layers.map(async ({ name, stableLayerId, imgPath }, i) => {
+      const first = imgPath && new Uint32Array(readPng((await readBytes(imgPath))!)!.data.buffer, 0, 1)[0]!;
+      return {
+        layerId: i + 1,
+        stableLayerId,
+        mark: Number(name) || i + 1,
+        version: first ? first & 0xfff : 0,
+      };
+    }),
+  );
+}
+
+async function requestOf(canvasId: string, layers: readonly Layer[], dirty: ReadonlySet<number>) {
+  const painted = layers.filter(({ layerId }) => dirty.has(layerId));
+  const previewImagePath = joinPath(folders.temporary, 'saves', 'preview.png');
+  await writeFile(
+    previewImagePath,
+    writePng({ width: 100, height: 75, data: new Uint8ClampedArray(30_000) }),
+  );
+  return {
+    canvasId,
+    previewImagePath,
+    layerStack: layers.toReversed().map((layer) => ({
+      layerId: layer.layerId,
+      stableLayerId: layer.stableLayerId,
+      name: String(layer.mark),
+      imageWidth: layer.version && pictureOf(layer).picture.width,
+      imageHeight: layer.version && pictureOf(layer).picture.height,
+    })),
+    dirtyLayers: await Promise.all(
+      painted.map(async (layer) => {
+        const { picture, offsetX, offsetY } = pictureOf(layer);
+        const imagePath = joinPath(folders.temporary, 'saves', `${layer.layerId}.png`);
+        await writeFile(imagePath, writePng(picture));
+        return { layerId: layer.layerId, imagePath, offsetX, offsetY };
+      }),
+    ),
+  };
+}
+
+Object.assign(globalThis, { saves });

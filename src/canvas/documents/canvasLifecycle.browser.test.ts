@@ -1,0 +1,150 @@
+import { beforeEach, expect, test } from 'vitest';
+import { folders, listFolder, resolveStoredPath, sizeOnDisk, writeFile } from '../../core/files.ts';
+import { writePng } from '../../core/pixels/png.ts';
+import { container } from '../../core/state.ts';
+import { StorageBox } from '../../core/storage.ts';
+import { compositionPageUiProvider } from '../../features/studio/pageUi.ts';
+import { layerBox, loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
+import { LayerInfo } from '../layers/layerRecord.ts';
+import {
+  CanvasDuplicateService,
+  createAndOpenCanvas,
+  createCanvasDocument,
+  deleteCanvas,
+  finishInterruptedWork,
+  holdCanvas,
+} from './canvasLifecycle.ts';
+import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
+import { CanvasDocumentRestoreService } from './restore.ts';
+import { saveCheckpoint } from './save.ts';
+import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
+import { beginWork } from './unfinished.ts';
+
+const size = { width: 64, height: 48 };
+const box = new StorageBox('canvas_list_7');
+
+beforeEach(clearDevice);
+
+/** A canvas with a red layer, a preview and a backup. */
+async function paintedCanvas(name: string): Promise<CanvasDocumentMeta> {
+  const { id } = await createCanvasDocument({ name, source: 'test', ...size });
+  await saveCheckpoint({
+    canvasId: id,
+    layerStack: [{ layerId: 1, imageWidth: 5, imageHeight: 4 }],
+    dirtyLayers: [{ layerId: 1, imagePath: await pictureFile('red', 5, 4) }],
+  });
+  return (await CanvasStorage.findCanvasById(id))!;
+}
+
+const names = async () => (await CanvasStorage.getCanvasListAsync()).map(({ name }) => name);
+
+test('a canvas that is created goes to the studio, which opens it', async () => {
+  const { id } = await createAndOpenCanvas(
+    { name: '画布 1', source: 'test', ...size },
+    { switchToStudio: false },
+  );
+  expect(container.read(compositionPageUiProvider).pendingOpenCanvasId).toBe(id);
+  expect((await CanvasDocumentRestoreService.loadForNativeCanvas(id, size)).layers).toMatchObject([
+    { name: '图层 1' },
+  ]);
+});
+
+test('an entry of the list that is damaged hides only itself, and outlives changes', async () => {
+  await paintedCanvas('A');
+  const broken = { id: 'u7_1', name: 'B', createdAt: 'then' };
+  await box.update('canvasList', (list) => [broken, 'broken', ...(list as unknown[])]);
+  await Promise.all(['C', 'D', 'E'].map((name) => createCanvasDocument({ name, source: 'test', ...size })));
+  expect((await names()).toSorted()).toEqual(['A', 'C', 'D', 'E']);
+  expect(await box.get('canvasList')).toEqual(expect.arrayContaining([broken, 'broken']));
+});
+
+test('the canvas that was drawn on last comes first', async () => {
+  const [a] = [await paintedCanvas('A'), await paintedCanvas('B')];
+  await createCanvasDocument({ name: 'C', source: 'test', ...size });
+  expect(await names()).toEqual(['C', 'B', 'A']);
+  await CanvasStorage.updateCanvas(a.id, { previewUpdatedAt: new Date(Date.now() + 1) });
+  expect(await names()).toEqual(['A', 'C', 'B']);
+});
+
+test('a copy has everything that the person sees, in files of its own', async () => {
+  const source = await paintedCanvas('A');
+  const picture = { ...size, data: new Uint8ClampedArray(64 * 48 * 4).fill(200) };
+  await writeFile(resolveStoredPath('source.png'), writePng(picture));
+  const layers = [
+    {
+      ...(await loadCanvasLayers(source.id))!.layers[0]!,
+      smartSourcePath: 'source.png',
+      smartSourceLive: true,
+    },
+    {
+      ...LayerInfo.createDefault(1),
+      blendType: 7,
+      clipMask: true,
+      isAlphaLocked: true,
+      isHidden: true,
+      opacity: 0.3,
+    },
+  ];
+  const background = { ...LayerInfo.createBackground(), backgroundColor: 0xff102030, isHidden: true };
+  await resetCanvasLayerStore(source.id, { background, layers, selectedLayerId: layers[0]!.id });
+
+  const copy = await CanvasDuplicateService.duplicate(source);
+  expect(copy).toMatchObject({ name: 'A 副本', ...size });
+  await deleteCanvas(source.id);
+  const copied = (await loadCanvasLayers(copy.id))!;
+  const { id, name, createdAt } = layers[0]!;
+  const first = { id, name, createdAt, smartSourceLive: true };
+  expect(copied).toMatchObject({ background, layers: [first, layers[1]!], selectedLayerId: id });
+  const [red] = (await CanvasDocumentRestoreService.loadForNativeCanvas(copy.id, size)).layers;
+  expect(await colorOf(red!.imgPath!)).toBe('red');
+  expect(await sizeOnDisk(resolveStoredPath(copied.layers[0]!.smartSourcePath!))).toBeGreaterThan(0);
+  expect(await sizeOnDisk(resolveStoredPath(copy.previewImagePath!))).toBeGreaterThan(0);
+});
+
+test('what is deleted leaves nothing on the device; what another tab draws on stays', async () => {
+  const canvas = await paintedCanvas('A');
+  await layerBox.put(`canvas_${canvas.id}_ai_prompt`, 'a cat');
+  const release = (await holdCanvas(canvas.id))!;
+  expect(await holdCanvas(canvas.id)).toBeUndefined();
+  await expect(deleteCanvas(canvas.id)).rejects.toThrow('正在另一个页面中打开');
+  expect(await names()).toEqual(['A']);
+  await release();
+  await deleteCanvas(canvas.id);
+  expect(await names()).toEqual([]);
+  expect(await layerBox.entries()).toEqual([]);
+  expect(await sizeOnDisk(folders.documents)).toBe(0);
+});
+
+test('what a tab has left half done is finished later, for works of the account alone', async () => {
+  const [kept, outdated, deleted] = [
+    await paintedCanvas('A'),
+    await paintedCanvas('B'),
+    await paintedCanvas('C'),
+  ];
+  await beginWork(kept.id, 'removal');
+  await beginWork(outdated.id, 'preview');
+  await beginWork(deleted.id, 'removal');
+  await CanvasStorage.removeCanvas(deleted.id);
+  await resetCanvasLayerStore('u8_1');
+  await beginWork('u8_1', 'removal');
+  await finishInterruptedWork();
+  expect(await names()).toEqual(['B', 'A']);
+  expect((await CanvasStorage.findCanvasById(outdated.id))!.previewUpdatedAt).not.toEqual(
+    outdated.previewUpdatedAt,
+  );
+  expect(await loadCanvasLayers(deleted.id)).toBeUndefined();
+  expect(await loadCanvasLayers('u8_1')).toBeDefined();
+  expect(await listFolder(resolveStoredPath('canvas_images'))).toHaveLength(2);
+});
+
+test.each([undefined, 'broken'])('works come back from their backups when the list is %s', async (list) => {
+  await paintedCanvas('A');
+  await layerBox.clear();
+  await box.change({ canvasList: list });
+  CanvasStorage.clearCurrentUser();
+  await CanvasStorage.bindAccount(7);
+  const [found] = await CanvasStorage.getCanvasListAsync();
+  expect(found).toMatchObject({ name: 'A', ...size });
+  const { layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(found!.id, size);
+  expect(await colorOf(layers[0]!.imgPath!)).toBe('red');
+});
