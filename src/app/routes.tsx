@@ -115,6 +115,10 @@ const AuthLogsPage = onDemand(
   async () => (await import('../features/settings/AuthLogsPage.tsx')).AuthLogsPage,
 );
 
+const NativeCanvasHostPage = onDemand(
+  async () => (await import('../canvas/env/NativeCanvasHostPage.tsx')).NativeCanvasHostPage,
+);
+
 const pictureMotion: Motion = { kind: 'fade', in: 300, out: 300 };
 
 const isOwnId = (id: string) => String(container.read(authControllerProvider).value?.user?.id) === id;
@@ -205,7 +209,7 @@ const routes: readonly Route[] = [
   }),
   route(
     '/new-canvas',
-    coming('新建画布'),
+    NativeCanvasHostPage,
     (given) => ({
       canvasId: given.optionalText('canvas-id') ?? 'new_canvas_preview',
       documentWidth: given.integer('document-width', 1024),

@@ -1,4 +1,5 @@
 import { CanvasStorage } from '../canvas/documents/canvasList.ts';
+import { drawingPage } from '../core/drawingPage.ts';
 import type { UserScope } from '../features/account/session/userScope.ts';
 
 /** What belongs to the account that is signed in, in the order in which it is bound and cleared. */
@@ -11,6 +12,7 @@ export const userScope: UserScope = {
         setTimeout(() => void finishCanvasWork(), 5000);
       },
       isRequired: true,
+      prepareForLogout: () => drawingPage.call('closeNativeNewCanvas'),
       clear: () => CanvasStorage.clearCurrentUser(),
     },
   ],

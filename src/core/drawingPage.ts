@@ -1,4 +1,5 @@
 import type { Argb } from './format.ts';
+import { app } from './host.ts';
 
 /*
  * What the app and the host's drawing page tell each other over `zenva.art/new_canvas_native`. The page belongs to the
@@ -11,6 +12,8 @@ export const drawingPageChannel = 'zenva.art/new_canvas_native';
 export type DrawingPageMethods = {
   /** Answers only when the page has closed. */
   openNativeNewCanvas: (request: OpenCanvasRequest) => Promise<OpenCanvasAnswer>;
+  /** The session ends: saves what is open and closes it. Answers at once where nothing is. */
+  closeNativeNewCanvas: () => void | Promise<void>;
   /** The list of brushes has changed. */
   brushCatalogInvalidated: (notice: PageSession) => void;
 };
@@ -70,6 +73,9 @@ export type DrawingPageRequests = {
   requestSave: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
   /** The same for a page that may be gone in a moment. */
   requestFlushFast: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
+  persistSelectedLayerStackIndex: (
+    request: PageSession & { readonly stackIndexBottomFirst: number; readonly hiveLayerId?: string },
+  ) => Answer<{ readonly ok: true }>;
   flushForLifecycle: (request: PageSession) => Answer<{ readonly ok: true }>;
   /** Ends the session. */
   completeExit: (request: PageSession) => Answer<{ readonly ok: true }>;
@@ -105,6 +111,9 @@ export type DrawingPageRequests = {
     },
   ) => Answer<{ readonly ok: true }>;
 };
+
+/** The app's end. */
+export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(drawingPageChannel);
 
 /** 1 draws, 2 erases. */
 export type DrawMode = 1 | 2;

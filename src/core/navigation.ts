@@ -189,7 +189,8 @@ type Announcement =
   | 'user_agreement'
   | 'privacy_policy'
   | 'community_convention'
-  | 'account_deletion_protocol';
+  | 'account_deletion_protocol'
+  | 'ai_generation_instructions';
 
 export const announcementUrl = (name: Announcement) => `${settings.webPagesUrl}/announce/${name}.html`;
 

@@ -45,6 +45,8 @@ export async function firstBrush(drawMode: DrawMode): Promise<BrushPayload> {
 
 let lastApplied = 0;
 
+const missingColor = { ok: false, error: '缺少 argb' } as const;
+
 type BrushRequests = Pick<
   DrawingPageRequests,
   | 'loadBrushCatalog'
@@ -100,11 +102,13 @@ export const brushRequests: BrushRequests = {
   loadRecentBrushColors: async () => ({ ok: true, colors: brushColors.recent }),
 
   async pushRecentBrushColor({ argb }) {
+    if (!Number.isFinite(argb)) return missingColor;
     brushColors.addRecent(argb);
     return { ok: true };
   },
 
   async persistBrushColor({ argb }) {
+    if (!Number.isFinite(argb)) return missingColor;
     brushColors.current = argb;
     return { ok: true };
   },

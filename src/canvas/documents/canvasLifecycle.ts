@@ -84,10 +84,11 @@ export async function createAndOpenCanvas(
 export const canvasInUseMessage = '该画布正在另一个页面中打开，请先在那里关闭';
 
 /**
- * Keeps a canvas for this tab alone, from opening to closing. Answers how to let go of it, or nothing when it is
- * open already. A tab that ends lets go by itself.
+ * Keeps a canvas for this tab alone, from opening to closing. Answers how to let go of it, or nothing when somebody
+ * else has it for longer than the patience lasts, in milliseconds. A tab that ends lets go by itself.
  */
-export function holdCanvas(canvasId: string): Promise<(() => Promise<void>) | undefined> {
+export function holdCanvas(canvasId: string, patience = 0): Promise<(() => Promise<void>) | undefined> {
+  const options = patience > 0 ? { signal: AbortSignal.timeout(patience) } : { ifAvailable: true };
   return new Promise((resolve, reject) => {
     const hold = (lock: Lock | null) => {
       if (!lock) return resolve(undefined);
@@ -99,8 +100,8 @@ export function holdCanvas(canvasId: string): Promise<(() => Promise<void>) | un
         resolve(release);
       });
     };
-    const held = navigator.locks.request(`canvas ${canvasId}`, { ifAvailable: true }, hold);
-    held.catch(reject);
+    const held = navigator.locks.request(`canvas ${canvasId}`, options, hold);
+    held.catch((error: Error) => (error.name === 'TimeoutError' ? resolve(undefined) : reject(error)));
   });
 }
 

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import type { SaveCanvasRequest } from '../../core/drawingPage.ts';
 import {
   isPlainName,
   readBytes,
@@ -126,7 +127,7 @@ class SaveError extends Error {
  * in one step. Whatever fails before, and wherever the app ends, leaves the last save as it was. Saves of a canvas
  * happen one after the other.
  */
-export async function saveCheckpoint(given: SaveRequest): Promise<SaveReply> {
+export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Promise<SaveReply> {
   const request = v.parse(requestSchema, given);
   const { canvasId, mode } = request;
   if (!canvasId) return { saved: false, errorCode: 'INVALID_ARGS', error: failures.INVALID_ARGS };

@@ -1,0 +1,183 @@
+import { brushRequests, firstBrush } from '../../brush/store/pageRequests.ts';
+import { CanvasDocumentRestoreService } from '../../canvas/documents/restore.ts';
+import { saveCheckpoint } from '../../canvas/documents/save.ts';
+import { changeLayers } from '../../canvas/layers/layerStore.ts';
+import { TrackingService } from '../../core/analytics.ts';
+import {
+  drawingPage,
+  type BrushPayload,
+  type DrawingPageRequests,
+  type DrawMode,
+  type PageSession,
+} from '../../core/drawingPage.ts';
+import { isPlainName } from '../../core/files.ts';
+import { HostError } from '../../core/host.ts';
+import { logTaggedError } from '../../core/log.ts';
+
+const tag = '原生AI业务桥';
+
+/** What requests say of themselves, and get back with the answer. */
+interface Sender extends Partial<PageSession> {
+  readonly requestId?: string;
+  readonly protocolVersion?: number;
+}
+
+type Handler = (request: never) => Promise<object>;
+
+/**
+ * Answers what the host's drawing page asks, while one canvas is open on it. It only looks whose request it is, and
+ * hands it on.
+ */
+export class NativeAiBusinessBridge {
+  /** Since the page has begun to load its canvas, until it has left it. */
+  #session: PageSession | undefined;
+
+  /** Until the returned function is called. What the page still waits for then is refused. */
+  bindNewCanvasNativeChannel(): () => void {
+    const requests = Object.entries<Handler>({ ...comingRequests, ...brushRequests, ...this.#requests });
+    const stop = drawingPage.answer(
+      Object.fromEntries(
+        requests.map(([method, handle]) => [
+          method,
+          (request: Sender) => this.#onMethodCall(method, handle, request),
+        ]),
+      ),
+    );
+    return () => {
+      stop();
+      this.#session = undefined;
+    };
+  }
+
+  async #onMethodCall(method: string, handle: Handler, request: Sender): Promise<object> {
+    try {
+      if (method === 'loadInitialSnapshot' || this.#isCurrent(request)) {
+        return withBridgeEnvelope(request, await handle(request as never));
+      }
+      // A page that is closing may send it late, and has nothing to lose any more.
+      if (method === 'flushForLifecycle') {
+        return withBridgeEnvelope(request, { ok: true, skipped: true, reason: 'stale_session' });
+      }
+      throw new HostError('STALE_SESSION', '原生画布请求不属于当前会话');
+    } catch (error) {
+      logTaggedError(tag, '_onMethodCall', `桥接请求异常 method=${method}`, error);
+      throw error;
+    }
+  }
+
+  #isCurrent({ canvasId, sessionId }: Sender): boolean {
+    const session = this.#session;
+    return session !== undefined && session.canvasId === canvasId && session.sessionId === sessionId;
+  }
+
+  readonly #requests: Pick<
+    DrawingPageRequests,
+    | 'loadInitialSnapshot'
+    | 'requestSave'
+    | 'requestFlushFast'
+    | 'persistSelectedLayerStackIndex'
+    | 'flushForLifecycle'
+    | 'completeExit'
+    | 'trackEvent'
+  > = {
+    loadInitialSnapshot: async ({ canvasId, sessionId, documentWidth: width, documentHeight: height }) => {
+      // The id becomes part of paths.
+      if (!isPlainName(canvasId) || !(width > 0) || !(height > 0)) {
+        throw new HostError('INVALID_ARGS', 'loadInitialSnapshot 参数非法');
+      }
+      if (!sessionId) throw new HostError('INVALID_ARGS', 'loadInitialSnapshot sessionId 为空');
+      const session = { canvasId, sessionId };
+      this.#session = session;
+      const [restoreDocument, initialBrush, initialEraserBrush] = await Promise.all([
+        CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, { width, height }),
+        firstBrushIfAny(1),
+        firstBrushIfAny(2),
+      ]);
+      if (this.#session !== session) throw new HostError('STALE_SESSION', '旧画布初始化恢复已失效');
+      return {
+        ...quietAiPanel,
+        restoreDocument,
+        expectedDrawableLayerCount: restoreDocument.layers.length,
+        initialBrush,
+        initialEraserBrush,
+      };
+    },
+
+    requestSave: saveCheckpoint,
+    requestFlushFast: (request) => saveCheckpoint({ mode: 'fast', ...request }),
+
+    async persistSelectedLayerStackIndex({ canvasId, stackIndexBottomFirst, hiveLayerId }) {
+      if (!(stackIndexBottomFirst >= 0)) return { ok: false, error: '参数非法' };
+      await changeLayers(canvasId, (stored) => {
+        const selectedLayerId = hiveLayerId || stored.layers[Math.trunc(stackIndexBottomFirst)]?.id;
+        return selectedLayerId ? { ...stored, selectedLayerId } : stored;
+      });
+      return { ok: true };
+    },
+
+    /** Brushes and colours are stored as they change. */
+    flushForLifecycle: async () => ({ ok: true }),
+
+    completeExit: async () => {
+      this.#session = undefined;
+      return { ok: true };
+    },
+
+    async trackEvent({ canvasId, eventName, properties }) {
+      if (!eventName) return { ok: false, error: '缺少事件名' };
+      TrackingService.track(eventName, { ...properties, canvas_id: canvasId });
+      return { ok: true };
+    },
+  };
+}
+
+function withBridgeEnvelope(request: Sender, answer: object): object {
+  const { protocolVersion = 1, sessionId = '', canvasId = '', requestId = '' } = request;
+  return { ...answer, protocolVersion, sessionId, canvasId, requestId };
+}
+
+/** A canvas opens without its brush rather than not at all. */
+async function firstBrushIfAny(drawMode: DrawMode): Promise<BrushPayload | null> {
+  try {
+    return await firstBrush(drawMode);
+  } catch (error) {
+    logTaggedError('原生首笔刷载荷', 'buildModeBrushPayload', `首笔刷不可用 drawMode=${drawMode}`, error);
+    return null;
+  }
+}
+
+/** Its features are still to come. */
+const quietAiPanel = {
+  historyLoading: false,
+  workflowsLoading: false,
+  isGenerating: false,
+  generationStatus: 'idle',
+  isRealtimeDrawingEnabled: false,
+  prompt: '',
+  cfgScale: 0.85,
+  workflowId: null,
+  workflowName: null,
+  workflows: [],
+  historyItems: [],
+  selectedHistoryPath: null,
+  previewImagePath: null,
+  referenceImages: [],
+  referenceImagesRestoring: false,
+};
+
+const notAvailable: Handler = async () => ({ ok: false, error: '该功能即将上线，敬请期待' });
+
+/** What pages can ask for and the app doesn't have yet. */
+const comingRequests = Object.fromEntries(
+  `requestAiGeneration cancelAiGeneration selectAiHistory updateAiPrompt updateAiCfgScale selectAiWorkflow
+   toggleAiRealtime abortAndEnableAiRealtime switchAiRealtimeAfterComplete requestApplyGeneratedImage
+   commitAppliedAiLayer addAiReferenceImages removeAiReferenceImage checkPhoneBinding refreshBoundUser
+   completePhoneBindingLogin prepareInsertImage commitInsertedImageLayer rollbackInsertedImageLayer
+   suppressSmartSourceLive persistSelectedBrush prepareBrushObserve resolveSidebarBrushHeadPreview
+   brushCatalogAction openBrushPropertyEditor patchBrushPropertyEditor prepareBrushPropertyLiveSync
+   finishBrushPropertyEditor cancelBrushPropertyEditor listBrushLibrary applyBrushLibrarySelection
+   pickBrushLibraryImage exportCanvasToAlbum exportProjectFile ensurePlaybackArchive exportPlaybackToAlbum
+   recordPlaybackAiLoading recordPlaybackAiResult`
+    .split(/\s+/)
+    .map((method) => [method, notAvailable]),
+);

@@ -1,0 +1,80 @@
+import { useEffect } from 'react';
+import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
+import { AppLogger } from '../../core/log.ts';
+import { container } from '../../core/state.ts';
+import { useSelected } from '../../ui/hooks.ts';
+import { compositionPageUiProvider } from './pageUi.ts';
+
+/** The id of the element that shows a canvas in the studio: the drawing page grows out of it. */
+export const canvasPictureId = (canvasId: string) => `canvas-picture-${canvasId}`;
+
+const pictureOf = (canvasId: string) => document.getElementById(canvasPictureId(canvasId));
+
+/** Most of the code for drawing is only needed once somebody draws. */
+const loadLaunch = () => import('../../canvas/env/nativeLaunch.ts');
+
+/** For when a finger comes down on a canvas: what opening it takes is there sooner. */
+export async function warmUpStudioCanvas(canvasId: string): Promise<void> {
+  const [{ CanvasDocumentRestoreService }] = await Promise.all([
+    import('../../canvas/documents/restore.ts'),
+    loadLaunch(),
+  ]);
+  CanvasDocumentRestoreService.preload(canvasId);
+}
+
+let openId: string | undefined;
+
+/** Opens a canvas to draw on it; answers when the person is back in the studio. One is open at a time. */
+export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta): Promise<void> {
+  const place = '[作品库][openStudioCanvas]';
+  if (openId !== undefined) {
+    AppLogger.info(
+      openId === id
+        ? `${place} 同一画布打开中，忽略重复触发 canvasId=${id}`
+        : `${place} 已有画布打开中，忽略新的打开请求 current=${openId} next=${id}`,
+    );
+    return;
+  }
+  openId = id;
+  try {
+    const { openNativeCanvas } = await loadLaunch();
+    await openNativeCanvas(id, { width, height }, pictureOf(id));
+  } finally {
+    openId = undefined;
+  }
+}
+
+/** Has the studio open what others ask it to, such as a new canvas. */
+export function useRequestedCanvas(): void {
+  const canvasId = useSelected(compositionPageUiProvider, (state) => state.pendingOpenCanvasId);
+  useEffect(() => {
+    if (canvasId !== undefined) void openRequestedCanvas(canvasId);
+  }, [canvasId]);
+}
+
+async function openRequestedCanvas(canvasId: string): Promise<void> {
+  try {
+    const canvas = await CanvasStorage.findCanvasById(canvasId);
+    if (canvas) {
+      await reveal(canvasId);
+      await openStudioCanvas(canvas);
+    } else AppLogger.warning(`[作品库][openRequestedCanvas] 待打开作品不在列表 canvasId=${canvasId}`);
+  } catch (error) {
+    AppLogger.error(`[作品库][openRequestedCanvas] 打开失败 canvasId=${canvasId}`, error);
+  } finally {
+    container.controller(compositionPageUiProvider).clearPendingCanvasOpen();
+  }
+}
+
+/** Brings the canvas to the middle of the screen. A new one appears in the studio a few frames later. */
+async function reveal(canvasId: string): Promise<void> {
+  for (let frame = 0; frame < 12; frame += 1) {
+    await new Promise(requestAnimationFrame);
+    const picture = pictureOf(canvasId);
+    if (!picture) continue;
+    picture.scrollIntoView({ block: 'center', behavior: 'smooth' });
+    // Long enough for the way there, and for a look at it.
+    await new Promise((resolve) => setTimeout(resolve, 450));
+    return;
+  }
+}
