@@ -35,6 +35,8 @@ export default async function measureStartup() {
 
 /** As text: what the compiler adds to functions isn't there in the page. */
 const watchForTab = `
+  // Lines in a console that somebody watches, as the browser's driver does, take their time.
+  for (const method of ['debug', 'info', 'warn']) console[method] = () => undefined;
   localStorage.setItem('zenvo.has_agreed_privacy', 'true');
   (function look() {
     if (document.querySelector('nav')) window.firstTab = performance.now();
