@@ -1,15 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import sharp from 'sharp';
-import { readBrush } from '../host/engine/brush/brush.ts';
-import { maskOf, type Mask } from '../host/engine/brush/images.ts';
-import { drawSample } from '../host/engine/brush/sample.ts';
-import type { Pixels } from '../src/core/pixels/geometry.ts';
-import { builtInGroups } from '../src/brush/store/builtIn/groups.ts';
 
 /*
- * Draws the heads and textures that brushes are made of, and a sample stroke of each built-in brush: white, with the
- * shape in alpha.
+ * Draws the heads and textures that brushes are made of: white, with the shape in alpha.
  *
  *   npx tsx scripts/make-brush-images.ts [NAME …]
  *
@@ -702,54 +696,22 @@ function even(values: Float32Array): void {
   for (const [index, value] of values.entries()) values[index] = ((value - least) / (most - least)) ** power;
 }
 
-const folder = 'src/assets/brushes';
-
-async function write(name: string, { width, height, data }: Pixels): Promise<void> {
-  const file = `${folder}/${name}.png`;
-  mkdirSync(dirname(file), { recursive: true });
-  await sharp(Buffer.from(data.buffer), { raw: { width, height, channels: 4 } })
-    .png({ palette: true, quality: 100, effort: 10, dither: 0, compressionLevel: 9 })
-    .toFile(file);
-}
-
 const wanted = process.argv.slice(2);
-const isWanted = (name: string) => !wanted.length || wanted.some((part) => name.includes(part));
-
 for (const [name, picture] of Object.entries({ ...heads, ...textures })) {
-  if (!isWanted(name)) continue;
+  if (wanted.length && !wanted.some((part) => name.includes(part))) continue;
   const { field, side, levels } = await picture;
   const values = Float32Array.from({ length: side * side }, (_, index) => {
     const [u, v] = [((index % side) + 0.5) / side, (Math.floor(index / side) + 0.5) / side];
     return clamp(name in heads ? field(u * 2 - 1, v * 2 - 1) : field(u, v));
   });
   if (name in textures) even(values);
-  const data = new Uint8ClampedArray(side * side * 4).fill(255);
+  const pixels = Buffer.alloc(side * side * 4, 255);
   for (const [index, value] of values.entries()) {
-    data[index * 4 + 3] = (Math.round(value * (levels - 1)) * 255) / (levels - 1);
+    pixels[index * 4 + 3] = (Math.round(value * (levels - 1)) * 255) / (levels - 1);
   }
-  await write(name, { width: side, height: side, data });
-}
-
-// The built-in brushes, drawn by the engine itself
-
-async function readMask(name: unknown, place: string): Promise<Mask | undefined> {
-  if (typeof name !== 'string') return undefined;
-  const { data, info } = await sharp(`${folder}/${place}/${name}`)
-    .ensureAlpha()
-    .raw()
-    .toBuffer({ resolveWithObject: true });
-  return maskOf({ width: info.width, height: info.height, data: new Uint8ClampedArray(data) });
-}
-
-for (const [group, members] of Object.entries(builtInGroups)) {
-  for (const [title, settings] of Object.entries(members)) {
-    const name = `preview/${group}_${title}`;
-    if (!isWanted(name)) continue;
-    const texture = await readMask(settings['texture'], 'bgTexture');
-    const images = { head: (await readMask(settings['image'], 'headImage'))!, ...(texture && { texture }) };
-    const brush = readBrush(settings);
-    // Lists show it much smaller.
-    const size = Math.min(84, Math.max(11, brush.size * 1.6));
-    await write(name, drawSample({ ...brush, size }, images, [255, 255, 255], 528, 224));
-  }
+  const file = `src/assets/brushes/${name}.png`;
+  mkdirSync(dirname(file), { recursive: true });
+  await sharp(pixels, { raw: { width: side, height: side, channels: 4 } })
+    .png({ palette: true, quality: 100, effort: 10, dither: 0, compressionLevel: 9 })
+    .toFile(file);
 }

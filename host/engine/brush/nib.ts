@@ -35,8 +35,10 @@ export class Nib {
   fadeY = 0;
   textureShift = 0;
   textureDepth = 0;
-  /** How much of its own colour a wet brush adds. */
+  /** How much of the colour that it carries a wet brush leaves, and how much of its own. */
+  smear = 0;
   pigment = 0;
+  /** Red, green, blue, and 1 for alpha. */
   readonly color: Float32Array;
 
   // What the last dab covered.
@@ -58,7 +60,7 @@ export class Nib {
   constructor(options: NibOptions) {
     this.options = options;
     const { brush, width, height, under } = options;
-    this.color = Float32Array.from(options.color);
+    this.color = Float32Array.of(...options.color, 1);
     this.hasColors = brush.usesHeadColors || changesColor(brush.jitter);
     const isWet = brush.wetness !== undefined && under !== undefined;
     this.plane = new Plane(width, height, isWet ? 5 : this.hasColors ? 4 : 1);
@@ -140,20 +142,9 @@ export class Nib {
     this.readHead(level, u + first * alongX, v + first * alongY, count);
     this.shapeRow(awayX + first, awayY, count);
     if (wet) {
-      const smear = flow * this.options.brush.wetness!.smudge;
       const size = Math.max(1, this.size);
-      wet.leave(
-        tile,
-        start + first,
-        count,
-        this.row,
-        awayX + first,
-        awayY,
-        size,
-        smear,
-        flow * this.pigment,
-        this.color,
-      );
+      const [smear, pigment] = [flow * this.smear, flow * this.pigment];
+      wet.leave(tile, start + first, count, this.row, awayX + first, awayY, size, smear, pigment, this.color);
     } else if (hasColors) {
       if (level.colors) this.readColors(level, u + first * alongX, v + first * alongY, count);
       this.leaveColor(tile, start + first, count, level.colors !== undefined);

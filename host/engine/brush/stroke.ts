@@ -245,16 +245,15 @@ function replace(
   keepsAlpha: boolean,
   grain: number,
 ): number {
-  const scale = alpha / tile[at]!;
-  const old = (below >>> 24) / 255;
-  const rest = old * (1 - alpha);
-  const total = rest + tile[at + 4 * tileArea]! * scale;
+  const share = alpha / tile[at]!;
+  const rest = ((below >>> 24) / 255) * (1 - alpha);
+  const total = rest + tile[at + 4 * tileArea]! * share;
   if (total < 0.002) return keepsAlpha ? below : below & 0xffffff;
-  const channel = (shift: number, plane: number) =>
-    Math.min(
-      255,
-      (((below >>> shift) & 255) * rest + tile[at + plane * tileArea]! * scale) / total + grain,
-    ) << shift;
-  const color = channel(0, 1) | channel(8, 2) | channel(16, 3);
+  const old = rest / total;
+  const fresh = share / total;
+  const red = (below & 255) * old + tile[at + tileArea]! * fresh + grain;
+  const green = ((below >>> 8) & 255) * old + tile[at + 2 * tileArea]! * fresh + grain;
+  const blue = ((below >>> 16) & 255) * old + tile[at + 3 * tileArea]! * fresh + grain;
+  const color = Math.min(255, red) | (Math.min(255, green) << 8) | (Math.min(255, blue) << 16);
   return color | (keepsAlpha ? below & 0xff000000 : Math.min(255, total * 255 + grain) << 24);
 }

@@ -152,7 +152,7 @@ export class Trail {
     nib.fadeY = Math.sin(azimuth) * brush.tiltToFade * tilt;
     if (nib.wet) {
       if (!nib.wet.isLoaded) nib.wet.pickUp(x, y, size, 0);
-      nib.pigment = this.pigmentFor(pressure, tilt);
+      this.wet(pressure, tilt);
     }
 
     const heads = Math.max(1, Math.round(brush.heads * (1 - brush.headsJitter * random.next())));
@@ -189,17 +189,18 @@ export class Trail {
   private flowFor(density: number): number {
     const { brush } = this.options;
     if (density >= 1) return brush.flow;
-    if (!brush.addsUp) return brush.flow * density;
+    if (!brush.addsUp || this.nib.wet) return brush.flow * density;
     return 1 - (1 - this.pass * density) ** Math.min(1, this.step);
   }
 
-  /** How much of its own colour a wet brush adds to each dab. */
-  private pigmentFor(pressure: number, tilt: number): number {
-    const { water, pigment, ...influence } = this.options.brush.wetness!;
+  /** Dabs that lie closer leave less each, so that a pass mixes the same. */
+  private wet(pressure: number, tilt: number): void {
+    const { smudge, water, pigment, ...influence } = this.options.brush.wetness!;
     const watered = water * respond(pressure, influence.pressureToWater) * (1 - influence.tiltToWater * tilt);
     const colored =
       pigment * respond(pressure, influence.pressureToPigment) * (1 - influence.tiltToPigment * tilt);
-    return 1 - (1 - Math.min(0.99, colored * (1 - watered))) ** Math.min(1, this.step * 3);
+    this.nib.smear = 1 - (1 - Math.min(0.99, smudge)) ** Math.min(1, this.step * 16);
+    this.nib.pigment = 1 - (1 - Math.min(0.99, colored * (1 - watered))) ** Math.min(1, this.step * 3);
   }
 
   private taperAt(distance: number): number {

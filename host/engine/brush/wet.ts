@@ -3,7 +3,7 @@ import type { Wetness } from './brush.ts';
 import { tileArea, tileSide, type Plane } from './plane.ts';
 
 /** The brush carries this many colours along its width. */
-const side = 24;
+const side = 20;
 
 /**
  * The colour that a wet brush picks up from the layer and leaves further on. Its plane holds how far each pixel has
@@ -90,7 +90,8 @@ export class WetPaint {
   }
 
   /**
-   * Leaves paint along a row: the colour that was carried here, and fresh pigment over it.
+   * Leaves paint along a row: the colour that was carried here, and fresh pigment over it. The last part of `paint`
+   * is its alpha, 1.
    * `awayX` and `awayY` lead from the middle of the dab to the row's first pixel.
    */
   leave(
@@ -103,29 +104,30 @@ export class WetPaint {
     size: number,
     smear: number,
     pigment: number,
-    paint: ArrayLike<number>,
+    paint: Float32Array,
   ): void {
     const { carried } = this;
     const placeY = inside((awayY / size + 0.5) * side - 0.5);
     const top = Math.floor(placeY);
+    const partY = placeY - top;
     for (let index = 0; index < count; index++) {
       const pushed = shape[index]! * smear;
       const fresh = shape[index]! * pigment;
-      if (!pushed && !fresh) continue;
+      if (pushed + fresh < 0.001) continue;
       const placeX = inside(((awayX + index) / size + 0.5) * side - 0.5);
       const left = Math.floor(placeX);
-      const from = (top * side + left) * 4;
-      const at = start + index;
-      tile[at] = 1 - (1 - tile[at]!) * (1 - pushed) * (1 - fresh);
-      for (let part = 0; part < 4; part++) {
-        const here = from + part;
-        const below = here + side * 4;
-        const upper = carried[here]! + (carried[here + 4]! - carried[here]!) * (placeX - left);
-        const lower = carried[below]! + (carried[below + 4]! - carried[below]!) * (placeX - left);
-        const color = upper + (lower - upper) * (placeY - top);
-        const place = at + (part + 1) * tileArea;
-        const smeared = tile[place]! + (color - tile[place]!) * pushed;
-        tile[place] = smeared + ((part < 3 ? paint[part]! : 1) - smeared) * fresh;
+      const partX = placeX - left;
+      let from = (top * side + left) * 4;
+      let at = start + index;
+      const rest = (1 - pushed) * (1 - fresh);
+      tile[at] = 1 - (1 - tile[at]!) * rest;
+      for (let part = 0; part < 4; part++, from++) {
+        const upper = carried[from]! + (carried[from + 4]! - carried[from]!) * partX;
+        const below = from + side * 4;
+        const lower = carried[below]! + (carried[below + 4]! - carried[below]!) * partX;
+        const smeared = (upper + (lower - upper) * partY) * pushed * (1 - fresh);
+        at += tileArea;
+        tile[at] = tile[at]! * rest + smeared + paint[part]! * fresh;
       }
     }
   }

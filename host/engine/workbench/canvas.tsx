@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client';
 import '../../../src/ui/theme.css';
 import { layerBlends } from '../../../src/core/pixels/blend.ts';
 import type { Snapshot } from '../documentTool.ts';
-import { builtInGroups } from '../../../src/brush/store/builtIn/groups.ts';
+import { builtInGroups } from '../../../src/brush/store/builtIn.ts';
 import { openEngine } from '../index.ts';
 import styles from './canvas.module.css';
 
@@ -21,8 +21,8 @@ async function open(): Promise<void> {
 }
 const opened = open();
 
-const brushes = Object.entries(builtInGroups).flatMap(([group, members]) =>
-  Object.entries(members).map(([name, properties]) => ({ name: `${group} ${name}`, properties })),
+const brushes = builtInGroups.flatMap((group) =>
+  group.brushes.map(({ title, settings }) => ({ name: `${group.title} ${title}`, properties: settings })),
 );
 
 function Workbench() {

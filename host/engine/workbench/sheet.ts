@@ -1,4 +1,4 @@
-import { builtInGroups } from '../../../src/brush/store/builtIn/groups.ts';
+import { builtInGroups } from '../../../src/brush/store/builtIn.ts';
 import { readBrush } from '../brush/brush.ts';
 import { samplePoints } from '../brush/sample.ts';
 import { Stroke, type PenPoint } from '../brush/stroke.ts';
@@ -100,12 +100,11 @@ const textureBlends = [
   '划分',
 ] as const;
 
-const brushes = Object.entries(builtInGroups).flatMap(([group, members]) =>
-  Object.entries(members).map(([name, brush]): Sample => ({
-    name: `${group}，${name}`,
-    brush,
-    color: /水|喷|马/.test(name) ? blue : ink,
-  })),
+const brushes = builtInGroups.flatMap((group) =>
+  group.brushes.map(({ title, settings }): Sample => {
+    const color = /水|喷|马/.test(title) ? blue : ink;
+    return { name: `${group.title}，${title}`, brush: settings, color };
+  }),
 );
 
 const pictures = Object.keys(import.meta.glob('../../../src/assets/brushes/*/*.png')).map((path) => {

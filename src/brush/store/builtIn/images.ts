@@ -4,10 +4,7 @@ const files = import.meta.glob<string>('../../../assets/brushes/*/*.png', {
   eager: true,
 });
 
-/**
- * The pictures that come with the app, from the path that brushes name them with to their address. Among them is the
- * sample stroke of each brush, white on nothing: "assets/preview/硬笔_钢笔.png".
- */
+/** The pictures that come with the app, from the path that brushes name them with to their address. */
 export const brushImages: ReadonlyMap<string, string> = new Map(
   Object.entries(files).map(([file, url]) => [file.replace(/^.*\/brushes\//, 'assets/'), url]),
 );

@@ -39,10 +39,17 @@ export const softPens = {
     texDeep: 0.7,
     texAutoAdjusted: false,
   },
+  // A kind that mixes with the colour it meets
   水粉: {
+    name: 11006,
     image: 'head_167.png',
     currentSize: 70,
-    step: 0.02,
+    step: 0.04,
+    mixMoisture: 0.1,
+    dauberStrength: 0.3,
+    dauberLength: 1,
+    mixCtrPrPigment: 0,
+    mixCtrPrMoisture: 0,
     ctrPressSize: 0.3,
     ctrPressFlow: 0.35,
     imgRotate: 1,
