@@ -1,4 +1,4 @@
-import type { CSSProperties, KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import { useState, type CSSProperties, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
 import { MdRefresh } from 'react-icons/md';
 import styles from './AppImage.module.css';
 import { usePicture } from './usePicture.ts';
@@ -46,7 +46,11 @@ export function AppCachedImage({
   // Drawings have no smaller copies.
   const isDrawing = (URL.parse(url)?.pathname ?? url).toLowerCase().endsWith('.svg');
   const picture = usePicture({ url, width: isDrawing ? undefined : decodeWidth, businessTag });
-  const { src, hasFailed, hasWaited, retry } = picture;
+  const { hasWaited, retry } = picture;
+  // A file of the device may turn out to be no picture.
+  const [brokenSrc, setBrokenSrc] = useState<string>();
+  const src = picture.src === brokenSrc ? undefined : picture.src;
+  const hasFailed = picture.hasFailed || (picture.src !== undefined && src === undefined);
   const look: CSSProperties = {
     objectFit: fit,
     objectPosition: alignment,
@@ -54,7 +58,15 @@ export function AppCachedImage({
   };
   return (
     <span className={styles.box} style={{ width, height, borderRadius }}>
-      {src !== undefined && <img className={styles.picture} style={look} src={src} alt={label} />}
+      {src !== undefined && (
+        <img
+          className={styles.picture}
+          style={look}
+          src={src}
+          alt={label}
+          onError={() => setBrokenSrc(src)}
+        />
+      )}
       {src === undefined && (hasFailed ? errorBackground : placeholder)}
       {hasFailed && !url.startsWith('/') && <Reload onTap={retry} inWords={showReloadButton} />}
     </span>

@@ -17,6 +17,7 @@ import {
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
+import { CanvasBackupService } from './snapshots.ts';
 import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
 import { beginWork } from './unfinished.ts';
 
@@ -33,6 +34,7 @@ async function paintedCanvas(name: string): Promise<CanvasDocumentMeta> {
     layerStack: [{ layerId: 1, imageWidth: 5, imageHeight: 4 }],
     dirtyLayers: [{ layerId: 1, imagePath: await pictureFile('red', 5, 4) }],
   });
+  await CanvasBackupService.requestBackupSnapshot(id);
   return (await CanvasStorage.findCanvasById(id))!;
 }
 

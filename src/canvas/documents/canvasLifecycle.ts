@@ -15,10 +15,10 @@ import { container } from '../../core/state.ts';
 import { SpUtil } from '../../core/storage.ts';
 import { compositionPageUiProvider } from '../../features/studio/pageUi.ts';
 import {
+  changeFiles,
   checkpointSlotPath,
   findLayerPng,
   imageFolderOf,
-  LayerImageService,
   readFiles,
   safeSegment,
 } from '../layers/layerImages.ts';
@@ -120,17 +120,20 @@ export async function deleteCanvas(canvasId: string): Promise<void> {
 
 async function removeContents(canvasId: string): Promise<void> {
   const id = safeSegment(canvasId);
-  await deleteCanvasLayerStore(id);
-  await LayerImageService.deleteAllImagesForCanvas(id);
-  for (const path of [
-    backupFolderOf(id),
-    previewPathOf(id),
-    joinPath(folders.documents, 'playback', id),
-    joinPath(folders.documents, 'ai_history', id),
-    joinPath(folders.support, 'new_canvas_ai_reference_images', id),
-  ]) {
-    await removeFile(path);
-  }
+  // A backup may still be under way.
+  await changeFiles(id, async () => {
+    await deleteCanvasLayerStore(id);
+    for (const path of [
+      joinPath(folders.documents, imageFolderOf(id)),
+      backupFolderOf(id),
+      previewPathOf(id),
+      joinPath(folders.documents, 'playback', id),
+      joinPath(folders.documents, 'ai_history', id),
+      joinPath(folders.support, 'new_canvas_ai_reference_images', id),
+    ]) {
+      await removeFile(path);
+    }
+  });
   await CanvasCompositeService.removeFromPublishCache(id);
   SpUtil.remove(`ai_panel_last_selected_history_${id}`);
   await endWork(id);

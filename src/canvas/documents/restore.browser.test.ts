@@ -6,7 +6,7 @@ import { createCanvasDocument } from './canvasLifecycle.ts';
 import { CanvasAutosaveService, previewPathOf } from './picture/preview.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
-import { backupFolderOf } from './snapshots.ts';
+import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
 import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
 
 const size = { width: 64, height: 48 };
@@ -29,6 +29,7 @@ beforeEach(async () => {
       { layerId: 2, imagePath: await pictureFile('blue', 6, 4), offsetX: 3, offsetY: 4 },
     ],
   });
+  await CanvasBackupService.requestBackupSnapshot(canvasId);
 });
 
 async function shown() {

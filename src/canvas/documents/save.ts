@@ -157,7 +157,7 @@ export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Pr
     };
   }
   const previewPath = await savePreview(request);
-  await CanvasBackupService.requestBackupSnapshot(canvasId);
+  void CanvasBackupService.requestBackupSnapshot(canvasId);
   logTaggedInfo('原生退出落盘', 'saveCheckpoint', `落盘完成 canvasId=${canvasId} mode=${mode}`);
   return { saved: true, previewPath };
 }

@@ -31,7 +31,7 @@ const kept = 3;
 /** It is written last, so a folder that has it is whole. */
 const manifestName = 'layers.json';
 
-const lastSnapshotRequestTimes = new Map<string, number>();
+const lastSnapshots = new Map<string, { readonly time: number; readonly done: Promise<void> }>();
 
 /** A layer as a snapshot has it, with the picture that belongs to this state of the layer. */
 export interface SnapshotLayer {
@@ -51,17 +51,16 @@ export const backupFolderOf = (canvasId: string) =>
 
 /** Copies of whole canvases, for the day when the canvas itself can't be read. */
 export const CanvasBackupService = {
-  /** Copies the canvas as it is stored, unless that was done a moment ago. Never fails. */
+  /** Copies the canvas as it is stored, unless that was done a moment ago. Settles when the copy is there. */
   async requestBackupSnapshot(canvasId: string): Promise<void> {
     const now = Date.now();
-    if (now - (lastSnapshotRequestTimes.get(canvasId) ?? 0) < interval) return;
-    lastSnapshotRequestTimes.set(canvasId, now);
-    try {
-      await readFiles(canvasId, () => commitSnapshot(canvasId));
-      await CanvasBackupService.prune(canvasId, kept);
-    } catch (error) {
-      logTaggedError(tag, 'commitSnapshot', `提交快照失败 canvasId=${canvasId}`, error);
-    }
+    const last = lastSnapshots.get(canvasId);
+    if (last && now - last.time < interval) return last.done;
+    const done = makeSnapshot(canvasId).catch((error: unknown) =>
+      logTaggedError(tag, 'commitSnapshot', `提交快照失败 canvasId=${canvasId}`, error),
+    );
+    lastSnapshots.set(canvasId, { time: now, done });
+    return done;
   },
 
   /** Leaves the newest ones. Answers whether anything was removed. */
@@ -89,6 +88,11 @@ export const CanvasBackupService = {
     }
   },
 };
+
+async function makeSnapshot(canvasId: string): Promise<void> {
+  await readFiles(canvasId, () => commitSnapshot(canvasId));
+  await CanvasBackupService.prune(canvasId, kept);
+}
 
 async function snapshotFolders(canvasId: string): Promise<readonly string[]> {
   const entries = await listFolder(backupFolderOf(canvasId));

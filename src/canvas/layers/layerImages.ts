@@ -1,12 +1,5 @@
 import { AppEvent, AppEventBus } from '../../core/events.ts';
-import {
-  folders,
-  isPlainName,
-  readFile,
-  removeFile,
-  resolveStoredPath,
-  writeFile,
-} from '../../core/files.ts';
+import { isPlainName, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { LayerInfo, Size } from './layerRecord.ts';
 import { changeLayers, loadCanvasLayers } from './layerStore.ts';
@@ -111,10 +104,6 @@ export const LayerImageService = {
       AppEventBus.fire(layerImageSaved, { canvasId, layerId, imagePath });
       return imagePath;
     });
-  },
-
-  async deleteAllImagesForCanvas(canvasId: string): Promise<void> {
-    await removeFile(`${folders.documents}/${imageFolderOf(canvasId)}`);
   },
 };
 
