@@ -104,6 +104,11 @@ export function parseHexColor(text: string): Argb {
   return Number.parseInt(digits.padStart(8, 'F'), 16);
 }
 
+/** The colour for a style sheet, without its alpha. */
+export function formatCssColor(color: Argb): string {
+  return `#${(color & 0xffffff).toString(16).padStart(6, '0')}`;
+}
+
 /** The form in which colours go to the drawing engine. */
 export function rgbFromColor(color: Argb): readonly [red: number, green: number, blue: number] {
   return [(color >> 16) & 0xff, (color >> 8) & 0xff, color & 0xff];

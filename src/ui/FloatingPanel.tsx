@@ -11,6 +11,8 @@ interface FloatingPanelProps {
   readonly isPinned: boolean;
   readonly onTogglePinned: () => void;
   readonly onClose: () => void;
+  /** Stands beside the title. */
+  readonly beside?: ReactNode;
   /** `PanelButton`s at the end of the title's row. */
   readonly actions?: ReactNode;
   readonly children: ReactNode;
@@ -26,6 +28,7 @@ export function FloatingPanel({
   isPinned,
   onTogglePinned,
   onClose,
+  beside,
   actions,
   children,
 }: FloatingPanelProps) {
@@ -44,6 +47,7 @@ export function FloatingPanel({
     >
       <header className={styles.header}>
         <h2>{title}</h2>
+        {beside}
         {!isSheet && (
           <PanelButton label="固定面板" isOn={isPinned} onTap={onTogglePinned}>
             {isPinned ? <MdPushPin /> : <MdOutlinePushPin />}

@@ -1,0 +1,164 @@
+import { useEffect, useRef, useState, type CSSProperties } from 'react';
+import {
+  MdBlurOn,
+  MdContentCopy,
+  MdDeleteOutline,
+  MdEdit,
+  MdLayersClear,
+  MdOpacity,
+  MdSubdirectoryArrowLeft,
+  MdTonality,
+  MdVerticalAlignBottom,
+} from 'react-icons/md';
+import type { IconType } from 'react-icons';
+import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
+import styles from './LayerMenu.module.css';
+import type { LayerActions, PanelLayer } from './LayerPanel.tsx';
+import { layerBlendModes } from './layerRecord.ts';
+
+interface LayerMenuProps {
+  readonly layer: PanelLayer;
+  readonly isLowest: boolean;
+  readonly actions: LayerActions;
+  readonly onRename: () => void;
+  /** The menu has served its purpose. */
+  readonly onDone: () => void;
+}
+
+interface Entry {
+  readonly label: string;
+  readonly Icon: IconType;
+  readonly isOn?: boolean;
+  /** Missing where it can't be done. */
+  readonly act?: (() => void) | undefined;
+}
+
+/**
+ * What can be done with the selected layer. On a sheet, opacity and blend mode are always there; beside a floating
+ * panel they open next to the menu.
+ */
+export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerMenuProps) {
+  const { id, name, isAlphaLocked, isClipped, isLocked } = layer;
+  const isSheet = usePanelsAreSheets();
+  const [popover, setPopover] = useState<'opacity' | 'blend'>();
+  const toggle = (next: typeof popover) => () => setPopover(popover === next ? undefined : next);
+  const last = (act: (id: string) => void) => () => {
+    onDone();
+    act(id);
+  };
+  const settings: readonly Entry[] = [
+    { label: '透明度', Icon: MdOpacity, isOn: popover === 'opacity', act: toggle('opacity') },
+    { label: '混合模式', Icon: MdTonality, isOn: popover === 'blend', act: toggle('blend') },
+  ];
+  const entries: readonly Entry[] = [
+    { label: '重命名', Icon: MdEdit, act: onRename },
+    ...(isSheet ? [] : settings),
+    {
+      label: '锁定透明',
+      Icon: MdBlurOn,
+      isOn: isAlphaLocked,
+      act: () => actions.change(id, { isAlphaLocked: !isAlphaLocked }),
+    },
+    {
+      label: '剪贴蒙版',
+      Icon: MdSubdirectoryArrowLeft,
+      isOn: isClipped,
+      act: isLowest && !isClipped ? undefined : () => actions.change(id, { isClipped: !isClipped }),
+    },
+    {
+      label: '向下合并',
+      Icon: MdVerticalAlignBottom,
+      act: isLowest ? undefined : last(actions.mergeDown),
+    },
+    { label: '复制', Icon: MdContentCopy, act: last(actions.copy) },
+    { label: '清空', Icon: MdLayersClear, act: isLocked ? undefined : last(actions.clear) },
+    { label: '删除', Icon: MdDeleteOutline, act: last(actions.remove) },
+  ];
+  return (
+    <div className={styles.frame} data-sheet={isSheet || undefined}>
+      {(isSheet || popover === 'opacity') && (
+        <OpacitySlider
+          opacity={layer.opacity}
+          onChange={(opacity, isEnded) => actions.change(id, { opacity }, isEnded)}
+        />
+      )}
+      {(isSheet || popover === 'blend') && (
+        <BlendPicker blend={layer.blend} onChange={(blend) => actions.change(id, { blend })} />
+      )}
+      <div className={styles.menu}>
+        {!isSheet && <h3>{name}</h3>}
+        {entries.map(({ label, Icon, isOn, act }) => (
+          <button key={label} aria-pressed={isOn} disabled={!act} onClick={act}>
+            {isSheet && <Icon />}
+            {label}
+          </button>
+        ))}
+      </div>
+    </div>
+  );
+}
+
+interface OpacitySliderProps {
+  readonly opacity: number;
+  readonly onChange: (opacity: number, isEnded: boolean) => void;
+}
+
+function OpacitySlider({ opacity, onChange }: OpacitySliderProps) {
+  const [given, setGiven] = useState(opacity);
+  const [shown, setShown] = useState(opacity);
+  const [isHeld, setIsHeld] = useState(false);
+  if (opacity !== given) {
+    setGiven(opacity);
+    // What the document has comes back a moment later, and must not pull at the finger.
+    if (!isHeld) setShown(opacity);
+  }
+  const value = Math.round(shown * 100);
+  const end = () => {
+    if (isHeld) onChange(shown, true);
+    setIsHeld(false);
+  };
+  return (
+    <div className={styles.opacity} style={{ '--value': `${value}%` } as CSSProperties}>
+      <input
+        type="range"
+        aria-label="图层透明度"
+        aria-valuetext={`${value}%`}
+        min={0}
+        max={100}
+        value={value}
+        onChange={(event) => {
+          const next = Number(event.target.value) / 100;
+          setIsHeld(true);
+          setShown(next);
+          onChange(next, false);
+        }}
+        onPointerUp={end}
+        onPointerCancel={end}
+        onKeyUp={end}
+      />
+      <output>{value}%</output>
+    </div>
+  );
+}
+
+interface BlendPickerProps {
+  readonly blend: number;
+  readonly onChange: (blend: number) => void;
+}
+
+function BlendPicker({ blend, onChange }: BlendPickerProps) {
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const chosen = list.current!.querySelector('[aria-pressed="true"]');
+    chosen?.scrollIntoView({ block: 'nearest', inline: 'center' });
+  }, []);
+  return (
+    <div ref={list} className={styles.blends} role="group" aria-label="混合模式">
+      {layerBlendModes.map(({ code, name }) => (
+        <button key={code} aria-pressed={code === blend} onClick={() => onChange(code)}>
+          {name}
+        </button>
+      ))}
+    </div>
+  );
+}

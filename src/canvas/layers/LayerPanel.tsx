@@ -1,0 +1,158 @@
+import { useState, type ReactNode } from 'react';
+import { MdAdd, MdArrowBack } from 'react-icons/md';
+import type { Argb } from '../../core/format.ts';
+import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
+import { ColorPicker } from '../page/ColorPicker.tsx';
+import { LayerList } from './LayerList.tsx';
+import { LayerMenu } from './LayerMenu.tsx';
+import styles from './LayerPanel.module.css';
+
+/** A layer as the panel shows it. */
+export interface PanelLayer {
+  readonly id: string;
+  readonly name: string;
+  readonly isHidden: boolean;
+  readonly isLocked: boolean;
+  readonly isAlphaLocked: boolean;
+  readonly isClipped: boolean;
+  readonly opacity: number;
+  /** A code of `layerBlendModes`. */
+  readonly blend: number;
+}
+
+export interface PanelBackground {
+  readonly color: Argb;
+  readonly isHidden: boolean;
+}
+
+type Look = Partial<Omit<PanelLayer, 'id'>>;
+
+/** What people do with layers. `isEnded` is false while the finger is still on a slider. */
+export interface LayerActions {
+  /** Missing where no layer can be added. */
+  create?: (() => void) | undefined;
+  select: (id: string) => void;
+  change: (id: string, look: Look, isEnded?: boolean) => void;
+  /** Directly above another layer, or to the bottom. */
+  move: (id: string, above: string | undefined) => void;
+  copy: (id: string) => void;
+  clear: (id: string) => void;
+  remove: (id: string) => void;
+  mergeDown: (id: string) => void;
+  changeBackground: (background: Partial<PanelBackground>, isEnded?: boolean) => void;
+}
+
+interface LayerPanelProps {
+  /** The top one first. */
+  readonly layers: readonly PanelLayer[];
+  readonly selectedId: string | undefined;
+  readonly background: PanelBackground;
+  /** 44 pixels wide and high. */
+  readonly thumbnail: (layer: PanelLayer) => ReactNode;
+  readonly actions: LayerActions;
+  readonly isPinned: boolean;
+  readonly onTogglePinned: () => void;
+  readonly onClose: () => void;
+}
+
+export function LayerPanel(props: LayerPanelProps) {
+  const { layers, selectedId, background, thumbnail, actions, ...panel } = props;
+  const isSheet = usePanelsAreSheets();
+  const [isMenuOpen, setIsMenuOpen] = useState(false);
+  const [renamedId, setRenamedId] = useState<string>();
+  const [isOnBackground, setIsOnBackground] = useState(false);
+  /** Where the menu stands beside the panel. */
+  const [menuTop, setMenuTop] = useState(0);
+  const selected = layers.find(({ id }) => id === selectedId);
+  const menu = isMenuOpen && selected && !isOnBackground && (
+    <LayerMenu
+      key={selected.id}
+      layer={selected}
+      isLowest={selected === layers.at(-1)}
+      actions={actions}
+      onRename={() => {
+        setIsMenuOpen(false);
+        setRenamedId(selected.id);
+      }}
+      onDone={() => setIsMenuOpen(false)}
+    />
+  );
+
+  const list = (
+    <LayerList
+      layers={layers}
+      selectedId={selectedId}
+      background={background}
+      thumbnail={thumbnail}
+      actions={actions}
+      renamedId={renamedId}
+      onRenamed={() => setRenamedId(undefined)}
+      onTap={(id, top) => {
+        setRenamedId(undefined);
+        setMenuTop(top);
+        setIsMenuOpen(id === selectedId && !isMenuOpen);
+        if (id !== selectedId) actions.select(id);
+      }}
+      onDrag={() => setIsMenuOpen(false)}
+      onBackground={() => setIsOnBackground(true)}
+      menu={isSheet && menu}
+    />
+  );
+  const create = actions.create && !isOnBackground ? actions.create : undefined;
+  return (
+    <div className={styles.group}>
+      {!isSheet && menu && (
+        <div className={styles.beside}>
+          <i style={{ flexBasis: menuTop }} />
+          {menu}
+        </div>
+      )}
+      <FloatingPanel
+        title={isOnBackground ? '背景颜色' : '图层'}
+        width={360}
+        {...panel}
+        actions={
+          <PanelButton label="新建图层" onTap={create}>
+            <MdAdd />
+          </PanelButton>
+        }
+      >
+        {isOnBackground ? (
+          <BackgroundColor
+            color={background.color}
+            onChange={(color, isEnded) => actions.changeBackground({ color }, isEnded)}
+            onBack={() => setIsOnBackground(false)}
+          />
+        ) : (
+          list
+        )}
+      </FloatingPanel>
+    </div>
+  );
+}
+
+interface BackgroundColorProps {
+  readonly color: Argb;
+  readonly onChange: (color: Argb, isEnded: boolean) => void;
+  readonly onBack: () => void;
+}
+
+function BackgroundColor({ color, onChange, onBack }: BackgroundColorProps) {
+  // What the document has comes back a moment later, and must not pull at the finger.
+  const [shown, setShown] = useState(color);
+  return (
+    <div className={styles.background}>
+      <button className={styles.back} onClick={onBack}>
+        <MdArrowBack /> 返回
+      </button>
+      <ColorPicker
+        color={shown}
+        onChange={(next) => {
+          setShown(next);
+          onChange(next, false);
+        }}
+        onEnd={() => onChange(shown, true)}
+      />
+    </div>
+  );
+}
