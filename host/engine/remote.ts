@@ -129,9 +129,15 @@ export function offerTools(port: Port, tools: object): void {
 
 function describe(error: unknown): NonNullable<Answer['error']> {
   if (error instanceof HostError) return { code: error.code, message: error.message, details: error.details };
-  const isOutOfMemory = error instanceof RangeError && /alloc|array length/i.test(error.message);
   const message = error instanceof Error ? error.message : String(error);
-  return { code: isOutOfMemory ? 'OUT_OF_MEMORY' : 'ENGINE_ERROR', message, details: undefined };
+  return { code: codeOf(error, message), message, details: undefined };
+}
+
+function codeOf(error: unknown, message: string): string {
+  if (error instanceof RangeError && /alloc|array length/i.test(message)) return 'OUT_OF_MEMORY';
+  return error instanceof DOMException && error.name === 'QuotaExceededError'
+    ? 'STORAGE_FULL'
+    : 'ENGINE_ERROR';
 }
 
 /** What moves to the other side instead of being copied: what can't be copied, and the pixels of an answer. */

@@ -1,0 +1,161 @@
+import type { BrushCatalog, BrushPayload, DrawMode, InitialSnapshot } from '../../src/core/drawingPage.ts';
+import { rgbFromColor, type Argb } from '../../src/core/format.ts';
+import { AppLogger } from '../../src/core/log.ts';
+import { Controller } from '../../src/core/state.ts';
+import { showOverlayToast } from '../../src/ui/notices.tsx';
+import type { Engine } from '../engine/index.ts';
+import type { App } from './app.ts';
+
+export type Tool = 'brush' | 'eraser';
+
+interface BrushInHand {
+  readonly properties: BrushPayload['properties'];
+  readonly catalog: BrushCatalog | undefined;
+}
+
+interface Brushes {
+  readonly tool: Tool;
+  readonly brush: BrushInHand;
+  readonly eraser: BrushInHand;
+  readonly color: Argb;
+  /** The newest one first. */
+  readonly recentColors: readonly Argb[];
+}
+
+const drawModes: Readonly<Record<Tool, DrawMode>> = { brush: 1, eraser: 2 };
+
+/** A colour is remembered once it has come to rest, in milliseconds. */
+const colorRest = 400;
+const mostRecentColors = 18;
+
+/** What the person draws with. It goes to the engine at once, and to the app to be remembered. */
+export class BrushController extends Controller<Brushes> {
+  readonly #engine: Engine;
+  readonly #app: App;
+  readonly #snapshot: InitialSnapshot;
+  #lastChoice = 0;
+  #newColor: Argb | undefined;
+  #colorTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(engine: Engine, app: App, snapshot: InitialSnapshot) {
+    super();
+    this.#engine = engine;
+    this.#app = app;
+    this.#snapshot = snapshot;
+  }
+
+  override build(): Brushes {
+    const { initialBrush, initialEraserBrush } = this.#snapshot;
+    const [red, green, blue] = (initialBrush?.color ?? [18, 18, 18]) as [number, number, number];
+    const first: Brushes = {
+      tool: 'brush',
+      brush: { properties: initialBrush?.properties ?? {}, catalog: undefined },
+      eraser: { properties: initialEraserBrush?.properties ?? {}, catalog: undefined },
+      color: ((255 << 24) | (red << 16) | (green << 8) | blue) >>> 0,
+      recentColors: [],
+    };
+    this.#hand(first, true);
+    void this.#engine.tools.brush.setColor([red, green, blue]);
+    this.ref.onDispose(this.#app.onBrushesChanged(() => this.#try(this.#loadCatalogs(), '笔刷目录读取失败')));
+    this.#try(this.#loadColors(), '最近颜色读取失败');
+    this.#try(this.#loadCatalogs(), '笔刷目录读取失败');
+    return first;
+  }
+
+  async #loadColors(): Promise<void> {
+    const { ref } = this;
+    const answer = await this.#app.ask('loadRecentBrushColors', {});
+    if (answer.ok && ref.isCurrent) this.state = { ...this.state, recentColors: answer.colors };
+  }
+
+  async #loadCatalogs(): Promise<void> {
+    const { ref } = this;
+    for (const tool of ['brush', 'eraser'] as const) {
+      const catalog = await this.#app.ask('loadBrushCatalog', { drawMode: drawModes[tool] });
+      if (!ref.isCurrent) return;
+      if (catalog.ok) this.#change(tool, { catalog });
+    }
+  }
+
+  #change(tool: Tool, change: Partial<BrushInHand>): void {
+    this.state = { ...this.state, [tool]: { ...this.state[tool], ...change } };
+  }
+
+  #hand({ tool, ...brushes }: Brushes, hasNewImages: boolean): void {
+    const { properties } = brushes[tool];
+    const settings = { properties, erases: tool === 'eraser', hasNewImages };
+    this.#try(this.#engine.tools.brush.choose(settings), '笔刷加载失败', true);
+  }
+
+  chooseTool(tool: Tool): void {
+    const event = { eventName: 'canvas_tool_use', properties: { tool } };
+    this.#try(this.#app.ask('trackEvent', event), '事件未上报');
+    if (tool === this.state.tool) return;
+    this.state = { ...this.state, tool };
+    this.#hand(this.state, true);
+  }
+
+  chooseBrush(brushId: string): void {
+    this.#try(this.#chooseBrush(brushId), '笔刷加载失败', true);
+  }
+
+  async #chooseBrush(brushId: string): Promise<void> {
+    const { ref } = this;
+    const { tool } = this.state;
+    const { catalog } = this.state[tool];
+    if (catalog) this.#change(tool, { catalog: { ...catalog, selectedBrushId: brushId } });
+    this.#lastChoice += 1;
+    const choice = this.#lastChoice;
+    const answer = await this.#app.ask('applySelectedBrush', { brushId, drawMode: drawModes[tool] });
+    if (!ref.isCurrent || choice !== this.#lastChoice) return;
+    if (!answer.ok) throw new Error(answer.error);
+    this.#change(tool, { properties: answer.payload.properties });
+    if (tool === this.state.tool) this.#hand(this.state, true);
+  }
+
+  /** Size or opacity of the brush in hand, while the finger is on its slider. */
+  setValue(value: { readonly currentSize: number } | { readonly opacity: number }): void {
+    const { tool } = this.state;
+    this.#change(tool, { properties: { ...this.state[tool].properties, ...value } });
+  }
+
+  endValue(): void {
+    this.#hand(this.state, false);
+    const { tool } = this.state;
+    const { brushId, currentSize, opacity } = this.state[tool].properties;
+    const values = {
+      brushId: String(brushId),
+      drawMode: drawModes[tool],
+      ...(typeof currentSize === 'number' && { currentSize }),
+      ...(typeof opacity === 'number' && { opacity }),
+    };
+    this.#try(this.#app.ask('persistBrushSidebarScalars', values), '笔刷大小未能保存');
+  }
+
+  setColor(color: Argb): void {
+    this.state = { ...this.state, color };
+    this.#try(this.#engine.tools.brush.setColor(rgbFromColor(color)), '颜色未能交给引擎');
+    this.#newColor = color;
+    clearTimeout(this.#colorTimer);
+    this.#colorTimer = setTimeout(() => this.rememberColor(), colorRest);
+  }
+
+  /** At once, where the page may soon be gone. */
+  rememberColor(): void {
+    const argb = this.#newColor;
+    clearTimeout(this.#colorTimer);
+    this.#newColor = undefined;
+    if (argb === undefined) return;
+    const others = this.state.recentColors.filter((color) => color !== argb);
+    this.state = { ...this.state, recentColors: [argb, ...others].slice(0, mostRecentColors) };
+    this.#try(this.#app.ask('persistBrushColor', { argb }), '颜色未能保存');
+    this.#try(this.#app.ask('pushRecentBrushColor', { argb }), '最近颜色未能保存');
+  }
+
+  #try(work: Promise<unknown>, failure: string, isShown = false): void {
+    work.catch((error: unknown) => {
+      AppLogger.error(`[画布][BrushController] ${failure}`, error);
+      if (isShown) showOverlayToast(failure);
+    });
+  }
+}

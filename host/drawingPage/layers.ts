@@ -1,0 +1,174 @@
+import type { LayerActions, PanelBackground, PanelLayer } from '../../src/canvas/layers/LayerPanel.tsx';
+import { rgbFromColor, type Argb } from '../../src/core/format.ts';
+import { AppLogger } from '../../src/core/log.ts';
+import { Controller } from '../../src/core/state.ts';
+import { showOverlayToast } from '../../src/ui/notices.tsx';
+import type { Snapshot } from '../engine/documentTool.ts';
+import type { Engine, EngineEvent } from '../engine/index.ts';
+
+interface Layers {
+  /** The top one first. */
+  readonly layers: readonly PanelLayer[];
+  readonly selectedId: string | undefined;
+  readonly background: PanelBackground;
+  readonly canUndo: boolean;
+  readonly canRedo: boolean;
+  /** Counts the changes of each layer's pixels. */
+  readonly versions: ReadonlyMap<string, number>;
+}
+
+/** The layers of the open document as the engine has them, and what the person does with them. */
+export class LayerController extends Controller<Layers> implements LayerActions {
+  readonly #engine: Engine;
+  /** Layers made from those of an AI are of an AI too. */
+  readonly #aiLayers: Set<number>;
+  #isReading = false;
+  #isOutdated = false;
+
+  constructor(engine: Engine, aiLayers: Set<number>) {
+    super();
+    this.#engine = engine;
+    this.#aiLayers = aiLayers;
+  }
+
+  override build(): Layers {
+    this.ref.onDispose(this.#engine.onEvent((event) => this.#hear(event)));
+    void this.#read();
+    return {
+      layers: [],
+      selectedId: undefined,
+      background: { color: 0xffffffff, isHidden: false },
+      canUndo: false,
+      canRedo: false,
+      versions: new Map(),
+    };
+  }
+
+  #hear({ type, data }: EngineEvent): void {
+    switch (type) {
+      case 'undoRedoChanged':
+        this.state = { ...this.state, canUndo: data.undoSize > 0, canRedo: data.redoSize > 0 };
+        void this.#read();
+        break;
+      case 'layerSelected':
+        void this.#read();
+        break;
+      case 'strokeEnded':
+      case 'layerImageReady':
+      case 'layerCleared': {
+        const id = String(data.layerId);
+        const versions = new Map(this.state.versions).set(id, (this.state.versions.get(id) ?? 0) + 1);
+        this.state = { ...this.state, versions };
+      }
+    }
+  }
+
+  async #read(): Promise<void> {
+    const { ref } = this;
+    this.#isOutdated = true;
+    if (this.#isReading) return;
+    this.#isReading = true;
+    while (this.#isOutdated) {
+      this.#isOutdated = false;
+      // During a long stroke there is no answer, but news at its end.
+      const snapshot = await this.#engine.tools.document.snapshot().catch(() => undefined);
+      if (snapshot && ref.isCurrent) this.state = { ...this.state, ...readSnapshot(snapshot) };
+    }
+    this.#isReading = false;
+  }
+
+  undo(): void {
+    this.#act(this.#engine.tools.document.undo());
+  }
+
+  redo(): void {
+    this.#act(this.#engine.tools.document.redo());
+  }
+
+  readonly create = (): void => {
+    const { selectedId } = this.state;
+    const above = selectedId === undefined ? undefined : Number(selectedId);
+    this.#act(this.#tool.createLayer(above), '新建图层失败');
+  };
+
+  select(id: string): void {
+    this.#act(this.#tool.switchToLayer(Number(id)));
+  }
+
+  change(id: string, look: Parameters<LayerActions['change']>[1], isEnded = true): void {
+    const layerId = Number(id);
+    const tool = this.#tool;
+    const { name, isHidden, isLocked, isAlphaLocked, isClipped, blend, opacity } = look;
+    if (name !== undefined) this.#act(tool.setLayerName(layerId, name));
+    if (isHidden !== undefined) this.#act(tool.setLayerHidden(layerId, isHidden));
+    if (isLocked !== undefined) this.#act(tool.setLayerLocked(layerId, isLocked));
+    if (isAlphaLocked !== undefined) this.#act(tool.setLayerAlphaLock(layerId, isAlphaLocked));
+    if (isClipped !== undefined) this.#act(tool.setLayerClipMask(layerId, isClipped));
+    if (blend !== undefined) this.#act(tool.setLayerBlend(layerId, blend));
+    if (opacity !== undefined) this.#act(tool.setLayerOpacity(layerId, opacity, isEnded ? 'step' : 'live'));
+  }
+
+  move(id: string, above: string | undefined): void {
+    this.#act(this.#tool.moveLayers([Number(id)], above === undefined ? undefined : Number(above)));
+  }
+
+  copy(id: string): void {
+    const copy = async () => this.#inherit(id, await this.#tool.copyLayer(Number(id)));
+    this.#act(copy(), '复制图层失败');
+  }
+
+  clear(id: string): void {
+    this.#act(this.#tool.clearLayer(Number(id)));
+  }
+
+  remove(id: string): void {
+    // A canvas always has a layer to draw on.
+    const isLast = this.state.layers.length === 1;
+    this.#act(
+      isLast ? this.#tool.clearLayer(Number(id)) : this.#tool.deleteLayers([Number(id)]),
+      '删除图层失败',
+    );
+  }
+
+  mergeDown(id: string): void {
+    const { layers } = this.state;
+    const below = layers[layers.findIndex((layer) => layer.id === id) + 1];
+    if (!below) return;
+    const merge = async () =>
+      this.#inherit(id, await this.#tool.mergeLayerDown(Number(id), Number(below.id)));
+    this.#act(merge(), '合并图层失败，请稍后重试');
+  }
+
+  changeBackground({ color, isHidden }: Partial<PanelBackground>, isEnded = true): void {
+    const ground = {
+      ...(color !== undefined && { color: rgbFromColor(color) }),
+      ...(isHidden !== undefined && { isHidden }),
+    };
+    this.#act(this.#tool.setBackground(ground, isEnded ? 'step' : 'live'));
+  }
+
+  get #tool() {
+    return this.#engine.tools.layers;
+  }
+
+  #inherit(from: string, to: number): void {
+    if (this.#aiLayers.has(Number(from))) this.#aiLayers.add(to);
+  }
+
+  #act(work: Promise<unknown>, failure = '操作未完成，请重试'): void {
+    work.catch((error: unknown) => {
+      AppLogger.error(`[画布][LayerController] ${failure}`, error);
+      showOverlayToast(failure);
+    });
+  }
+}
+
+function readSnapshot({ layers, activeId, ground }: Snapshot): Partial<Layers> {
+  const [red, green, blue] = ground.color;
+  const color: Argb = ((255 << 24) | (red << 16) | (green << 8) | blue) >>> 0;
+  return {
+    layers: layers.toReversed().map(({ layer: { id, ...look } }) => ({ ...look, id: String(id) })),
+    selectedId: activeId > 0 ? String(activeId) : undefined,
+    background: { color, isHidden: ground.isHidden },
+  };
+}

@@ -1,0 +1,65 @@
+import type { InitialSnapshot, OpenCanvasRequest, RestoredLayer } from '../../src/core/drawingPage.ts';
+import type { LayerFile } from '../engine/documentTool.ts';
+import type { Engine } from '../engine/index.ts';
+import type { App } from './app.ts';
+
+export interface OpenDocument {
+  readonly width: number;
+  readonly height: number;
+  /** Nothing of it has been saved yet. */
+  readonly isNew: boolean;
+  /** What the app calls the layers that it has stored, by the engine's numbers. */
+  readonly stableIds: ReadonlyMap<number, string>;
+  readonly aiLayers: Set<number>;
+  readonly snapshot: InitialSnapshot;
+}
+
+/** Puts the stored canvas into the engine. It fails rather than open a painted canvas blank. */
+export async function openDocument(
+  engine: Engine,
+  app: App,
+  request: OpenCanvasRequest,
+): Promise<OpenDocument> {
+  const { documentWidth: width, documentHeight: height } = request;
+  const { document, layers } = engine.tools;
+  const snapshot = await app.ask('loadInitialSnapshot', { documentWidth: width, documentHeight: height });
+  const stored = snapshot.restoreDocument;
+  await document.create(width, height);
+  if (stored) {
+    const { r, g, b, isHidden } = stored.background;
+    const color = [r, g, b].map((part) => Math.round(part * 255)) as [number, number, number];
+    await layers.setBackground({ color, isHidden }, 'none');
+  }
+  const ids = await document.load(stored?.layers.map(fileOf) ?? []);
+  if (ids.length === 0) await layers.createLayer();
+  const selected = ids[stored?.selectedLayerIndex ?? -1];
+  if (selected !== undefined) await layers.switchToLayer(selected);
+  await document.start();
+  const named = (stored?.layers ?? []).flatMap(({ stableLayerId }, index) =>
+    stableLayerId ? [[ids[index]!, stableLayerId] as const] : [],
+  );
+  return {
+    width,
+    height,
+    isNew: !request.previewBytes,
+    stableIds: new Map(named),
+    aiLayers: new Set(ids.filter((_, index) => stored!.layers[index]!.isAiGenerated)),
+    snapshot,
+  };
+}
+
+function fileOf(layer: RestoredLayer): LayerFile {
+  const { name, imgPath, offsetX, offsetY, isHidden, isLocked, isAlphaLocked, opacity } = layer;
+  return {
+    name,
+    ...(imgPath && { path: imgPath }),
+    offsetX,
+    offsetY,
+    isHidden,
+    isLocked,
+    isAlphaLocked,
+    opacity,
+    blend: layer.blendMode,
+    isClipped: layer.isClipmask,
+  };
+}
