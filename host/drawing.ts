@@ -1,4 +1,5 @@
 import { HostError, type ChannelEnd } from '../src/core/host.ts';
+import { drawingPageChannel, type DrawingPageMethods } from '../src/core/drawingPage.ts';
 import type { PlatformViewMethods } from '../src/core/platformViews.ts';
 import type { AttachedView, Engine } from './engine/index.ts';
 
@@ -34,6 +35,16 @@ export function answerDrawing(host: ChannelEnd): void {
       return (await open).call(name, method, argument);
     });
   }
+
+  host.channel<object, Pick<DrawingPageMethods, 'openNativeNewCanvas'>>(drawingPageChannel).answer({
+    openNativeNewCanvas: async (request) => {
+      const [{ openDrawingPage }, opened] = await Promise.all([
+        import('./drawingPage/index.tsx'),
+        drawingEngine(),
+      ]);
+      return openDrawingPage(host, opened, request);
+    },
+  });
 
   const views = new Map<number, AttachedView>();
   host.channel<object, PlatformViewMethods>('platform_views').answer({

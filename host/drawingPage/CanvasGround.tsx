@@ -1,0 +1,97 @@
+import { useEffect, useRef, useState } from 'react';
+import type { OpenCanvasRequest } from '../../src/core/drawingPage.ts';
+import { useLayout, type Layout, type ScreenSize } from '../../src/ui/theme.ts';
+import styles from './CanvasGround.module.css';
+import type { Drawing } from './drawing.ts';
+
+interface CanvasGroundProps {
+  readonly request: OpenCanvasRequest;
+  readonly drawing: Drawing | undefined;
+}
+
+/** The canvas; until the engine shows it, the preview that it was opened with, which grows from its place. */
+export function CanvasGround({ request, drawing }: CanvasGroundProps) {
+  const view = useRef<HTMLDivElement>(null);
+  const preview = useRef<HTMLImageElement>(null);
+  const [isShown, setIsShown] = useState(false);
+  const [url] = useState(
+    () =>
+      request.previewBytes && URL.createObjectURL(new Blob([request.previewBytes], { type: 'image/png' })),
+  );
+  const { documentWidth: width, documentHeight: height, sourceRect } = request;
+  const place = placeDocument(useLayout(), { width, height });
+
+  useEffect(() => {
+    if (!drawing) return undefined;
+    const { engine } = drawing;
+    const attached = engine.attach(view.current!);
+    const stop = engine.onEvent(({ type }) => {
+      if (type === 'presented') setIsShown(true);
+    });
+    return () => {
+      stop();
+      attached.detach();
+    };
+  }, [drawing]);
+
+  const { x, y, width: shownWidth } = place;
+  useEffect(() => {
+    drawing?.engine.tell('view', 'show', { x, y }, shownWidth);
+  }, [drawing, x, y, shownWidth]);
+
+  useEffect(() => {
+    if (!sourceRect || !preview.current) return;
+    const { left, top, width: sourceWidth, height: sourceHeight } = sourceRect;
+    const box = preview.current.getBoundingClientRect();
+    const middle = (start: number, length: number) => (start + length / 2) / devicePixelRatio;
+    const moveX = middle(left, sourceWidth) - box.left - box.width / 2;
+    const moveY = middle(top, sourceHeight) - box.top - box.height / 2;
+    const scale = sourceWidth / devicePixelRatio / box.width;
+    preview.current.animate(
+      { transform: [`translate(${moveX}px, ${moveY}px) scale(${scale})`, 'none'] },
+      { duration: 320, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' },
+    );
+  }, [sourceRect]);
+
+  useEffect(() => {
+    if (isShown && url) URL.revokeObjectURL(url);
+  }, [isShown, url]);
+
+  return (
+    <>
+      <div ref={view} className={styles.view} />
+      {!isShown && (
+        <div
+          className={styles.place}
+          style={{ left: x, top: y, width: shownWidth, aspectRatio: `${width} / ${height}` }}
+        >
+          {url && <img ref={preview} src={url} alt="" />}
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Where the whole document lies, clear of the tools: its middle and its width in logical pixels. */
+export function placeDocument(
+  { width, height, isExpanded }: Layout,
+  document: ScreenSize,
+): { readonly x: number; readonly y: number; readonly width: number } {
+  const margins = {
+    top: isExpanded ? 84 : 64,
+    right: isExpanded ? 64 : 10,
+    bottom: isExpanded ? 20 : 16,
+    left: 64,
+  };
+  const room = {
+    width: Math.max(80, width - margins.left - margins.right),
+    height: Math.max(80, height - margins.top - margins.bottom),
+  };
+  // Not larger than one pixel of the document for each of the device.
+  const scale = Math.min(room.width / document.width, room.height / document.height, 1 / devicePixelRatio);
+  return {
+    x: margins.left + room.width / 2,
+    y: margins.top + room.height / 2,
+    width: document.width * scale,
+  };
+}

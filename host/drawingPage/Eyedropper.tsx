@@ -1,0 +1,84 @@
+import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react';
+import {
+  clampLoupeCentre,
+  EyedropperLoupe,
+  liftPointForLoupe,
+} from '../../src/canvas/page/EyedropperLoupe.tsx';
+import type { Argb } from '../../src/core/format.ts';
+import type { Pixels } from '../../src/core/pixels/geometry.ts';
+import type { Engine } from '../engine/index.ts';
+import styles from './Eyedropper.module.css';
+
+/** Pixels of the screen that the loupe shows to each side of its middle. */
+const reach = 8;
+
+interface EyedropperProps {
+  readonly engine: Engine;
+  /** Opened by a button: the next touch of the canvas looks for a colour. */
+  readonly isOn: boolean;
+  readonly color: Argb;
+  readonly onColor: (color: Argb) => void;
+  readonly onEnd: () => void;
+}
+
+/** Takes a colour from the canvas: opened by a button, or by a finger that is held still. */
+export function Eyedropper({ engine, isOn, color, onColor, onEnd }: EyedropperProps) {
+  const ground = useRef<HTMLDivElement>(null);
+  const [seen, setSeen] = useState<{ readonly x: number; readonly y: number; readonly pixels: Pixels }>();
+  const looking = useRef<Promise<void>>(undefined);
+
+  const look = async (x: number, y: number, isFinger: boolean) => {
+    const { clientWidth, clientHeight } = ground.current!;
+    const centre = (isFinger ? liftPointForLoupe : clampLoupeCentre)({ x, y }, clientWidth, clientHeight);
+    const pixels = await engine.tools.view.look(isFinger ? centre : { x, y }, reach);
+    setSeen({ ...centre, pixels });
+    const [red, green, blue, alpha] = pixels.data.subarray(pixels.data.length / 2 - 2);
+    if (alpha) onColor(((255 << 24) | (red! << 16) | (green! << 8) | blue!) >>> 0);
+  };
+  const follow = (x: number, y: number, isFinger: boolean) => {
+    // An engine that is started again has nothing to show for a moment.
+    looking.current = look(x, y, isFinger).catch(() => undefined);
+  };
+  const end = async () => {
+    await looking.current;
+    setSeen(undefined);
+    onEnd();
+  };
+
+  const hear = useEffectEvent((phase: string, x: number, y: number) => {
+    if (phase === 'start' || phase === 'update') follow(x, y, true);
+    else void end();
+  });
+  useEffect(
+    () =>
+      engine.onEvent(({ type, data }) => {
+        if (type === 'eyedropperGestureChanged') hear(data.phase, data.x, data.y);
+      }),
+    [engine],
+  );
+
+  const point = (event: PointerEvent) => {
+    const isPressed = event.buttons > 0;
+    const isFinger = event.pointerType === 'touch';
+    // A mouse shows its colour before it is pressed.
+    if (event.isPrimary && (isPressed || !isFinger)) follow(event.clientX, event.clientY, isFinger);
+  };
+  return (
+    <div
+      ref={ground}
+      className={styles.ground}
+      data-on={isOn || undefined}
+      onPointerDown={(event) => {
+        event.currentTarget.setPointerCapture(event.pointerId);
+        point(event);
+      }}
+      onPointerMove={point}
+      onPointerUp={(event) => {
+        if (event.isPrimary) void end();
+      }}
+      onPointerCancel={() => void end()}
+    >
+      {seen && <EyedropperLoupe {...seen} color={color} />}
+    </div>
+  );
+}

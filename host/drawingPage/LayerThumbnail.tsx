@@ -1,0 +1,40 @@
+import { useEffect, useRef } from 'react';
+import type { Engine } from '../engine/index.ts';
+
+/** In logical pixels. */
+const side = 44;
+
+interface LayerThumbnailProps {
+  readonly engine: Engine;
+  readonly layerId: string;
+  /** Another one where the layer's pixels have changed. */
+  readonly version: number;
+}
+
+export function LayerThumbnail({ engine, layerId, version }: LayerThumbnailProps) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    const draw = async () => {
+      const pixels = await engine.tools.document.thumbnail(Number(layerId), side * 2);
+      const { width, height, data } = pixels;
+      if (!isCurrent || !canvas.current) return;
+      Object.assign(canvas.current, { width, height });
+      const image = new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height);
+      canvas.current.getContext('2d')!.putImageData(image, 0, 0);
+    };
+    // The layer may be gone by now.
+    draw().catch(() => undefined);
+    return () => {
+      isCurrent = false;
+    };
+  }, [engine, layerId, version]);
+  return (
+    <canvas
+      ref={canvas}
+      width={0}
+      height={0}
+      style={{ maxWidth: side, maxHeight: side, background: '#ffffff' }}
+    />
+  );
+}

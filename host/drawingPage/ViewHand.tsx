@@ -1,0 +1,37 @@
+import { useRef } from 'react';
+import type { Engine } from '../engine/index.ts';
+import styles from './ViewHand.module.css';
+
+interface ViewHandProps {
+  readonly engine: Engine;
+  readonly action: 'move' | 'turn';
+}
+
+/** Moves or turns the document with one pointer, for those who have no second finger on it. */
+export function ViewHand({ engine, action }: ViewHandProps) {
+  const last = useRef<{ readonly x: number; readonly y: number } | undefined>(undefined);
+  return (
+    <div
+      className={styles.hand}
+      data-action={action}
+      onPointerDown={({ clientX: x, clientY: y, currentTarget, pointerId }) => {
+        currentTarget.setPointerCapture(pointerId);
+        last.current = { x, y };
+      }}
+      onPointerMove={({ clientX: x, clientY: y, currentTarget }) => {
+        const from = last.current;
+        if (!from) return;
+        last.current = { x, y };
+        if (action === 'move') {
+          engine.tell('view', 'move', from, { x, y }, 1, 0);
+          return;
+        }
+        const middle = { x: currentTarget.clientWidth / 2, y: currentTarget.clientHeight / 2 };
+        const angle = (point: typeof from) => Math.atan2(point.y - middle.y, point.x - middle.x);
+        engine.tell('view', 'move', middle, middle, 1, angle({ x, y }) - angle(from));
+      }}
+      onPointerUp={() => (last.current = undefined)}
+      onPointerCancel={() => (last.current = undefined)}
+    />
+  );
+}

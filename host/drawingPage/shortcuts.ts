@@ -1,0 +1,46 @@
+import { useEffect, useEffectEvent } from 'react';
+
+/** What keys do, by their names with the modifiers before them: "mod+shift+z". Mod is the command key on a Mac. */
+export type Shortcuts = Readonly<Record<string, (() => void) | undefined>>;
+
+/** Keys that do something while they are held. */
+export type HeldKeys = Readonly<Record<string, (isHeld: boolean) => void>>;
+
+/** For people with a keyboard. A field that is typed in keeps its keys. */
+export function useShortcuts(isActive: () => boolean, shortcuts: Shortcuts, held: HeldKeys): void {
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    if (!isActive() || (event.target as Element).matches('input:not([type="range"]), textarea')) return;
+    const key = event.key.toLowerCase();
+    const hold = held[key];
+    if (hold) {
+      event.preventDefault();
+      if (!event.repeat) hold(true);
+      return;
+    }
+    const name = [(event.ctrlKey || event.metaKey) && 'mod', event.shiftKey && 'shift', key];
+    const act = shortcuts[name.filter(Boolean).join('+')];
+    if (!act) return;
+    event.preventDefault();
+    act();
+  });
+  const release = useEffectEvent((event: KeyboardEvent) => held[event.key.toLowerCase()]?.(false));
+  // Keys that are let go elsewhere are never heard of.
+  const forget = useEffectEvent(() => {
+    for (const hold of Object.values(held)) hold(false);
+  });
+  useEffect(() => {
+    const [down, up, blur] = [
+      (event: KeyboardEvent) => press(event),
+      (event: KeyboardEvent) => release(event),
+      () => forget(),
+    ];
+    addEventListener('keydown', down);
+    addEventListener('keyup', up);
+    addEventListener('blur', blur);
+    return () => {
+      removeEventListener('keydown', down);
+      removeEventListener('keyup', up);
+      removeEventListener('blur', blur);
+    };
+  }, []);
+}

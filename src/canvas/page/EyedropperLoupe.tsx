@@ -1,0 +1,47 @@
+import { useEffect, useRef } from 'react';
+import { formatCssColor, type Argb } from '../../core/format.ts';
+import type { Pixels } from '../../core/pixels/geometry.ts';
+import styles from './EyedropperLoupe.module.css';
+
+/** Half of its width, in logical pixels. */
+const radius = 42;
+/** How far the loupe stands above the finger. */
+const lift = 18.2;
+
+interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+/** Where the loupe's middle goes, so that all of it stays in an area. */
+export function clampLoupeCentre({ x, y }: Point, width: number, height: number): Point {
+  const within = (place: number, length: number) =>
+    Math.min(Math.max(0, length - 2 * radius), Math.max(0, place - radius)) + radius;
+  return { x: within(x, width), y: within(y, height) };
+}
+
+/** The same for a finger, which would hide what lies under it. */
+export function liftPointForLoupe({ x, y }: Point, width: number, height: number): Point {
+  return clampLoupeCentre({ x, y: y - lift }, width, height);
+}
+
+interface EyedropperLoupeProps extends Point {
+  readonly color: Argb;
+  /** What lies around the point, as large as it is on the screen. */
+  readonly pixels: Pixels;
+}
+
+/** Magnifies the canvas around a point, in a ring of the colour that is there. */
+export function EyedropperLoupe({ x, y, color, pixels }: EyedropperLoupeProps) {
+  const lens = useRef<HTMLCanvasElement>(null);
+  const { width, height, data } = pixels;
+  useEffect(() => {
+    const image = new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height);
+    lens.current!.getContext('2d')!.putImageData(image, 0, 0);
+  }, [data, width, height]);
+  return (
+    <div className={styles.loupe} style={{ left: x, top: y, borderColor: formatCssColor(color) }}>
+      <canvas ref={lens} width={width} height={height} />
+    </div>
+  );
+}
