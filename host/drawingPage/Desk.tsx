@@ -186,7 +186,12 @@ export function Desk({ drawing }: { readonly drawing: Drawing }) {
             background={layers.background}
             actions={layerBox}
             thumbnail={({ id }) => (
-              <LayerThumbnail engine={engine} layerId={id} version={layers.versions.get(id) ?? 0} />
+              <LayerThumbnail
+                engine={engine}
+                document={document}
+                layerId={id}
+                version={layers.versions.get(id) ?? 0}
+              />
             )}
           />
         ))}

@@ -6,12 +6,13 @@ const side = 44;
 
 interface LayerThumbnailProps {
   readonly engine: Engine;
+  readonly document: { readonly width: number; readonly height: number };
   readonly layerId: string;
   /** Another one where the layer's pixels have changed. */
   readonly version: number;
 }
 
-export function LayerThumbnail({ engine, layerId, version }: LayerThumbnailProps) {
+export function LayerThumbnail({ engine, document, layerId, version }: LayerThumbnailProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   useEffect(() => {
     let isCurrent = true;
@@ -29,12 +30,7 @@ export function LayerThumbnail({ engine, layerId, version }: LayerThumbnailProps
       isCurrent = false;
     };
   }, [engine, layerId, version]);
-  return (
-    <canvas
-      ref={canvas}
-      width={0}
-      height={0}
-      style={{ maxWidth: side, maxHeight: side, background: '#ffffff' }}
-    />
-  );
+  const scale = side / Math.max(document.width, document.height);
+  const size = { width: document.width * scale, height: document.height * scale };
+  return <canvas ref={canvas} style={{ ...size, background: '#ffffff' }} />;
 }

@@ -13,7 +13,7 @@ interface Layers {
   readonly background: PanelBackground;
   readonly canUndo: boolean;
   readonly canRedo: boolean;
-  /** Counts the changes of each layer's pixels. */
+  /** Of each layer's pixels. */
   readonly versions: ReadonlyMap<string, number>;
 }
 
@@ -45,22 +45,10 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   }
 
   #hear({ type, data }: EngineEvent): void {
-    switch (type) {
-      case 'undoRedoChanged':
-        this.state = { ...this.state, canUndo: data.undoSize > 0, canRedo: data.redoSize > 0 };
-        void this.#read();
-        break;
-      case 'layerSelected':
-        void this.#read();
-        break;
-      case 'strokeEnded':
-      case 'layerImageReady':
-      case 'layerCleared': {
-        const id = String(data.layerId);
-        const versions = new Map(this.state.versions).set(id, (this.state.versions.get(id) ?? 0) + 1);
-        this.state = { ...this.state, versions };
-      }
+    if (type === 'undoRedoChanged') {
+      this.state = { ...this.state, canUndo: data.undoSize > 0, canRedo: data.redoSize > 0 };
     }
+    if (type === 'undoRedoChanged' || type === 'layerSelected') void this.#read();
   }
 
   async #read(): Promise<void> {
@@ -168,6 +156,7 @@ function readSnapshot({ layers, activeId, ground }: Snapshot): Partial<Layers> {
   const color: Argb = ((255 << 24) | (red << 16) | (green << 8) | blue) >>> 0;
   return {
     layers: layers.toReversed().map(({ layer: { id, ...look } }) => ({ ...look, id: String(id) })),
+    versions: new Map(layers.map(({ layer, version }) => [String(layer.id), version])),
     selectedId: activeId > 0 ? String(activeId) : undefined,
     background: { color, isHidden: ground.isHidden },
   };

@@ -11,6 +11,8 @@ export interface OpenDocument {
   /** What the app calls the layers that it has stored, by the engine's numbers. */
   readonly stableIds: ReadonlyMap<number, string>;
   readonly aiLayers: Set<number>;
+  /** Of the layers as they were stored. */
+  readonly versions: ReadonlyMap<number, number>;
   readonly snapshot: InitialSnapshot;
 }
 
@@ -35,6 +37,7 @@ export async function openDocument(
   const selected = ids[stored?.selectedLayerIndex ?? -1];
   if (selected !== undefined) await layers.switchToLayer(selected);
   await document.start();
+  const opened = await document.snapshot();
   const named = (stored?.layers ?? []).flatMap(({ stableLayerId }, index) =>
     stableLayerId ? [[ids[index]!, stableLayerId] as const] : [],
   );
@@ -44,6 +47,7 @@ export async function openDocument(
     isNew: !request.previewBytes,
     stableIds: new Map(named),
     aiLayers: new Set(ids.filter((_, index) => stored!.layers[index]!.isAiGenerated)),
+    versions: new Map(opened.layers.map(({ layer, version }) => [layer.id, version])),
     snapshot,
   };
 }

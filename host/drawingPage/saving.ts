@@ -4,7 +4,7 @@ import { HostError } from '../../src/core/host.ts';
 import { AppLogger } from '../../src/core/log.ts';
 import { Controller } from '../../src/core/state.ts';
 import type { Checkpoint } from '../engine/documentTool.ts';
-import type { Engine, EngineEvent } from '../engine/index.ts';
+import type { Engine } from '../engine/index.ts';
 import type { App } from './app.ts';
 import type { OpenDocument } from './openDocument.ts';
 
@@ -25,8 +25,8 @@ export class SaveController extends Controller<Saving> {
   readonly #engine: Engine;
   readonly #app: App;
   readonly #document: OpenDocument;
-  /** Layers whose pixels the app doesn't have yet. */
-  readonly #painted = new Set<number>();
+  /** The versions of the layers whose pixels the app has. */
+  #saved: ReadonlyMap<number, number>;
   #firstChange: number | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #running: Promise<boolean> | undefined;
@@ -36,29 +36,18 @@ export class SaveController extends Controller<Saving> {
     this.#engine = engine;
     this.#app = app;
     this.#document = document;
+    this.#saved = document.versions;
   }
 
   override build(): Saving {
-    this.ref.onDispose(this.#engine.onEvent((event) => this.#hear(event)));
+    this.ref.onDispose(
+      this.#engine.onEvent(({ type }) => {
+        if (type === 'undoRedoChanged' || type === 'layerSelected') this.#change();
+      }),
+    );
     this.ref.onDispose(() => clearTimeout(this.#timer));
     if (this.#document.isNew) this.#change();
     return { problem: undefined, previewPath: undefined };
-  }
-
-  #hear({ type, data }: EngineEvent): void {
-    switch (type) {
-      case 'strokeEnded':
-      case 'layerImageReady':
-      case 'layerCleared':
-      // Deleted layers come back with a step back, when the app has forgotten them.
-      case 'layerCreated':
-        this.#painted.add(data.layerId);
-        this.#change();
-        break;
-      case 'undoRedoChanged':
-      case 'layerSelected':
-        this.#change();
-    }
   }
 
   #change(): void {
@@ -86,41 +75,37 @@ export class SaveController extends Controller<Saving> {
   }
 
   async #run(method: 'requestSave' | 'requestFlushFast'): Promise<boolean> {
-    const painted = [...this.#painted];
     const firstChange = this.#firstChange;
-    this.#painted.clear();
     this.#firstChange = undefined;
-    const keep = (layers: readonly number[]) => {
-      for (const id of layers) this.#painted.add(id);
-      this.#firstChange = firstChange;
-      this.#plan(longest);
-    };
     try {
       const folder = await openTemporaryFolder();
       try {
-        const checkpoint = await this.#engine.tools.document.save(painted, folder.path);
+        const checkpoint = await this.#engine.tools.document.save(this.#saved, folder.path);
         const answer = await this.#app.ask(method, this.#requestOf(checkpoint));
-        if (answer.saved) this.state = { problem: undefined, previewPath: answer.previewPath };
-        else {
-          keep([...painted, ...(answer.missingLayers ?? [])]);
-          this.state = { ...this.state, problem: answer.error };
+        if (answer.saved) {
+          // Without those that are gone: when they come back, the app has forgotten them.
+          this.#saved = new Map(checkpoint.layers.map(({ layer, version }) => [layer.id, version]));
+          this.state = { problem: undefined, previewPath: answer.previewPath };
+          return true;
         }
-        return answer.saved;
+        const missing = new Set(answer.missingLayers);
+        this.#saved = new Map([...this.#saved].filter(([id]) => !missing.has(id)));
+        this.state = { ...this.state, problem: answer.error };
       } finally {
         await folder.release();
       }
     } catch (error) {
-      keep(painted);
-      if (error instanceof HostError && error.code === 'STROKE_IN_PROGRESS') {
-        this.#plan(500);
-        return false;
+      const code = error instanceof HostError ? error.code : '';
+      if (code !== 'STROKE_IN_PROGRESS') {
+        AppLogger.error('[画布][SaveController] 保存失败', error);
+        const isFull = code === 'STORAGE_FULL';
+        const problem = isFull ? '存储空间不足，请清理空间后重试' : '保存过程异常，请稍后重试';
+        this.state = { ...this.state, problem };
       }
-      AppLogger.error('[画布][Saver] 保存失败', error);
-      const isFull = error instanceof HostError && error.code === 'STORAGE_FULL';
-      const problem = isFull ? '存储空间不足，请清理空间后重试' : '保存过程异常，请稍后重试';
-      this.state = { ...this.state, problem };
-      return false;
     }
+    this.#firstChange = firstChange;
+    this.#plan(calm);
+    return false;
   }
 
   #requestOf({ layers, ground, activeId, saved, previewPath }: Checkpoint): SaveCanvasRequest {

@@ -47,6 +47,8 @@ export interface LayerEntry {
   readonly layer: Omit<Layer, 'surface'>;
   /** Around its paint, in document pixels from the top; nothing for an empty layer. */
   readonly bounds: Rect | undefined;
+  /** Another one after every change of its pixels. */
+  readonly version: number;
 }
 
 export interface Snapshot {
@@ -136,7 +138,11 @@ export class DocumentTool {
     const { drawing, activeId } = await this.#studio.whole();
     const { layers, ground } = drawing.stack;
     return {
-      layers: layers.map(({ surface, ...layer }) => ({ layer, bounds: surface.bounds() })),
+      layers: layers.map(({ surface, ...layer }) => ({
+        layer,
+        bounds: surface.bounds(),
+        version: surface.version,
+      })),
       activeId,
       ground,
     };
@@ -158,16 +164,16 @@ export class DocumentTool {
   }
 
   /**
-   * Writes the pictures of layers and a preview of the work into a folder, all as they are at one moment. An empty
-   * layer is written as a clear pixel; layers that are gone are left out.
+   * Writes a preview of the work into a folder, and the pictures of all layers but those that have a known version:
+   * all as they are at one moment. An empty layer is written as a clear pixel.
    */
-  async save(layerIds: readonly number[], folder: string): Promise<Later<Checkpoint>> {
+  async save(known: ReadonlyMap<number, number>, folder: string): Promise<Later<Checkpoint>> {
     const desk = await this.#studio.whole();
     const snapshot = await this.snapshot();
     const { png } = this.#studio.pictures.tools;
     const writings: Promise<unknown>[] = [];
-    const saved = snapshot.layers.flatMap(({ layer, bounds = clearPixel }): SavedLayer[] => {
-      if (!layerIds.includes(layer.id)) return [];
+    const saved = snapshot.layers.flatMap(({ layer, bounds = clearPixel, version }): SavedLayer[] => {
+      if (known.get(layer.id) === version) return [];
       const { left, top, width, height } = bounds;
       const imagePath = `${folder}/layer_${layer.id}.png`;
       const pixels = desk.drawing.layer(layer.id).surface.cut(bounds) ?? new Uint32Array(width * height);

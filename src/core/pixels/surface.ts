@@ -3,6 +3,9 @@ import { intersect, unite, type Pixels, type Rect } from './geometry.ts';
 /** Side of the squares in which pixels are remembered, skipped and sent. */
 export const tileSize = 256;
 
+/** Starts with the time, so that another run of the program doesn't count the same numbers again. */
+let lastVersion = Date.now();
+
 /**
  * Pixels of the document's size. It knows which tiles hold no paint, so that blank ones cost neither time nor
  * memory.
@@ -17,6 +20,7 @@ export class Surface implements Pixels {
   #words: Uint32Array<ArrayBuffer> | undefined;
   /** Where each tile's paint lies. A tile that isn't in here has yet to be measured. */
   readonly #extents = new Map<number, Rect | undefined>();
+  #version = (lastVersion += 1);
 
   constructor(width: number, height: number) {
     this.width = width;
@@ -25,6 +29,11 @@ export class Surface implements Pixels {
     this.#columns = Math.ceil(width / tileSize);
     this.tileCount = this.#columns * Math.ceil(height / tileSize);
     for (let tile = 0; tile < this.tileCount; tile += 1) this.#extents.set(tile, undefined);
+  }
+
+  /** Another one after every change of the pixels; no two surfaces ever have the same. */
+  get version(): number {
+    return this.#version;
   }
 
   get data(): Uint8ClampedArray<ArrayBuffer> {
@@ -65,6 +74,7 @@ export class Surface implements Pixels {
 
   /** To be called after every change of the pixels. */
   touch(rect: Rect): void {
+    this.#version = lastVersion += 1;
     for (const tile of this.tilesIn(rect)) this.#extents.delete(tile);
   }
 
@@ -116,6 +126,7 @@ export class Surface implements Pixels {
 
   /** The reverse of `cut`: without pixels, the part becomes blank. */
   put(rect: Rect, part: Uint32Array | undefined): void {
+    this.#version = lastVersion += 1;
     for (let y = 0; y < rect.height; y += 1) {
       const to = (rect.top + y) * this.width + rect.left;
       if (part) this.words.set(part.subarray(y * rect.width, (y + 1) * rect.width), to);
@@ -147,6 +158,7 @@ export class Surface implements Pixels {
   copy(source: Surface, rect: Rect): void {
     const area = intersect(rect, this.whole);
     if (!area) return;
+    this.#version = lastVersion += 1;
     for (const tile of this.tilesIn(area)) {
       const part = intersect(area, this.tileRect(tile))!;
       if (source.isBlank(tile)) this.put(part, undefined);

@@ -1,0 +1,79 @@
+import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
+
+interface RowDrag {
+  /** Sideways, in pixels; or up and down, once the row was held for a moment. */
+  readonly onMove: (way: 'aside' | 'along', distance: number, y: number) => void;
+  readonly onEnd: (way: 'aside' | 'along') => void;
+}
+
+/** A finger that moves earlier scrolls the list; in milliseconds. */
+const holdTime = 250;
+/** A pointer that moves by less has tapped. */
+const slop = 6;
+
+/** Tells apart what a pointer wants of a row in a list: tap it, pull it aside, move it along, or scroll the list. */
+export function useRowDrag(row: RefObject<HTMLElement | null>, drag: RowDrag): void {
+  const move = useEffectEvent(drag.onMove);
+  const end = useEffectEvent(drag.onEnd);
+  const hold = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => {
+    const element = row.current!;
+    let start: { readonly x: number; readonly y: number; readonly id: number } | undefined;
+    let way: 'aside' | 'along' | undefined;
+    const begin = (next: 'aside' | 'along') => {
+      way = next;
+      element.setPointerCapture(start!.id);
+      navigator.vibrate?.(next === 'along' ? 8 : 0);
+    };
+    const down = (event: PointerEvent) => {
+      if (!event.isPrimary || event.button !== 0 || (event.target as Element).closest('input')) return;
+      start = { x: event.clientX, y: event.clientY, id: event.pointerId };
+      way = undefined;
+      if (event.pointerType !== 'touch') return;
+      hold.current = setTimeout(() => {
+        begin('along');
+        move('along', 0, event.clientY);
+      }, holdTime);
+    };
+    const follow = (event: PointerEvent) => {
+      if (!start || event.pointerId !== start.id) return;
+      const [x, y] = [event.clientX - start.x, event.clientY - start.y];
+      if (!way) {
+        if (Math.hypot(x, y) < slop) return;
+        clearTimeout(hold.current);
+        if (Math.abs(x) > Math.abs(y)) begin('aside');
+        else if (event.pointerType === 'touch') return;
+        else begin('along');
+      }
+      move(way!, way === 'aside' ? x : y, event.clientY);
+    };
+    const up = () => {
+      clearTimeout(hold.current);
+      start = undefined;
+      if (way) end(way);
+    };
+    // The browser asks here whether it may scroll.
+    const touch = (event: TouchEvent) => {
+      if (way) event.preventDefault();
+    };
+    const click = (event: MouseEvent) => {
+      if (way) event.stopPropagation();
+      way = undefined;
+    };
+    element.addEventListener('pointerdown', down);
+    element.addEventListener('pointermove', follow);
+    element.addEventListener('pointerup', up);
+    element.addEventListener('pointercancel', up);
+    element.addEventListener('touchmove', touch, { passive: false });
+    element.addEventListener('click', click, true);
+    return () => {
+      clearTimeout(hold.current);
+      element.removeEventListener('pointerdown', down);
+      element.removeEventListener('pointermove', follow);
+      element.removeEventListener('pointerup', up);
+      element.removeEventListener('pointercancel', up);
+      element.removeEventListener('touchmove', touch);
+      element.removeEventListener('click', click, true);
+    };
+  }, [row]);
+}
