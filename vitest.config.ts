@@ -7,6 +7,8 @@ const folders = '{src,host,service}/**';
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/count-reporter.ts'],
+    // What a passing test logs hides what a failing one says.
+    silent: 'passed-only',
     projects: [
       {
         extends: './vite.config.ts',
