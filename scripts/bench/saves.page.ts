@@ -97,6 +97,50 @@ export const saves = {
   },
 };
 
+/** How long it takes to save one of eight painted layers of 2048 × 2048, to read the canvas, and to list 500. */
+export async function measureStore() {
+  await CanvasStorage.bindAccount(7);
+  const side = 2048;
+  const { id: canvasId } = await createCanvasDocument({
+    name: 'C',
+    source: 'test',
+    width: side,
+    height: side,
+  });
+  const imagePath = joinPath(folders.temporary, 'saves', 'layer.png');
+  const data = new Uint8ClampedArray(side * side * 4).map((_, i) => (i >> 6) ^ (Math.random() * 8));
+  await writeFile(imagePath, writePng({ width: side, height: side, data }));
+  const ids = Array.from({ length: 8 }, (_, i) => i + 1);
+  const save = async (...dirty: readonly number[]) => {
+    const start = performance.now();
+    await saveCheckpoint({
+      canvasId,
+      layerStack: ids.map((layerId) => ({ layerId, imageWidth: side, imageHeight: side })),
+      dirtyLayers: dirty.map((layerId) => ({ layerId, imagePath })),
+      previewImagePath: imagePath,
+    });
+    return performance.now() - start;
+  };
+  await save(...ids);
+  const timesOf = async (work: () => Promise<unknown>) => {
+    const times: number[] = [];
+    for (let i = 0; i < 9; i += 1) {
+      const start = performance.now();
+      await work();
+      times.push(performance.now() - start);
+    }
+    return times;
+  };
+  const saving = await timesOf(() => save(3));
+  const size = { width: side, height: side };
+  const reading = await timesOf(() => CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size));
+  for (let i = 0; i < 500; i += 1) {
+    await CanvasStorage.upsertCanvas({ id: `u7_${i}`, name: `画布 ${i}`, createdAt: new Date(i), ...size });
+  }
+  const listing = await timesOf(() => CanvasStorage.getCanvasListAsync());
+  return { saving, reading, listing };
+}
+
 async function open(canvasId: string): Promise<Layer[]> {
   await CanvasStorage.bindAccount(7);
   await removeFile(folders.temporary);
@@ -142,4 +186,4 @@ async function requestOf(canvasId: string, layers: readonly Layer[], dirty: Read
   };
 }
 
-Object.assign(globalThis, { saves });
+Object.assign(globalThis, { saves, measureStore });

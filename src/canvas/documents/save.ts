@@ -9,7 +9,7 @@ import {
   writeFile,
 } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
-import { changeFiles, checkpointSlotPath, findLayerPng, validateLayerPng } from '../layers/layerImages.ts';
+import { changeFiles, checkpointSlotPath, validateLayerPng } from '../layers/layerImages.ts';
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
@@ -279,7 +279,7 @@ async function checkPictures(
       const id = ids.get(layerId)!;
       if (staged.has(id)) return true;
       const layer = stored?.layers.find((one) => one.id === id);
-      if (layer && layerExpectsPixels(layer)) return (await findLayerPng(layer)) !== undefined;
+      if (layer && layerExpectsPixels(layer)) return hasPicture(layer);
       return !(imageWidth && imageHeight);
     }),
   );
@@ -292,6 +292,10 @@ async function checkPictures(
       missing,
     );
   }
+}
+
+async function hasPicture({ imagePath }: LayerInfo): Promise<boolean> {
+  return imagePath !== undefined && Boolean((await readFile(resolveStoredPath(imagePath)))?.size);
 }
 
 function recordsOf(
