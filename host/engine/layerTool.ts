@@ -1,3 +1,4 @@
+import { copyLayerName, nextDefaultLayerName } from '../../src/canvas/layers/layerRecord.ts';
 import { HostError } from '../../src/core/host.ts';
 import { blendPixels } from '../../src/core/pixels/blend.ts';
 import type { Desk } from './desk.ts';
@@ -47,8 +48,8 @@ export class LayerTool {
     const source = desk.drawing.layer(layerId);
     const surface = new Surface(desk.width, desk.height);
     surface.copy(source.surface, surface.whole);
-    const name = `${source.name.replace(/(?:\s*副本(?:\s+\d+)?)+$/, '').trim() || '图层'} 副本`;
-    return insertLayer(desk, { ...source, id: desk.newId(), name, surface }, layerId);
+    const copy = { ...source, id: desk.newId(), name: copyLayerName(source.name), surface };
+    return insertLayer(desk, copy, layerId);
   }
 
   async deleteLayers(layerIds: readonly number[]): Promise<void> {
@@ -176,12 +177,9 @@ export function editableLayer(desk: Desk, layerId: number): Layer {
   return layer;
 }
 
-/** Named with the smallest number that no default name has yet. */
 function newLayer(desk: Desk, surface: Surface): Layer {
-  const taken = new Set(desk.stack.layers.map(({ name }) => /^图层\s*(\d+)$/.exec(name)?.[1]));
-  let number = 1;
-  while (taken.has(String(number))) number += 1;
-  return { ...plainLook, id: desk.newId(), name: `图层 ${number}`, surface };
+  const name = nextDefaultLayerName(desk.stack.layers.map((layer) => layer.name));
+  return { ...plainLook, id: desk.newId(), name, surface };
 }
 
 function mergePixels(source: Layer, target: Layer): Patch[] {
