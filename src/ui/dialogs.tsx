@@ -64,7 +64,7 @@ function DialogFrame({
   const card = useRef<HTMLDivElement>(null);
   const pull = usePullDown(() => {
     page.leave();
-    return !page.stack.entries.includes(page);
+    return !page.isOpen;
   });
   useEffect(() => {
     // Its first heading is what a screen reader calls the dialog.
