@@ -60,3 +60,16 @@ test('a page moves out of the screen, however long it has been open', async () =
   await starts;
   await expect.element(browserPage.getByText('上')).not.toBeInTheDocument();
 });
+
+test('a page stays until the one that takes its place has come in', async () => {
+  const stack = new PageStack();
+  stack.push({ content: '下' });
+  await render(<PageStackView stack={stack} />);
+  const old = stack.push({ content: '旧', motion: quick });
+  await expect.element(browserPage.getByText('旧')).toBeVisible();
+  old.close();
+  stack.push({ content: '新', motion: { kind: 'slide', in: 200, out: 0 } });
+  await expect.element(browserPage.getByText('新')).toBeVisible();
+  expect(browserPage.getByText('旧').elements()).toHaveLength(1);
+  await expect.element(browserPage.getByText('旧')).not.toBeInTheDocument();
+});

@@ -21,7 +21,7 @@ const versionProvider = asyncProvider(
     try {
       return (await device.call('getPackageInfo')).version;
     } catch (error) {
-      AppLogger.error('[AboutPage][versionProvider] 获取版本信息失败', error);
+      AppLogger.error('[关于][AboutPage.versionProvider] 获取版本信息失败', error);
       return '';
     }
   },

@@ -88,7 +88,7 @@ async function clearCaches(): Promise<void> {
     await clearAppCaches();
     showCacheClearedToast();
   } catch (error) {
-    AppLogger.error('[设置][clearAppCaches] 清理缓存失败', error);
+    AppLogger.error('[设置][SettingsDrawer.clearCaches] 清理缓存失败', error);
     showOverlayToast('清理失败，请稍后重试');
   } finally {
     container.invalidate(cacheSizeProvider);

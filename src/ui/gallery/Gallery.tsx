@@ -1,16 +1,19 @@
 import { useState, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
+import warningPicture from '../../assets/dialog-warning.svg';
 import { pages } from '../../core/navigation.ts';
 import { AppButton, type AppButtonType } from '../AppButton.tsx';
 import { AppScreen } from '../AppScreen.tsx';
 import {
   hideLoading,
   showConfirmDialog,
+  showDrawer,
   showLoading,
   showUploadProgress,
   showUploadSourceSheet,
 } from '../dialogs.tsx';
 import { HashtagText } from '../HashtagText.tsx';
+import { MenuCard, MenuList, MenuRow } from '../MenuList.tsx';
 import { HideOnScrollBottomBar, LoadingSpinner, PressScaleWrapper } from '../motion.tsx';
 import {
   showCacheClearedToast,
@@ -56,6 +59,8 @@ const overlays: Record<string, () => unknown> = {
       content: '请在发布时如实标注。\n\n'.repeat(30),
       showCancel: false,
     }),
+  插图: () => showConfirmDialog({ title: '重要提醒', picture: warningPicture }),
+  侧栏: () => showDrawer(<p className={styles.card}>从右边进来</p>),
   来源: () =>
     showUploadSourceSheet({
       onStudio: () => showOverlayToast('工作室'),
@@ -138,6 +143,12 @@ function Gallery() {
             <LoadingSpinner size={32} />
           </Section>
           <Tabs />
+          <MenuList>
+            <MenuCard>
+              <MenuRow title="当前版本" value="v0.1.0" />
+              <MenuRow title="隐私政策" onTap={() => showOverlayToast('隐私政策')} />
+            </MenuCard>
+          </MenuList>
           <Section title="文字和卡片">
             <p>
               <HashtagText

@@ -74,17 +74,19 @@ export function IdentityVerificationPage({ type }: IdentityVerificationPageProps
   const { send, verify, next } = type === 'change_phone' ? phoneChange : deletion;
 
   const confirm = async () => {
+    const place = '[身份认证][IdentityVerificationPage.confirm]';
     showLoading('验证中...');
     const result = await verify(code);
     hideLoading();
     if (!page.isOpen) return;
     if (result.success && result.data) {
+      AppLogger.info(`${place} 验证码校验成功`);
       page.close();
       void openLocation(next(result.data));
       return;
     }
     const reason = result.success ? '未获取到有效凭证' : result.message;
-    AppLogger.warning(`[IdentityVerificationPage][confirm] 验证码校验失败: ${reason}`);
+    AppLogger.warning(`${place} 验证码校验失败: ${reason}`);
     showOverlayToast(result.success ? `验证失败，${reason}` : reason || '验证失败，验证码不正确');
   };
   return (

@@ -51,21 +51,15 @@ export function BindFailurePage({ type, nickname, avatar, name, targetValue }: B
   const { label, icon } = socials[type] ?? unknown;
 
   const signInThere = async () => {
+    // Goes with this page.
     showLoading();
-    // It takes this page away, and the overlay with it.
     await endSession('logout', '/login');
-    hideLoading();
   };
   const takeOver = async () => {
-    const subject = type === 'apple' ? ' Apple 账号' : `${label} ${name} `;
     const isConfirmed = await showConfirmDialog({
       picture: warningPicture,
       title: '重要提醒',
-      contentView: (
-        <p className={styles.warning}>
-          {`将${subject}绑定至当前账号后，原账号 ${nickname} 将无法使用${type === 'apple' ? ' Apple ' : label}登录，请确认原账号已有其他登录方式，否则原账号将无法登录。`}
-        </p>
-      ),
+      contentView: <p className={styles.warning}>{takeOverWarning(type, name, nickname)}</p>,
       confirmText: '确认换绑',
       cancelText: '暂不换绑',
       cancelButtonType: 'text',
@@ -124,6 +118,12 @@ export function BindFailurePage({ type, nickname, avatar, name, targetValue }: B
       </div>
     </AppPageFrame>
   );
+}
+
+function takeOverWarning(type: string, name: string, nickname: string): string {
+  const { label } = socials[type] ?? unknown;
+  const [what, way] = type === 'apple' ? ['此 Apple 账号', ' Apple '] : [`${label} ${name} `, label];
+  return `将${what}绑定至当前账号后，原账号 ${nickname} 将无法使用${way}登录，请确认原账号已有其他登录方式，否则原账号将无法登录。`;
 }
 
 async function rebind(type: string): Promise<BindOutcome> {
