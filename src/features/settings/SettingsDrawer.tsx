@@ -100,7 +100,11 @@ async function confirmSignOut(): Promise<boolean> {
   const nickname = container.read(authControllerProvider).value?.user?.nickname || 'Zenvo创作者';
   const answer = await showConfirmDialog({
     picture: logoutPicture,
-    title: `确定退出账号 @${nickname} 吗`,
+    titleView: (
+      <>
+        确定退出账号 <span className={styles.name}>@{nickname}</span> 吗
+      </>
+    ),
     cancelButtonType: 'light',
   });
   return answer === true;
