@@ -4,6 +4,7 @@ import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import { readPng } from '../../src/core/pixels/png.ts';
 import { readBrush } from './brush/brush.ts';
 import { drawSample } from './brush/sample.ts';
+import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
 import type { Size } from './pictures.ts';
 import type { Studio } from './studio.ts';
@@ -32,7 +33,9 @@ export class BrushTool {
 
   async #pen(properties: BrushSettings['properties'], erases: boolean, old?: Pen): Promise<Pen> {
     const images = old?.images ?? (await loadBrushImages(properties, (source) => this.#read(source)));
-    return { brush: readBrush(properties), images, erases };
+    const brush = readBrush(properties);
+    prepareImages(brush, images);
+    return { brush, images, erases };
   }
 
   /** Here, and not by the other worker: a chosen brush mustn't wait until that has written its files. */

@@ -1,10 +1,11 @@
 /** Random numbers that come out the same whenever a stroke is drawn again. */
 export class Random {
   private readonly seed: number;
-  private state = 0;
+  private state: number;
 
   constructor(seed: number) {
     this.seed = seed;
+    this.state = scatter(seed);
   }
 
   /** The numbers that follow belong to this dab, however it was reached. */

@@ -5,8 +5,8 @@ import type { Brush } from './brush.ts';
 import { headOf, type BrushImages } from './images.ts';
 import { PenPath, type PenPoint } from './path.ts';
 import { tileArea, tileSide } from './plane.ts';
-import { grainAt } from './random.ts';
-import { Texture } from './texture.ts';
+import { grainAt, Random } from './random.ts';
+import { levelsOf, Texture } from './texture.ts';
 import { Trail } from './trail.ts';
 
 export type { PenPoint } from './path.ts';
@@ -24,6 +24,13 @@ export interface StrokeOptions {
   readonly under: Pixels;
 }
 
+/** Scales head and texture now, so that the first stroke starts as fast as any other. */
+export function prepareImages(brush: Brush, images: BrushImages): void {
+  headOf(images.head, brush.usesHeadColors);
+  if (images.dualHead) headOf(images.dualHead, false);
+  if (images.texture) levelsOf(images.texture, brush.textureSettings);
+}
+
 /** One stroke: the paint that it has left so far, and how that looks on the layer. */
 export class Stroke {
   private readonly options: StrokeOptions;
@@ -31,8 +38,10 @@ export class Stroke {
   private readonly trail: Trail;
   /** Paint stays only where this second trail has passed too. */
   private readonly dual: Trail | undefined;
-  /** The paper's grain, where the texture lies still. */
+  /** The paper's grain, where the texture lies still. Its jitter is another one for each stroke. */
   private readonly paper: Texture | undefined;
+  private readonly paperShift: number;
+  private readonly paperDepth: number;
 
   constructor(options: StrokeOptions) {
     this.options = options;
@@ -42,6 +51,9 @@ export class Stroke {
     const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
     const { perDab } = brush.textureSettings;
     this.paper = perDab ? undefined : texture;
+    const random = new Random(seed);
+    this.paperShift = brush.jitter.texturePosition * random.next();
+    this.paperDepth = brush.textureSettings.depth * (1 - brush.jitter.textureDepth * random.next());
     const page = { color, width, height };
     const own = {
       brush,
@@ -129,7 +141,7 @@ export class Stroke {
           const at = (y - tileY * tileSide) * tileSide + firstX - tileX * tileSide;
           for (let x = 0; x < count; x++) amounts[x] = tile[at + x]!;
           if (dual) for (let x = 0; x < count; x++) amounts[x]! *= dual[at + x]!;
-          this.paper?.roughen(amounts, count, firstX, y, 0, this.paper.depth);
+          this.paper?.roughen(amounts, count, firstX, y, this.paperShift, this.paperDepth);
           for (let x = 0; x < count; x++) {
             const amount = amounts[x]!;
             if (!amount) continue;

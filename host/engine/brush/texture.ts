@@ -13,7 +13,6 @@ interface Level {
 
 /** A texture as one stroke sees it. */
 export class Texture {
-  readonly depth: number;
   private readonly blend: number;
   private readonly level: Level;
   /** The way from pixel to pixel in the texture. */
@@ -30,7 +29,6 @@ export class Texture {
     this.alongX = (Math.cos(settings.angle) * step) / 2 ** index;
     this.alongY = (Math.sin(settings.angle) * step) / 2 ** index;
     this.offset = settings.position * this.level.width;
-    this.depth = settings.depth;
     this.blend = settings.blend;
   }
 
@@ -103,7 +101,8 @@ const wrap = (value: number, length: number) => value - Math.floor(value / lengt
 
 const known = new WeakMap<Mask, { key: string; levels: readonly Level[] }>();
 
-function levelsOf(mask: Mask, { brightness, contrast, inverted }: TextureSettings): readonly Level[] {
+/** The texture at every size, made once for each tone. */
+export function levelsOf(mask: Mask, { brightness, contrast, inverted }: TextureSettings): readonly Level[] {
   const key = [brightness, contrast, inverted].join();
   const found = known.get(mask);
   if (found?.key === key) return found.levels;

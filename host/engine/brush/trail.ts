@@ -33,6 +33,8 @@ export class Trail {
   private next = 0;
   private dabs = 0;
   private total = Infinity;
+  /** The part that each dab has in a pass. */
+  private share: number;
   private readonly marks: Mark[] = [];
   private hasTip = false;
 
@@ -45,7 +47,8 @@ export class Trail {
     this.endLength = taperLength(brush.taperEnd, brush.size);
     // A flat head that moves along its thin side must not leave gaps.
     this.step = brush.step > 0.25 ? brush.step : Math.min(brush.step, head.thickness / 4);
-    this.pass = 1 - (1 - Math.min(brush.flow, 0.99999)) ** (1 / Math.min(1, this.step));
+    this.share = Math.min(1, this.step);
+    this.pass = 1 - (1 - Math.min(brush.flow, 0.99999)) ** (1 / this.share);
     if (this.endLength) this.mark();
   }
 
@@ -69,6 +72,11 @@ export class Trail {
     if (!count) return;
     const { samples } = path;
     const reach = samples[(count - 1) * sampleLength + distanceAt]!;
+    this.share = Math.min(1, this.step);
+    // A dot, or a stroke shorter than the brush is wide, has only a few dabs to get as dense as any other.
+    if (!this.dabs && count === path.count) {
+      this.share = Math.max(this.share, 1 / (1 + path.length / (this.options.brush.size * this.step)));
+    }
     while (this.next <= reach) {
       while (this.sample + 2 < count && samples[(this.sample + 1) * sampleLength + distanceAt]! < this.next) {
         this.sample++;
@@ -159,7 +167,7 @@ export class Trail {
     for (let head = 0; head < heads; head++) {
       if (texture) {
         nib.textureShift = jitter.texturePosition * random.next();
-        nib.textureDepth = texture.depth * (1 - jitter.textureDepth * random.next());
+        nib.textureDepth = brush.textureSettings.depth * (1 - jitter.textureDepth * random.next());
       }
       if (nib.hasColors) this.pickColor();
       nib.x = x;
@@ -190,7 +198,7 @@ export class Trail {
     const { brush } = this.options;
     if (density >= 1) return brush.flow;
     if (!brush.addsUp || this.nib.wet) return brush.flow * density;
-    return 1 - (1 - this.pass * density) ** Math.min(1, this.step);
+    return 1 - (1 - this.pass * density) ** this.share;
   }
 
   /** Dabs that lie closer leave less each, so that a pass mixes the same. */
