@@ -166,6 +166,9 @@ describe('what a stroke leaves alone', () => {
       keepsAlpha: true,
     });
     expect(at(locked, 100, 100)).toEqual([...orange, 90]);
+    draw({ currentSize: 60, imgBlend: 32 }, [point(100, 100)], { on: locked, keepsAlpha: true });
+    draw({ currentSize: 60 }, [point(100, 100)], { on: locked, keepsAlpha: true, erases: true });
+    expect(at(locked, 100, 100)).toEqual([...orange, 90]);
   });
 
   test.each([

@@ -1,8 +1,9 @@
-import { blendColors, brushBlends, layerBlends } from '../../../src/core/pixels/blend.ts';
+import { layerBlends } from '../../../src/core/pixels/blend.ts';
 import { intersect, type Pixels, type Rect } from '../../../src/core/pixels/geometry.ts';
 import { wordsOf } from '../../../src/core/pixels/surface.ts';
 import type { Brush } from './brush.ts';
 import { headOf, type BrushImages } from './images.ts';
+import { behind, clear, modes, paintOver, replace } from './paint.ts';
 import { PenPath, type PenPoint } from './path.ts';
 import { tileArea, tileSide } from './plane.ts';
 import { grainAt, Random } from './random.ts';
@@ -42,6 +43,7 @@ export class Stroke {
   private readonly paper: Texture | undefined;
   private readonly paperShift: number;
   private readonly paperDepth: number;
+  private readonly amounts = new Float32Array(tileSide);
 
   constructor(options: StrokeOptions) {
     this.options = options;
@@ -120,152 +122,58 @@ export class Stroke {
       const start = y * width + area.left;
       to.set(from.subarray(start, start + area.width), start);
     }
-    if (erases && keepsAlpha) return;
+    const mode = erases ? clear : (modes[brush.blend] ?? layerBlends.normal);
+    if (keepsAlpha && (mode === clear || mode === behind)) return;
 
     const { plane, hasColors, wet } = this.trail.nib;
-    const amounts = new Float32Array(tileSide);
-    const mode = erases ? clear : (modes[brush.blend] ?? layerBlends.normal);
     let [red, green, blue] = this.options.color;
     const isPlain = mode === layerBlends.normal && !selection && !keepsAlpha && !wet && !hasColors;
     const opaque = isPlain && brush.opacity === 1 ? red | (green << 8) | (blue << 16) | (255 << 24) : 0;
-    for (let tileY = Math.floor(area.top / tileSide); tileY * tileSide < bottom; tileY++) {
-      for (let tileX = Math.floor(area.left / tileSide); tileX * tileSide < right; tileX++) {
-        const index = tileY * plane.columns + tileX;
+    for (let y = area.top; y < bottom; y++) {
+      for (let left = area.left; left < right; left += tileSide - (left % tileSide)) {
+        const index = Math.floor(y / tileSide) * plane.columns + Math.floor(left / tileSide);
         const tile = plane.tiles[index];
-        const dual = this.dual?.nib.plane.tiles[index];
-        if (!tile || (this.dual && !dual)) continue;
-        const firstX = Math.max(area.left, tileX * tileSide);
-        const count = Math.min(right, (tileX + 1) * tileSide) - firstX;
-        const lastY = Math.min(bottom, (tileY + 1) * tileSide);
-        for (let y = Math.max(area.top, tileY * tileSide); y < lastY; y++) {
-          const at = (y - tileY * tileSide) * tileSide + firstX - tileX * tileSide;
-          for (let x = 0; x < count; x++) amounts[x] = tile[at + x]!;
-          if (dual) for (let x = 0; x < count; x++) amounts[x]! *= dual[at + x]!;
-          this.paper?.roughen(amounts, count, firstX, y, this.paperShift, this.paperDepth);
-          for (let x = 0; x < count; x++) {
-            const amount = amounts[x]!;
-            if (!amount) continue;
-            const pixel = y * width + firstX + x;
-            if (opaque && amount === 1) {
-              to[pixel] = opaque;
-              continue;
-            }
-            // Paint comes close to being opaque but never gets there by itself.
-            let alpha = (amount > 0.999 ? 1 : amount) * brush.opacity;
-            if (selection) alpha *= selection[pixel]! / 255;
-            if (!alpha) continue;
-            if (wet) {
-              to[pixel] = replace(to[pixel]!, tile, at + x, alpha, keepsAlpha, grainAt(firstX + x, y, seed));
-              continue;
-            }
-            if (hasColors) {
-              red = tile[at + x + tileArea]!;
-              green = tile[at + x + tileArea * 2]!;
-              blue = tile[at + x + tileArea * 3]!;
-            }
-            const grain = grainAt(firstX + x, y, seed);
-            to[pixel] = paintOver(to[pixel]!, red, green, blue, alpha, mode, keepsAlpha, grain);
+        const count = Math.min(right - left, tileSide - (left % tileSide));
+        const start = (y % tileSide) * tileSide + (left % tileSide);
+        if (!tile || !this.readAmounts(index, start, count, left, y)) continue;
+        for (let x = 0; x < count; x++) {
+          const amount = this.amounts[x]!;
+          if (!amount) continue;
+          const pixel = y * width + left + x;
+          if (opaque && amount === 1) {
+            to[pixel] = opaque;
+            continue;
           }
+          // Paint comes close to being opaque but never gets there by itself.
+          let alpha = (amount > 0.999 ? 1 : amount) * brush.opacity;
+          if (selection) alpha *= selection[pixel]! / 255;
+          if (!alpha) continue;
+          const at = start + x;
+          const grain = grainAt(left + x, y, seed);
+          if (wet) {
+            to[pixel] = replace(to[pixel]!, tile, at, alpha, keepsAlpha, grain);
+            continue;
+          }
+          if (hasColors) {
+            red = tile[at + tileArea]!;
+            green = tile[at + tileArea * 2]!;
+            blue = tile[at + tileArea * 3]!;
+          }
+          to[pixel] = paintOver(to[pixel]!, red, green, blue, alpha, mode, keepsAlpha, grain);
         }
       }
     }
   }
-}
 
-const dissolve = -2;
-const behind = -3;
-const clear = -4;
-
-/** What the codes in the settings of brushes mean to the engine. */
-const modes: Readonly<Record<number, number>> = {
-  1: layerBlends.overlay,
-  2: layerBlends.darken,
-  3: layerBlends.multiply,
-  4: layerBlends.colorBurn,
-  5: layerBlends.linearBurn,
-  6: brushBlends.darkerColor,
-  7: layerBlends.lighten,
-  8: layerBlends.screen,
-  9: layerBlends.colorDodge,
-  10: layerBlends.linearDodge,
-  11: brushBlends.lighterColor,
-  12: layerBlends.softLight,
-  14: layerBlends.hardLight,
-  15: brushBlends.vividLight,
-  16: brushBlends.linearLight,
-  17: brushBlends.pinLight,
-  18: brushBlends.hardMix,
-  19: layerBlends.difference,
-  20: layerBlends.exclusion,
-  22: brushBlends.divide,
-  25: layerBlends.hue,
-  26: layerBlends.saturation,
-  27: layerBlends.color,
-  28: layerBlends.luminosity,
-  29: brushBlends.subtract,
-  30: dissolve,
-  31: behind,
-  32: clear,
-};
-
-/** The pixel `below` with paint on it. */
-function paintOver(
-  below: number,
-  red: number,
-  green: number,
-  blue: number,
-  amount: number,
-  mode: number,
-  keepsAlpha: boolean,
-  grain: number,
-): number {
-  const old = (below >>> 24) / 255;
-  let alpha = amount;
-  let total = alpha + old * (1 - alpha);
-  if (mode !== layerBlends.normal) {
-    if (mode === clear) return (below & 0xffffff) | ((old * (1 - alpha) * 255 + grain) << 24);
-    if (mode === dissolve) {
-      if (alpha < grain) return below;
-      alpha = total = 1;
-    } else if (mode === behind) {
-      alpha *= 1 - old;
-      total = old + alpha;
-    } else if (old > 0) {
-      const blended = blendColors(mode, below, red | (green << 8) | (blue << 16));
-      // The mode counts only as far as there is something below.
-      red += ((blended & 255) - red) * old;
-      green += (((blended >>> 8) & 255) - green) * old;
-      blue += (((blended >>> 16) & 255) - blue) * old;
-    }
+  /** How much paint lies on a row of pixels, once the second trail and the paper have taken their part. */
+  private readAmounts(tileIndex: number, start: number, count: number, x: number, y: number): boolean {
+    const { amounts, dual, paper } = this;
+    const tile = this.trail.nib.plane.tiles[tileIndex]!;
+    const other = dual?.nib.plane.tiles[tileIndex];
+    if (dual && !other) return false;
+    for (let index = 0; index < count; index++) amounts[index] = tile[start + index]!;
+    if (other) for (let index = 0; index < count; index++) amounts[index]! *= other[start + index]!;
+    paper?.roughen(amounts, count, x, y, this.paperShift, this.paperDepth);
+    return true;
   }
-  const share = keepsAlpha || total === 1 ? alpha : alpha / total;
-  const rest = 1 - share;
-  return (
-    ((below & 255) * rest + red * share + grain) |
-    ((((below >>> 8) & 255) * rest + green * share + grain) << 8) |
-    ((((below >>> 16) & 255) * rest + blue * share + grain) << 16) |
-    (keepsAlpha ? below & 0xff000000 : (total * 255 + grain) << 24)
-  );
-}
-
-/** The pixel `below` as a wet brush leaves it, which may also take paint away. */
-function replace(
-  below: number,
-  tile: Float32Array,
-  at: number,
-  alpha: number,
-  keepsAlpha: boolean,
-  grain: number,
-): number {
-  const share = alpha / tile[at]!;
-  const rest = ((below >>> 24) / 255) * (1 - alpha);
-  const total = rest + tile[at + 4 * tileArea]! * share;
-  if (total < 0.002) return keepsAlpha ? below : below & 0xffffff;
-  const old = rest / total;
-  const fresh = share / total;
-  const red = (below & 255) * old + tile[at + tileArea]! * fresh + grain;
-  const green = ((below >>> 8) & 255) * old + tile[at + 2 * tileArea]! * fresh + grain;
-  const blue = ((below >>> 16) & 255) * old + tile[at + 3 * tileArea]! * fresh + grain;
-  const color = Math.min(255, red) | (Math.min(255, green) << 8) | (Math.min(255, blue) << 16);
-  return color | (keepsAlpha ? below & 0xff000000 : Math.min(255, total * 255 + grain) << 24);
 }
