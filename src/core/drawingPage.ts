@@ -93,6 +93,10 @@ export type DrawingPageRequests = {
       readonly opacity?: number;
     },
   ) => Answer<{ readonly ok: true }>;
+  /** A picture of the brush's tip, which fills 0.7 of it. */
+  resolveSidebarBrushHeadPreview: (
+    request: PageSession & { readonly properties: BrushPayload['properties'] },
+  ) => Answer<{ readonly ok: true; readonly headPath: string }>;
 
   loadRecentBrushColors: (
     request: PageSession,

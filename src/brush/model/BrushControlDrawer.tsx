@@ -1,13 +1,17 @@
-import { useRef, useState, type KeyboardEvent, type PointerEvent } from 'react';
+import { useRef, useState, type KeyboardEvent, type PointerEvent, type ReactNode } from 'react';
 import { MdColorize, MdRedo, MdUndo } from 'react-icons/md';
+import { AppCachedImage } from '../../ui/AppImage.tsx';
 import styles from './BrushControlDrawer.module.css';
-import { opacityRangeOf, readBrush, sizeRangeOf } from './brush.ts';
+import { headSpan } from './bake.ts';
+import { completeBrush, opacityRangeOf, readBrush, sizeRangeOf } from './brush.ts';
 
 interface BrushControlDrawerProps {
   /** The brush in hand, with its size and opacity as they are now. */
   readonly properties: Readonly<Record<string, unknown>>;
   /** Pixels of the screen for one of the document. */
   readonly scale: number;
+  /** The path of a picture of the brush's tip, as soon as it is there. */
+  readonly tipPath: string | undefined;
   /** With every move of a finger. */
   readonly onChange: (values: { readonly currentSize: number } | { readonly opacity: number }) => void;
   readonly onChangeEnd: () => void;
@@ -20,11 +24,14 @@ interface BrushControlDrawerProps {
 
 /** What the hand that doesn't draw needs at any time: size and opacity of the brush, a colour of the picture, undo. */
 export function BrushControlDrawer(props: BrushControlDrawerProps) {
-  const { properties, scale, onChange, onChangeEnd } = props;
+  const { properties, onChange, onChangeEnd } = props;
   const brush = readBrush(properties);
   const sizes = sizeRangeOf(brush);
   const opacities = opacityRangeOf(brush);
-  const { currentSize = 36, opacity = 1 } = brush;
+  const { currentSize, opacity } = completeBrush(brush);
+  const tip = (strength: number) => (
+    <BrushTip path={props.tipPath} size={currentSize * props.scale} opacity={strength} />
+  );
   return (
     <div className={styles.drawer} role="group" aria-label="画笔设置">
       <ValueSlider
@@ -32,7 +39,9 @@ export function BrushControlDrawer(props: BrushControlDrawerProps) {
         value={currentSize}
         text={`尺寸 ${Math.round(currentSize)}`}
         range={sizes}
-        tip={currentSize * scale}
+        // Fine pens need fine steps.
+        curve={2}
+        tip={tip(1)}
         onChange={(value) => onChange({ currentSize: value })}
         onChangeEnd={onChangeEnd}
       />
@@ -49,8 +58,8 @@ export function BrushControlDrawer(props: BrushControlDrawerProps) {
         value={opacity}
         text={`透明度 ${Math.round(opacity * 100)}%`}
         range={opacities}
-        tip={currentSize * scale}
-        opacity={opacity}
+        curve={1}
+        tip={tip(opacity)}
         onChange={(value) => onChange({ opacity: value })}
         onChangeEnd={onChangeEnd}
       />
@@ -70,9 +79,10 @@ interface ValueSliderProps {
   /** The value in words. */
   readonly text: string;
   readonly range: readonly [least: number, most: number];
-  /** The width of the brush's tip on the screen. */
-  readonly tip: number;
-  readonly opacity?: number;
+  /** The power by which the value grows along the slider. */
+  readonly curve: number;
+  /** Shown beside the finger. */
+  readonly tip: ReactNode;
   readonly onChange: (value: number) => void;
   readonly onChangeEnd: () => void;
 }
@@ -80,26 +90,28 @@ interface ValueSliderProps {
 /** A finger that has come down moves the value by only a part of its way, which makes small steps easy. */
 const damping = 0.55;
 
+const limit = (part: number) => Math.min(1, Math.max(0, part));
+
 function ValueSlider({
   label,
   value,
   text,
   range: [least, most],
+  curve,
   tip,
-  opacity = 1,
   onChange,
   onChangeEnd,
 }: ValueSliderProps) {
   const drag = useRef<{ readonly y: number; readonly part: number } | undefined>(undefined);
   const [isHeld, setIsHeld] = useState(false);
-  const part = Math.min(1, Math.max(0, (value - least) / (most - least)));
-  const set = (next: number) => onChange(least + Math.min(1, Math.max(0, next)) * (most - least));
+  const part = limit((value - least) / (most - least)) ** (1 / curve);
+  const set = (next: number) => onChange(least + limit(next) ** curve * (most - least));
 
   const press = (event: PointerEvent<HTMLElement>) => {
     if (!event.isPrimary) return;
     const { top, height, width } = event.currentTarget.getBoundingClientRect();
     const track = height - width;
-    const pressed = 1 - Math.min(1, Math.max(0, (event.clientY - top - width / 2) / track));
+    const pressed = 1 - limit((event.clientY - top - width / 2) / track);
     event.currentTarget.setPointerCapture(event.pointerId);
     drag.current = { y: event.clientY, part: pressed };
     setIsHeld(true);
@@ -144,9 +156,25 @@ function ValueSlider({
       {isHeld && (
         <div className={styles.bubble}>
           <b>{text}</b>
-          <i style={{ width: tip, height: tip, opacity }} />
+          {tip}
         </div>
       )}
     </div>
+  );
+}
+
+interface BrushTipProps {
+  readonly path: string | undefined;
+  /** In pixels of the screen. */
+  readonly size: number;
+  readonly opacity: number;
+}
+
+function BrushTip({ path, size, opacity }: BrushTipProps) {
+  const side = size / headSpan;
+  return (
+    <span className={styles.tip} style={{ width: side, height: side, opacity }}>
+      {path && <AppCachedImage url={path} width={side} height={side} fit="contain" placeholder={null} />}
+    </span>
   );
 }

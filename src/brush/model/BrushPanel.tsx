@@ -93,7 +93,7 @@ function Brushes({ brushes, selectedBrushId, onSelect }: BrushesProps) {
           {previewPath && (
             <AppCachedImage url={previewPath} width={240} height={56} fit="contain" placeholder={null} />
           )}
-          <span>{title}</span>
+          <span className={styles.name}>{title}</span>
         </button>
       ))}
     </div>

@@ -9,10 +9,13 @@ import { decodePicture } from './images.ts';
 
 interface Setting<T> {
   readonly read: (value: unknown) => T | undefined;
-  /** What a missing one stands for; without it, there is simply nothing. */
-  readonly fallback?: T;
   /** Brings a value into the engine's range, or keeps it from the engine. */
   readonly limit: (value: T) => unknown;
+}
+
+/** A missing one stands for something. */
+interface Known<T> extends Setting<T> {
+  readonly fallback: T;
 }
 
 const asIs = (value: unknown) => value;
@@ -35,13 +38,13 @@ const readFlag = (value: unknown) => {
 };
 
 type Limit = (value: number) => number | undefined;
-const real = (fallback: number, limit: Limit): Setting<number> => ({ read: readNumber, fallback, limit });
-const integer = (fallback: number, limit: Limit): Setting<number> => ({ read: readInteger, fallback, limit });
-const flag = (fallback: boolean): Setting<boolean> => ({ read: readFlag, fallback, limit: asIs });
+const real = (fallback: number, limit: Limit): Known<number> => ({ read: readNumber, fallback, limit });
+const integer = (fallback: number, limit: Limit): Known<number> => ({ read: readInteger, fallback, limit });
+const flag = (fallback: boolean): Known<boolean> => ({ read: readFlag, fallback, limit: asIs });
 const text: Setting<string> = { read: readText, limit: asIs };
 const picture: Setting<Uint8Array> = { read: decodePicture, limit: asIs };
 /** Settings that reach the engine only as a part of the head or the texture. */
-const baked = <T>(setting: Setting<T>): Setting<T> => ({ ...setting, limit: () => undefined });
+const baked = <T>(setting: Known<T>): Known<T> => ({ ...setting, limit: () => undefined });
 
 const part = within(0, 1);
 const signedPart = within(-1, 1);
@@ -161,12 +164,16 @@ export function readBrush(value: unknown): Brush {
   return brush;
 }
 
-/** The brush with a value for every setting that has one. */
-export function completeBrush(brush: Brush): Brush {
-  const defaults = Object.entries(brushSettings as Record<string, Setting<unknown>>)
-    .filter(([, { fallback }]) => fallback !== undefined)
-    .map(([key, { fallback }]) => [key, fallback]);
-  return { ...(Object.fromEntries(defaults) as Brush), ...brush };
+type KnownKey = { [K in keyof Settings]: Settings[K] extends Known<infer _> ? K : never }[keyof Settings];
+export type CompleteBrush = Brush & { readonly [K in KnownKey]: ValueOf<Settings[K]> };
+
+/** The brush with what its missing settings stand for. */
+export function completeBrush(brush: Brush): CompleteBrush {
+  const complete: Record<string, unknown> = { ...brush };
+  for (const [key, setting] of Object.entries(brushSettings)) {
+    if ('fallback' in setting) complete[key] ??= setting.fallback;
+  }
+  return complete as CompleteBrush;
 }
 
 /** What the engine takes of a brush whose pictures are ready for it. */

@@ -25,3 +25,10 @@ function fromHex(text: string): Uint8Array | undefined {
   if (!/^(?:[\da-f]{2})+$/i.test(text)) return undefined;
   return Uint8Array.from(text.match(/../g)!, (pair) => Number.parseInt(pair, 16));
 }
+
+/** Names files after what they were made from. */
+export async function fingerprint(origin: unknown, bytes?: Uint8Array): Promise<string> {
+  const whole = await new Blob([JSON.stringify(origin), new Uint8Array(bytes ?? [])]).arrayBuffer();
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', whole));
+  return Array.from(digest.subarray(0, 12), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}

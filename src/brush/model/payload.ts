@@ -1,7 +1,106 @@
 import type { BrushPayload, DrawMode } from '../../core/drawingPage.ts';
-import { engineSettings, type Brush } from './brush.ts';
+import { fileExists, folders, joinPath, readFile, writeFile } from '../../core/files.ts';
+import { logTaggedError, logTaggedWarning } from '../../core/log.ts';
+import { isEqual } from '../../core/state.ts';
+import { runTask } from '../../core/task.ts';
+import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
+import { plainShape, type HeadShape } from './bake.ts';
+import type { Baking } from './baker.ts';
+import { completeBrush, engineSettings, type Brush, type CompleteBrush } from './brush.ts';
+import { fingerprint } from './images.ts';
 
-/** The brush as the engine takes it, with head and texture as files or by name. */
+/** The brush as the engine takes it, with head and texture by name or as files. */
 export async function prepareBrush(brush: Brush, drawMode: DrawMode): Promise<BrushPayload> {
-  return { drawMode, resetImage: true, isEnded: true, properties: engineSettings(brush) };
+  const properties = engineSettings(await withImages(brush));
+  return { drawMode, resetImage: true, isEnded: true, properties };
+}
+
+async function withImages(given: Brush): Promise<Brush> {
+  const brush = completeBrush(given);
+  const [head, texture, dualBrush] = await Promise.all([
+    headOf(brush),
+    textureOf(brush),
+    given.dualBrush && withImages(given.dualBrush),
+  ]);
+  return { ...given, ...head, ...texture, dualBrush };
+}
+
+async function headOf(brush: CompleteBrush): Promise<Brush> {
+  const { image } = brush;
+  const hasPlainHead = isEqual(headShape(brush), plainShape) && !(await ownPicture(brush, 'image'));
+  const imagePath = hasPlainHead ? undefined : await headPicture(brush);
+  if (!imagePath) return { image, imagePath, imagePNGData: undefined };
+  // The picture has the angle already.
+  const imgAngle = brush.imgRotate === 0 ? undefined : brush.imgAngle;
+  return { image: undefined, imagePath, imagePNGData: undefined, imgAngle };
+}
+
+/** The path of the head's picture as it is stamped. It fills `headSpan` of its square. */
+export function headPicture(brush: CompleteBrush): Promise<string | undefined> {
+  return bakedPicture(brush, 'image', headShape(brush));
+}
+
+function headShape({ rotateX, rotateY, hardness, roundness, imgRotate, imgAngle }: CompleteBrush): HeadShape {
+  return {
+    isMirroredX: rotateX,
+    isMirroredY: rotateY,
+    hardness: Math.min(1, Math.max(0.01, hardness)),
+    roundness: Math.min(1, Math.max(0.01, roundness)),
+    // All others turn while they draw.
+    angle: imgRotate === 0 ? imgAngle % 360 : 0,
+  };
+}
+
+async function textureOf(brush: CompleteBrush): Promise<Brush> {
+  const { texture, texFlipX, texFlipY } = brush;
+  const isPlain = !texFlipX && !texFlipY && !(await ownPicture(brush, 'texture'));
+  const shape = { isMirroredX: texFlipX, isMirroredY: texFlipY };
+  const texturePath = isPlain ? undefined : await bakedPicture(brush, 'texture', shape);
+  return { texture: texturePath ? undefined : texture, texturePath, texturePNGData: undefined };
+}
+
+type Picture = 'image' | 'texture';
+
+interface OwnPicture extends Pick<Baking, 'source'> {
+  /** Another one for another picture. */
+  readonly origin: unknown;
+}
+
+/** The picture that the person has given the brush, unless its file has gone. */
+async function ownPicture(brush: Brush, kind: Picture): Promise<OwnPicture | undefined> {
+  const bytes = brush[`${kind}PNGData`];
+  if (bytes) return { source: bytes, origin: await fingerprint('', bytes) };
+  const path = brush[`${kind}Path`];
+  const file = path && (await readFile(path));
+  if (file) return { source: path, origin: [path, file.size, file.lastModified] };
+  if (path) logTaggedWarning('笔刷烘焙', 'ownPicture', `笔刷图片已丢失，使用内置图片 path=${path}`);
+  return undefined;
+}
+
+const engineTypes = { image: ZenvaBrushImageType.head, texture: ZenvaBrushImageType.texture } as const;
+
+/** The path of a picture that is ready for the engine. It is made once; without it, the brush does with a plain one. */
+async function bakedPicture(
+  brush: Brush,
+  kind: Picture,
+  shape: Baking['shape'],
+): Promise<string | undefined> {
+  const name = brush[kind];
+  try {
+    const own = await ownPicture(brush, kind);
+    const keepsColors = kind === 'image' && brush.isUseColor === true;
+    const origin = [kind, own?.origin ?? name, keepsColors, shape];
+    const path = joinPath(folders.cache, 'brush_images', `${await fingerprint(origin)}.png`);
+    if (await fileExists(path)) return path;
+    const source =
+      own?.source ?? (name && (await EnginePluginChannels.resolveBrushImagePath(name, engineTypes[kind])));
+    if (!source) return undefined;
+    const baking: Baking = { source, isOwn: own !== undefined, keepsColors, shape };
+    const worker = new Worker(new URL('./baker.ts', import.meta.url), { type: 'module' });
+    await writeFile(path, await runTask(worker, baking));
+    return path;
+  } catch (error) {
+    logTaggedError('笔刷烘焙', 'bakedPicture', `笔刷图片烘焙失败 brushId=${brush.brushId}`, error);
+    return undefined;
+  }
 }

@@ -4,6 +4,7 @@ import { inTime } from '../../core/host.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { EnginePluginChannels } from '../../engine/plugin.ts';
 import { previewSizeOf, type Brush } from './brush.ts';
+import { fingerprint } from './images.ts';
 import { prepareBrush } from './payload.ts';
 
 /** In pixels of the picture, which is shown at half its size. */
@@ -17,7 +18,11 @@ const version = 1;
 export async function strokePreview(brush: Brush): Promise<string | null> {
   try {
     const request = await previewRequest(brush);
-    const path = joinPath(folders.cache, 'brush_panel_previews', `${await hash(request)}.png`);
+    const path = joinPath(
+      folders.cache,
+      'brush_panel_previews',
+      `${await fingerprint([version, request])}.png`,
+    );
     if (!(await fileExists(path))) await writeFile(path, await drawPreview(request));
     return path;
   } catch (error) {
@@ -28,32 +33,30 @@ export async function strokePreview(brush: Brush): Promise<string | null> {
 
 async function previewRequest(brush: Brush) {
   // Fine pens and broad brushes look their part, and all fit in.
-  const previewSize = 4 * Math.sqrt(previewSizeOf(brush));
+  const previewSize = 1 + 5 * Math.sqrt(previewSizeOf(brush));
   const { properties } = await prepareBrush({ ...brush, currentSize: previewSize, opacity: 1 }, 1);
-  return { width, height, drawMode: 1, brushId: brush.brushId, properties: { ...properties, previewSize } };
+  return { width, height, drawMode: 1, properties: { ...properties, previewSize } };
 }
 
-async function hash(request: object): Promise<string> {
-  const text = new TextEncoder().encode(JSON.stringify([version, request]));
-  const bytes = new Uint8Array(await crypto.subtle.digest('SHA-256', text));
-  return Array.from(bytes.subarray(0, 12), (byte) => byte.toString(16).padStart(2, '0')).join('');
-}
-
+let lastId = 0;
 let drawing: Promise<unknown> = Promise.resolve();
 
-/** One after the other: the engine's pictures come as events, and strokes go first in between. */
+/** One after the other, so that strokes of the person get their turn in between. */
 function drawPreview(request: object): Promise<Uint8Array<ArrayBuffer>> {
   const picture = drawing.then(async () => {
+    // The picture comes as an event that tells only this of the request, and perhaps too late.
+    const brushId = (lastId += 1);
     let stop: (() => void) | undefined;
     const drawn = new Promise<Uint8Array>((resolve) => {
-      stop = AppEventBus.listen(EnginePluginChannels.events, (event) => {
-        if (event.type === 'brushPreviewReady' && event.data.previewPNG) resolve(event.data.previewPNG);
+      stop = AppEventBus.listen(EnginePluginChannels.events, ({ type, data }) => {
+        if (type !== 'brushPreviewReady' || Number(data.brushId) !== brushId || !data.previewPNG) return;
+        resolve(data.previewPNG);
       });
     });
     try {
-      await EnginePluginChannels.invoke('observeBrushPreview', request);
+      await EnginePluginChannels.invoke('observeBrushPreview', { ...request, brushId });
       const late = () => new DOMException('引擎未返回笔触预览', 'TimeoutError');
-      return new Uint8Array(await inTime(drawn, 5000, late));
+      return new Uint8Array(await inTime(drawn, 10_000, late));
     } finally {
       stop?.();
     }

@@ -2,6 +2,7 @@ import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../cor
 import { copyFile, folders, joinPath, readText, removeFile, updateText } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { readBrush, type Brush } from '../model/brush.ts';
+import { fileImages, imageFilesOf } from './rasterFiles.ts';
 import { builtInGroups, type BrushGroup, type LibraryBrush } from './builtIn.ts';
 
 /** A brush keeps a size and an opacity for each. */
@@ -63,12 +64,65 @@ export class BrushLibrary {
     ].filter(({ brushes }) => brushes.length > 0);
   }
 
-  /** Lays settings over those of a brush. */
+  async find(brushId: string, tool?: BrushTool): Promise<LibraryBrush | undefined> {
+    const groups = await this.groups(tool);
+    return groups.flatMap(({ brushes }) => brushes).find((brush) => brush.brushId === brushId);
+  }
+
+  /** Puts an own brush first in a group, and answers its id. */
+  async add(groupId: string, title: string, settings: Brush): Promise<string> {
+    const filed = await fileImages(settings);
+    let brushId = '';
+    await this.#update((stored) => {
+      const own = stored.userBrushesByGroupId;
+      const numbers = Object.values(own)
+        .flat()
+        .map((brush) => Number(/^Created_(\d+)$/.exec(textOrEmpty(brush.brushId))?.[1] ?? 0));
+      const userBrushIdSeq = Math.max(stored.userBrushIdSeq, ...numbers) + 1;
+      brushId = `Created_${userBrushIdSeq}`;
+      return {
+        ...stored,
+        userBrushIdSeq,
+        userBrushesByGroupId: { ...own, [groupId]: [{ ...filed, brushId }, ...(own[groupId] ?? [])] },
+        displayNames: { ...stored.displayNames, [brushId]: title },
+      };
+    });
+    return brushId;
+  }
+
+  /** Lays settings over those of a brush; one that is `undefined` is taken from it. */
   async change(brushId: string, settings: Brush, tool: BrushTool = 'draw'): Promise<void> {
     const changed = tool === 'eraser' ? 'eraserByBrushId' : 'byBrushId';
+    const filed = await fileImages(settings, filesOf(await this.#read(), brushId));
+    const nulled = Object.fromEntries(Object.entries(filed).map(([key, value]) => [key, value ?? null]));
+    await this.#updateFiles(brushId, (stored) => ({
+      ...stored,
+      [changed]: { ...stored[changed], [brushId]: { ...stored[changed][brushId], ...nulled } },
+    }));
+  }
+
+  async rename(brushId: string, title: string): Promise<void> {
     await this.#update((stored) => ({
       ...stored,
-      [changed]: { ...stored[changed], [brushId]: { ...stored[changed][brushId], ...settings } },
+      displayNames: { ...stored.displayNames, [brushId]: title },
+    }));
+  }
+
+  /** Forgets all that is kept of a brush: an own one is gone, and any other is again as it came. */
+  async remove(brushId: string): Promise<void> {
+    const without = <T>(records: Records<T>): Records<T> =>
+      Object.fromEntries(Object.entries(records).filter(([id]) => id !== brushId));
+    await this.#updateFiles(brushId, (stored) => ({
+      ...stored,
+      userBrushesByGroupId: Object.fromEntries(
+        Object.entries(stored.userBrushesByGroupId).map(([groupId, brushes]) => [
+          groupId,
+          brushes.filter((brush) => brush.brushId !== brushId),
+        ]),
+      ),
+      displayNames: without(stored.displayNames),
+      byBrushId: without(stored.byBrushId),
+      eraserByBrushId: without(stored.eraserByBrushId),
     }));
   }
 
@@ -80,6 +134,18 @@ export class BrushLibrary {
       AppLogger.error('[笔刷存储][BrushLibrary] 笔刷库无法读取，使用内置笔刷', error);
       return readLibrary(undefined);
     }
+  }
+
+  /** Removes the brush's files that the change has left without a use. */
+  async #updateFiles(brushId: string, change: (stored: StoredLibrary) => StoredLibrary): Promise<void> {
+    let unused: readonly string[] = [];
+    await this.#update((stored) => {
+      const changed = change(stored);
+      const used = filesOf(changed, brushId);
+      unused = filesOf(stored, brushId).filter((path) => !used.includes(path));
+      return changed;
+    });
+    await Promise.all(unused.map(removeFile));
   }
 
   async #update(change: (stored: StoredLibrary) => StoredLibrary): Promise<void> {
@@ -96,6 +162,13 @@ export class BrushLibrary {
       await update();
     }
   }
+}
+
+function filesOf(stored: StoredLibrary, brushId: string): readonly string[] {
+  const own = Object.values(stored.userBrushesByGroupId)
+    .flat()
+    .find((brush) => brush.brushId === brushId);
+  return [own, stored.byBrushId[brushId], stored.eraserByBrushId[brushId]].flatMap(imageFilesOf);
 }
 
 function readLibrary(text: string | undefined): StoredLibrary {

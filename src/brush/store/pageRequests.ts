@@ -2,9 +2,10 @@ import type { BrushPayload, DrawingPageRequests, DrawMode } from '../../core/dra
 import { rgbFromColor } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { SpUtil } from '../../core/storage.ts';
-import type { Brush } from '../model/brush.ts';
+import { pruneEmptyValues } from '../../engine/legacy.ts';
+import { completeBrush, readBrush, type Brush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';
-import { prepareBrush } from '../model/payload.ts';
+import { headPicture, prepareBrush } from '../model/payload.ts';
 import { strokePreview } from '../model/previews.ts';
 import { BrushLibrary, type BrushTool } from './library.ts';
 
@@ -52,6 +53,7 @@ type BrushRequests = Pick<
   | 'loadBrushCatalog'
   | 'applySelectedBrush'
   | 'persistBrushSidebarScalars'
+  | 'resolveSidebarBrushHeadPreview'
   | 'loadRecentBrushColors'
   | 'pushRecentBrushColor'
   | 'persistBrushColor'
@@ -80,8 +82,7 @@ export const brushRequests: BrushRequests = {
   async applySelectedBrush({ brushId, drawMode }) {
     const turn = (lastApplied += 1);
     const tool = toolOf(drawMode);
-    const groups = await library.groups(tool);
-    const chosen = groups.flatMap(({ brushes }) => brushes).find((brush) => brush.brushId === brushId);
+    const chosen = await library.find(brushId, tool);
     if (!chosen) return { ok: false, error: `未找到笔刷 ${brushId}` };
     const payload = await prepareBrush(chosen.settings, drawMode);
     if (turn !== lastApplied) return { ok: false, stale: true, error: '已被更新的选笔取代' };
@@ -91,12 +92,19 @@ export const brushRequests: BrushRequests = {
 
   async persistBrushSidebarScalars({ brushId, drawMode, currentSize, previewSize, opacity }) {
     try {
-      await library.change(brushId, { currentSize, previewSize, opacity }, toolOf(drawMode));
+      const given = pruneEmptyValues({ currentSize, previewSize, opacity });
+      await library.change(brushId, readBrush(given), toolOf(drawMode));
       return { ok: true };
     } catch (error) {
       logTaggedError('原生笔刷落盘', 'persistSidebarScalars', '落盘失败', error);
       return { ok: false, error: '落盘失败' };
     }
+  },
+
+  async resolveSidebarBrushHeadPreview({ properties: { brushId } }) {
+    const brush = await library.find(String(brushId));
+    const headPath = brush && (await headPicture(completeBrush(brush.settings)));
+    return headPath ? { ok: true, headPath } : { ok: false, error: '笔头烘焙失败' };
   },
 
   loadRecentBrushColors: async () => ({ ok: true, colors: brushColors.recent }),

@@ -9,6 +9,7 @@ import {
 } from '../../../core/files.ts';
 import { rgbFromColor } from '../../../core/format.ts';
 import { AppLogger } from '../../../core/log.ts';
+import { runTask } from '../../../core/task.ts';
 import { findLayerPng, readFiles, safeSegment } from '../../layers/layerImages.ts';
 import { documentSize, type LayerInfo, type Size } from '../../layers/layerRecord.ts';
 import { loadCanvasLayers } from '../../layers/layerStore.ts';
@@ -85,13 +86,14 @@ function flatten(
     if (!stored) return undefined;
     const { backgroundColor, isHidden } = stored.background;
     const size = documentSize(canvas);
-    return inWorker({
+    const task: Flattening = {
       longestEdge: undefined,
       ...result,
       ...size,
       ground: { color: rgbFromColor(backgroundColor), isHidden },
       layers: await Promise.all(stored.layers.map((layer, i) => flatteningLayer(layer, i, size))),
-    });
+    };
+    return runTask(new Worker(new URL('./flattener.ts', import.meta.url), { type: 'module' }), task);
   });
 }
 
@@ -110,21 +112,4 @@ async function flatteningLayer(layer: LayerInfo, index: number, document: Size):
     left: layer.offsetX ?? 0,
     top: png ? document.height - (layer.offsetY ?? 0) - png.height : 0,
   };
-}
-
-/** Each task has a worker of its own, which takes its memory with it. */
-async function inWorker(task: Flattening): Promise<Uint8Array<ArrayBuffer>> {
-  const worker = new Worker(new URL('./flattener.ts', import.meta.url), { type: 'module' });
-  try {
-    return await new Promise((resolve, reject) => {
-      worker.addEventListener('message', ({ data }: MessageEvent<Uint8Array<ArrayBuffer> | string>) => {
-        if (typeof data === 'string') reject(new Error(data));
-        else resolve(data);
-      });
-      worker.addEventListener('error', ({ message }) => reject(new Error(message || '合成线程无法启动')));
-      worker.postMessage(task);
-    });
-  } finally {
-    worker.terminate();
-  }
 }

@@ -1,4 +1,5 @@
 import { readBytes } from '../../../core/files.ts';
+import { answerTask } from '../../../core/task.ts';
 import { blendPixels } from '../../../core/pixels/blend.ts';
 import { Compositor } from '../../../core/pixels/compositor.ts';
 import { readPicture, writePng } from '../../../core/pixels/png.ts';
@@ -58,10 +59,4 @@ async function flatten(task: Flattening): Promise<Uint8Array<ArrayBuffer>> {
   return new Uint8Array(await jpeg.arrayBuffer());
 }
 
-self.addEventListener('message', ({ data }: MessageEvent<Flattening>) => {
-  // A promise that fails would end unheard.
-  flatten(data).then(
-    (picture) => postMessage(picture, { transfer: [picture.buffer] }),
-    (error: unknown) => postMessage(String(error)),
-  );
-});
+answerTask(flatten);

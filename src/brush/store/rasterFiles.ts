@@ -1,0 +1,40 @@
+import { asJsonMap, type JsonMap } from '../../core/format.ts';
+import { folders, joinPath, writeFile } from '../../core/files.ts';
+import type { Brush } from '../model/brush.ts';
+
+/* The person's own heads and textures. Each file belongs to one brush, and is never written twice. */
+
+const kept = {
+  image: joinPath(folders.support, 'user_brush_heads'),
+  texture: joinPath(folders.support, 'user_brush_textures'),
+} as const;
+
+/**
+ * The brush with files in the place of bytes, as it can be stored. Other files than its own mean nothing: they may
+ * belong to another brush, or to no brush at all.
+ */
+export async function fileImages(brush: Brush, ownFiles: readonly string[] = []): Promise<Brush> {
+  const filed: Record<string, unknown> = { ...brush };
+  for (const kind of ['image', 'texture'] as const) {
+    const path = brush[`${kind}Path`];
+    const bytes = brush[`${kind}PNGData`];
+    if (path !== undefined && !ownFiles.includes(path)) delete filed[`${kind}Path`];
+    if (!bytes) continue;
+    const newPath = joinPath(kept[kind], `${crypto.randomUUID()}.png`);
+    await writeFile(newPath, new Uint8Array(bytes));
+    filed[`${kind}Path`] = newPath;
+    delete filed[`${kind}PNGData`];
+  }
+  if (brush.dualBrush) filed.dualBrush = await fileImages(brush.dualBrush, ownFiles);
+  return filed;
+}
+
+/** The files that belong to a stored brush. */
+export function imageFilesOf(stored: JsonMap | undefined): readonly string[] {
+  if (!stored) return [];
+  const own = [stored.imagePath, stored.texturePath].filter(
+    (path): path is string =>
+      typeof path === 'string' && Object.values(kept).some((folder) => path.startsWith(`${folder}/`)),
+  );
+  return [...own, ...imageFilesOf(asJsonMap(stored.dualBrush))];
+}
