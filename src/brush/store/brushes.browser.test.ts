@@ -1,0 +1,181 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { connectBrowserHost } from '../../../host/browser.ts';
+import type { BrushCatalog, BrushPayload, DrawMode } from '../../core/drawingPage.ts';
+import {
+  folders,
+  joinPath,
+  listFolder,
+  readBytes,
+  readText,
+  removeFile,
+  writeFile,
+} from '../../core/files.ts';
+import { readPng, writePng } from '../../core/pixels/png.ts';
+import { BrushLibrary } from './library.ts';
+import { brushRequests as page, firstBrush } from './pageRequests.ts';
+
+const session = { canvasId: 'canvas', sessionId: 'session' };
+const libraryFile = joinPath(folders.support, 'brush_overrides_v2.json');
+/** As another tab has it. */
+const library = new BrushLibrary('brush_overrides_v2.json');
+
+beforeAll(() => {
+  connectBrowserHost();
+});
+
+beforeEach(async () => {
+  localStorage.clear();
+  await removeFile(folders.support);
+});
+
+async function catalog(drawMode: DrawMode = 1): Promise<BrushCatalog> {
+  const answer = await page.loadBrushCatalog({ ...session, drawMode });
+  if (!answer.ok) throw new Error(answer.error);
+  return answer;
+}
+
+async function choose(brushId: string, drawMode: DrawMode = 1): Promise<BrushPayload> {
+  const answer = await page.applySelectedBrush({ ...session, brushId, drawMode });
+  if (!answer.ok) throw new Error(answer.error);
+  return answer.payload;
+}
+
+/** A head of the person's own. */
+function head(): Uint8Array<ArrayBuffer> {
+  const data = new Uint8ClampedArray(8 * 8 * 4).map((_, i) => (i % 4 === 3 && i < 128 ? 255 : 0));
+  return writePng({ width: 8, height: 8, data });
+}
+
+test('the catalogue shows every brush with a stroke of its own', { timeout: 60_000 }, async () => {
+  const { groups } = await catalog();
+  expect(groups.map(({ title, brushes }) => [title, brushes.length])).toEqual([
+    ['硬笔', 5],
+    ['软笔', 7],
+    ['铅笔', 4],
+  ]);
+  const paths = groups.flatMap(({ brushes }) => brushes.map(({ previewPath }) => previewPath));
+  expect(new Set(paths).size).toBe(16);
+  for (const path of paths) {
+    const { data } = readPng((await readBytes(path!))!)!;
+    expect(data.filter((value, i) => i % 4 === 3 && value > 0).length).toBeGreaterThan(300);
+  }
+});
+
+test('each tool goes on with its last brush, in the size and opacity that it had there', async () => {
+  expect((await firstBrush(1)).properties.brushId).toBe('export_硬笔_基础');
+  expect((await firstBrush(2)).properties.brushId).toBe('export_硬笔_基础');
+
+  const pen = 'export_硬笔_钢笔';
+  await choose(pen);
+  await choose(pen, 2);
+  await page.persistBrushSidebarScalars({ ...session, brushId: pen, drawMode: 1, currentSize: 30 });
+  await page.persistBrushSidebarScalars({
+    ...session,
+    brushId: pen,
+    drawMode: 2,
+    currentSize: 80,
+    opacity: 0.5,
+  });
+  await page.persistBrushColor({ ...session, argb: 0xff2196f3 });
+
+  expect(await firstBrush(1)).toMatchObject({
+    drawMode: 1,
+    properties: { brushId: pen, currentSize: 30 },
+    color: [33, 150, 243, 255],
+  });
+  const erasing = { brushId: pen, currentSize: 80, opacity: 0.5, isUseColor: false };
+  expect(await firstBrush(2)).toMatchObject({ drawMode: 2, properties: erasing });
+  await choose('export_铅笔_炭笔');
+  expect((await choose(pen)).properties.currentSize).toBe(30);
+});
+
+test('of two brushes that are tapped in a row, the last one stays', async () => {
+  const answers = await Promise.all(
+    ['export_硬笔_马克笔', 'export_软笔_水彩'].map((brushId) =>
+      page.applySelectedBrush({ ...session, brushId, drawMode: 1 }),
+    ),
+  );
+  expect(answers).toMatchObject([{ ok: false, stale: true }, { ok: true }]);
+  expect((await firstBrush(1)).properties.brushId).toBe('export_软笔_水彩');
+});
+
+test('recent colours come newest first, each once, and eighteen at most', async () => {
+  const recent = async () => {
+    const answer = await page.loadRecentBrushColors(session);
+    return answer.ok ? answer.colors : [];
+  };
+  expect(await recent()).toHaveLength(6);
+  for (const argb of [0xff000001, -1, 0xff000001]) await page.pushRecentBrushColor({ ...session, argb });
+  expect((await recent()).slice(0, 3)).toEqual([0xff000001, 0xffffffff, 0xff121212]);
+  for (let i = 0; i < 20; i += 1) await page.pushRecentBrushColor({ ...session, argb: 0xff000100 + i });
+  expect(await recent()).toHaveLength(18);
+});
+
+test.each([
+  ['that is cut off', '{"version":3,"byBrush'],
+  ['of another kind', '[1, 2]'],
+])('a library %s leaves people their brushes, and is kept for a rescue', async (_, text) => {
+  await writeFile(libraryFile, text);
+  expect((await firstBrush(1)).properties.brushId).toBe('export_硬笔_基础');
+  expect(await readText(libraryFile)).toBe(text);
+  await library.change('export_硬笔_基础', { currentSize: 20 });
+  expect((await firstBrush(1)).properties.currentSize).toBe(20);
+  const files = (await listFolder(folders.support)).map(({ path }) => path);
+  const aside = files.find((path) => path.startsWith(`${libraryFile}.damaged`));
+  expect(await readText(aside!)).toBe(text);
+});
+
+test('an own brush is drawn with its own head, or with a plain one when that file has gone', async () => {
+  const other = joinPath(folders.support, 'user_brush_heads', 'other.png');
+  await writeFile(other, head());
+  const settings = { currentSize: 33, imagePNGData: head(), texturePath: other };
+  const brushId = await library.add('pencil', '我的铅笔', settings);
+  const { groups } = await catalog();
+  expect(groups.at(-1)!.brushes[0]).toMatchObject({ brushId, title: '我的铅笔' });
+
+  const { properties } = await choose(brushId);
+  expect(properties).toMatchObject({ currentSize: 33, imagePath: expect.stringContaining('.png') });
+  // Files of other brushes aren't its own.
+  expect(properties).not.toHaveProperty('texturePath');
+
+  const [own] = (await listFolder(joinPath(folders.support, 'user_brush_heads')))
+    .map(({ path }) => path)
+    .filter((path) => path !== other);
+  await removeFile(own!);
+  expect((await choose(brushId)).properties).toMatchObject({ currentSize: 33, image: 'blur_100.png' });
+});
+
+test('a brush that was removed takes its files along, and the tool falls back to the first one', async () => {
+  const brushId = await library.add('pencil', '我的铅笔', { imagePNGData: head() });
+  for (const opacity of [0.5, 0.7]) await library.change(brushId, { imagePNGData: head(), opacity });
+  const heads = joinPath(folders.support, 'user_brush_heads');
+  // The one it came with, and the last one.
+  expect(await listFolder(heads)).toHaveLength(2);
+  await choose(brushId);
+  await library.remove(brushId);
+  expect(await listFolder(heads)).toHaveLength(0);
+  expect((await firstBrush(1)).properties.brushId).toBe('export_硬笔_基础');
+  // Its id isn't given to another one, whose last size would be this one's.
+  expect(await library.add('pencil', '新的', {})).not.toBe(brushId);
+});
+
+test('a changed brush of ours can lose a setting, and be again as it came', async () => {
+  const brushId = 'export_铅笔_2B铅笔';
+  await library.rename(brushId, '草稿');
+  await library.change(brushId, { texture: undefined, step: 0.5 });
+  const changed = await library.find(brushId);
+  expect(changed).toMatchObject({ title: '草稿', settings: { step: 0.5 } });
+  expect(changed!.settings.texture).toBeUndefined();
+  await library.remove(brushId);
+  expect(await library.find(brushId)).toMatchObject({
+    title: '2B铅笔',
+    settings: { texture: 'texture_009.png' },
+  });
+});
+
+test('tabs that change brushes at the same moment keep all changes', async () => {
+  const tabs = Array.from({ length: 6 }, () => new BrushLibrary('brush_overrides_v2.json'));
+  const ids = await Promise.all(tabs.map((tab, i) => tab.add('pencil', `笔刷${i}`, {})));
+  expect(new Set(ids).size).toBe(6);
+  expect((await library.groups()).at(-1)!.brushes).toHaveLength(10);
+});
