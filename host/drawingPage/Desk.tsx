@@ -236,15 +236,31 @@ interface DrawerProps {
 function Drawer({ drawing, ...props }: DrawerProps) {
   const { tool, ...brushes } = useValue(drawing.brushes);
   const box = container.controller(drawing.brushes);
+  const { properties } = brushes[tool];
   return (
     <BrushControlDrawer
       {...props}
-      properties={brushes[tool].properties}
+      properties={properties}
+      tipPath={useTip(drawing, properties.brushId)}
       scale={useViewport(drawing.engine)?.scale ?? 1}
       onChange={(value) => box.setValue(value)}
       onChangeEnd={() => box.endValue()}
     />
   );
+}
+
+/** The path of a picture of the brush's tip. */
+function useTip({ app }: Drawing, brushId: unknown): string | undefined {
+  const [tip, setTip] = useState<{ readonly brushId: unknown; readonly path: string }>();
+  useEffect(() => {
+    const show = async () => {
+      const answer = await app.ask('resolveSidebarBrushHeadPreview', { properties: { brushId } });
+      if (answer.ok) setTip({ brushId, path: answer.headPath });
+    };
+    // The drawer does without one.
+    show().catch(() => undefined);
+  }, [app, brushId]);
+  return tip?.brushId === brushId ? tip?.path : undefined;
 }
 
 /** Says that the work isn't safe, for as long as that is so. */
