@@ -84,14 +84,15 @@ export type DrawingPageRequests = {
   applySelectedBrush: (
     request: PageSession & { readonly brushId: string; readonly drawMode: DrawMode },
   ) => Answer<{ readonly ok: true; readonly payload: BrushPayload }>;
-  persistBrushSidebarScalars: (
+  persistSelectedBrush: (
     request: PageSession & {
       readonly brushId: string;
       readonly drawMode: DrawMode;
-      readonly currentSize?: number;
-      readonly previewSize?: number;
-      readonly opacity?: number;
+      readonly scalars: BrushScalars;
     },
+  ) => Answer<{ readonly ok: true }>;
+  persistBrushSidebarScalars: (
+    request: PageSession & BrushScalars & { readonly brushId: string; readonly drawMode: DrawMode },
   ) => Answer<{ readonly ok: true }>;
   /** A picture of the brush's tip, which fills 0.7 of it. */
   resolveSidebarBrushHeadPreview: (
@@ -224,6 +225,13 @@ export interface BrushCatalogGroup {
     /** Absolute. */
     readonly previewPath: string | null;
   }[];
+}
+
+/** What people change while they draw. */
+export interface BrushScalars {
+  readonly currentSize?: number;
+  readonly previewSize?: number;
+  readonly opacity?: number;
 }
 
 /** A brush as the engine takes it. */

@@ -34,7 +34,9 @@ export async function strokePreview(brush: Brush): Promise<string | null> {
 async function previewRequest(brush: Brush) {
   // Fine pens and broad brushes look their part, and all fit in.
   const previewSize = 1 + 5 * Math.sqrt(previewSizeOf(brush));
-  const { properties } = await prepareBrush({ ...brush, currentSize: previewSize, opacity: 1 }, 1);
+  // An eraser shows the stroke that it would draw, too.
+  const look = { ...brush, currentSize: previewSize, opacity: 1, isUseColor: brush.isUseColor || undefined };
+  const { properties } = await prepareBrush(look, 1);
   return { width, height, drawMode: 1, properties: { ...properties, previewSize } };
 }
 

@@ -55,6 +55,7 @@ test('the catalogue shows every brush with a stroke of its own', { timeout: 60_0
   ]);
   const paths = groups.flatMap(({ brushes }) => brushes.map(({ previewPath }) => previewPath));
   expect(new Set(paths).size).toBe(16);
+  expect((await catalog(2)).groups).toEqual(groups);
   for (const path of paths) {
     const { data } = readPng((await readBytes(path!))!)!;
     expect(data.filter((value, i) => i % 4 === 3 && value > 0).length).toBeGreaterThan(300);

@@ -1,4 +1,9 @@
-import type { BrushPayload, DrawingPageRequests, DrawMode } from '../../core/drawingPage.ts';
+import type {
+  BrushCatalogGroup,
+  BrushPayload,
+  DrawingPageRequests,
+  DrawMode,
+} from '../../core/drawingPage.ts';
 import { rgbFromColor } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { SpUtil } from '../../core/storage.ts';
@@ -7,6 +12,7 @@ import { completeBrush, readBrush, type Brush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';
 import { headPicture, prepareBrush } from '../model/payload.ts';
 import { strokePreview } from '../model/previews.ts';
+import type { BrushGroup } from './builtIn.ts';
 import { BrushLibrary, type BrushTool } from './library.ts';
 
 const library = new BrushLibrary('brush_overrides_v2.json');
@@ -44,6 +50,23 @@ export async function firstBrush(drawMode: DrawMode): Promise<BrushPayload> {
   return { ...payload, color: [...rgbFromColor(brushColors.current), 255] };
 }
 
+function withPreviews(groups: readonly BrushGroup[]): Promise<readonly BrushCatalogGroup[]> {
+  const shown = groups.map(async ({ groupId, title, brushes }) => {
+    const rows = brushes.map(async (brush) => ({
+      brushId: brush.brushId,
+      title: brush.title,
+      previewPath: await strokePreview(brush.settings),
+    }));
+    return { groupId, title, brushes: await Promise.all(rows) };
+  });
+  return Promise.all(shown);
+}
+
+/** Has the pictures of the brushes drawn before somebody wants to see them. */
+export async function warmUpBrushCatalog(): Promise<void> {
+  await withPreviews(await library.groups());
+}
+
 let lastApplied = 0;
 
 const missingColor = { ok: false, error: '缺少 argb' } as const;
@@ -53,6 +76,7 @@ type BrushRequests = Pick<
   | 'loadBrushCatalog'
   | 'applySelectedBrush'
   | 'persistBrushSidebarScalars'
+  | 'persistSelectedBrush'
   | 'resolveSidebarBrushHeadPreview'
   | 'loadRecentBrushColors'
   | 'pushRecentBrushColor'
@@ -64,18 +88,7 @@ type BrushRequests = Pick<
 export const brushRequests: BrushRequests = {
   async loadBrushCatalog({ drawMode }) {
     const { groups, current } = await currentBrush(drawMode);
-    const shown = groups.map(async ({ groupId, title, brushes }) => ({
-      groupId,
-      title,
-      brushes: await Promise.all(
-        brushes.map(async (brush) => ({
-          brushId: brush.brushId,
-          title: brush.title,
-          previewPath: await strokePreview(brush.settings),
-        })),
-      ),
-    }));
-    return { ok: true, selectedBrushId: current.brushId, groups: await Promise.all(shown) };
+    return { ok: true, selectedBrushId: current.brushId, groups: await withPreviews(groups) };
   },
 
   /** Of several brushes tapped in a row, only the last one counts. */
@@ -88,6 +101,12 @@ export const brushRequests: BrushRequests = {
     if (turn !== lastApplied) return { ok: false, stale: true, error: '已被更新的选笔取代' };
     SpUtil.set(lastBrushKeys[tool], brushId);
     return { ok: true, payload };
+  },
+
+  /** For pages that choose a brush without asking for it. */
+  persistSelectedBrush({ scalars, ...request }) {
+    SpUtil.set(lastBrushKeys[toolOf(request.drawMode)], request.brushId);
+    return brushRequests.persistBrushSidebarScalars({ ...request, ...scalars });
   },
 
   async persistBrushSidebarScalars({ brushId, drawMode, currentSize, previewSize, opacity }) {
