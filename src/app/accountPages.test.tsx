@@ -31,6 +31,8 @@ host.channel<object, WechatMethods>('zenva.art/wechat').answer({
 });
 
 const code = '123456';
+/** Each goes through several pages. */
+const walk = { timeout: 60_000 };
 const newPhone = () => `138${String(Math.random()).slice(-8).padStart(8, '7')}`;
 const row = (title: string, value: string) => screen.getByRole('button', { name: `${title} ${value}` });
 const button = (name: string) => screen.getByRole('button', { name, exact: true });
@@ -48,6 +50,11 @@ async function signIn(phone: string): Promise<void> {
   await container.controller(authControllerProvider).login(login.data);
 }
 
+async function sendCode(): Promise<void> {
+  await button('获取验证码').click();
+  await notice('验证码已发送');
+}
+
 beforeEach(async () => {
   SpUtil.set('is_first_run', false);
   connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
@@ -62,7 +69,7 @@ afterEach(async () => {
   await container.controller(authControllerProvider).clearLocalSession();
 });
 
-test('a social account that somebody else has is taken over, and let go again', async () => {
+test('a social account that somebody else has is taken over, and let go again', walk, async () => {
   wechatName = newPhone();
   const first = await AuthRepository.loginWithOAuth('WECHAT', `test:${wechatName}`);
   if (first.success) await AuthRepository.completeRegisterV2(first.data.registerToken!);
@@ -80,15 +87,10 @@ test('a social account that somebody else has is taken over, and let go again', 
   await expect.element(row('微信账号', '未绑定')).toBeVisible();
 });
 
-test('another phone number takes the place of the old one, after a code for each', async () => {
+test('another phone number takes the place of the old one, after a code for each', walk, async () => {
   const [old, taken, next] = [newPhone(), newPhone(), newPhone()];
   await signIn(taken);
   await signIn(old);
-  const sendCode = async () => {
-    await button('获取验证码').click();
-    await notice('验证码已发送');
-  };
-
   void openLocation('/account-security');
   await row('手机号', `+86 138 **** ${old.slice(-4)}`).click();
   await button('继续更换').click();
@@ -111,12 +113,12 @@ test('another phone number takes the place of the old one, after a code for each
   await expect.element(row('手机号', `+86 138 **** ${next.slice(-4)}`)).toBeVisible();
 });
 
-test('an account that is to be deleted comes back with its owner', async () => {
+test('an account that is to be deleted comes back with its owner', walk, async () => {
   const phone = newPhone();
   await signIn(phone);
   void openLocation('/account-deletion-intro');
   await button('确认注销').click();
-  await button('获取验证码').click();
+  await sendCode();
   await field('请输入验证码').fill(code);
   await button('下一步').click();
   await expect.element(button('确认提交')).toBeDisabled();
