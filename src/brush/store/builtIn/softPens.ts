@@ -65,7 +65,6 @@ export const softPens = {
     currentSize: 110,
     step: 0.05,
     current: 0.05,
-    opacity: 0.99,
     ctrPressSize: 0,
     ctrPressFlow: 1,
   },
