@@ -49,7 +49,7 @@ export class Stroke {
     this.options = options;
     const { brush, images, color, width, height, seed } = options;
     // What is still open to change is drawn again each time, which a large brush has no need for.
-    this.path = new PenPath(brush.size < 50 ? 30 : 10);
+    this.path = new PenPath(brush.size < 40 ? 30 : 10);
     const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
     const { perDab } = brush.textureSettings;
     this.paper = perDab ? undefined : texture;
