@@ -617,7 +617,7 @@ const textures: Record<string, Picture | Promise<Picture>> = {
         strokes(x, y + huge(x, y) * 0.05)
     )(specks(0.01, 5063, 30)),
   ),
-  'bgTexture/texture_5067': grain((x, y) =>
+  'bgTexture/texture_5067': soft((x, y) =>
     mix(0.3, 1, rise(0.15, 0.75, huge(x, y) * 0.7 + large(x, y) * 0.3)),
   ),
   'bgTexture/texture_5068': grain((x, y) => {
