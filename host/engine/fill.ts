@@ -48,7 +48,7 @@ function difference(a: number, b: number): number {
   return most;
 }
 
-export interface FillOptions {
+export interface PaintOptions {
   readonly color: readonly [red: number, green: number, blue: number];
   readonly selection: Selection | undefined;
   readonly keepsAlpha: boolean;
@@ -67,10 +67,12 @@ export function paintedRect(area: Selection): Rect | undefined {
  * Paints the area inside its `paintedRect`. Lines have soft edges that no tolerance catches whole, so the colour
  * also runs one pixel on, beneath them: no light seam is left.
  */
-export function paintArea(target: Surface, area: Selection, rect: Rect, options: FillOptions): void {
+export function paintArea(target: Surface, area: Selection, rect: Rect, options: PaintOptions): void {
   const { width, values } = area;
-  const { data } = target;
+  const { data, words } = target;
   const { color, selection, keepsAlpha } = options;
+  const full = (color[0] | (color[1] << 8) | (color[2] << 16) | (255 << 24)) >>> 0;
+  const isPlain = !selection && !keepsAlpha;
   const runsUnder = (i: number, x: number) =>
     (x > 0 && values[i - 1] === 255) ||
     (x < width - 1 && values[i + 1] === 255) ||
@@ -80,6 +82,10 @@ export function paintArea(target: Surface, area: Selection, rect: Rect, options:
     for (let x = rect.left; x < rect.left + rect.width; x += 1) {
       const i = y * width + x;
       const isInside = values[i] === 255;
+      if (isInside && isPlain) {
+        words[i] = full;
+        continue;
+      }
       if (!isInside && !runsUnder(i, x)) continue;
       const at = i * 4;
       const old = data[at + 3]!;

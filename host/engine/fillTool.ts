@@ -1,6 +1,7 @@
+import type { Surface } from '../../src/core/pixels/surface.ts';
 import { takePatches, type Patch } from './drawing.ts';
-import { findArea, paintArea, paintedRect } from './fill.ts';
-import { growSelection } from './selection.ts';
+import { findArea, paintArea, paintedRect, type PaintOptions } from './fill.ts';
+import { depthsOf, growSelection, type Selection } from './selection.ts';
 import type { Studio } from './studio.ts';
 import type { Color } from './strokes.ts';
 
@@ -14,10 +15,22 @@ export interface FillOptions {
   readonly seesAll: boolean;
 }
 
+/** What a preview shows at most, and how deep inside it each pixel lies. */
+interface Preview {
+  readonly surface: Surface;
+  readonly area: Selection;
+  readonly depths: Uint8Array;
+  /** How it looked before. */
+  readonly patches: readonly Patch[];
+}
+
+/** The app's previews go through several tolerances, up to that of the fill itself. */
+const previewTolerance = 32;
+
 /** Pours colour into areas. Between `openPreview` and `closePreview` it only shows how that would look. */
 export class FillTool {
   #isPreview = false;
-  #shown: readonly Patch[] = [];
+  #preview: Preview | undefined;
   readonly #studio: Studio;
 
   constructor(studio: Studio) {
@@ -32,48 +45,61 @@ export class FillTool {
 
   closePreview(): void {
     this.#takeBack();
+    this.#preview = undefined;
     this.#isPreview = false;
     this.#studio.settle = undefined;
   }
 
   /** From a place in document pixels. */
   async fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void> {
-    const { color, tolerance, growth, seesAll } = options;
     const desk = this.#isPreview ? this.#studio.desk : await this.#studio.ready();
-    this.#takeBack();
-    const { surface, isLocked, isHidden, isAlphaLocked } = desk.drawing.layer(layerId);
+    const layer = desk.drawing.layer(layerId);
+    const { surface, isLocked, isHidden, isAlphaLocked: keepsAlpha } = layer;
     if (!desk.has(x, y)) return;
     if (isLocked || isHidden) {
       const reason = isLocked ? 'locked' : 'hidden';
       if (!this.#isPreview) desk.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
       return;
     }
-    const found = findArea(
-      seesAll ? desk.display.picture() : surface,
-      Math.floor(x),
-      Math.floor(y),
-      tolerance,
-    );
-    const area = growSelection(found, growth, false);
+    const { color, tolerance, growth, seesAll } = options;
+    const find = (difference: number) =>
+      findArea(seesAll ? desk.display.picture() : surface, Math.floor(x), Math.floor(y), difference);
+    const paint = { color, selection: desk.selectionInForce, keepsAlpha };
+    if (this.#isPreview) {
+      this.#show((this.#preview ??= previewOf(surface, find(previewTolerance))), growth, paint);
+      return;
+    }
+    const area = growSelection(find(tolerance), growth, false);
     const rect = paintedRect(area);
     if (!rect) return;
     const patches = takePatches(surface, rect);
-    paintArea(surface, area, rect, { color, selection: desk.selectionInForce, keepsAlpha: isAlphaLocked });
-    desk.display.repaint(surface, rect);
-    if (this.#isPreview) {
-      this.#shown = patches;
-      return;
-    }
+    paintArea(surface, area, rect, paint);
     desk.emit({ type: 'strokeStarted', data: { layerId, source: 'colorDrop' } });
     desk.commit(desk.drawing.painted(patches), false);
     desk.emit({ type: 'strokeEnded', data: { layerId, source: 'colorDrop' } });
   }
 
+  /** Previews follow each other quickly, and only their size differs: none is looked for anew. */
+  #show({ surface, area, depths }: Preview, growth: number, options: PaintOptions): void {
+    this.#takeBack();
+    const values = new Uint8Array(depths.length);
+    for (let i = 0; i < depths.length; i += 1) if (depths[i]! > -growth) values[i] = area.values[i]!;
+    const part = { ...area, values };
+    const rect = paintedRect(part);
+    if (!rect) return;
+    paintArea(surface, part, rect, options);
+    this.#studio.desk.display.repaint(surface, rect);
+  }
+
   #takeBack(): void {
-    for (const { surface, rect, pixels } of this.#shown) {
+    for (const { surface, rect, pixels } of this.#preview?.patches ?? []) {
       surface.put(rect, pixels);
       this.#studio.desk.display.repaint(surface, rect);
     }
-    this.#shown = [];
   }
+}
+
+function previewOf(surface: Surface, area: Selection): Preview {
+  const rect = paintedRect(area);
+  return { surface, area, depths: depthsOf(area), patches: rect ? takePatches(surface, rect) : [] };
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { findArea, paintArea, paintedRect } from './fill.ts';
 import {
   combineSelections,
+  depthsOf,
   ellipseSelection,
   featherSelection,
   growSelection,
@@ -41,6 +42,13 @@ test('the edge of the document eats nothing away', () => {
   const whole = rectangleSelection(5, 4, { left: -10, top: -10, width: 99, height: 99 });
   expect(draw(growSelection(whole, -3, true))).toBe(draw(whole));
   expect(draw(featherSelection(whole, 8))).toBe(draw(whole));
+});
+
+test('depths tell how far the next edge is, but not that of the document', () => {
+  const selection = read('#####', '#####', '####.', '#####', '#.###');
+  const depths = depthsOf(selection);
+  const rows = Array.from({ length: 5 }, (_, y) => [...depths.subarray(y * 5, y * 5 + 5)].join(''));
+  expect(rows).toEqual(['43222', '33211', '22210', '11111', '10122']);
 });
 
 test('shapes are added and taken away', () => {

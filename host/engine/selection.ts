@@ -110,6 +110,31 @@ export function growSelection(selection: Selection, pixels: number, isRound: boo
   return { width, height, values };
 }
 
+/** For each chosen pixel its distance from the nearest other one, in steps to any of eight sides; at most 255. */
+export function depthsOf({ width, height, values }: Selection): Uint8Array {
+  const depths = new Uint8Array(values.length);
+  const pass = (y: number, step: 1 | -1) => {
+    const near = y - step;
+    const hasNear = near >= 0 && near < height;
+    for (let x = step > 0 ? 0 : width - 1; x >= 0 && x < width; x += step) {
+      const i = y * width + x;
+      if (values[i] === 0) continue;
+      let least = step > 0 ? 254 : depths[i]! - 1;
+      if (x - step >= 0 && x - step < width) least = Math.min(least, depths[i - step]!);
+      if (hasNear) {
+        const above = near * width + x;
+        least = Math.min(least, depths[above]!);
+        if (x > 0) least = Math.min(least, depths[above - 1]!);
+        if (x < width - 1) least = Math.min(least, depths[above + 1]!);
+      }
+      depths[i] = least + 1;
+    }
+  };
+  for (let y = 0; y < height; y += 1) pass(y, 1);
+  for (let y = height - 1; y >= 0; y -= 1) pass(y, -1);
+  return depths;
+}
+
 /** Softens the edge. Three even blurs are as good as a bell curve. */
 export function featherSelection(selection: Selection, pixels: number): Selection {
   if (pixels === 0) return selection;
