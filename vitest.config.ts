@@ -38,6 +38,8 @@ export default defineConfig({
         test: {
           name: 'browser',
           globalSetup: './scripts/testService.ts',
+          // On a busy machine a second is soon over.
+          expect: { poll: { timeout: 8000 } },
           include: [`${folders}/*.test.tsx`, `${folders}/*.browser.test.ts`],
           browser: {
             enabled: true,

@@ -1,7 +1,3 @@
-import { readBytes } from '../../src/core/files.ts';
-import { HostError } from '../../src/core/host.ts';
-import type { Pixels } from '../../src/core/pixels/geometry.ts';
-import { readPng } from '../../src/core/pixels/png.ts';
 import { readBrush } from './brush/brush.ts';
 import { drawSample } from './brush/sample.ts';
 import { prepareImages } from './brush/stroke.ts';
@@ -32,17 +28,10 @@ export class BrushTool {
   }
 
   async #pen(properties: BrushSettings['properties'], erases: boolean, old?: Pen): Promise<Pen> {
-    const images = old?.images ?? (await loadBrushImages(properties, (source) => this.#read(source)));
+    const images = old?.images ?? (await loadBrushImages(properties, this.#studio.readPicture));
     const brush = readBrush(properties);
     prepareImages(brush, images);
     return { brush, images, erases };
-  }
-
-  /** Here, and not by the other worker: a chosen brush mustn't wait until that has written its files. */
-  async #read(source: Uint8Array<ArrayBuffer> | string): Promise<Pixels> {
-    const bytes = typeof source === 'string' ? await readBytes(source) : source;
-    if (!bytes) throw new HostError('MISSING_FILE', `${String(source)} is not there`);
-    return readPng(bytes) ?? this.#studio.pictures.tools.png.read(bytes);
   }
 
   /** A stroke that shows what a brush is like, on clear ground. */

@@ -97,8 +97,12 @@ export class DocumentTool {
 
   /** Adds stored layers on top, the bottom one first. All come, or none. */
   async load(files: readonly LayerFile[]): Promise<number[]> {
-    const { desk, pictures } = this.#studio;
-    const read = async ({ path }: LayerFile) => (path ? pictures.tools.png.readFile(path) : undefined);
+    const { desk, pictures, readPicture } = this.#studio;
+    // Both workers read, in turns.
+    const read = async ({ path }: LayerFile, index: number) => {
+      if (!path) return undefined;
+      return index % 2 === 0 ? pictures.tools.png.readFile(path) : readPicture(path);
+    };
     const images = await Promise.all(files.map(read));
     const layers = files.map(({ path: _path, offsetX, offsetY, ...look }, i): Layer => {
       const surface = new Surface(desk.width, desk.height);

@@ -1,4 +1,7 @@
+import { readBytes } from '../../src/core/files.ts';
 import { HostError } from '../../src/core/host.ts';
+import type { Pixels } from '../../src/core/pixels/geometry.ts';
+import { readPng } from '../../src/core/pixels/png.ts';
 import { Desk } from './desk.ts';
 import type { Canvases } from './display.ts';
 import type { EngineEvent } from './events.ts';
@@ -77,4 +80,11 @@ export class Studio {
     this.settle?.();
     return this.desk;
   }
+
+  /** By this worker itself: a brush mustn't wait until the other one has written its files. */
+  readonly readPicture = async (source: Uint8Array<ArrayBuffer> | string): Promise<Pixels> => {
+    const bytes = typeof source === 'string' ? await readBytes(source) : source;
+    if (!bytes) throw new HostError('MISSING_FILE', `${String(source)} is not there`);
+    return readPng(bytes) ?? this.#pictures.tools.png.read(bytes);
+  };
 }
