@@ -36,14 +36,14 @@ export function answerDrawing(host: ChannelEnd): void {
     });
   }
 
-  host.channel<object, Pick<DrawingPageMethods, 'openNativeNewCanvas'>>(drawingPageChannel).answer({
+  let page: Promise<typeof import('./drawingPage/index.tsx')> | undefined;
+  host.channel<object, Omit<DrawingPageMethods, 'brushCatalogInvalidated'>>(drawingPageChannel).answer({
     openNativeNewCanvas: async (request) => {
-      const [{ openDrawingPage }, opened] = await Promise.all([
-        import('./drawingPage/index.tsx'),
-        drawingEngine(),
-      ]);
+      page ??= import('./drawingPage/index.tsx');
+      const [{ openDrawingPage }, opened] = await Promise.all([page, drawingEngine()]);
       return openDrawingPage(host, opened, request);
     },
+    closeNativeNewCanvas: async () => (await page)?.closeDrawingPage(),
   });
 
   const views = new Map<number, AttachedView>();

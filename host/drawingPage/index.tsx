@@ -2,6 +2,7 @@ import type { OpenCanvasAnswer, OpenCanvasRequest } from '../../src/core/drawing
 import type { ChannelEnd } from '../../src/core/host.ts';
 import { AppLogger } from '../../src/core/log.ts';
 import { pages } from '../../src/core/navigation.ts';
+import type { Entry } from '../../src/core/pageStack.ts';
 import { container } from '../../src/core/state.ts';
 import { showConfirmDialog } from '../../src/ui/dialogs.tsx';
 import { showOverlayToast } from '../../src/ui/notices.tsx';
@@ -12,6 +13,8 @@ import { DrawingPage } from './DrawingPage.tsx';
 
 const motion = { kind: 'fade', in: 200, out: 220 } as const;
 
+let open: { readonly page: Entry; readonly ending: Promise<OpenCanvasAnswer> } | undefined;
+
 /** Opens a canvas to draw on, and answers when the person has left it. */
 export async function openDrawingPage(
   host: ChannelEnd,
@@ -21,6 +24,22 @@ export async function openDrawingPage(
   const app = new App(host, request.canvasId);
   const opening = openDrawing(engine, app, request);
   const page = pages.push({ content: <DrawingPage request={request} opening={opening} />, motion });
+  open = { page, ending: draw(engine, request, opening, page) };
+  return open.ending;
+}
+
+/** Takes the page away, and answers when all is saved. */
+export async function closeDrawingPage(): Promise<void> {
+  open?.page.close();
+  await open?.ending;
+}
+
+async function draw(
+  engine: Engine,
+  request: OpenCanvasRequest,
+  opening: Promise<Drawing>,
+  page: Entry,
+): Promise<OpenCanvasAnswer> {
   let drawing: Drawing;
   try {
     drawing = await opening;
@@ -45,7 +64,9 @@ export async function openDrawingPage(
 }
 
 /** Usually all is saved by now; but a page can also be taken away, as when the session ends. */
-async function finish({ app, saving }: Drawing): Promise<OpenCanvasAnswer> {
+async function finish({ app, engine, saving }: Drawing): Promise<OpenCanvasAnswer> {
+  // A stroke may be on its way, or its end still unheard.
+  await engine.tools.view.stop().catch(() => undefined);
   const saved = await container.controller(saving).save();
   await app.ask('flushRecentBrushColors', {}).catch(() => undefined);
   await app.ask('completeExit', {});

@@ -40,6 +40,11 @@ export class ViewTool {
     this.#pointers.handle(input);
   }
 
+  /** Ends a stroke that is on its way. */
+  stop(): void {
+    this.#pointers.stop();
+  }
+
   setDrawingEnabled(isEnabled: boolean): void {
     this.#pointers.isDrawingEnabled = isEnabled;
     if (!isEnabled) this.#pointers.stop();
