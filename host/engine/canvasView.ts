@@ -103,7 +103,10 @@ export class CanvasView {
     const coalesced = phase === 'move' ? event.getCoalescedEvents() : [];
     const samples = (coalesced.length > 0 ? coalesced : [event]).map((part) => sampleOf(part, left, top));
     const kind = event.pointerType === 'pen' || event.pointerType === 'touch' ? event.pointerType : 'mouse';
-    this.#crew.tell('view', 'point', { id: event.pointerId, kind, phase, samples });
+    // Not every browser guesses.
+    const guesses = phase === 'move' && kind !== 'mouse' ? (event.getPredictedEvents?.() ?? []) : [];
+    const expected = guesses.map((part) => sampleOf(part, left, top));
+    this.#crew.tell('view', 'point', { id: event.pointerId, kind, phase, samples, expected });
   }
 
   #hover(event: PointerEvent, isActive: boolean): void {

@@ -15,13 +15,15 @@ export interface PointerInput {
   readonly phase: 'down' | 'move' | 'up' | 'cancel';
   /** At least one, the oldest first. */
   readonly samples: readonly Sample[];
+  /** Where the browser expects the pointer next. */
+  readonly expected?: readonly Sample[];
 }
 
 /** What the pointers together ask for. */
 export interface Gestures {
   /** Answers whether there is a stroke now; a locked layer takes none. */
   beginStroke(samples: readonly Sample[]): boolean;
-  extendStroke(samples: readonly Sample[]): void;
+  extendStroke(samples: readonly Sample[], expected: readonly Sample[]): void;
   endStroke(): void;
   cancelStroke(): void;
   /** Two fingers began or ended moving the document. */
@@ -78,7 +80,7 @@ export class Pointers {
     return this.#state.name === 'drawing';
   }
 
-  handle({ id, kind, phase, samples }: PointerInput): void {
+  handle({ id, kind, phase, samples, expected = [] }: PointerInput): void {
     const isTouch = kind === 'touch';
     if (phase === 'down') {
       if (isTouch) this.#fingerDown(id, samples);
@@ -91,7 +93,7 @@ export class Pointers {
       finger.travel = Math.max(finger.travel, distance(finger.down, last));
       if (finger.travel > tapSlop) clearTimeout(this.#holdTimer);
     }
-    if (phase === 'move') this.#move(id, samples);
+    if (phase === 'move') this.#move(id, samples, expected);
     else this.#up(id, samples, phase === 'cancel');
     if (finger) finger.last = last;
     if (phase !== 'move') {
@@ -149,9 +151,9 @@ export class Pointers {
     else this.#state = isTouch ? { name: 'spent' } : { name: 'idle' };
   }
 
-  #move(id: number, samples: readonly Sample[]): void {
+  #move(id: number, samples: readonly Sample[], expected: readonly Sample[]): void {
     const state = this.#state;
-    if (state.name === 'drawing' && state.id === id) this.#gestures.extendStroke(samples);
+    if (state.name === 'drawing' && state.id === id) this.#gestures.extendStroke(samples, expected);
     else if (state.name === 'waiting' && state.id === id) {
       state.samples.push(...samples);
       if (distance(state.samples[0]!, samples.at(-1)!) > tapSlop)
@@ -192,7 +194,7 @@ export class Pointers {
     if (state.name === 'drawing' && state.id === id) {
       if (isCancelled && state.isTouch) this.#gestures.cancelStroke();
       else {
-        this.#gestures.extendStroke(samples);
+        this.#gestures.extendStroke(samples, []);
         this.#gestures.endStroke();
       }
       this.#state = { name: 'spent' };

@@ -59,10 +59,11 @@ export class Strokes {
     return true;
   }
 
-  extend(points: readonly PenPoint[]): void {
+  /** `expected` points show where the pen will probably be when the frame is seen. They don't stay. */
+  extend(points: readonly PenPoint[], expected: readonly PenPoint[] = []): void {
     const running = this.#running;
     if (!running) return;
-    this.#lay(running, running.stroke.add(points));
+    this.#lay(running, running.stroke.add(points, expected));
     running.desk.display.newestPoint = points.at(-1)!.time;
   }
 

@@ -40,6 +40,8 @@ export class PenPath {
   private settledPoints = 0;
   private settledKnots = 0;
   private settledPieces = 0;
+  /** How many of the last points are only where the pen is expected. */
+  private expected = 0;
 
   constructor(smoothing: number) {
     this.smoothing = smoothing;
@@ -49,8 +51,11 @@ export class PenPath {
     return this.count ? this.samples[(this.count - 1) * sampleLength + distanceAt]! : 0;
   }
 
-  add(points: readonly PenPoint[]): void {
-    for (const point of points) {
+  /** What is expected to come next is drawn too, until there are points in its place. */
+  add(points: readonly PenPoint[], expected: readonly PenPoint[]): void {
+    this.forgetExpected();
+    this.expected = expected.length;
+    for (const point of [...points, ...expected]) {
       const last = this.points.at(-1);
       this.points.push(
         last
@@ -62,12 +67,18 @@ export class PenPath {
   }
 
   end(): void {
+    this.forgetExpected();
     this.extend(true);
+  }
+
+  private forgetExpected(): void {
+    this.points.length -= this.expected;
+    this.expected = 0;
   }
 
   private extend(isDone: boolean): void {
     const { points, knots } = this;
-    const last = points.at(-1);
+    const last = points.at(-1 - this.expected);
     if (!last) return;
     this.count = this.settled;
     knots.length = this.settledKnots;

@@ -49,6 +49,8 @@ interface Drawn {
   readonly batch?: number;
   readonly keepsAlpha?: boolean;
   readonly selection?: Uint8Array;
+  /** Points are expected where the pen never comes. */
+  readonly isMistaken?: boolean;
 }
 
 /** One for all, since a thousand of them are slow. */
@@ -62,8 +64,11 @@ function draw(properties: object, points: readonly PenPoint[], drawn: Drawn = {}
   const lay = (rect: ReturnType<Stroke['end']>) => {
     if (rect) stroke.layOn(before, on, rect, { keepsAlpha, ...(selection && { selection }) });
   };
-  for (let start = 0; start < points.length; start += batch)
-    lay(stroke.add(points.slice(start, start + batch)));
+  for (let start = 0; start < points.length; start += batch) {
+    const next = points.slice(start, start + batch);
+    const { x, y, time } = next.at(-1)!;
+    lay(stroke.add(next, drawn.isMistaken ? [point(x + 30, y - 20, time + 8), point(x, y, time + 16)] : []));
+  }
   lay(stroke.end());
   stroke.release();
   return on;
@@ -126,6 +131,8 @@ describe('a stroke looks the same', () => {
     const quick = draw(brush, wave(), { batch: 60, on: bar() });
     expect(slow.data.some((value, index) => value !== ground.data[index])).toBe(true);
     expect(slow.data.every((value, index) => value === quick.data[index])).toBe(true);
+    const mistaken = draw(brush, wave(), { batch: 2, on: bar(), isMistaken: true });
+    expect(mistaken.data.every((value, index) => value === quick.data[index])).toBe(true);
   });
 
   test('however fast the hand is', () => {

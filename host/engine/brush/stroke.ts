@@ -73,9 +73,9 @@ export class Stroke {
     }
   }
 
-  /** Goes on through these points. Answers what has changed. */
-  add(points: readonly PenPoint[]): Rect | undefined {
-    this.path.add(points);
+  /** Goes on through these points, and for now to where the pen is expected next. Answers what has changed. */
+  add(points: readonly PenPoint[], expected: readonly PenPoint[] = []): Rect | undefined {
+    this.path.add(points, expected);
     this.trail.follow(this.path);
     this.dual?.follow(this.path);
     return this.takeChanged();
