@@ -26,88 +26,95 @@ const fromAbove = 2;
 export function packPixels(words: Uint32Array, width: number, height: number): Uint8Array<ArrayBuffer> {
   const out = new BitWriter(width * height * 4 + height * 8 + 4096);
   out.write(0x0178, 16);
-  /** Pixels that are written out, or below `mostRepeated` how often the last one repeats, as `isRepeat` tells. */
-  const tokens = new Uint32Array(width * rowsInBlock);
-  const isRepeat = new Uint8Array(width * rowsInBlock);
-  const rowEnds: number[] = [];
-  let [low, high] = [1, 0];
+  const block = new Block(width);
   for (let top = 0; top < height; top += rowsInBlock) {
     const bottom = Math.min(height, top + rowsInBlock);
-    const counts = new Uint32Array(symbolCount);
-    let count = 0;
-    rowEnds.length = 0;
-    for (let y = top; y < bottom; y += 1) {
-      const row = y * width;
-      let last = 0;
-      let run = 0;
-      counts[fromAbove]! += 1;
-      low += fromAbove;
-      high += low;
-      for (let x = 0; x < width; x += 1) {
-        const word = y > 0 ? subtractBytes(words[row + x]!, words[row + x - width]!) : words[row + x]!;
-        const [a, b, c, d] = [word & 255, (word >>> 8) & 255, (word >>> 16) & 255, word >>> 24];
-        high += 4 * (low + a) + 3 * b + 2 * c + d;
-        low += a + b + c + d;
-        if ((x & 1023) === 1023) {
-          low %= 65521;
-          high %= 65521;
-        }
-        const isSame = x > 0 && word === last;
-        if (run > 0 && (!isSame || run === mostRepeated)) {
-          counts[repeats[run]!.symbol]! += 1;
-          tokens[count] = run;
-          isRepeat[count] = 1;
-          count += 1;
-          run = 0;
-        }
-        if (isSame) {
-          run += 1;
-          continue;
-        }
-        last = word;
-        tokens[count] = word;
-        isRepeat[count] = 0;
-        count += 1;
-        counts[a]! += 1;
-        counts[b]! += 1;
-        counts[c]! += 1;
-        counts[d]! += 1;
-      }
-      if (run > 0) {
-        counts[repeats[run]!.symbol]! += 1;
-        tokens[count] = run;
-        isRepeat[count] = 1;
-        count += 1;
-      }
-      low %= 65521;
-      high %= 65521;
-      rowEnds.push(count);
-    }
-    counts[endOfBlock] = 1;
-    const lengths = codeLengths(counts);
+    block.start();
+    for (let y = top; y < bottom; y += 1) block.addRow(words, y);
+    const lengths = codeLengths(block.counts);
     writeHeader(out, lengths, bottom === height);
-    const codes = codesOf(lengths);
-    let at = 0;
-    for (const end of rowEnds) {
-      out.writeCode(codes[fromAbove]!);
-      for (; at < end; at += 1) {
-        const token = tokens[at]!;
-        if (isRepeat[at] === 0) {
-          out.writeCode(codes[token & 255]!);
-          out.writeCode(codes[(token >>> 8) & 255]!);
-          out.writeCode(codes[(token >>> 16) & 255]!);
-          out.writeCode(codes[token >>> 24]!);
-        } else {
-          const { symbol, extraBits, extra } = repeats[token]!;
-          out.writeCode(codes[symbol]!);
-          // The one bit after it stands for the only distance there is: one pixel.
-          out.write(extra, extraBits + 1);
-        }
-      }
-    }
-    out.writeCode(codes[endOfBlock]!);
+    out.writeBlock(block, codesOf(lengths));
   }
-  return out.finish(((high % 65521) * 65536 + (low % 65521)) >>> 0);
+  return out.finish(block.checksum);
+}
+
+/** Rows as they will be written, and how often each symbol comes in them. */
+class Block {
+  counts = new Uint32Array(symbolCount);
+  /** Pixels, or how often the last one repeats, as `isRepeat` tells. */
+  readonly tokens: Uint32Array;
+  readonly isRepeat: Uint8Array;
+  readonly rowEnds: number[] = [];
+  readonly #width: number;
+  #count = 0;
+  /** The two sums that a checksum is made of. */
+  #low = 1;
+  #high = 0;
+
+  constructor(width: number) {
+    this.#width = width;
+    this.tokens = new Uint32Array(width * rowsInBlock);
+    this.isRepeat = new Uint8Array(width * rowsInBlock);
+  }
+
+  get checksum(): number {
+    return (this.#high * 65536 + this.#low) >>> 0;
+  }
+
+  start(): void {
+    this.counts = new Uint32Array(symbolCount);
+    this.counts[endOfBlock] = 1;
+    this.rowEnds.length = 0;
+    this.#count = 0;
+  }
+
+  addRow(words: Uint32Array, y: number): void {
+    const { counts, tokens, isRepeat } = this;
+    const width = this.#width;
+    let low = this.#low + fromAbove;
+    let high = this.#high + low;
+    let last = 0;
+    let run = 0;
+    counts[fromAbove]! += 1;
+    for (let x = 0, at = y * width; x < width; x += 1, at += 1) {
+      const word = y > 0 ? subtractBytes(words[at]!, words[at - width]!) : words[at]!;
+      const a = word & 255;
+      const b = (word >>> 8) & 255;
+      const c = (word >>> 16) & 255;
+      const d = word >>> 24;
+      high += 4 * (low + a) + 3 * b + 2 * c + d;
+      low += a + b + c + d;
+      if ((x & 1023) === 1023) high %= 65521;
+      const isSame = x > 0 && word === last;
+      if (run > 0 && (!isSame || run === mostRepeated)) {
+        this.#addRepeat(run);
+        run = 0;
+      }
+      if (isSame) {
+        run += 1;
+        continue;
+      }
+      last = word;
+      tokens[this.#count] = word;
+      isRepeat[this.#count] = 0;
+      this.#count += 1;
+      counts[a]! += 1;
+      counts[b]! += 1;
+      counts[c]! += 1;
+      counts[d]! += 1;
+    }
+    if (run > 0) this.#addRepeat(run);
+    this.rowEnds.push(this.#count);
+    this.#low = low % 65521;
+    this.#high = high % 65521;
+  }
+
+  #addRepeat(pixels: number): void {
+    this.counts[repeats[pixels]!.symbol]! += 1;
+    this.tokens[this.#count] = pixels;
+    this.isRepeat[this.#count] = 1;
+    this.#count += 1;
+  }
 }
 
 /** Byte by byte, without borrowing from each other. */
@@ -195,7 +202,57 @@ class BitWriter {
     this.#count -= 16;
   }
 
-  writeCode(code: number): void {
+  writeBlock({ tokens, isRepeat, rowEnds }: Block, codes: Uint32Array): void {
+    let at = 0;
+    for (const end of rowEnds) {
+      this.#writeCode(codes[fromAbove]!);
+      while (at < end) {
+        at = this.#writePixels(tokens, isRepeat, at, end, codes);
+        if (at === end) break;
+        const { symbol, extraBits, extra } = repeats[tokens[at]!]!;
+        this.#writeCode(codes[symbol]!);
+        // The one bit after it stands for the only distance there is: one pixel.
+        this.write(extra, extraBits + 1);
+        at += 1;
+      }
+    }
+    this.#writeCode(codes[endOfBlock]!);
+  }
+
+  /** Up to the next repeat. This is where the time goes, so nothing is looked up twice. */
+  #writePixels(
+    tokens: Uint32Array,
+    isRepeat: Uint8Array,
+    start: number,
+    end: number,
+    codes: Uint32Array,
+  ): number {
+    const out = this.#out;
+    let length = this.#length;
+    let bits = this.#bits;
+    let count = this.#count;
+    let at = start;
+    for (; at < end && isRepeat[at] === 0; at += 1) {
+      const token = tokens[at]!;
+      for (let shift = 0; shift < 32; shift += 8) {
+        const code = codes[(token >>> shift) & 255]!;
+        bits |= (code & 0xffff) << count;
+        count += code >>> 16;
+        if (count >= 16) {
+          out[length] = bits;
+          length += 1;
+          bits >>>= 16;
+          count -= 16;
+        }
+      }
+    }
+    this.#length = length;
+    this.#bits = bits;
+    this.#count = count;
+    return at;
+  }
+
+  #writeCode(code: number): void {
     this.write(code & 0xffff, code >>> 16);
   }
 
