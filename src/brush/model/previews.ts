@@ -14,20 +14,33 @@ const height = 112;
 /** Raised when the engine draws its sample strokes in another way. */
 const version = 1;
 
-/** The path of a picture of the brush's stroke. It is drawn once for each look that a brush has. */
-export async function strokePreview(brush: Brush): Promise<string | null> {
+export interface StrokePreview {
+  /** Missing while the picture isn't there. */
+  readonly path: string | null;
+  /** Answers once the picture is there, or that it can't be had. */
+  readonly drawing?: Promise<boolean>;
+}
+
+const underWay = new Map<string, Promise<boolean>>();
+
+/** A picture of the brush's stroke. It is drawn once for each look that a brush has. */
+export async function strokePreview(brush: Brush): Promise<StrokePreview> {
+  const request = await previewRequest(brush);
+  const name = await fingerprint([version, request]);
+  const path = joinPath(folders.cache, 'brush_panel_previews', `${name}.png`);
+  if (!underWay.has(path) && (await fileExists(path))) return { path };
+  const drawing = underWay.get(path) ?? keepPreview(path, request).finally(() => underWay.delete(path));
+  underWay.set(path, drawing);
+  return { path: null, drawing };
+}
+
+async function keepPreview(path: string, request: object): Promise<boolean> {
   try {
-    const request = await previewRequest(brush);
-    const path = joinPath(
-      folders.cache,
-      'brush_panel_previews',
-      `${await fingerprint([version, request])}.png`,
-    );
-    if (!(await fileExists(path))) await writeFile(path, await drawPreview(request));
-    return path;
+    await writeFile(path, await drawPreview(request));
+    return true;
   } catch (error) {
-    logTaggedError('笔刷预览缓存', 'strokePreview', `笔触预览无法绘制 brushId=${brush.brushId}`, error);
-    return null;
+    logTaggedError('笔刷预览缓存', 'keepPreview', '笔触预览无法绘制', error);
+    return false;
   }
 }
 

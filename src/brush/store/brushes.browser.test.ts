@@ -1,6 +1,13 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { connectBrowserHost } from '../../../host/browser.ts';
-import type { BrushCatalog, BrushPayload, DrawMode } from '../../core/drawingPage.ts';
+import {
+  drawingPageChannel,
+  type BrushCatalog,
+  type BrushPayload,
+  type DrawingPageMethods,
+  type DrawMode,
+} from '../../core/drawingPage.ts';
+import type { ChannelEnd } from '../../core/host.ts';
 import {
   folders,
   joinPath,
@@ -19,8 +26,10 @@ const libraryFile = joinPath(folders.support, 'brush_overrides_v2.json');
 /** As another tab has it. */
 const library = new BrushLibrary('brush_overrides_v2.json');
 
+let host: ChannelEnd;
+
 beforeAll(() => {
-  connectBrowserHost();
+  host = connectBrowserHost();
 });
 
 beforeEach(async () => {
@@ -46,13 +55,20 @@ function head(): Uint8Array<ArrayBuffer> {
   return writePng({ width: 8, height: 8, data });
 }
 
-test('the catalogue shows every brush with a stroke of its own', { timeout: 60_000 }, async () => {
-  const { groups } = await catalog();
-  expect(groups.map(({ title, brushes }) => [title, brushes.length])).toEqual([
+test('the catalogue has every brush at once, and tells when their strokes are drawn', async () => {
+  const notices: unknown[] = [];
+  host
+    .channel<object, DrawingPageMethods>(drawingPageChannel)
+    .answer({ brushCatalogInvalidated: (notice) => void notices.push(notice) });
+  const names = (await catalog()).groups.map(({ title, brushes }) => [title, brushes.length]);
+  expect(names).toEqual([
     ['硬笔', 5],
     ['软笔', 7],
     ['铅笔', 4],
   ]);
+  await expect.poll(() => notices, { timeout: 60_000 }).toEqual([session, session, session]);
+
+  const { groups } = await catalog();
   const paths = groups.flatMap(({ brushes }) => brushes.map(({ previewPath }) => previewPath));
   expect(new Set(paths).size).toBe(16);
   expect((await catalog(2)).groups).toEqual(groups);
@@ -60,7 +76,8 @@ test('the catalogue shows every brush with a stroke of its own', { timeout: 60_0
     const { data } = readPng((await readBytes(path!))!)!;
     expect(data.filter((value, i) => i % 4 === 3 && value > 0).length).toBeGreaterThan(300);
   }
-});
+  expect(notices).toHaveLength(3);
+}, 90_000);
 
 test('each tool goes on with its last brush, in the size and opacity that it had there', async () => {
   expect((await firstBrush(1)).properties.brushId).toBe('export_硬笔_基础');

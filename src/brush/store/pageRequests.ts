@@ -1,8 +1,9 @@
-import type {
-  BrushCatalogGroup,
-  BrushPayload,
-  DrawingPageRequests,
-  DrawMode,
+import {
+  drawingPage,
+  type BrushCatalogGroup,
+  type BrushPayload,
+  type DrawingPageRequests,
+  type DrawMode,
 } from '../../core/drawingPage.ts';
 import { rgbFromColor } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
@@ -50,21 +51,29 @@ export async function firstBrush(drawMode: DrawMode): Promise<BrushPayload> {
   return { ...payload, color: [...rgbFromColor(brushColors.current), 255] };
 }
 
-function withPreviews(groups: readonly BrushGroup[]): Promise<readonly BrushCatalogGroup[]> {
-  const shown = groups.map(async ({ groupId, title, brushes }) => {
-    const rows = brushes.map(async (brush) => ({
-      brushId: brush.brushId,
-      title: brush.title,
-      previewPath: await strokePreview(brush.settings),
-    }));
-    return { groupId, title, brushes: await Promise.all(rows) };
-  });
-  return Promise.all(shown);
+interface ShownGroup {
+  readonly group: BrushCatalogGroup;
+  /** Pictures that are not there yet. */
+  readonly drawings: readonly Promise<boolean>[];
+}
+
+async function showGroup({ groupId, title, brushes }: BrushGroup): Promise<ShownGroup> {
+  const previews = await Promise.all(brushes.map(({ settings }) => strokePreview(settings)));
+  const rows = brushes.map((brush, i) => ({
+    brushId: brush.brushId,
+    title: brush.title,
+    previewPath: previews[i]!.path,
+  }));
+  return {
+    group: { groupId, title, brushes: rows },
+    drawings: previews.map(({ drawing }) => drawing).filter((drawing) => drawing !== undefined),
+  };
 }
 
 /** Has the pictures of the brushes drawn before somebody wants to see them. */
 export async function warmUpBrushCatalog(): Promise<void> {
-  await withPreviews(await library.groups());
+  const shown = await Promise.all((await library.groups()).map(showGroup));
+  await Promise.all(shown.flatMap(({ drawings }) => drawings));
 }
 
 let lastApplied = 0;
@@ -86,9 +95,18 @@ type BrushRequests = Pick<
 
 /** What the drawing page asks about brushes and colours. */
 export const brushRequests: BrushRequests = {
-  async loadBrushCatalog({ drawMode }) {
+  async loadBrushCatalog({ drawMode, canvasId, sessionId }) {
     const { groups, current } = await currentBrush(drawMode);
-    return { ok: true, selectedBrushId: current.brushId, groups: await withPreviews(groups) };
+    const shown = await Promise.all(groups.map(showGroup));
+    const tellOfPictures = async () => {
+      for (const { drawings } of shown) {
+        const isNew = (await Promise.all(drawings)).includes(true);
+        if (isNew) await drawingPage.call('brushCatalogInvalidated', { canvasId, sessionId });
+      }
+    };
+    // The page may have closed.
+    tellOfPictures().catch(() => undefined);
+    return { ok: true, selectedBrushId: current.brushId, groups: shown.map(({ group }) => group) };
   },
 
   /** Of several brushes tapped in a row, only the last one counts. */
