@@ -25,13 +25,19 @@ const underWay = new Map<string, Promise<boolean>>();
 
 /** A picture of the brush's stroke. It is drawn once for each look that a brush has. */
 export async function strokePreview(brush: Brush): Promise<StrokePreview> {
-  const request = await previewRequest(brush);
-  const name = await fingerprint([version, request]);
-  const path = joinPath(folders.cache, 'brush_panel_previews', `${name}.png`);
-  if (!underWay.has(path) && (await fileExists(path))) return { path };
-  const drawing = underWay.get(path) ?? keepPreview(path, request).finally(() => underWay.delete(path));
-  underWay.set(path, drawing);
-  return { path: null, drawing };
+  try {
+    const request = await previewRequest(brush);
+    const name = await fingerprint([version, request]);
+    const path = joinPath(folders.cache, 'brush_panel_previews', `${name}.png`);
+    if (!underWay.has(path) && (await fileExists(path))) return { path };
+    const drawing = underWay.get(path) ?? keepPreview(path, request).finally(() => underWay.delete(path));
+    underWay.set(path, drawing);
+    return { path: null, drawing };
+  } catch (error) {
+    // The brush can be chosen by its name.
+    logFailure('strokePreview', error);
+    return { path: null };
+  }
 }
 
 async function keepPreview(path: string, request: object): Promise<boolean> {
@@ -39,10 +45,13 @@ async function keepPreview(path: string, request: object): Promise<boolean> {
     await writeFile(path, await drawPreview(request));
     return true;
   } catch (error) {
-    logTaggedError('笔刷预览缓存', 'keepPreview', '笔触预览无法绘制', error);
+    logFailure('keepPreview', error);
     return false;
   }
 }
+
+const logFailure = (method: string, error: unknown) =>
+  logTaggedError('笔刷预览缓存', method, '解析预览失败', error);
 
 async function previewRequest(brush: Brush) {
   // Fine pens and broad brushes look their part, and all fit in.
