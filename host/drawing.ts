@@ -11,7 +11,12 @@ let engine: Promise<Engine> | undefined;
 
 /** The one engine of the host; its code is loaded when a canvas is opened. */
 export function drawingEngine(): Promise<Engine> {
-  engine ??= import('./engine/index.ts').then(({ openEngine }) => openEngine());
+  engine ??= import('./engine/index.ts')
+    .then(({ openEngine }) => openEngine())
+    .catch((error: unknown) => {
+      engine = undefined;
+      throw error;
+    });
   return engine;
 }
 
@@ -36,14 +41,17 @@ export function answerDrawing(host: ChannelEnd): void {
     });
   }
 
-  let page: Promise<typeof import('./drawingPage/index.tsx')> | undefined;
+  let closePage: (() => Promise<void>) | undefined;
   host.channel<object, Omit<DrawingPageMethods, 'brushCatalogInvalidated'>>(drawingPageChannel).answer({
     openNativeNewCanvas: async (request) => {
-      page ??= import('./drawingPage/index.tsx');
-      const [{ openDrawingPage }, opened] = await Promise.all([page, drawingEngine()]);
+      const [{ openDrawingPage, closeDrawingPage }, opened] = await Promise.all([
+        import('./drawingPage/index.tsx'),
+        drawingEngine(),
+      ]);
+      closePage = closeDrawingPage;
       return openDrawingPage(host, opened, request);
     },
-    closeNativeNewCanvas: async () => (await page)?.closeDrawingPage(),
+    closeNativeNewCanvas: () => closePage?.(),
   });
 
   const views = new Map<number, AttachedView>();

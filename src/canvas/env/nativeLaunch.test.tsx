@@ -1,0 +1,84 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { connectBrowserHost } from '../../../host/browser.ts';
+import { drawingEngine } from '../../../host/drawing.ts';
+import { drawingPage } from '../../core/drawingPage.ts';
+import { readBytes, resolveStoredPath } from '../../core/files.ts';
+import { pages } from '../../core/navigation.ts';
+import { AppScreen } from '../../ui/AppScreen.tsx';
+import { createCanvasDocument, holdCanvas } from '../documents/canvasLifecycle.ts';
+import { CanvasStorage } from '../documents/canvasList.ts';
+import { loadCanvasLayers } from '../layers/layerStore.ts';
+import { openNativeCanvas } from './nativeLaunch.ts';
+
+// The engine and its brushes are a lot to load on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+
+const size = { width: 300, height: 400 };
+let canvasId: string;
+
+connectBrowserHost();
+
+beforeEach(async () => {
+  await CanvasStorage.bindAccount(7);
+  canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
+  pages.replaceAll({ content: null }, '/');
+  await render(<AppScreen />);
+});
+
+const layers = page.getByRole('button', { name: '图层' });
+const isReady = () => expect.element(layers, { timeout: 30_000 }).toBeVisible();
+
+async function draw(): Promise<void> {
+  const view = document.querySelector('canvas')!.parentElement!;
+  const at = (x: number, y: number) => ({ x: innerWidth * x, y: innerHeight * y });
+  await userEvent.dragAndDrop(view, view, { sourcePosition: at(0.4, 0.4), targetPosition: at(0.7, 0.5) });
+}
+
+/** The picture of the only layer: as the engine shows it, and as it is stored. */
+async function shown() {
+  const { document: work } = (await drawingEngine()).tools;
+  return (await work.layerImage((await work.snapshot()).activeId))?.image;
+}
+
+async function stored() {
+  const path = (await loadCanvasLayers(canvasId))!.layers[0]!.imagePath;
+  return path && readBytes(resolveStoredPath(path));
+}
+
+test('what was drawn is in the list, and there when the canvas is opened again', async () => {
+  const leaving = openNativeCanvas(canvasId, size);
+  await isReady();
+  await draw();
+  await expect.poll(shown).toBeDefined();
+  const drawn = await shown();
+  await page.getByRole('button', { name: '返回' }).click();
+  expect(await leaving).toMatchObject({ saved: true, previewPath: expect.any(String) });
+  expect(await CanvasStorage.findCanvasById(canvasId)).toMatchObject({
+    previewImagePath: expect.any(String),
+  });
+
+  await expect.element(layers).not.toBeInTheDocument();
+  void openNativeCanvas(canvasId, size);
+  await isReady();
+  expect(await shown()).toEqual(drawn);
+  await drawingPage.call('closeNativeNewCanvas');
+});
+
+test('the end of the session saves what was drawn a moment ago', async () => {
+  const leaving = openNativeCanvas(canvasId, size);
+  await isReady();
+  await draw();
+  await drawingPage.call('closeNativeNewCanvas');
+  expect(await stored()).toBeDefined();
+  expect(await leaving).toMatchObject({ saved: true });
+});
+
+test('a canvas that another tab has open stays there alone', async () => {
+  const release = await holdCanvas(canvasId);
+  expect(await openNativeCanvas(canvasId, size)).toMatchObject({
+    problem: expect.stringContaining('另一个页面'),
+  });
+  await release!();
+});
