@@ -4,7 +4,9 @@ import type { LayerLook } from './layerTool.ts';
 import type { Size } from './pictures.ts';
 import { Later } from './remote.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
+import type { Desk } from './desk.ts';
 import type { Studio } from './studio.ts';
+import { halve } from './warp.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
 /** A layer as it lies in the app's files. */
@@ -60,7 +62,6 @@ export interface Snapshot {
 
 /** Longer side of a work's preview, at most. */
 const previewSide = 1024;
-const clearPixel: Rect = { left: 0, top: 0, width: 1, height: 1 };
 
 /** Opens and closes documents, reads them, and goes back and forth through their changes. */
 export class DocumentTool {
@@ -155,15 +156,13 @@ export class DocumentTool {
   /** A layer's pixels, cut to what is painted; nothing for an empty layer. */
   async layerImage(layerId: number): Promise<Later<LayerImage | undefined>> {
     const { drawing, width: documentWidth, height: documentHeight } = await this.#studio.whole();
-    const { surface } = drawing.layer(layerId);
-    const bounds = surface.bounds();
-    const pixels = bounds && surface.cut(bounds);
+    const picture = this.#studio.pictures.tools.copy.picture(drawing.layer(layerId).id);
     return new Later(async () => {
-      if (!bounds || !pixels) return undefined;
-      const { left, top, width, height } = bounds;
-      const image = await this.#write(pixels, bounds);
+      const found = await picture;
+      if (!found) return undefined;
+      const { left: offsetX, top, width, height } = found.area;
       const offsetY = documentHeight - top - height;
-      return { layerId, image, offsetX: left, offsetY, width, height, documentWidth, documentHeight };
+      return { layerId, image: found.image, offsetX, offsetY, width, height, documentWidth, documentHeight };
     });
   }
 
@@ -174,27 +173,27 @@ export class DocumentTool {
   async save(known: ReadonlyMap<number, number>, folder: string): Promise<Later<Checkpoint>> {
     const desk = await this.#studio.whole();
     const snapshot = await this.snapshot();
-    const { png } = this.#studio.pictures.tools;
-    const writings: Promise<unknown>[] = [];
-    const saved = snapshot.layers.flatMap(({ layer, bounds = clearPixel, version }): SavedLayer[] => {
-      if (known.get(layer.id) === version) return [];
-      const { left, top, width, height } = bounds;
+    const { png, copy } = this.#studio.pictures.tools;
+    const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
+    const writings = changed.map(async ({ layer }): Promise<SavedLayer> => {
       const imagePath = `${folder}/layer_${layer.id}.png`;
-      const pixels = desk.drawing.layer(layer.id).surface.cut(bounds) ?? new Uint32Array(width * height);
-      writings.push(png.writeFile(imagePath, { width, height, data: new Uint8ClampedArray(pixels.buffer) }));
-      return [
-        { layerId: layer.id, imagePath, offsetX: left, offsetY: desk.height - top - height, width, height },
-      ];
+      const { left, top, width, height } = await copy.writePicture(layer.id, imagePath);
+      return {
+        layerId: layer.id,
+        imagePath,
+        offsetX: left,
+        offsetY: desk.height - top - height,
+        width,
+        height,
+      };
     });
     const previewPath = `${folder}/preview.png`;
-    const picture = desk.display.picture();
-    const data = new Uint8ClampedArray(picture.cut(picture.whole)!.buffer);
-    const { width, height } = picture;
-    const scale = Math.min(1, previewSide / Math.max(width, height));
-    const size = { width: Math.round(width * scale) || 1, height: Math.round(height * scale) || 1 };
-    writings.push(png.writeFile(previewPath, { width, height, data }, size));
+    const scale = Math.min(1, previewSide / Math.max(desk.width, desk.height));
+    const size = { width: Math.round(desk.width * scale) || 1, height: Math.round(desk.height * scale) || 1 };
+    const preview = png.writeFile(previewPath, pictureFor(desk, size), size);
     return new Later(async () => {
-      await Promise.all(writings);
+      const saved = await Promise.all(writings);
+      await preview;
       return { ...snapshot, saved, previewPath };
     });
   }
@@ -206,20 +205,24 @@ export class DocumentTool {
 
   /** The whole picture as people see it, as PNG of the given size. */
   async workImage(width: number, height: number): Promise<Later<Uint8Array<ArrayBuffer>>> {
-    const desk = await this.#studio.whole();
-    const picture = desk.display.picture();
-    const pixels = picture.cut(picture.whole)!;
-    return new Later(() => this.#write(pixels, picture, { width, height }));
+    const size = { width, height };
+    const image = this.#studio.pictures.tools.png.write(pictureFor(await this.#studio.whole(), size), size);
+    return new Later(() => image);
   }
+}
 
-  #write(
-    pixels: Uint32Array<ArrayBuffer>,
-    { width, height }: Size,
-    size?: Size,
-  ): Promise<Uint8Array<ArrayBuffer>> {
-    const data = new Uint8ClampedArray(pixels.buffer);
-    return this.#studio.pictures.tools.png.write({ width, height, data }, size);
-  }
+/** The picture in no more detail than a size needs. */
+function pictureFor(desk: Desk, size: Size): Pixels {
+  return halvedPicture(desk, ({ width, height }) => width >= size.width * 2 && height >= size.height * 2);
+}
+
+/** What people see, at half the size again and again. */
+export function halvedPicture({ display }: Desk, isTooLarge: (size: Size) => boolean): Pixels {
+  const picture = display.picture();
+  let { words: pixels, whole: rect } = picture;
+  while (isTooLarge(rect)) ({ pixels, rect } = halve(pixels, rect));
+  if (pixels === picture.words) pixels = picture.cut(rect)!;
+  return { width: rect.width, height: rect.height, data: new Uint8ClampedArray(pixels.buffer) };
 }
 
 /** In each direction, from which a pixel of a thumbnail is made: enough for thin lines, and done in no time. */

@@ -1,6 +1,7 @@
 import { HostError } from '../../src/core/host.ts';
 import { readBytes, writeFile } from '../../src/core/files.ts';
-import type { Pixels } from '../../src/core/pixels/geometry.ts';
+import type { Pixels, Rect } from '../../src/core/pixels/geometry.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 import { showLife } from './alive.ts';
 import { readPicture, writePng } from '../../src/core/pixels/png.ts';
 import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.ts';
@@ -65,15 +66,25 @@ const png = {
 };
 
 let kept: StoredDocument | undefined;
+/** Tells which tile lies where. */
+let grid = new Surface(1, 1);
 const tiles = new TileFile();
+const clearPixel: Rect = { left: 0, top: 0, width: 1, height: 1 };
 
 const copy = {
-  /** The document as it is now, with the tiles that changed since the last time. */
-  async keep(document: StoredDocument, changed: readonly StoredTile[]): Promise<void> {
-    kept = document;
+  /**
+   * The document as it is now, with the tiles that changed since the last time. Their memory goes back to the caller,
+   * who will need it again.
+   */
+  async keep(document: StoredDocument, changed: readonly StoredTile[]): Promise<Uint32Array<ArrayBuffer>[]> {
     await tiles.open();
+    if (kept?.width !== document.width || kept.height !== document.height) {
+      grid = new Surface(document.width, document.height);
+    }
+    kept = document;
     tiles.retain(new Set(document.layers.map(({ id }) => id)));
-    for (const { layerId, tile, pixels } of changed) tiles.write(layerId, tile, pixels);
+    for (const tile of changed) tiles.write(grid, tile);
+    return changed.flatMap(({ pixels }) => pixels ?? []);
   },
 
   forget(): void {
@@ -84,6 +95,19 @@ const copy = {
   document: (): StoredDocument | undefined => kept,
 
   tiles: (layerId: number): StoredTile[] => tiles.read(layerId),
+
+  /** A layer cut to its paint, as PNG; nothing for an empty one. */
+  picture(layerId: number): { readonly area: Rect; readonly image: Uint8Array<ArrayBuffer> } | undefined {
+    const area = tiles.paintOf(layerId);
+    return area && { area, image: tiles.writePng(grid, layerId, area) };
+  },
+
+  /** The same into a file, where an empty layer is one clear pixel. Answers where the picture lies. */
+  async writePicture(layerId: number, path: string): Promise<Rect> {
+    const area = tiles.paintOf(layerId) ?? clearPixel;
+    await writeFile(path, tiles.writePng(grid, layerId, area));
+    return area;
+  },
 };
 
 const frames = {

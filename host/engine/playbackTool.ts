@@ -1,8 +1,7 @@
 import { listFolder, fileName } from '../../src/core/files.ts';
 import type { Desk } from './desk.ts';
-import type { Rect } from '../../src/core/pixels/geometry.ts';
+import { halvedPicture } from './documentTool.ts';
 import type { Studio } from './studio.ts';
-import { halve } from './warp.ts';
 
 /** A frame's longer side is at most this. */
 const frameSide = 1280;
@@ -41,14 +40,9 @@ export class PlaybackTool {
     this.#count += 1;
     const count = this.#count;
     const path = `${this.#folder}/frames/${String(count).padStart(8, '0')}.jpg`;
-    const picture = desk.display.picture();
-    let rect: Rect = picture.whole;
-    let pixels = picture.cut(rect) ?? new Uint32Array(rect.width * rect.height);
-    while (Math.max(rect.width, rect.height) > frameSide) ({ pixels, rect } = halve(pixels, rect));
-    const data = new Uint8ClampedArray(pixels.buffer as ArrayBuffer);
-    const { width, height } = rect;
+    const picture = halvedPicture(desk, ({ width, height }) => Math.max(width, height) > frameSide);
     this.#studio.pictures.tools.frames
-      .write({ width, height, data }, path)
+      .write(picture, path)
       .then(() => this.#studio.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } }))
       .catch((error: unknown) => console.warn('[作品回放]', path, error));
   }

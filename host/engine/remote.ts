@@ -105,9 +105,11 @@ export class RemoteTools<Tools extends object> {
   }
 }
 
-/** Answers calls one after the other, in the order in which they came. */
+/** A worker does one thing after the other, whoever asks. */
+let last: Promise<unknown> = Promise.resolve();
+
+/** Answers calls in the order in which they came. */
 export function offerTools(port: Port, tools: object): void {
-  let last: Promise<unknown> = Promise.resolve();
   port.addEventListener('message', ({ data }: MessageEvent<Call | undefined>) => {
     if (typeof data?.tool !== 'string') return;
     const { id, tool, method, args } = data;

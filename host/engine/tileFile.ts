@@ -1,16 +1,10 @@
 import { openTemporaryFolder } from '../../src/core/files.ts';
+import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
+import { PngWriter } from '../../src/core/pixels/png.ts';
+import { paintIn, tileSize, type Surface } from '../../src/core/pixels/surface.ts';
 import type { StoredTile } from './pictures.ts';
-import { tileSize } from '../../src/core/pixels/surface.ts';
-
-/** Each tile has a place of this many bytes. */
-const placeSize = tileSize * tileSize * 4;
 
 type Pixels = Uint32Array<ArrayBuffer>;
-
-interface Place {
-  readonly start: number;
-  readonly length: number;
-}
 
 /** What workers can do with a file besides. */
 interface SyncFile {
@@ -18,12 +12,22 @@ interface SyncFile {
   write(buffer: Pixels, options: { readonly at: number }): number;
 }
 
+interface Tile {
+  readonly length: number;
+  /** Where its paint lies in the document. */
+  readonly paint: Rect;
+  /** Where it lies in the file, or its pixels where there is no room. */
+  readonly content: number | Pixels;
+}
+
+/** Each tile has a place of this many bytes. */
+const placeSize = tileSize * tileSize * 4;
+
 /** Tiles of layers on the disk, where they take up no memory and cost no packing. Only for workers. */
 export class TileFile {
   #opening: Promise<void> | undefined;
   #file: SyncFile | undefined;
-  /** Where each tile lies and how long it is, or its pixels where the disk is full. */
-  readonly #layers = new Map<number, Map<number, Place | Pixels>>();
+  readonly #layers = new Map<number, Map<number, Tile>>();
   readonly #freePlaces: number[] = [];
   #end = 0;
 
@@ -41,37 +45,91 @@ export class TileFile {
   retain(layerIds: ReadonlySet<number>): void {
     for (const [layerId, tiles] of this.#layers) {
       if (layerIds.has(layerId)) continue;
-      for (const tile of tiles.keys()) this.write(layerId, tile, undefined);
+      for (const tile of tiles.keys()) this.#remove(tiles, tile);
       this.#layers.delete(layerId);
     }
   }
 
-  write(layerId: number, tile: number, pixels: Pixels | undefined): void {
-    const tiles = this.#layers.get(layerId) ?? new Map<number, Place | Pixels>();
+  write(grid: Surface, { layerId, tile, pixels }: StoredTile): void {
+    const tiles = this.#layers.get(layerId) ?? new Map<number, Tile>();
     this.#layers.set(layerId, tiles);
-    const old = tiles.get(tile);
-    if (old && 'start' in old) this.#freePlaces.push(old.start);
-    tiles.delete(tile);
-    if (!pixels) return;
-    const start = this.#freePlaces.pop() ?? this.#end;
+    this.#remove(tiles, tile);
+    const { left, top, width, height } = grid.tileRect(tile);
+    const paint = pixels && paintIn({ width, words: pixels }, { left: 0, top: 0, width, height });
+    if (!paint) return;
+    tiles.set(tile, {
+      length: pixels.length,
+      paint: { ...paint, left: left + paint.left, top: top + paint.top },
+      content: this.#store(pixels) ?? pixels.slice(),
+    });
+  }
+
+  #store(pixels: Pixels): number | undefined {
+    const place = this.#freePlaces.pop() ?? this.#end;
     try {
-      if (!this.#file) throw new Error('There is no file');
-      this.#file.write(pixels, { at: start });
-      this.#end = Math.max(this.#end, start + placeSize);
-      tiles.set(tile, { start, length: pixels.length });
+      if (!this.#file) return undefined;
+      this.#file.write(pixels, { at: place });
+      this.#end = Math.max(this.#end, place + placeSize);
+      return place;
     } catch {
-      if (start < this.#end) this.#freePlaces.push(start);
-      tiles.set(tile, pixels);
+      // The disk is full, most likely.
+      if (place < this.#end) this.#freePlaces.push(place);
+      return undefined;
     }
   }
 
+  #remove(tiles: Map<number, Tile>, tile: number): void {
+    const content = tiles.get(tile)?.content;
+    if (typeof content === 'number') this.#freePlaces.push(content);
+    tiles.delete(tile);
+  }
+
+  #load({ length, content }: Tile, spare?: Pixels): Pixels {
+    if (typeof content !== 'number') return content.slice();
+    const pixels = spare?.length === length ? spare : new Uint32Array(length);
+    this.#file!.read(pixels, { at: content });
+    return pixels;
+  }
+
   read(layerId: number): StoredTile[] {
-    return [...(this.#layers.get(layerId) ?? [])].map(([tile, kept]) => {
-      if (!('start' in kept)) return { layerId, tile, pixels: kept.slice() };
-      const pixels = new Uint32Array(kept.length);
-      this.#file!.read(pixels, { at: kept.start });
-      return { layerId, tile, pixels };
-    });
+    const tiles = [...(this.#layers.get(layerId) ?? [])];
+    return tiles.map(([tile, kept]) => ({ layerId, tile, pixels: this.#load(kept) }));
+  }
+
+  /** Where a layer's paint lies; nothing for an empty one. */
+  paintOf(layerId: number): Rect | undefined {
+    let all: Rect | undefined;
+    for (const { paint } of this.#layers.get(layerId)?.values() ?? []) all = unite(all, paint);
+    return all;
+  }
+
+  /** A part of a layer as a PNG file. */
+  writePng(grid: Surface, layerId: number, area: Rect): Uint8Array<ArrayBuffer> {
+    const tiles = this.#layers.get(layerId);
+    const writer = new PngWriter(area.width, area.height);
+    const band = new Uint32Array(area.width * tileSize);
+    let pixels: Pixels | undefined;
+    const right = area.left + area.width;
+    const bottom = area.top + area.height;
+    for (let top = area.top; top < bottom;) {
+      const height = Math.min(bottom, (Math.floor(top / tileSize) + 1) * tileSize) - top;
+      const rows = { left: area.left, top, width: right - area.left, height };
+      band.fill(0);
+      for (const index of grid.tilesIn(rows)) {
+        const tile = tiles?.get(index);
+        if (!tile) continue;
+        pixels = this.#load(tile, pixels);
+        const whole = grid.tileRect(index);
+        const part = intersect(rows, whole)!;
+        for (let y = part.top; y < part.top + part.height; y += 1) {
+          const from = (y - whole.top) * whole.width + part.left - whole.left;
+          band.set(pixels.subarray(from, from + part.width), (y - top) * area.width + part.left - area.left);
+        }
+      }
+      writer.add(band.subarray(0, height * area.width));
+      top += height;
+    }
+    return writer.finish();
   }
 }
 

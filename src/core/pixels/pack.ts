@@ -23,19 +23,40 @@ const repeats = Array.from({ length: mostRepeated + 1 }, (_, pixels) => {
 /** The filter of PNG that stands at the start of each row: what follows are differences from the row above. */
 const fromAbove = 2;
 
-export function packPixels(words: Uint32Array, width: number, height: number): Uint8Array<ArrayBuffer> {
-  const out = new BitWriter(width * height * 4 + height * 8 + 4096);
-  out.write(0x0178, 16);
-  const block = new Block(width);
-  for (let top = 0; top < height; top += rowsInBlock) {
-    const bottom = Math.min(height, top + rowsInBlock);
-    block.start();
-    for (let y = top; y < bottom; y += 1) block.addRow(words, y);
-    const lengths = codeLengths(block.counts);
-    writeHeader(out, lengths, bottom === height);
-    out.writeBlock(block, codesOf(lengths));
+/** Packs a picture whose rows come one part after another, from the top. */
+export class PixelPacker {
+  readonly #width: number;
+  readonly #out: BitWriter;
+  readonly #block: Block;
+  #missingRows: number;
+
+  constructor(width: number, height: number) {
+    this.#width = width;
+    this.#missingRows = height;
+    this.#out = new BitWriter(width * height * 4 + height * 8 + 4096);
+    this.#out.write(0x0178, 16);
+    this.#block = new Block(width);
   }
-  return out.finish(block.checksum);
+
+  add(words: Uint32Array): void {
+    const block = this.#block;
+    const rows = words.length / this.#width;
+    for (let top = 0; top < rows; top += rowsInBlock) {
+      const bottom = Math.min(rows, top + rowsInBlock);
+      this.#missingRows -= bottom - top;
+      block.start();
+      for (let y = top; y < bottom; y += 1) block.addRow(words, y);
+      const lengths = codeLengths(block.counts);
+      writeHeader(this.#out, lengths, this.#missingRows === 0);
+      this.#out.writeBlock(block, codesOf(lengths));
+    }
+    block.keepLastRow(words);
+  }
+
+  /** What was packed, with so many free bytes before and after it. */
+  finish(before: number, after: number): Uint8Array<ArrayBuffer> {
+    return this.#out.finish(this.#block.checksum, before, after);
+  }
 }
 
 /** Rows as they will be written, and how often each symbol comes in them. */
@@ -46,6 +67,8 @@ class Block {
   readonly isRepeat: Uint8Array;
   readonly rowEnds: number[] = [];
   readonly #width: number;
+  /** The row above the first one. */
+  readonly #above: Uint32Array;
   #count = 0;
   /** The two sums that a checksum is made of. */
   #low = 1;
@@ -53,6 +76,7 @@ class Block {
 
   constructor(width: number) {
     this.#width = width;
+    this.#above = new Uint32Array(width);
     this.tokens = new Uint32Array(width * rowsInBlock);
     this.isRepeat = new Uint8Array(width * rowsInBlock);
   }
@@ -71,13 +95,14 @@ class Block {
   addRow(words: Uint32Array, y: number): void {
     const { counts, tokens, isRepeat } = this;
     const width = this.#width;
+    const above = y > 0 ? words.subarray((y - 1) * width, y * width) : this.#above;
     let low = this.#low + fromAbove;
     let high = this.#high + low;
     let last = 0;
     let run = 0;
     counts[fromAbove]! += 1;
     for (let x = 0, at = y * width; x < width; x += 1, at += 1) {
-      const word = y > 0 ? subtractBytes(words[at]!, words[at - width]!) : words[at]!;
+      const word = subtractBytes(words[at]!, above[x]!);
       const a = word & 255;
       const b = (word >>> 8) & 255;
       const c = (word >>> 16) & 255;
@@ -107,6 +132,10 @@ class Block {
     this.rowEnds.push(this.#count);
     this.#low = low % 65521;
     this.#high = high % 65521;
+  }
+
+  keepLastRow(words: Uint32Array): void {
+    this.#above.set(words.subarray(words.length - this.#width));
   }
 
   #addRepeat(pixels: number): void {
@@ -181,6 +210,9 @@ function writeHeader(out: BitWriter, lengths: Uint8Array, isLast: boolean): void
   for (const length of [...lengths, 0, 0, 0, 1]) out.write(reverseBits(length, 4), 4);
 }
 
+/** Memory of the last picture, for the next one: it is slow when it is first written to. */
+let spare = new Uint16Array();
+
 class BitWriter {
   readonly #out: Uint16Array<ArrayBuffer>;
   #length = 0;
@@ -188,7 +220,9 @@ class BitWriter {
   #count = 0;
 
   constructor(bytes: number) {
-    this.#out = new Uint16Array(Math.ceil(bytes * 0.6));
+    const length = Math.ceil(bytes * 0.6);
+    this.#out = spare.length >= length ? spare : new Uint16Array(length);
+    spare = new Uint16Array();
   }
 
   /** Up to 16 bits. */
@@ -256,12 +290,13 @@ class BitWriter {
     this.write(code & 0xffff, code >>> 16);
   }
 
-  finish(checksum: number): Uint8Array<ArrayBuffer> {
+  finish(checksum: number, before: number, after: number): Uint8Array<ArrayBuffer> {
     const end = this.#length * 2 + Math.ceil(this.#count / 8);
     this.write(0, 16 - this.#count);
-    const bytes = new Uint8Array(end + 4);
-    bytes.set(new Uint8Array(this.#out.buffer, 0, end));
-    new DataView(bytes.buffer).setUint32(end, checksum);
+    const bytes = new Uint8Array(before + end + 4 + after);
+    bytes.set(new Uint8Array(this.#out.buffer, 0, end), before);
+    new DataView(bytes.buffer).setUint32(before + end, checksum);
+    spare = this.#out;
     return bytes;
   }
 }

@@ -1,6 +1,6 @@
 import { unzlibSync } from 'fflate';
 import type { Pixels } from './geometry.ts';
-import { packPixels } from './pack.ts';
+import { PixelPacker } from './pack.ts';
 import { wordsOf } from './surface.ts';
 
 /*
@@ -11,35 +11,52 @@ const signature = [137, 80, 78, 71, 13, 10, 26, 10];
 const samplesOf: Readonly<Record<number, number>> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 };
 
 export function writePng(pixels: Pixels): Uint8Array<ArrayBuffer> {
-  const { width, height } = pixels;
-  const header = new Uint8Array(13);
-  const view = new DataView(header.buffer);
-  view.setUint32(0, width);
-  view.setUint32(4, height);
-  header.set([8, 6], 8);
-  const parts = [
-    Uint8Array.from(signature),
-    chunk('IHDR', header),
-    chunk('IDAT', packPixels(wordsOf(pixels), width, height)),
-    chunk('IEND', new Uint8Array()),
-  ];
-  const png = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    png.set(part, at);
-    at += part.length;
-  }
-  return png;
+  const writer = new PngWriter(pixels.width, pixels.height);
+  writer.add(wordsOf(pixels));
+  return writer.finish();
 }
 
-function chunk(type: string, content: Uint8Array): Uint8Array {
-  const whole = new Uint8Array(content.length + 12);
-  const view = new DataView(whole.buffer);
-  view.setUint32(0, content.length);
-  for (let i = 0; i < 4; i += 1) whole[4 + i] = type.charCodeAt(i);
-  whole.set(content, 8);
-  view.setUint32(content.length + 8, checksum(whole.subarray(4, content.length + 8)));
-  return whole;
+/** Length, name and checksum stand around what a part of the file holds. */
+const frame = 12;
+const headerSize = 13;
+
+/** Writes a picture whose rows come one part after another, from the top. */
+export class PngWriter {
+  readonly #width: number;
+  readonly #height: number;
+  readonly #packer: PixelPacker;
+
+  constructor(width: number, height: number) {
+    this.#width = width;
+    this.#height = height;
+    this.#packer = new PixelPacker(width, height);
+  }
+
+  add(words: Uint32Array): void {
+    this.#packer.add(words);
+  }
+
+  finish(): Uint8Array<ArrayBuffer> {
+    const start = signature.length + frame + headerSize;
+    const png = this.#packer.finish(start + 8, 4 + frame);
+    const view = new DataView(png.buffer);
+    png.set(signature);
+    view.setUint32(signature.length + 8, this.#width);
+    view.setUint32(signature.length + 12, this.#height);
+    png.set([8, 6], signature.length + 16);
+    framePart(png, signature.length, headerSize, 'IHDR');
+    framePart(png, start, png.length - start - 2 * frame, 'IDAT');
+    framePart(png, png.length - frame, 0, 'IEND');
+    return png;
+  }
+}
+
+function framePart(png: Uint8Array<ArrayBuffer>, start: number, length: number, name: string): void {
+  const view = new DataView(png.buffer);
+  const end = start + 8 + length;
+  view.setUint32(start, length);
+  for (let i = 0; i < 4; i += 1) png[start + 4 + i] = name.charCodeAt(i);
+  view.setUint32(end, checksum(png.subarray(start + 4, end)));
 }
 
 const checksums = Uint32Array.from({ length: 256 }, (_, byte) => {

@@ -87,36 +87,20 @@ export class Surface implements Pixels {
   bounds(): Rect | undefined {
     let bounds: Rect | undefined;
     for (let tile = 0; tile < this.tileCount; tile += 1) {
-      if (!this.#extents.has(tile)) this.#extents.set(tile, this.#measure(this.tileRect(tile)));
+      if (!this.#extents.has(tile)) this.#extents.set(tile, paintIn(this, this.tileRect(tile)));
       bounds = unite(bounds, this.#extents.get(tile));
     }
     return bounds;
   }
 
-  #measure(rect: Rect): Rect | undefined {
-    const { words, width } = this;
-    const right = rect.left + rect.width;
-    let [first, last, top, bottom] = [right, -1, -1, -1];
-    for (let y = rect.top; y < rect.top + rect.height; y += 1) {
-      const row = y * width;
-      let x = rect.left;
-      while (x < right && words[row + x]! >>> 24 === 0) x += 1;
-      if (x === right) continue;
-      if (top < 0) top = y;
-      bottom = y;
-      if (x < first) first = x;
-      x = right - 1;
-      while (words[row + x]! >>> 24 === 0) x -= 1;
-      if (x > last) last = x;
-    }
-    if (top < 0) return undefined;
-    return { left: first, top, width: last - first + 1, height: bottom - top + 1 };
-  }
-
-  /** Pixels of a part, row after row; nothing where all of it is blank. */
-  cut(rect: Rect): Uint32Array<ArrayBuffer> | undefined {
+  /**
+   * Pixels of a part, row after row; nothing where all of it is blank. They come in the memory given, if it has the
+   * right size: fresh memory is slow when it is first written to.
+   */
+  cut(rect: Rect, spare?: Uint32Array<ArrayBuffer>): Uint32Array<ArrayBuffer> | undefined {
     if (this.tilesIn(rect).every((tile) => this.isBlank(tile))) return undefined;
-    const part = new Uint32Array(rect.width * rect.height);
+    const size = rect.width * rect.height;
+    const part = spare?.length === size ? spare : new Uint32Array(size);
     for (let y = 0; y < rect.height; y += 1) {
       const from = (rect.top + y) * this.width + rect.left;
       part.set(this.words.subarray(from, from + rect.width), y * rect.width);
@@ -171,6 +155,29 @@ export class Surface implements Pixels {
       }
     }
   }
+}
+
+/** The smallest rectangle that holds all paint of a part. */
+export function paintIn(
+  { width, words }: Pick<Surface, 'width' | 'words'>,
+  { left, top, width: partWidth, height }: Rect,
+): Rect | undefined {
+  const right = left + partWidth;
+  let [first, last, start, end] = [right, -1, -1, -1];
+  for (let y = top; y < top + height; y += 1) {
+    const row = y * width;
+    let x = left;
+    while (x < right && words[row + x]! >>> 24 === 0) x += 1;
+    if (x === right) continue;
+    if (start < 0) start = y;
+    end = y;
+    if (x < first) first = x;
+    x = right - 1;
+    while (words[row + x]! >>> 24 === 0) x -= 1;
+    if (x > last) last = x;
+  }
+  if (start < 0) return undefined;
+  return { left: first, top: start, width: last - first + 1, height: end - start + 1 };
 }
 
 /** The pixels of a picture, one number each. */
