@@ -89,9 +89,11 @@ export function placeDocument(
   };
   // Not larger than one pixel of the document for each of the device.
   const scale = Math.min(room.width / document.width, room.height / document.height, 1 / devicePixelRatio);
+  // On a phone held upright, sheets cover what lies low.
+  const high = !isExpanded && height > width ? 0.4 : 0.5;
   return {
     x: margins.left + room.width / 2,
-    y: margins.top + room.height / 2,
+    y: margins.top + Math.max(room.height * high, (document.height * scale) / 2),
     width: document.width * scale,
   };
 }

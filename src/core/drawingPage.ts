@@ -106,9 +106,6 @@ export type DrawingPageRequests = {
   persistBrushColor: (request: PageSession & { readonly argb: Argb }) => Answer<{ readonly ok: true }>;
   flushRecentBrushColors: (request: PageSession) => Answer<{ readonly ok: true }>;
 
-  ensurePlaybackArchive: (
-    request: PageSession,
-  ) => Answer<{ readonly ok: true; readonly archiveRootPath: string }>;
   trackEvent: (
     request: PageSession & {
       readonly eventName: string;

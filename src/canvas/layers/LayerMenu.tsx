@@ -40,6 +40,10 @@ interface Entry {
 export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerMenuProps) {
   const { id, name, isAlphaLocked, isClipped, isLocked } = layer;
   const isSheet = usePanelsAreSheets();
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    frame.current!.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+  }, []);
   const [popover, setPopover] = useState<'opacity' | 'blend'>();
   const toggle = (next: typeof popover) => () => setPopover(popover === next ? undefined : next);
   const last = (act: (id: string) => void) => () => {
@@ -75,7 +79,7 @@ export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerM
     { label: '删除', Icon: MdDeleteOutline, act: last(actions.remove) },
   ];
   return (
-    <div className={styles.frame} data-sheet={isSheet || undefined}>
+    <div ref={frame} className={styles.frame} data-sheet={isSheet || undefined}>
       {(isSheet || popover === 'opacity') && (
         <OpacitySlider
           opacity={layer.opacity}

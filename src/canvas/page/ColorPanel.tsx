@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { formatCssColor, type Argb } from '../../core/format.ts';
 import { FloatingPanel } from '../../ui/FloatingPanel.tsx';
+import { useLayout } from '../../ui/theme.ts';
 import styles from './ColorPanel.module.css';
 import { ColorPicker } from './ColorPicker.tsx';
 
@@ -42,6 +43,8 @@ interface ColorPanelProps {
 }
 
 export function ColorPanel({ color, recentColors, onChange, onPick, ...panel }: ColorPanelProps) {
+  const { isExpanded, isLandscape } = useLayout();
+  const isLow = !isExpanded && isLandscape;
   const [lastColor, setLastColor] = useState(color);
   if (color !== white && color !== lastColor) setLastColor(color);
   const tile = ([value, name]: readonly [Argb, string]) => (
@@ -61,7 +64,7 @@ export function ColorPanel({ color, recentColors, onChange, onPick, ...panel }: 
   return (
     <FloatingPanel
       title="颜色"
-      width={268}
+      width={isLow ? 460 : 268}
       {...panel}
       beside={
         <div className={styles.pair}>
@@ -70,7 +73,7 @@ export function ColorPanel({ color, recentColors, onChange, onPick, ...panel }: 
         </div>
       }
     >
-      <div className={styles.body}>
+      <div className={styles.body} data-low={isLow || undefined}>
         <ColorPicker color={color} onChange={onChange} />
         <div className={styles.palettes}>
           <h3>基础色板</h3>
