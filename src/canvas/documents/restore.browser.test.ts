@@ -1,6 +1,14 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { readBytes, readFile, removeFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import {
+  listFolder,
+  readBytes,
+  readFile,
+  removeFile,
+  resolveStoredPath,
+  writeFile,
+} from '../../core/files.ts';
 import type { JsonMap } from '../../core/format.ts';
+import { checkpointFolderOf } from '../layers/layerImages.ts';
 import { keyOf, layerBox, loadCanvasLayers } from '../layers/layerStore.ts';
 import { createCanvasDocument } from './canvasLifecycle.ts';
 import { CanvasAutosaveService, previewPathOf } from './picture/preview.ts';
@@ -121,6 +129,19 @@ test.each<[string, () => Promise<unknown>]>([
   const stored = await layerBox.entries();
   await expect(open()).rejects.toThrow();
   expect(await layerBox.entries()).toEqual(stored);
+});
+
+test('files of deleted layers and of older pictures go when the canvas is next opened', async () => {
+  const files = async () => (await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))).length;
+  const [, blue] = (await open()).layers;
+  const { stableLayerId } = blue!;
+  const layerStack = [{ layerId: 1, stableLayerId, imageWidth: 6, imageHeight: 4 }];
+  const dirtyLayers = [{ layerId: 1, imagePath: await pictureFile('green', 6, 4), offsetX: 3 }];
+  await saveCheckpoint({ canvasId, layerStack, dirtyLayers });
+  expect(await files()).toBe(3);
+  expect((await shown()).pictures).toEqual(['蓝 green 3']);
+  await expect.poll(files).toBe(1);
+  expect((await shown()).pictures).toEqual(['蓝 green 3']);
 });
 
 test('a canvas read ahead opens as it was saved since', async () => {

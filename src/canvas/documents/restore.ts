@@ -1,9 +1,22 @@
-import { resolveStoredPath } from '../../core/files.ts';
+import { listFolder, removeFile, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { isEqual } from '../../core/state.ts';
-import { findLayerPng, readFiles, safeSegment, type LayerPng } from '../layers/layerImages.ts';
+import {
+  changeFiles,
+  checkpointFolderOf,
+  findLayerPng,
+  readFiles,
+  safeSegment,
+  type LayerPng,
+} from '../layers/layerImages.ts';
 import { documentSize, layerExpectsPixels, type LayerInfo, type Size } from '../layers/layerRecord.ts';
-import { DamagedLayersError, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
+import {
+  DamagedLayersError,
+  keyOf,
+  layerBox,
+  loadCanvasLayers,
+  type CanvasLayers,
+} from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
 import { mendCanvas } from './mend.ts';
 import { forgetSession } from './save.ts';
@@ -70,7 +83,9 @@ export const CanvasDocumentRestoreService = {
     safeSegment(canvasId);
     forgetSession(canvasId);
     try {
-      return (await startedReading(canvasId)) ?? (await readPatiently(canvasId, size)).payload;
+      const payload = (await startedReading(canvasId)) ?? (await readPatiently(canvasId, size)).payload;
+      void removeOldPictures(canvasId);
+      return payload;
     } catch (error) {
       if (!(error instanceof DamagedLayersError)) throw error;
       logTaggedError('文档恢复', 'loadForNativeCanvas', `严格恢复失败，尝试修复 canvasId=${canvasId}`, error);
@@ -80,6 +95,26 @@ export const CanvasDocumentRestoreService = {
     return notice ? { ...payload, notice } : payload;
   },
 };
+
+/**
+ * Removes the files that no layer shows any more. Until now, a step back or a device that lost power could have
+ * needed them.
+ */
+async function removeOldPictures(canvasId: string): Promise<void> {
+  try {
+    await changeFiles(canvasId, async () => {
+      const stored = await loadCanvasLayers(canvasId);
+      // What lies beside damaged records is all that may be left of something.
+      if (!stored || (await layerBox.get(keyOf(canvasId, 'damaged')))) return;
+      const shown = new Set(stored.layers.map(({ imagePath = '' }) => resolveStoredPath(imagePath)));
+      for (const { path } of await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))) {
+        if (!shown.has(path)) await removeFile(path);
+      }
+    });
+  } catch (error) {
+    logTaggedError('文档恢复', 'removeOldPictures', `清理旧图层文件失败 canvasId=${canvasId}`, error);
+  }
+}
 
 /** What was read ahead, if the canvas hasn't changed since. */
 async function startedReading(canvasId: string): Promise<CanvasRestorePayload | undefined> {

@@ -1,13 +1,6 @@
 import * as v from 'valibot';
 import type { SaveCanvasRequest } from '../../core/drawingPage.ts';
-import {
-  isPlainName,
-  readBytes,
-  readFile,
-  removeFile,
-  resolveStoredPath,
-  writeFile,
-} from '../../core/files.ts';
+import { isPlainName, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { changeFiles, checkpointSlotPath, validateLayerPng } from '../layers/layerImages.ts';
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
@@ -133,7 +126,6 @@ export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Pr
   if (!canvasId) return { saved: false, errorCode: 'INVALID_ARGS', error: failures.INVALID_ARGS };
   const save = () => changeFiles(canvasId, () => commit(request));
   try {
-    await beginWork(canvasId, 'preview');
     const isChanged = await save().catch(async (error: unknown) => {
       // Old backups take up room that the work itself needs.
       if (!isStoreFull(error) || !(await CanvasBackupService.prune(canvasId, 1))) throw error;
@@ -187,27 +179,19 @@ async function commit(request: Request): Promise<boolean> {
   }
   const ids = matchLayers(canvasId, stack, stored);
   const staged = new Map<string, Staged>();
-  try {
-    for (const dirty of dirtyLayers) {
-      const id = ids.get(dirty.layerId);
-      if (!id) throw new SaveError('LAYER_MAPPING_MISSING', `缺少图层映射 sdkLayerId=${dirty.layerId}`);
-      const current = stored?.layers.find((layer) => layer.id === id)?.imagePath;
-      const imagePath = checkpointSlotPath(canvasId, id, current);
-      staged.set(id, await stage(dirty, imagePath));
-    }
-    await checkPictures(stack, ids, staged, stored);
-    await changeLayers(canvasId, (layers) => recordsOf(request, stack, ids, staged, layers)).catch(
-      (error: unknown) => {
-        throw new SaveError('METADATA_PERSIST_FAILED', '切换图层检查点失败', error);
-      },
-    );
-  } catch (error) {
-    for (const { imagePath } of staged.values()) {
-      await removeFile(resolveStoredPath(imagePath)).catch(() => undefined);
-    }
-    throw error;
+  for (const dirty of dirtyLayers) {
+    const id = ids.get(dirty.layerId);
+    if (!id) throw new SaveError('LAYER_MAPPING_MISSING', `缺少图层映射 sdkLayerId=${dirty.layerId}`);
+    const current = stored?.layers.find((layer) => layer.id === id)?.imagePath;
+    staged.set(id, await stage(dirty, checkpointSlotPath(canvasId, id, current)));
   }
-  sessions.set(canvasId, ids);
+  await checkPictures(stack, ids, staged, stored);
+  await beginWork(canvasId, 'preview');
+  try {
+    await changeLayers(canvasId, (layers) => recordsOf(request, stack, ids, staged, layers));
+  } catch (error) {
+    throw new SaveError('METADATA_PERSIST_FAILED', '切换图层检查点失败', error);
+  }
   return true;
 }
 
@@ -226,12 +210,11 @@ async function stage(
     if (!written) throw new Error('暂存图层 PNG 校验失败');
     return { imagePath, offsetX, offsetY, imageWidth: written.width, imageHeight: written.height };
   } catch (error) {
-    await removeFile(path).catch(() => undefined);
     throw new SaveError('LAYER_WRITE_FAILED', `暂存图层失败 path=${path}`, error);
   }
 }
 
-/** The ids under which the layers of each open canvas were last saved, by the engine's numbers. */
+/** The ids that the layers of each open canvas have got, by the engine's numbers. */
 const sessions = new Map<string, ReadonlyMap<number, string>>();
 
 /** To be called when a canvas is opened: the engine counts anew. */
@@ -259,6 +242,8 @@ function matchLayers(
   if (new Set(ids.values()).size < stack.length) {
     throw new SaveError('METADATA_PERSIST_FAILED', '图层 id 重复，无法安全保存');
   }
+  // Also for a save that fails: the next try writes to the same files.
+  sessions.set(canvasId, ids);
   return ids;
 }
 

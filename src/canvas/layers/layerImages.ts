@@ -15,13 +15,15 @@ export function safeSegment(id: string): string {
 /** Where a canvas's layer pictures lie, as stored. */
 export const imageFolderOf = (canvasId: string) => `canvas_images/${safeSegment(canvasId)}`;
 
+export const checkpointFolderOf = (canvasId: string) => `${imageFolderOf(canvasId)}/checkpoints`;
+
 /**
  * Where the next picture of a layer goes, as stored: into the slot that its record doesn't show. So the last one
  * is there until the record names the new one.
  */
 export function checkpointSlotPath(canvasId: string, layerId: string, currentPath = ''): string {
   const slot = currentPath.endsWith(`/layer_${layerId}_a.png`) ? 'b' : 'a';
-  return `${imageFolderOf(canvasId)}/checkpoints/layer_${safeSegment(layerId)}_${slot}.png`;
+  return `${checkpointFolderOf(canvasId)}/layer_${safeSegment(layerId)}_${slot}.png`;
 }
 
 export interface LayerPng extends Size {

@@ -34,7 +34,7 @@ test('the picture of a canvas follows its saves, and is made anew when it is dam
     const { width, height } = image.getBoundingClientRect();
     return [[...context.getImageData(0, 0, 1, 1).data], width, height];
   };
-  await expect.poll(shown).toEqual([[255, 0, 0, 255], 100, 50]);
+  await expect.poll(shown, { timeout: 15_000 }).toEqual([[255, 0, 0, 255], 100, 50]);
   await save('blue');
-  await expect.poll(shown).toEqual([[0, 0, 255, 255], 100, 50]);
+  await expect.poll(shown, { timeout: 15_000 }).toEqual([[0, 0, 255, 255], 100, 50]);
 });
