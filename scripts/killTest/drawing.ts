@@ -1,0 +1,160 @@
+import type { Page } from 'playwright';
+import type { KillRun } from './main.ts';
+import { isEnd, wait, type MortalBrowser } from './mortalBrowser.ts';
+
+/** What the page offers. */
+declare const drawing: (typeof import('../bench/drawing.page.tsx'))['drawing'];
+
+/** Dots lie in a grid on the screen, clear of the tools. */
+const columns = 20;
+const rows = 14;
+const gap = 42;
+const [left, top] = [180, 140];
+const placeOf = (cell: number) => ({
+  x: left + (cell % columns) * gap,
+  y: top + Math.floor(cell / columns) * gap,
+});
+
+/** What the canvas shows after each thing that was done. */
+interface Moment {
+  readonly time: number;
+  readonly cells: readonly number[];
+  readonly layers: number;
+}
+
+/** By when a change must be saved, in milliseconds: after a pause, in any case, and how long that may take. */
+const [calm, longest, saving] = [2000, 10_000, 3000];
+
+/**
+ * Draws dots as people do: quickly, with pauses, on new layers, taking some back. The canvas must show exactly what it
+ * showed at one moment, and that must not lie too far back.
+ */
+export class DrawingRun implements KillRun {
+  readonly #browser: MortalBrowser;
+  readonly #url: string;
+  longestLoss = 0;
+  #canvasId = '';
+  #stored: Moment = { time: 0, cells: [], layers: 1 };
+  #nextCell = 0;
+  /** From pixels of the document to those of the screen. */
+  #toScreen = (place: { readonly x: number; readonly y: number }) => place;
+
+  constructor(browser: MortalBrowser, url: string) {
+    this.#browser = browser;
+    this.#url = url;
+  }
+
+  async moment(end: 'tab' | 'browser'): Promise<string | undefined> {
+    const page = await this.#open();
+    if (!this.#canvasId || this.#nextCell > columns * rows - 60) await this.#begin(page);
+    const closed = page.evaluate((id) => drawing.open(id), this.#canvasId).catch((error: unknown) => error);
+    const seen: Moment[] = [this.#stored];
+    const work = this.#draw(page, seen).catch((error: unknown) => (isEnd(error) ? undefined : String(error)));
+    await wait(1000 + 14_000 * Math.random() ** 2);
+    const endTime = Date.now();
+    if (end === 'browser') await this.#browser.endAll();
+    else await this.#browser.endTab(page);
+    const [problem, answer] = await Promise.all([work, closed]);
+    if (problem) return problem;
+    if (!isEnd(answer)) return `the page has closed: ${String(answer)}`;
+
+    const next = await this.#open();
+    const { notice, cells, layers } = await this.#look(next);
+    await next.close();
+    const left = seen.findLastIndex((one) => one.layers === layers && one.cells.join() === cells.join());
+    const safe = seen.findLastIndex((_, i) => dueOf(seen, i) + saving < endTime);
+    this.#stored = { time: 0, cells, layers };
+    if (left < Math.max(0, safe) || notice) {
+      const expected = JSON.stringify(seen.slice(Math.max(0, safe)));
+      return `${layers} layers with ${cells.join(' ')} ${notice ?? ''} instead of ${expected}`;
+    }
+    const firstLost = seen[left + 1];
+    if (firstLost) this.longestLoss = Math.max(this.longestLoss, endTime - firstLost.time);
+    return undefined;
+  }
+
+  /** A new canvas. Two dots tell where the document lies on the screen. */
+  async #begin(page: Page): Promise<void> {
+    this.#canvasId = await page.evaluate(() => drawing.create());
+    const closed = page.evaluate((id) => drawing.open(id), this.#canvasId);
+    await isReady(page);
+    const corners = [placeOf(0), placeOf(columns * rows - 1)] as const;
+    for (const corner of corners) await dot(page, corner);
+    await page.getByRole('button', { name: '返回' }).click();
+    await closed;
+    this.#toScreen = (place) => place;
+    const { spots } = await page.evaluate((id) => drawing.look(id), this.#canvasId);
+    const [first, last] = [spots[0]!, spots.at(-1)!];
+    const scale = (corners[1].x - corners[0].x) / (last.x - first.x);
+    this.#toScreen = ({ x, y }) => ({
+      x: corners[0].x + (x - first.x) * scale,
+      y: corners[0].y + (y - first.y) * scale,
+    });
+    this.#nextCell = 1;
+    this.#stored = { time: 0, cells: [0, columns * rows - 1], layers: 1 };
+  }
+
+  async #draw(page: Page, seen: Moment[]): Promise<undefined> {
+    await isReady(page);
+    const steps = [this.#stored];
+    for (;;) {
+      const now = steps.at(-1)!;
+      const kind = Math.random();
+      const show = (moment: Omit<Moment, 'time'>) => seen.push({ ...moment, time: Date.now() });
+      if (kind < 0.06) await wait(2000 + Math.random() * 3000);
+      else if (kind < 0.12 && steps.length > 1) {
+        steps.pop();
+        show(steps.at(-1)!);
+        await page.keyboard.press('Control+z');
+      } else if (kind < 0.16 && now.layers < 6) {
+        steps.push({ ...now, layers: now.layers + 1 });
+        await page.getByRole('button', { name: '图层', exact: true }).click();
+        show(steps.at(-1)!);
+        await page.getByRole('button', { name: '新建图层' }).click();
+        await page.getByRole('button', { name: '图层', exact: true }).click();
+      } else {
+        const cells = [...now.cells, this.#nextCell].toSorted((a, b) => a - b);
+        steps.push({ ...now, cells });
+        show(steps.at(-1)!);
+        await dot(page, placeOf(this.#nextCell));
+        this.#nextCell += 1;
+      }
+      await wait(Math.random() * 500);
+    }
+  }
+
+  async #look(page: Page) {
+    const { spots, ...rest } = await page.evaluate((id) => drawing.look(id), this.#canvasId);
+    const cells = spots.map((spot) => {
+      const { x, y } = this.#toScreen(spot);
+      const [column, row] = [(x - left) / gap, (y - top) / gap];
+      const isOff = Math.hypot(column - Math.round(column), row - Math.round(row)) > 0.2;
+      return isOff ? Number.NaN : Math.round(row) * columns + Math.round(column);
+    });
+    return { ...rest, cells: cells.toSorted((a, b) => a - b) };
+  }
+
+  async #open(): Promise<Page> {
+    const page = await this.#browser.open(this.#url);
+    await page.waitForFunction(() => 'drawing' in globalThis);
+    return page;
+  }
+}
+
+/** When the page must have begun to save what was done then. */
+function dueOf(seen: readonly Moment[], index: number): number {
+  const later = seen.slice(index);
+  const beforePause = later.find(({ time }, i) => (later[i + 1]?.time ?? Infinity) - time > calm)!;
+  return Math.min(seen[index]!.time + longest, beforePause.time + calm);
+}
+
+async function isReady(page: Page): Promise<void> {
+  await page.getByRole('button', { name: '画笔' }).waitFor();
+}
+
+async function dot(page: Page, { x, y }: { readonly x: number; readonly y: number }): Promise<void> {
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 1, y);
+  await page.mouse.up();
+}
