@@ -76,6 +76,11 @@ export class Pointers {
     this.#gestures = gestures;
   }
 
+  /** Nothing is down. */
+  get isIdle(): boolean {
+    return this.#state.name === 'idle' && this.#fingers.size === 0;
+  }
+
   get isDrawing(): boolean {
     return this.#state.name === 'drawing';
   }

@@ -107,6 +107,12 @@ export class RemoteTools<Tools extends object> {
 
 /** A worker does one thing after the other, whoever asks. */
 let last: Promise<unknown> = Promise.resolve();
+let count = 0;
+
+/** The end of all that this worker was asked for and hasn't done yet. */
+export function callsUnderWay(): Promise<unknown> | undefined {
+  return count > 0 ? last : undefined;
+}
 
 /** Answers calls in the order in which they came. */
 export function offerTools(port: Port, tools: object): void {
@@ -122,10 +128,14 @@ export function offerTools(port: Port, tools: object): void {
     const reply = (answer: Omit<Answer, 'id'>) =>
       port.postMessage({ id, ...answer }, handedOver([answer.result], true));
     const fail = (error: unknown) => reply({ error: describe(error) });
-    last = last.then(run).then((result) => {
-      if (result instanceof Later) result.finish().then((rest: unknown) => reply({ result: rest }), fail);
-      else reply({ result });
-    }, fail);
+    count += 1;
+    last = last
+      .then(run)
+      .then((result) => {
+        if (result instanceof Later) result.finish().then((rest: unknown) => reply({ result: rest }), fail);
+        else reply({ result });
+      }, fail)
+      .finally(() => (count -= 1));
   });
 }
 

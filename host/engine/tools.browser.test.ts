@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { listFolder, readBytes } from '../../src/core/files.ts';
+import { listFolder, readBytes, writeFile } from '../../src/core/files.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { documentSize, openTestDocument, openTestEngine } from './testEngine.ts';
 
@@ -35,6 +35,22 @@ const across = [
   [10, 50],
   [190, 50],
 ] as const;
+
+test('what was asked for before a stroke counts for it, however long it takes', async () => {
+  const { call } = engine;
+  await draw(across);
+  const imagePath = '/temporary/head.png';
+  const side = 1500;
+  const data = new Uint8ClampedArray(side * side * 4).fill(255);
+  await writeFile(imagePath, writePng({ width: side, height: side, data }));
+  const brush = { properties: { currentSize: 40, imagePath }, drawMode: 1, resetImage: true, isEnded: true };
+  const calls = [call('syncBrushProperties', brush), call('undo')];
+  await new Promise((resolve) => setTimeout(resolve));
+  await draw([[100, 50]]);
+  await Promise.all(calls);
+  // Only the dot of the new brush, whose picture counts on a margin.
+  expect(await paintOf()).toMatchObject({ left: 71, width: 58, height: 58 });
+});
 
 test('strokes stay inside the selection while its session is open', async () => {
   const { call } = engine;

@@ -3,6 +3,7 @@ import type { Desk } from './desk.ts';
 import type { Canvases } from './display.ts';
 import type { PenPoint } from './brush/stroke.ts';
 import { Pointers, type Gestures, type PointerInput, type Sample } from './pointers.ts';
+import { callsUnderWay } from './remote.ts';
 import type { Studio } from './studio.ts';
 import type { Frame, Point, View } from './viewport.ts';
 
@@ -12,6 +13,8 @@ const taps = { 1: 'canvasTapped', 2: 'twoFingerTap', 3: 'threeFingerTap' } as co
 export class ViewTool {
   readonly #studio: Studio;
   readonly #pointers: Pointers;
+  /** Pointers that wait for what was asked for before they came down. */
+  #held: PointerInput[] | undefined;
 
   constructor(studio: Studio) {
     this.#studio = studio;
@@ -36,12 +39,23 @@ export class ViewTool {
     this.#studio.openDesk?.display.renew();
   }
 
+  /** A stroke is drawn with the brush, on the layer and after the step back that the person had asked for before. */
   point(input: PointerInput): void {
-    this.#pointers.handle(input);
+    const calls = input.phase === 'down' && this.#pointers.isIdle ? callsUnderWay() : undefined;
+    if (this.#held) this.#held.push(input);
+    else if (calls) {
+      this.#held = [input];
+      void calls.finally(() => {
+        const held = this.#held ?? [];
+        this.#held = undefined;
+        for (const one of held) this.#pointers.handle(one);
+      });
+    } else this.#pointers.handle(input);
   }
 
   /** Ends a stroke that is on its way. */
   stop(): void {
+    this.#held = undefined;
     this.#pointers.stop();
   }
 
