@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OpenCanvasRequest } from '../../src/core/drawingPage.ts';
 import { useLayout, type Layout, type ScreenSize } from '../../src/ui/theme.ts';
+import { BrushCursor } from './BrushCursor.tsx';
 import styles from './CanvasGround.module.css';
 import type { Drawing } from './drawing.ts';
 
@@ -12,6 +13,7 @@ interface CanvasGroundProps {
 /** The canvas; until the engine shows it, the preview that it was opened with, which grows from its place. */
 export function CanvasGround({ request, drawing }: CanvasGroundProps) {
   const view = useRef<HTMLDivElement>(null);
+  const cursor = useRef<HTMLDivElement>(null);
   const preview = useRef<HTMLImageElement>(null);
   const [isShown, setIsShown] = useState(false);
   const [url] = useState(
@@ -59,7 +61,20 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
 
   return (
     <>
-      <div ref={view} className={styles.view} />
+      <div
+        className={styles.view}
+        onPointerMove={({ pointerType, clientX, clientY }) => {
+          if (!cursor.current) return;
+          cursor.current.hidden = pointerType === 'touch';
+          cursor.current.style.translate = `${clientX}px ${clientY}px`;
+        }}
+        onPointerLeave={() => {
+          if (cursor.current) cursor.current.hidden = true;
+        }}
+      >
+        <div ref={view} className={styles.view} />
+        {drawing && <BrushCursor ref={cursor} drawing={drawing} />}
+      </div>
       {!isShown && (
         <div
           className={styles.place}

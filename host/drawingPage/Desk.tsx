@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react';
 import { BrushControlDrawer } from '../../src/brush/model/BrushControlDrawer.tsx';
 import { BrushPanel } from '../../src/brush/model/BrushPanel.tsx';
 import { LayerPanel } from '../../src/canvas/layers/LayerPanel.tsx';
@@ -53,12 +53,6 @@ export function Desk({ drawing }: { readonly drawing: Drawing }) {
     const middle = { x: innerWidth / 2, y: innerHeight / 2 };
     engine.tell('view', 'move', middle, middle, factor, 0);
   };
-  const changeSize = (factor: number) => {
-    const { currentSize } = brushes[tool].properties;
-    if (typeof currentSize !== 'number') return;
-    brushBox.setValue({ currentSize: Math.min(512, Math.max(1, currentSize * factor)) });
-    brushBox.endValue();
-  };
   const undo = layers.canUndo ? () => layerBox.undo() : undefined;
   const redo = layers.canRedo ? () => layerBox.redo() : undefined;
 
@@ -93,8 +87,8 @@ export function Desk({ drawing }: { readonly drawing: Drawing }) {
       b: () => tool !== 'brush' && chooseTool('brush'),
       e: () => tool !== 'eraser' && chooseTool('eraser'),
       i: () => setIsPicking(!isPicking),
-      '[': () => changeSize(1 / 1.15),
-      ']': () => changeSize(1.15),
+      '[': () => brushBox.scaleSize(1 / 1.15),
+      ']': () => brushBox.scaleSize(1.15),
       escape: () => {
         setIsPicking(false);
         closePanels();
@@ -108,7 +102,16 @@ export function Desk({ drawing }: { readonly drawing: Drawing }) {
   );
 
   const { saving } = drawing;
-  useLeaveGuard(() => leave(drawing));
+  const isLeaving = useRef(false);
+  useLeaveGuard(() => {
+    // The phone's way back first closes what covers half of the canvas.
+    if (isSheet && panels.open.length > 0 && !isLeaving.current) {
+      setPanels(Panels.none);
+      return false;
+    }
+    isLeaving.current = false;
+    return leave(drawing);
+  });
   useSavingWhenHidden(drawing);
 
   const panel = (name: PanelName, content: (props: PanelProps) => ReactNode) => (
@@ -142,7 +145,12 @@ export function Desk({ drawing }: { readonly drawing: Drawing }) {
       <ViewStatus engine={engine} onFit={fit} />
       <SaveProblem saving={saving} />
       <div className={styles.bar}>
-        <TopBarBackButton onTap={() => page.leave()} />
+        <TopBarBackButton
+          onTap={() => {
+            isLeaving.current = true;
+            page.leave();
+          }}
+        />
         <ToolCapsule
           color={color}
           tool={tool}

@@ -1,3 +1,4 @@
+import { completeBrush, readBrush, sizeRangeOf } from '../../src/brush/model/brush.ts';
 import type { BrushCatalog, BrushPayload, DrawMode, InitialSnapshot } from '../../src/core/drawingPage.ts';
 import { rgbFromColor, type Argb } from '../../src/core/format.ts';
 import { AppLogger } from '../../src/core/log.ts';
@@ -117,6 +118,14 @@ export class BrushController extends Controller<Brushes> {
   setValue(value: { readonly currentSize: number } | { readonly opacity: number }): void {
     const { tool } = this.state;
     this.#change(tool, { properties: { ...this.state[tool].properties, ...value } });
+  }
+
+  scaleSize(factor: number): void {
+    const brush = readBrush(this.state[this.state.tool].properties);
+    const [least, most] = sizeRangeOf(brush);
+    const { currentSize } = completeBrush(brush);
+    this.setValue({ currentSize: Math.min(most, Math.max(least, currentSize * factor)) });
+    this.endValue();
   }
 
   endValue(): void {

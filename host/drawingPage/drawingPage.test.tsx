@@ -1,0 +1,99 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
+import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
+import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
+import { keyOf, layerBox, loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
+import { pages } from '../../src/core/navigation.ts';
+import { AppScreen } from '../../src/ui/AppScreen.tsx';
+import '../../src/ui/theme.css';
+import { connectBrowserHost } from '../browser.ts';
+import { drawingEngine } from '../drawing.ts';
+import type { Engine } from '../engine/index.ts';
+
+// The engine and its brushes are a lot to load on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+
+connectBrowserHost();
+
+let canvasId: string;
+let engine: Engine;
+let leaving: ReturnType<typeof openNativeCanvas>;
+
+beforeEach(async () => {
+  await CanvasStorage.bindAccount(7);
+  const size = { width: 300, height: 400 };
+  canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
+  pages.replaceAll({ content: null }, '/');
+  await render(<AppScreen />);
+  leaving = openNativeCanvas(canvasId, size);
+  await expect.element(button('图层'), { timeout: 30_000 }).toBeVisible();
+  engine = await drawingEngine();
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+/** A finger or a pen at a place of the screen. */
+function point(phase: 'down' | 'move' | 'up', x: number, y: number, kind: 'pen' | 'touch' = 'pen'): void {
+  const sample = { x, y, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time: performance.now() };
+  engine.tell('view', 'point', { id: 1, kind, phase, samples: [sample] });
+}
+
+function draw(): void {
+  point('down', 150, 300);
+  point('move', 250, 340);
+  point('up', 250, 340);
+}
+
+test('all that was done with layers is stored', async () => {
+  draw();
+  await button('图层').click();
+  await button('新建图层').click();
+  await button('图层 2').click();
+  await button('剪贴蒙版').click();
+  await button('锁定透明').click();
+  await button('正片叠底').click();
+  const opacity = page.getByLabelText('图层透明度');
+  opacity.element().focus();
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}');
+  await button('锁定图层 1').click();
+  await button('隐藏图层 1').click();
+  await button('隐藏背景颜色').click();
+  await button('返回').click();
+  expect(await leaving).toMatchObject({ saved: true });
+  expect(await loadCanvasLayers(canvasId)).toMatchObject({
+    background: { isHidden: true },
+    layers: [
+      { name: '图层 1', isLocked: true, isHidden: true, imagePath: expect.any(String) },
+      { name: '图层 2', clipMask: true, isAlphaLocked: true, blendType: 1, opacity: 0.98 },
+    ],
+  });
+});
+
+test('a drawing that can not be saved stays open until it can', async () => {
+  const key = keyOf(canvasId, 'layers');
+  const stored = await layerBox.get(key);
+  await layerBox.put(key, 'damaged');
+  draw();
+  await button('返回').click();
+  const dialog = page.getByRole('dialog', { name: '作品还没有保存' });
+  await expect.element(dialog).toBeVisible();
+  await layerBox.put(key, stored);
+  await dialog.getByRole('button', { name: '重试' }).click();
+  expect(await leaving).toMatchObject({ saved: true });
+  expect((await loadCanvasLayers(canvasId))!.layers[0]!.imagePath).toBeDefined();
+});
+
+test('a finger that is held still takes the colour below it', async () => {
+  await engine.tools.layers.setBackground({ color: [250, 120, 30] });
+  point('down', 200, 320, 'touch');
+  await expect
+    .poll(() => getComputedStyle(button('颜色').element().querySelector('i')!).backgroundColor)
+    .toBe('rgb(250, 120, 30)');
+  point('up', 200, 320, 'touch');
+  await button('颜色').click();
+  await expect.element(button('最近颜色 #fa781e')).toBeVisible();
+  await button('返回').click();
+  await leaving;
+});
