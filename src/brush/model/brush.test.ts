@@ -53,6 +53,20 @@ test('the engine gets values in its ranges, and nothing that is a part of the pi
   });
 });
 
+test.each([
+  [{ taperHS: 40 }, { taperHS: 40, taperHSP: 1 }],
+  [
+    { taperTS: 100, taperTSP: 1 },
+    { taperTS: 100, taperTSP: 0.92 },
+  ],
+  [
+    { taperHS: 0, taperHSP: 0.5 },
+    { taperHS: 0, taperHSP: 0.5 },
+  ],
+])('ends of strokes go to the engine from %j as %j', (brush, sent) => {
+  expect(engineSettings(brush)).toEqual(sent);
+});
+
 test('settings that a brush lacks stand for something', () => {
   expect(completeBrush({ opacity: undefined, step: 0.3 })).toMatchObject({
     opacity: 1,

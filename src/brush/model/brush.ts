@@ -184,6 +184,10 @@ export function engineSettings(brush: Brush): JsonMap {
     const limited = value === undefined ? undefined : limit(value);
     if (limited !== undefined) sent[key] = limited;
   }
+  for (const end of ['taperHS', 'taperTS'] as const) {
+    // With a length alone, it is pointed; a very long one keeps some of its width.
+    if (sent[end]) sent[`${end}P`] = Math.min((sent[`${end}P`] as number) || 1, 92 / (sent[end] as number));
+  }
   if (brush.dualBrush) sent.dualBrush = engineSettings(brush.dualBrush);
   return sent;
 }
