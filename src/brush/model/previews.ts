@@ -80,7 +80,7 @@ function drawPreview(request: object): Promise<Uint8Array<ArrayBuffer>> {
     try {
       await EnginePluginChannels.invoke('observeBrushPreview', { ...request, brushId });
       const late = () => new DOMException('引擎未返回笔触预览', 'TimeoutError');
-      return new Uint8Array(await inTime(drawn, 10_000, late));
+      return new Uint8Array(await inTime(drawn, 30_000, late));
     } finally {
       stop?.();
     }

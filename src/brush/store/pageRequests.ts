@@ -70,12 +70,6 @@ async function showGroup({ groupId, title, brushes }: BrushGroup): Promise<Shown
   };
 }
 
-/** Has the pictures of the brushes drawn before somebody wants to see them. */
-export async function warmUpBrushCatalog(): Promise<void> {
-  const shown = await Promise.all((await library.groups()).map(showGroup));
-  await Promise.all(shown.flatMap(({ drawings }) => drawings));
-}
-
 let lastApplied = 0;
 
 const missingColor = { ok: false, error: '缺少 argb' } as const;

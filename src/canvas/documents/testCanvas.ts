@@ -1,10 +1,14 @@
+import { vi } from 'vitest';
 import { folders, joinPath, readFile, removeFile, writeFile } from '../../core/files.ts';
 import { layerBox } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
 
 /** A device on which somebody has just signed in. */
 export async function clearDevice(): Promise<void> {
-  for (const folder of [folders.documents, folders.cache]) await removeFile(folder);
+  for (const folder of [folders.documents, folders.cache]) {
+    // The last test may have left work in the background, such as a backup.
+    await vi.waitFor(() => removeFile(folder), { timeout: 10_000 });
+  }
   await layerBox.clear();
   await CanvasStorage.bindAccount(7);
   for (const { id } of await CanvasStorage.getCanvasListAsync()) await CanvasStorage.removeCanvas(id);
