@@ -150,6 +150,10 @@ function SlidingRow({ shift, isDragged, onDrag, onDrop, onCopy, onRemove, childr
       if (way === 'aside') settle(offset > openPart * actionsWidth ? actionsWidth : 0);
       else onDrop();
     },
+    onTap() {
+      if (offset > 0) settle(0);
+      return offset > 0;
+    },
   });
   const close = (act: () => void) => () => {
     settle(0);
@@ -171,11 +175,6 @@ function SlidingRow({ shift, isDragged, onDrag, onDrop, onCopy, onRemove, childr
         data-drags=""
         data-pulled={reveal.now !== reveal.before || undefined}
         style={{ translate: `${-offset}px` }}
-        onClickCapture={(event) => {
-          if (offset === 0) return;
-          event.stopPropagation();
-          settle(0);
-        }}
       >
         {children}
       </div>

@@ -61,8 +61,8 @@ test.each([
 
 test('a row pulled aside offers a copy, and a tap only closes it', async () => {
   await drag('上', -100, 0);
-  await button('上').click();
-  expect(actions.select).not.toHaveBeenCalled();
+  await button('锁定上').click();
+  expect(actions.change).not.toHaveBeenCalled();
   await drag('上', -100, 0);
   await button('复制').first().click();
   expect(actions.copy).toHaveBeenCalledExactlyOnceWith('上');

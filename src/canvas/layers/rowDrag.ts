@@ -4,6 +4,8 @@ interface RowDrag {
   /** Sideways, in pixels; or up and down, once the row was held for a moment. */
   readonly onMove: (way: 'aside' | 'along', distance: number, y: number) => void;
   readonly onEnd: (way: 'aside' | 'along') => void;
+  /** Answers whether the tap is used up, so that no button in the row gets it. */
+  readonly onTap: () => boolean;
 }
 
 /** A finger that moves earlier scrolls the list; in milliseconds. */
@@ -15,6 +17,7 @@ const slop = 6;
 export function useRowDrag(row: RefObject<HTMLElement | null>, drag: RowDrag): void {
   const move = useEffectEvent(drag.onMove);
   const end = useEffectEvent(drag.onEnd);
+  const tap = useEffectEvent(drag.onTap);
   const hold = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => {
     const element = row.current!;
@@ -57,7 +60,8 @@ export function useRowDrag(row: RefObject<HTMLElement | null>, drag: RowDrag): v
       if (way) event.preventDefault();
     };
     const click = (event: MouseEvent) => {
-      if (way) event.stopPropagation();
+      // The click that follows a drag is none.
+      if (way || tap()) event.stopPropagation();
       way = undefined;
     };
     element.addEventListener('pointerdown', down);
