@@ -7,7 +7,7 @@ import { Surface } from '../../src/core/pixels/surface.ts';
 export interface Patch {
   readonly surface: Surface;
   readonly rect: Rect;
-  pixels: Uint32Array | undefined;
+  pixels: Uint32Array<ArrayBuffer> | undefined;
 }
 
 interface Step {
@@ -127,11 +127,7 @@ export class Drawing {
       this.#stack = step.stack;
       step.stack = before;
     }
-    for (const patch of step.patches) {
-      const { surface, rect, pixels } = patch;
-      patch.pixels = surface.cut(rect);
-      surface.put(rect, pixels);
-    }
+    for (const patch of step.patches) patch.pixels = patch.surface.swap(patch.rect, patch.pixels);
     to.push(step);
     return { before, after: this.#stack, painted: step.patches };
   }

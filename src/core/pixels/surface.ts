@@ -125,6 +125,28 @@ export class Surface implements Pixels {
     }
   }
 
+  /** Puts pixels into a part and answers those that were there, in the same memory if it can be. */
+  swap(rect: Rect, part: Uint32Array<ArrayBuffer> | undefined): Uint32Array<ArrayBuffer> | undefined {
+    const isBlank = this.tilesIn(rect).every((tile) => this.isBlank(tile));
+    if (!part || isBlank) {
+      const old = this.cut(rect);
+      this.put(rect, part);
+      return old;
+    }
+    const { width, words } = this;
+    const row = new Uint32Array(rect.width);
+    for (let y = 0; y < rect.height; y += 1) {
+      const from = (rect.top + y) * width + rect.left;
+      const own = words.subarray(from, from + rect.width);
+      const other = part.subarray(y * rect.width, (y + 1) * rect.width);
+      row.set(own);
+      own.set(other);
+      other.set(row);
+    }
+    this.touch(rect);
+    return part;
+  }
+
   /** Puts a picture at a place, over what was there. What lies outside is cut off. */
   place(picture: Pixels, left: number, top: number): void {
     const { width, height } = picture;
