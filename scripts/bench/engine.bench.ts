@@ -1,14 +1,14 @@
 import { readFileSync } from 'node:fs';
 import type { CDPSession, Page } from 'playwright';
 import type { EngineBench } from './engine.page.ts';
-import { median, servePage, withBrowser } from './pages.ts';
+import { median, servePage, withProfile } from './pages.ts';
 
 /** How quickly the drawing engine follows, with 8 full layers of 2048 × 2048. */
 export default async function measureEngine() {
   const served = await servePage('engine.page.ts');
   try {
-    return await withBrowser(async (browser) => {
-      const page = await browser.newPage({ viewport: { width: 1180, height: 820 } });
+    return await withProfile(async (context) => {
+      const page = await context.newPage();
       await page.goto(served.url);
       await page.waitForFunction(() => 'bench' in globalThis);
       const pen = new Pen(page, await page.context().newCDPSession(page));
@@ -21,6 +21,7 @@ export default async function measureEngine() {
           [method as string, args as unknown[]] as const,
         ) as Promise<Awaited<ReturnType<EngineBench[M]>>>;
 
+      const frames = await call('frames');
       await call('openEmpty');
       const empty = await memoryOf(page);
       await call('openFull');
@@ -51,6 +52,7 @@ export default async function measureEngine() {
       const ms = (value: number | undefined) => `${(value ?? Number.NaN).toFixed(1)} ms`;
       const mb = (value: number) => `${value.toFixed(0)} MB`;
       return {
+        '8 dabs of 128 pixels, laid down and composed': ms(median(frames)),
         'from a point of the pen to its frame, median': ms(median(delays)),
         'the same for 95 % of the points': ms(delays[Math.floor(delays.length * 0.95)]),
         'median with the processor slowed 4 times': ms(median(slowDelays)),

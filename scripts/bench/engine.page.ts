@@ -1,4 +1,10 @@
+import { readBrush } from '../../host/engine/brush/brush.ts';
+import { maskOf } from '../../host/engine/brush/images.ts';
+import { Stroke } from '../../host/engine/brush/stroke.ts';
+import { plainLook } from '../../host/engine/events.ts';
 import { openEngine } from '../../host/engine/index.ts';
+import { Compositor } from '../../src/core/pixels/compositor.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 
 /* A document of 2048 × 2048 with 8 full layers and several blend modes, and what the bench does with it. */
 
@@ -82,6 +88,49 @@ const bench = {
     const start = performance.now();
     await tools.document.layerImage(activeId);
     return performance.now() - start;
+  },
+
+  /** How long it takes to lay 8 dabs of 128 pixels on the middle one of the layers, and to put all together. */
+  frames(): number[] {
+    const layers = blends.map((blend, id) => {
+      const surface = new Surface(side, side);
+      for (let i = 0; i < surface.words.length; i += 1)
+        surface.words[i] = Math.imul(i >> 4, (id + 1) * 2654435761) >>> 0;
+      surface.touch(surface.whole);
+      return { ...plainLook, id, name: '', opacity: 0.8, blend, surface };
+    });
+    const stack = { ground: { color: [255, 255, 255], isHidden: false }, layers } as const;
+    const { surface } = layers[4]!;
+    const before = new Surface(side, side);
+    before.copy(surface, surface.whole);
+    const compositor = new Compositor(side, side);
+    const images = {
+      head: maskOf({ width: 128, height: 128, data: new Uint8ClampedArray(128 * 128 * 4).fill(255) }),
+    };
+    const brush = readBrush({ currentSize: 128, step: 0.1, ctrPressSize: 0 });
+    const size = { width: side, height: side };
+    const stroke = new Stroke({
+      ...size,
+      brush,
+      images,
+      color: [200, 100, 50],
+      erases: false,
+      seed: 1,
+      under: surface,
+    });
+    const pen = { pressure: 1, tilt: 0, azimuth: 0, twist: 0 };
+    return Array.from({ length: 60 }, (_, i) => {
+      // Along a circle, eight steps of a tenth of the brush each time.
+      const angle = (i * 8 * 12.8) / 700;
+      const [x, y] = [1024 + 700 * Math.cos(angle), 1024 + 700 * Math.sin(angle)];
+      const start = performance.now();
+      const rect = stroke.add([{ ...pen, x, y, time: i * 16 }]);
+      if (rect) {
+        stroke.layOn(before, surface, rect, { keepsAlpha: false });
+        compositor.compose(stack, 4, rect);
+      }
+      return performance.now() - start;
+    });
   },
 
   /** How long each point of the pen took to the frame that shows it, since the last call. */

@@ -5,7 +5,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
-import { chromium, type Browser } from 'playwright';
+import { chromium, type Browser, type BrowserContext } from 'playwright';
 import { build } from 'vite';
 import { findBrowser, quietBrowserArgs } from '../browser.ts';
 
@@ -58,14 +58,35 @@ async function freePort(): Promise<number> {
   return port;
 }
 
+function browserPath(): string {
+  const path = findBrowser();
+  if (!path) throw new Error('No browser found');
+  return path;
+}
+
 export async function withBrowser<T>(action: (browser: Browser) => Promise<T>): Promise<T> {
-  const executablePath = findBrowser();
-  if (!executablePath) throw new Error('No browser found');
-  const browser = await chromium.launch({ executablePath, args: quietBrowserArgs });
+  const browser = await chromium.launch({ executablePath: browserPath(), args: quietBrowserArgs });
   try {
     return await action(browser);
   } finally {
     await browser.close();
+  }
+}
+
+/** A window with a profile on the disk, as people have; in the others, files lie behind slow messages. */
+export async function withProfile<T>(action: (context: BrowserContext) => Promise<T>): Promise<T> {
+  const folder = mkdtempSync(join(tmpdir(), 'zenvo-profile-'));
+  const viewport = { width: 1180, height: 820 };
+  const context = await chromium.launchPersistentContext(folder, {
+    executablePath: browserPath(),
+    args: quietBrowserArgs,
+    viewport,
+  });
+  try {
+    return await action(context);
+  } finally {
+    await context.close();
+    rmSync(folder, { recursive: true, force: true });
   }
 }
 
