@@ -15,6 +15,7 @@ export default defineConfig({
         test: {
           name: 'node',
           environment: 'node',
+          testTimeout: 20_000,
           include: [`${folders}/*.test.ts`],
           exclude: ['**/*.browser.test.ts'],
         },

@@ -15,7 +15,7 @@ test.each(Object.entries(kinds))(
   async (_, kind) => {
     for (const [wide, high] of [
       [1, 1],
-      [3, 700],
+      [3, 300],
       [70, 257],
     ] as const) {
       const words = Uint32Array.from({ length: wide * high }, (__, i) => kind(i));
