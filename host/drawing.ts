@@ -34,11 +34,15 @@ export function answerDrawing(host: ChannelEnd): void {
     }
     return opened;
   };
-  for (const name of answered) {
-    host.answerAll(name, async (method, argument) => {
-      open ??= connect();
-      return (await open).call(name, method, argument);
+  const connected = () => {
+    open ??= connect().catch((error: unknown) => {
+      open = undefined;
+      throw error;
     });
+    return open;
+  };
+  for (const name of answered) {
+    host.answerAll(name, async (method, argument) => (await connected()).call(name, method, argument));
   }
 
   let closePage: (() => Promise<void>) | undefined;
@@ -58,8 +62,7 @@ export function answerDrawing(host: ChannelEnd): void {
   host.channel<object, PlatformViewMethods>('platform_views').answer({
     create: async ({ type, element, creationParams }) => {
       if (type !== 'CanvasView') throw new HostError('UNKNOWN_VIEW', `There is no view ${type}`);
-      open ??= connect();
-      const view = (await open).attach(element, creationParams);
+      const view = (await connected()).attach(element, creationParams);
       views.set(view.id, view);
       return view.id;
     },
