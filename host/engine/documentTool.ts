@@ -197,8 +197,7 @@ export class DocumentTool {
     const data = new Uint8ClampedArray(pixels.buffer);
     const preview = png.writePreview(previewPath, { width, height, data }, size);
     return new Later(async () => {
-      const saved = await Promise.all(writings);
-      await preview;
+      const [saved] = await Promise.all([Promise.all(writings), preview]);
       return { ...snapshot, saved, previewPath };
     });
   }

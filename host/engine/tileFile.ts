@@ -65,16 +65,22 @@ export class TileFile {
   }
 
   #store(pixels: Pixels): number | undefined {
+    if (!this.#file) return undefined;
     const place = this.#freePlaces.pop() ?? this.#end;
-    try {
-      if (!this.#file) return undefined;
-      this.#file.write(pixels, { at: place });
+    if (this.#canWrite(this.#file, pixels, place)) {
       this.#end = Math.max(this.#end, place + placeSize);
       return place;
+    }
+    if (place < this.#end) this.#freePlaces.push(place);
+    return undefined;
+  }
+
+  /** A full disk makes some browsers throw, and others write less than they were given. */
+  #canWrite(file: SyncFile, pixels: Pixels, at: number): boolean {
+    try {
+      return file.write(pixels, { at }) === pixels.byteLength;
     } catch {
-      // The disk is full, most likely.
-      if (place < this.#end) this.#freePlaces.push(place);
-      return undefined;
+      return false;
     }
   }
 
