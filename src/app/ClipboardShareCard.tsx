@@ -3,12 +3,14 @@ import background from '../assets/clipboard-share.svg';
 import { AppCachedImage } from '../ui/AppImage.tsx';
 import { AvatarImage } from '../ui/Avatar.tsx';
 import { usePage } from '../ui/PageStackView.tsx';
+import { adaptiveValue, useLayout } from '../ui/theme.ts';
 import styles from './ClipboardShareCard.module.css';
 import type { SharedContent } from './sharedContent.ts';
 
 /** Shows what a copied link leads to; closes with true to have it opened. */
 export function ClipboardShareCard({ kind, title, imageUrl, name, avatar }: SharedContent) {
   const page = usePage();
+  const avatarSize = adaptiveValue(useLayout(), 36, 44);
   return (
     <div className={styles.place}>
       <section
@@ -16,7 +18,7 @@ export function ClipboardShareCard({ kind, title, imageUrl, name, avatar }: Shar
         style={kind === 'user' ? {} : { backgroundImage: `url("${background}")` }}
       >
         <header className={styles.header}>
-          <AvatarImage url={avatar ?? ''} size={40} shadow="0 4px 10px #1111111a" />
+          <AvatarImage url={avatar ?? ''} size={avatarSize} shadow="0 4px 10px #1111111a" />
           <h2>
             {name}
             <span> 给你分享了</span>

@@ -11,7 +11,7 @@ import studioSelectedIcon from '../assets/tab-studio-selected.svg';
 import { TrackingService } from '../core/analytics.ts';
 import { readLink } from '../core/links.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
-import { askAboutPendingDeletion } from '../features/account/deletion/pendingDeletion.ts';
+import { askAboutPendingDeletion } from '../features/account/deletion/pendingDeletion.tsx';
 import { guardLogout, requireLogin } from '../features/account/guards.ts';
 import { LoginPage } from '../features/account/login/LoginPage.tsx';
 import { LoginPromptCard } from '../features/account/LoginPromptCard.tsx';

@@ -153,7 +153,7 @@ function ConfirmDialogBody({
     </AppButton>
   );
   return (
-    <div className={styles.confirm} style={{ maxWidth }}>
+    <div className={styles.confirm} style={{ width: maxWidth }}>
       {picture !== undefined && <img className={styles.picture} src={picture} alt="" />}
       <div className={styles.body}>
         {titleView !== undefined && <h2 className={styles.title}>{titleView}</h2>}

@@ -51,7 +51,6 @@ const bindingsSchema = v.object({ items: listOf(bindingSchema) });
 export type AuthBindingsResponse = Readonly<v.InferOutput<typeof bindingsSchema>>;
 
 const deletionSchema = v.object({
-  /** "PENDING" while the deletion can still be taken back. */
   status: optionalText,
   requestedAt: optionalText,
   coolingPeriodEndsAt: optionalText,
@@ -60,6 +59,9 @@ const deletionSchema = v.object({
 });
 
 export type AccountDeletionEntity = Readonly<v.InferOutput<typeof deletionSchema>>;
+
+/** Whether the account is about to be deleted, and can still be kept. */
+export const isDeletionPending = ({ status }: AccountDeletionEntity) => status?.toUpperCase() === 'PENDING';
 
 const rebindSchema = v.object({ success: flag, token: optionalText });
 const deletionSmsSchema = v.object({ success: flag, maskedPhone: optionalText });

@@ -80,7 +80,7 @@ async function clearCaches(): Promise<void> {
     title: '清理缓存',
     content: '只清理使用期间产生的临时数据，\n清理后不影响正常使用',
     confirmText: '确认清理',
-    cancelButtonType: 'light',
+    showCancel: false,
   });
   if (!isConfirmed) return;
   showLoading();
@@ -102,7 +102,7 @@ async function confirmSignOut(): Promise<boolean> {
     picture: logoutPicture,
     titleView: (
       <>
-        确定退出账号 <span className={styles.name}>@{nickname}</span> 吗
+        确定退出账号 <span>@{nickname}</span> 吗
       </>
     ),
     cancelButtonType: 'light',

@@ -9,7 +9,7 @@ import { showOverlayToast } from '../../../ui/notices.tsx';
 import { AppTopBar } from '../../../ui/PageFrame.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';
 import { ConsentRow } from '../AgreementRow.tsx';
-import { UserRepository } from '../authRepository.ts';
+import { isDeletionPending, UserRepository } from '../authRepository.ts';
 import { currentUserIdProvider } from '../session/authController.ts';
 import { endSession } from '../session/endSession.ts';
 import styles from './deletion.module.css';
@@ -100,5 +100,5 @@ async function requestDeletion(verificationToken: string): Promise<void> {
 
 async function hasPendingDeletion(): Promise<boolean> {
   const result = await UserRepository.fetchAccountDeletionStatus();
-  return result.success && result.data.status?.toUpperCase() === 'PENDING';
+  return result.success && isDeletionPending(result.data);
 }

@@ -45,9 +45,11 @@ async function end(way: 'logout' | 'clear' | 'lost', location: string | undefine
 /** The service has ended the session: says why, once. */
 function forceLogout(action: string, detail: string, message: string): void {
   if (ending || !isLoggedIn()) return;
-  showOverlayToast(message);
   void recordAuthTrace(action, detail);
-  void share('lost', '/');
+  void share('lost', '/').then(() => {
+    // Not earlier: the screen whose request was refused has a word of its own, which would take this one's place.
+    if (!isLoggedIn()) showOverlayToast(message);
+  });
 }
 
 /** Another tab has signed in or out, or renewed the tokens. */

@@ -2,7 +2,7 @@ import { AppLogger } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
 import { hideLoading, showConfirmDialog, showLoading } from '../../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
-import { UserRepository } from '../authRepository.ts';
+import { isDeletionPending, UserRepository } from '../authRepository.ts';
 import { currentUserIdProvider } from '../session/authController.ts';
 import { endSession } from '../session/endSession.ts';
 
@@ -11,9 +11,13 @@ export async function askAboutPendingDeletion(): Promise<void> {
   const owner = container.read(currentUserIdProvider);
   const hasLeft = () => container.read(currentUserIdProvider) !== owner;
   const result = await UserRepository.fetchAccountDeletionStatus();
-  if (!result.success || result.data.status !== 'PENDING' || hasLeft()) return;
+  if (!result.success || !isDeletionPending(result.data) || hasLeft()) return;
   const isWithdrawn = await showConfirmDialog({
-    title: `当前账号已提交注销流程，将于${result.data.coolingPeriodEndsAt ?? ''}注销完成`,
+    titleView: (
+      <>
+        当前账号已提交注销流程，将于<span>{result.data.coolingPeriodEndsAt}</span>注销完成
+      </>
+    ),
     content: '请您悉知，点击“返回登录”后将回到登录页，您可登录其他账号；点击“撤回注销”后将终止注销流程。',
     confirmText: '撤回注销',
     cancelText: '返回登录',
