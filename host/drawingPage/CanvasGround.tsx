@@ -14,8 +14,10 @@ interface CanvasGroundProps {
 export function CanvasGround({ request, drawing }: CanvasGroundProps) {
   const view = useRef<HTMLDivElement>(null);
   const cursor = useRef<HTMLDivElement>(null);
-  const preview = useRef<HTMLImageElement>(null);
-  const [isShown, setIsShown] = useState(false);
+  const preview = useRef<HTMLDivElement>(null);
+  const [isPresented, setIsPresented] = useState(false);
+  const [isGrown, setIsGrown] = useState(!request.sourceRect);
+  const isShown = isPresented && isGrown;
   const [url] = useState(
     () =>
       request.previewBytes && URL.createObjectURL(new Blob([request.previewBytes], { type: 'image/png' })),
@@ -28,7 +30,7 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
     const { engine } = drawing;
     const attached = engine.attach(view.current!);
     const stop = engine.onEvent(({ type }) => {
-      if (type === 'presented') setIsShown(true);
+      if (type === 'presented') setIsPresented(true);
     });
     return () => {
       stop();
@@ -49,10 +51,12 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
     const moveX = middle(left, sourceWidth) - box.left - box.width / 2;
     const moveY = middle(top, sourceHeight) - box.top - box.height / 2;
     const scale = sourceWidth / devicePixelRatio / box.width;
-    preview.current.animate(
+    const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    const growth = preview.current.animate(
       { transform: [`translate(${moveX}px, ${moveY}px) scale(${scale})`, 'none'] },
-      { duration: 320, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' },
+      { duration: isStill ? 0 : 320, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' },
     );
+    growth.onfinish = () => setIsGrown(true);
   }, [sourceRect]);
 
   useEffect(() => {
@@ -63,6 +67,7 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
     <>
       <div
         className={styles.view}
+        data-shown={isShown || undefined}
         onPointerMove={({ pointerType, clientX, clientY }) => {
           if (!cursor.current) return;
           cursor.current.hidden = pointerType === 'touch';
@@ -72,15 +77,16 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
           if (cursor.current) cursor.current.hidden = true;
         }}
       >
-        <div ref={view} className={styles.view} />
+        <div ref={view} className={styles.canvas} />
         {drawing && <BrushCursor ref={cursor} drawing={drawing} />}
       </div>
       {!isShown && (
         <div
+          ref={preview}
           className={styles.place}
           style={{ left: x, top: y, width: shownWidth, aspectRatio: `${width} / ${height}` }}
         >
-          {url && <img ref={preview} src={url} alt="" />}
+          {url && <img src={url} alt="" />}
         </div>
       )}
     </>
