@@ -40,7 +40,16 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
 
   const { x, y, width: shownWidth } = place;
   useEffect(() => {
-    drawing?.engine.tell('view', 'show', { x, y }, shownWidth);
+    if (!drawing) return undefined;
+    const { engine } = drawing;
+    const show = () => engine.tell('view', 'show', { x, y }, shownWidth);
+    show();
+    let isLost = false;
+    return engine.onEvent(({ type }) => {
+      // An engine that was started again has the document, but not its place.
+      if (type === 'presented' && isLost) show();
+      isLost = type === 'renderInvalidated' || (isLost && type !== 'presented');
+    });
   }, [drawing, x, y, shownWidth]);
 
   useEffect(() => {
@@ -108,8 +117,8 @@ export function placeDocument(
     width: Math.max(80, width - margins.left - margins.right),
     height: Math.max(80, height - margins.top - margins.bottom),
   };
-  // Not larger than one pixel of the document for each of the device.
-  const scale = Math.min(room.width / document.width, room.height / document.height, 1 / devicePixelRatio);
+  // Small documents aren't blown up until their pixels show.
+  const scale = Math.min(room.width / document.width, room.height / document.height, 2 / devicePixelRatio);
   // On a phone held upright, sheets cover what lies low.
   const high = !isExpanded && height > width ? 0.4 : 0.5;
   return {

@@ -11,13 +11,14 @@ export function useShortcuts(isActive: () => boolean, shortcuts: Shortcuts, held
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (!isActive() || (event.target as Element).matches('input:not([type="range"]), textarea')) return;
     const key = event.key.toLowerCase();
-    const hold = held[key];
+    const isCommand = event.ctrlKey || event.metaKey;
+    const hold = isCommand ? undefined : held[key];
     if (hold) {
       event.preventDefault();
       if (!event.repeat) hold(true);
       return;
     }
-    const name = [(event.ctrlKey || event.metaKey) && 'mod', event.shiftKey && 'shift', key];
+    const name = [isCommand && 'mod', event.shiftKey && 'shift', key];
     const act = shortcuts[name.filter(Boolean).join('+')];
     if (!act) return;
     event.preventDefault();
