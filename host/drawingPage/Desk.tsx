@@ -315,7 +315,7 @@ async function leave({ saving, brushes }: Drawing): Promise<boolean> {
   }
 }
 
-/** A hidden page may never be seen again. */
+/** A hidden page may never be seen again. Who closes or reloads it before all is saved is asked first. */
 function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
   useEffect(() => {
     const save = () => {
@@ -324,7 +324,14 @@ function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
       app.ask('flushForLifecycle', {}).catch(() => undefined);
       void container.controller(saving).save('requestFlushFast');
     };
+    const ask = (event: Event) => {
+      if (!container.controller(saving).isSafe) event.preventDefault();
+    };
     document.addEventListener('visibilitychange', save);
-    return () => document.removeEventListener('visibilitychange', save);
+    addEventListener('beforeunload', ask);
+    return () => {
+      document.removeEventListener('visibilitychange', save);
+      removeEventListener('beforeunload', ask);
+    };
   }, [app, brushes, saving]);
 }

@@ -61,6 +61,10 @@ export class SaveController extends Controller<Saving> {
     this.#timer = setTimeout(() => void this.save(), delay);
   }
 
+  get isSafe(): boolean {
+    return this.#firstChange === undefined && this.#running === undefined;
+  }
+
   /** Answers whether everything is safe. One save runs at a time; changes that come during one wait for the next. */
   async save(method: 'requestSave' | 'requestFlushFast' = 'requestSave'): Promise<boolean> {
     while (this.#running) await this.#running;
