@@ -26,11 +26,11 @@ const underWay = new Map<string, Promise<boolean>>();
 /** A picture of the brush's stroke. It is drawn once for each look that a brush has. */
 export async function strokePreview(brush: Brush): Promise<StrokePreview> {
   try {
-    const request = await previewRequest(brush);
-    const name = await fingerprint([version, request]);
+    const look = lookOf(brush);
+    const name = await fingerprint([version, look]);
     const path = joinPath(folders.cache, 'brush_panel_previews', `${name}.png`);
     if (!underWay.has(path) && (await fileExists(path))) return { path };
-    const drawing = underWay.get(path) ?? keepPreview(path, request).finally(() => underWay.delete(path));
+    const drawing = underWay.get(path) ?? keepPreview(path, look).finally(() => underWay.delete(path));
     underWay.set(path, drawing);
     return { path: null, drawing };
   } catch (error) {
@@ -40,9 +40,10 @@ export async function strokePreview(brush: Brush): Promise<StrokePreview> {
   }
 }
 
-async function keepPreview(path: string, request: object): Promise<boolean> {
+async function keepPreview(path: string, look: Brush): Promise<boolean> {
   try {
-    await writeFile(path, await drawPreview(request));
+    const { properties } = await prepareBrush(look, 1);
+    await writeFile(path, await drawPreview({ width, height, drawMode: 1, properties }));
     return true;
   } catch (error) {
     logFailure('keepPreview', error);
@@ -53,13 +54,13 @@ async function keepPreview(path: string, request: object): Promise<boolean> {
 const logFailure = (method: string, error: unknown) =>
   logTaggedError('笔刷预览缓存', method, '解析预览失败', error);
 
-async function previewRequest(brush: Brush) {
+/** What the sample shows, whatever size and opacity the person has set. */
+function lookOf(brush: Brush): Brush {
   // Fine pens and broad brushes look their part, and all fit in.
-  const previewSize = 1 + 5 * Math.sqrt(previewSizeOf(brush));
+  const size = 1 + 5 * Math.sqrt(previewSizeOf(brush));
   // An eraser shows the stroke that it would draw, too.
-  const look = { ...brush, currentSize: previewSize, opacity: 1, isUseColor: brush.isUseColor || undefined };
-  const { properties } = await prepareBrush(look, 1);
-  return { width, height, drawMode: 1, properties: { ...properties, previewSize } };
+  const isUseColor = brush.isUseColor || undefined;
+  return { ...brush, currentSize: size, previewSize: size, opacity: 1, isUseColor };
 }
 
 let lastId = 0;
