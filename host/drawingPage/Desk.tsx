@@ -33,13 +33,15 @@ export function Desk({ drawing }: { readonly drawing: Drawing }) {
   const brushes = useValue(drawing.brushes);
   const layerBox = container.controller(drawing.layers);
   const brushBox = container.controller(drawing.brushes);
-  const [panels, setPanels] = useState(Panels.none);
+  const [allPanels, setPanels] = useState(Panels.none);
+  // Only one sheet has room, and none can be pinned.
+  const panels = isSheet ? { open: allPanels.open.slice(-1), pinned: [] } : allPanels;
   const [isPicking, setIsPicking] = useState(false);
   const [hand, setHand] = useState<'move' | 'turn'>();
   const { color, tool } = brushes;
 
-  const toggle = (name: PanelName) => setPanels((old) => Panels.toggle(old, name));
-  const closePanels = () => setPanels(Panels.closeUnpinned);
+  const toggle = (name: PanelName) => setPanels(Panels.toggle(panels, name));
+  const closePanels = () => setPanels(Panels.closeUnpinned(panels));
   const chooseTool = (next: Tool) => {
     brushBox.chooseTool(next);
     if (next === tool) toggle('brushes');
@@ -118,8 +120,8 @@ export function Desk({ drawing }: { readonly drawing: Drawing }) {
     <PanelPlace isOpen={panels.open.includes(name)}>
       {content({
         isPinned: panels.pinned.includes(name),
-        onTogglePinned: () => setPanels((old) => Panels.togglePinned(old, name)),
-        onClose: () => setPanels((old) => Panels.close(old, name)),
+        onTogglePinned: () => setPanels(Panels.togglePinned(panels, name)),
+        onClose: () => setPanels(Panels.close(panels, name)),
       })}
     </PanelPlace>
   );

@@ -108,7 +108,7 @@ export class SaveController extends Controller<Saving> {
       }
     }
     this.#firstChange = firstChange;
-    this.#plan(calm);
+    this.#plan(this.state.problem === undefined ? calm : longest);
     return false;
   }
 
