@@ -55,15 +55,16 @@ export function Desk({ drawing }: { readonly drawing: Drawing }) {
     const middle = { x: innerWidth / 2, y: innerHeight / 2 };
     engine.tell('view', 'move', middle, middle, factor, 0);
   };
-  const undo = layers.canUndo ? () => layerBox.undo() : undefined;
-  const redo = layers.canRedo ? () => layerBox.redo() : undefined;
+  // Always there: who takes back a stroke at once is quicker than the news that it can be taken back.
+  const undo = () => layerBox.undo();
+  const redo = () => layerBox.redo();
 
   const holdsTaps = Panels.hasUnpinned(panels);
   useEffect(() => engine.tell('view', 'holdTaps', holdsTaps), [engine, holdsTaps]);
   const hear = useEffectEvent((type: string) => {
     if (type === 'canvasTapped') closePanels();
-    else if (type === 'twoFingerTap') undo?.();
-    else if (type === 'threeFingerTap') redo?.();
+    else if (type === 'twoFingerTap') undo();
+    else if (type === 'threeFingerTap') redo();
   });
   useEffect(
     () =>
@@ -140,8 +141,8 @@ export function Desk({ drawing }: { readonly drawing: Drawing }) {
           drawing={drawing}
           isPickingColor={isPicking}
           onPickColor={() => setIsPicking(!isPicking)}
-          onUndo={undo}
-          onRedo={redo}
+          onUndo={layers.canUndo ? undo : undefined}
+          onRedo={layers.canRedo ? redo : undefined}
         />
       </div>
       <ViewStatus engine={engine} onFit={fit} />
