@@ -39,7 +39,9 @@ export default defineConfig({
         test: {
           name: 'browser',
           globalSetup: './scripts/testService.ts',
-          // On a busy machine a second is soon over.
+          // On a busy machine seconds are soon over, and a test that draws loads the whole engine first.
+          testTimeout: 90_000,
+          hookTimeout: 60_000,
           expect: { poll: { timeout: 8000 } },
           include: [`${folders}/*.test.tsx`, `${folders}/*.browser.test.ts`],
           browser: {

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
@@ -11,9 +11,6 @@ import '../../src/ui/theme.css';
 import { connectBrowserHost } from '../browser.ts';
 import { drawingEngine } from '../drawing.ts';
 import type { Engine } from '../engine/index.ts';
-
-// The engine and its brushes are a lot to load on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
 
 connectBrowserHost();
 

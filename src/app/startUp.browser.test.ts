@@ -3,7 +3,6 @@ import { page, type Locator } from 'vitest/browser';
 
 /* The whole app, as people open it, in a frame of its own. From its sources it starts slowly. */
 
-vi.setConfig({ testTimeout: 60_000 });
 const expectShown = (locator: Locator) => expect.element(locator, { timeout: 20_000 }).toBeVisible();
 
 const frame = document.createElement('iframe');

@@ -77,7 +77,7 @@ test('the catalogue has every brush at once, and tells when their strokes are dr
     expect(data.filter((value, i) => i % 4 === 3 && value > 0).length).toBeGreaterThan(300);
   }
   expect(notices).toHaveLength(3);
-}, 90_000);
+});
 
 test('each tool goes on with its last brush, in the size and opacity that it had there', async () => {
   expect((await firstBrush(1)).properties.brushId).toBe('export_硬笔_基础');

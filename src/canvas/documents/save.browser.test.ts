@@ -234,9 +234,9 @@ test('a tab that ends anywhere in a save leaves the whole old picture or the who
     expect((await Page.open()).layers).toHaveLength(3);
   }
   expect(seen).toEqual(new Set([true, false]));
-}, 60_000);
+});
 
-/** Saves in another tab, which ends before its so-manieth change of the device. Answers whether it was done before. */
+/** Saves in another tab, which ends before its nth change of the device. Answers whether it was done before. */
 async function saveUntil(step: number, request: SaveRequest): Promise<boolean> {
   const frame = document.createElement('iframe');
   frame.src = URL.createObjectURL(new Blob([], { type: 'text/html' }));

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { connectBrowserHost } from '../../../host/browser.ts';
@@ -11,9 +11,6 @@ import { createCanvasDocument, holdCanvas } from '../documents/canvasLifecycle.t
 import { CanvasStorage } from '../documents/canvasList.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { openNativeCanvas } from './nativeLaunch.ts';
-
-// The engine and its brushes are a lot to load on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
 
 const size = { width: 300, height: 400 };
 let canvasId: string;

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { TestDevice } from '../../../../scripts/testDevice.ts';
 import { apiBaseUrl } from '../../../data/server.ts';
 import '../../../data/testService.ts';
@@ -8,8 +8,6 @@ import { TokenStorage } from './tokenStorage.ts';
 
 type Tab = typeof import('./testTab.ts');
 
-// Many frames load many modules, which takes long on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
 const patience = { timeout: 10_000 };
 
 const frames = new Map<Tab, HTMLIFrameElement>();
