@@ -1,17 +1,23 @@
 import { createRoot } from 'react-dom/client';
 import { connectBrowserHost } from '../../host/browser.ts';
+import { writeFile } from '../../src/core/files.ts';
 import { readPng } from '../../src/core/pixels/png.ts';
+import { saveCheckpoint } from '../../src/canvas/documents/save.ts';
+import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
 import { CanvasCompositeService } from '../../src/canvas/documents/picture/composite.ts';
 import { CanvasDocumentRestoreService } from '../../src/canvas/documents/restore.ts';
 import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
+import { paintLayer } from './paintedLayer.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import '../../src/ui/theme.css';
 
 /* The drawing page without the app around it. */
 
 const size = { width: 1024, height: 768 };
+const large = { width: 2048, height: 2048 };
+const layerIds = [1, 2, 3, 4, 5, 6, 7, 8];
 
 export const drawing = {
   async create(): Promise<string> {
@@ -19,9 +25,34 @@ export const drawing = {
     return (await createCanvasDocument({ name: 'A', source: 'test', ...size })).id;
   },
 
+  /** A large canvas with eight layers full of paint. */
+  async createLarge(): Promise<string> {
+    await CanvasStorage.bindAccount(7);
+    const { id: canvasId } = await createCanvasDocument({ name: 'A', source: 'test', ...large });
+    const dirtyLayers = layerIds.map((layerId) => ({ layerId, imagePath: `/temporary/layer${layerId}.png` }));
+    for (const { layerId, imagePath } of dirtyLayers)
+      await writeFile(imagePath, await paintLayer(2048, layerId));
+    await saveCheckpoint({
+      canvasId,
+      layerStack: layerIds.map((layerId) => ({ layerId, imageWidth: 2048, imageHeight: 2048 })),
+      dirtyLayers,
+    });
+    return canvasId;
+  },
+
   async open(canvasId: string): Promise<void> {
     await CanvasStorage.bindAccount(7);
-    await openNativeCanvas(canvasId, size);
+    await openNativeCanvas(canvasId, (await CanvasStorage.findCanvasById(canvasId)) ?? size);
+  },
+
+  /** How long it takes from now until the records of a canvas show new pixels, in milliseconds. */
+  async untilSaved(canvasId: string): Promise<number> {
+    const start = performance.now();
+    const paths = async () =>
+      (await loadCanvasLayers(canvasId))!.layers.map(({ imagePath }) => imagePath).join();
+    const before = await paths();
+    while ((await paths()) === before) await new Promise((resolve) => setTimeout(resolve, 5));
+    return performance.now() - start;
   },
 
   /** Where there is paint in the stored canvas: the middles of its spots, and what was wrong with it. */

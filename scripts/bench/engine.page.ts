@@ -5,6 +5,7 @@ import { plainLook } from '../../host/engine/events.ts';
 import { openEngine } from '../../host/engine/index.ts';
 import { Compositor } from '../../src/core/pixels/compositor.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
+import { paintLayer } from './paintedLayer.ts';
 
 /* A document of 2048 × 2048 with 8 full layers and several blend modes, and what the bench does with it. */
 
@@ -35,21 +36,6 @@ async function nextFrame(): Promise<number> {
   return frames.at(-1)!.time;
 }
 
-/** Painted all over: soft spots of many colours, with the fine noise that brushes leave. */
-async function paintLayer(seed: number): Promise<Uint8Array> {
-  const canvas = new OffscreenCanvas(side, side);
-  const context = canvas.getContext('2d')!;
-  for (let i = 0; i < 700; i += 1) {
-    const [x, y, radius] = [(i * 7919 * seed) % side, (i * 104729) % side, 40 + ((i * 31) % 110)];
-    const fill = context.createRadialGradient(x, y, 0, x, y, radius);
-    fill.addColorStop(0, `hsl(${(i * 47 * seed) % 360} 60% 55% / 0.9)`);
-    fill.addColorStop(1, `hsl(${(i * 47 * seed) % 360} 60% 55% / 0)`);
-    context.fillStyle = fill;
-    context.fillRect(x - radius, y - radius, 2 * radius, 2 * radius);
-  }
-  return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
-}
-
 const bench = {
   async openEmpty(): Promise<void> {
     await tools.document.create(side, side);
@@ -62,7 +48,7 @@ const bench = {
     await tools.document.create(side, side);
     engine.attach(element);
     for (const [index, blend] of blends.entries()) {
-      const id = await tools.layers.createLayerWithImage(new Uint8Array(await paintLayer(index + 1)));
+      const id = await tools.layers.createLayerWithImage(new Uint8Array(await paintLayer(side, index + 1)));
       await tools.layers.setLayerBlend(id, blend);
       await tools.layers.setLayerOpacity(id, 0.8);
     }

@@ -4,6 +4,7 @@ import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle
 import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
 import { CanvasDocumentRestoreService } from '../../src/canvas/documents/restore.ts';
 import { saveCheckpoint } from '../../src/canvas/documents/save.ts';
+import { paintLayer } from './paintedLayer.ts';
 
 /*
  * Works on stored canvases without a drawing page. Each picture tells by its colour, its size and its place which
@@ -108,8 +109,7 @@ export async function measureStore() {
     height: side,
   });
   const imagePath = joinPath(folders.temporary, 'saves', 'layer.png');
-  const data = new Uint8ClampedArray(side * side * 4).map((_, i) => (i >> 6) ^ (Math.random() * 8));
-  await writeFile(imagePath, writePng({ width: side, height: side, data }));
+  await writeFile(imagePath, await paintLayer(side, 1));
   const ids = Array.from({ length: 8 }, (_, i) => i + 1);
   const save = async (...dirty: readonly number[]) => {
     const start = performance.now();

@@ -1,23 +1,72 @@
+import type { Browser } from 'playwright';
 import { median, servePage, withBrowser } from './pages.ts';
 
 declare const measureStore: (typeof import('./saves.page.ts'))['measureStore'];
+declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
 
-/** What the stored canvases cost. */
+const ms = (times: readonly number[]) => `${median(times).toFixed(1)} ms`;
+
+/** How long people wait for stored canvases, and how soon what they draw is safe. */
 export default async function measure() {
+  return withBrowser(async (browser) => ({
+    ...(await measureDrawing(browser)),
+    ...(await measureAlone(browser)),
+  }));
+}
+
+async function measureDrawing(browser: Browser) {
+  const served = await servePage('drawing.page.tsx');
+  try {
+    const context = await browser.newContext({ viewport: { width: 1180, height: 820 } });
+    const open = async () => {
+      const page = await context.newPage();
+      await page.goto(served.url);
+      await page.waitForFunction(() => 'drawing' in globalThis);
+      return page;
+    };
+    const first = await open();
+    const canvasId = await first.evaluate(() => drawing.createLarge());
+    await first.close();
+    const opening: number[] = [];
+    const saving: number[] = [];
+    for (let run = 0; run < 5; run += 1) {
+      const page = await open();
+      const start = performance.now();
+      const closed = page.evaluate((id) => drawing.open(id), canvasId);
+      await page.getByRole('button', { name: '画笔' }).waitFor();
+      opening.push(performance.now() - start);
+      await page.waitForTimeout(3000);
+      await page.mouse.move(500, 400);
+      await page.mouse.down();
+      await page.mouse.move(700, 500, { steps: 10 });
+      await page.mouse.up();
+      // The page waits for two seconds whether more follows.
+      saving.push((await page.evaluate((id) => drawing.untilSaved(id), canvasId)) - 2000);
+      await page.getByRole('button', { name: '返回' }).click();
+      await closed;
+      await page.close();
+    }
+    return {
+      'to open 8 full layers of 2048 × 2048 to draw on': ms(opening),
+      'to save a stroke on them, once it is time': ms(saving),
+    };
+  } finally {
+    served.stop();
+  }
+}
+
+async function measureAlone(browser: Browser) {
   const served = await servePage('saves.page.ts');
   try {
-    return await withBrowser(async (browser) => {
-      const page = await browser.newPage();
-      await page.goto(served.url);
-      await page.waitForFunction(() => 'measureStore' in globalThis);
-      const { saving, reading, listing } = await page.evaluate(() => measureStore());
-      const ms = (times: readonly number[]) => `${median(times).toFixed(1)} ms`;
-      return {
-        'to save one of 8 full layers of 2048 × 2048': ms(saving),
-        'to read such a canvas, without its pixels': ms(reading),
-        'to list 500 canvases': ms(listing),
-      };
-    });
+    const page = await browser.newPage();
+    await page.goto(served.url);
+    await page.waitForFunction(() => 'measureStore' in globalThis);
+    const { saving, reading, listing } = await page.evaluate(() => measureStore());
+    return {
+      'the same for a whole new layer, without the page': ms(saving),
+      'to read the records of such a canvas': ms(reading),
+      'to list 500 canvases': ms(listing),
+    };
   } finally {
     served.stop();
   }
