@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { connectBrowserHost } from '../../host/browser.ts';
 import { writeFile } from '../../src/core/files.ts';
-import { readPng } from '../../src/core/pixels/png.ts';
+import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { saveCheckpoint } from '../../src/canvas/documents/save.ts';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
@@ -30,8 +30,10 @@ export const drawing = {
     await CanvasStorage.bindAccount(7);
     const { id: canvasId } = await createCanvasDocument({ name: 'A', source: 'test', ...large });
     const dirtyLayers = layerIds.map((layerId) => ({ layerId, imagePath: `/temporary/layer${layerId}.png` }));
-    for (const { layerId, imagePath } of dirtyLayers)
-      await writeFile(imagePath, await paintLayer(2048, layerId));
+    for (const { layerId, imagePath } of dirtyLayers) {
+      // As the engine writes its files, which are read more quickly than others.
+      await writeFile(imagePath, writePng(readPng(await paintLayer(2048, layerId))!));
+    }
     await saveCheckpoint({
       canvasId,
       layerStack: layerIds.map((layerId) => ({ layerId, imageWidth: 2048, imageHeight: 2048 })),

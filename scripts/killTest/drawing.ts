@@ -105,7 +105,7 @@ export class DrawingRun implements KillRun {
       else if (kind < 0.12 && steps.length > 1) {
         steps.pop();
         show(steps.at(-1)!);
-        await page.keyboard.press('Control+z');
+        await page.getByRole('button', { name: '撤销' }).click();
       } else if (kind < 0.16 && now.layers < 6) {
         steps.push({ ...now, layers: now.layers + 1 });
         await page.getByRole('button', { name: '图层', exact: true }).click();
