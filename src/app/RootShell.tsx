@@ -18,7 +18,7 @@ import { LoginPromptCard } from '../features/account/LoginPromptCard.tsx';
 import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
 import { MinePage } from '../features/profile/MinePage.tsx';
 import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
-import { useRequestedCanvas } from '../features/studio/openCanvas.ts';
+import { CompositionPage } from '../features/studio/StudioPage.tsx';
 import { AppUpdateChecker } from '../features/update/AppUpdateChecker.ts';
 import { useValue } from '../ui/hooks.ts';
 import { HideOnScrollBottomBar } from '../ui/motion.tsx';
@@ -49,7 +49,7 @@ const studio: Tab = {
   label: '工作室',
   icon: studioIcon,
   selectedIcon: studioSelectedIcon,
-  Content: StudioTab,
+  Content: CompositionPage,
 };
 const message: Tab = {
   path: '/message',
@@ -76,11 +76,6 @@ function HomeTab() {
     if (isHere && !isLinkOffered) void AppUpdateChecker.checkOnce();
   }, [isHere, isLinkOffered]);
   return <ComingTab title="首页" message="大家的作品和角色，很快就在这里和你见面" />;
-}
-
-function StudioTab() {
-  useRequestedCanvas();
-  return <ComingTab title="工作室" message="你的画布和作品集，很快就住进这里" />;
 }
 
 /** The frame of the four tabs, which keep their place while the person moves between them. */

@@ -10,6 +10,7 @@ import { networkErrorMessage } from '../data/repository.ts';
 import { isLoggedIn } from '../features/account/session/authController.ts';
 import { connectAccount } from '../features/account/session/endSession.ts';
 import { connectUserScope } from '../features/account/session/userScope.ts';
+import { followCanvases } from '../features/studio/state.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { followScreenSize } from './display.ts';
@@ -31,6 +32,7 @@ export async function main(): Promise<void> {
   connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
   connectUserScope(userScope);
   connectAccount();
+  followCanvases();
   rememberCanvasAddress();
   goToLocation('/splash');
   followStack(pages);

@@ -119,6 +119,10 @@ const NativeCanvasHostPage = onDemand(
   async () => (await import('../canvas/env/NativeCanvasHostPage.tsx')).NativeCanvasHostPage,
 );
 
+const CustomCanvasPage = onDemand(
+  async () => (await import('../canvas/newCanvas/CustomCanvasPage.tsx')).CustomCanvasPage,
+);
+
 const pictureMotion: Motion = { kind: 'fade', in: 300, out: 300 };
 
 const isOwnId = (id: string) => String(container.read(authControllerProvider).value?.user?.id) === id;
@@ -183,7 +187,7 @@ const routes: readonly Route[] = [
     chosen: given.extra,
   })),
   route('/publish/creation-statement', coming('创作声明')),
-  route('/publish/custom-canvas', coming('自定义画布'), (given) => ({ role: given.extra })),
+  route('/publish/custom-canvas', CustomCanvasPage),
   route('/tag/:name', coming('标签'), (given) => ({
     name: given.text('name'),
     tagId: given.optionalInteger('tag-id'),

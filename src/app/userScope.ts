@@ -1,6 +1,7 @@
 import { CanvasStorage } from '../canvas/documents/canvasList.ts';
 import { drawingPage } from '../core/drawingPage.ts';
 import type { UserScope } from '../features/account/session/userScope.ts';
+import { compositionCanvasListProvider, compositionStudioLayoutProvider } from '../features/studio/state.ts';
 
 /** What belongs to the account that is signed in, in the order in which it is bound and cleared. */
 export const userScope: UserScope = {
@@ -16,7 +17,7 @@ export const userScope: UserScope = {
       clear: () => CanvasStorage.clearCurrentUser(),
     },
   ],
-  states: [],
+  states: [compositionCanvasListProvider, compositionStudioLayoutProvider],
   publicStates: [],
 };
 

@@ -172,6 +172,11 @@ export async function removeFile(path: string): Promise<void> {
   });
 }
 
+/** Whether something has failed since the device has no room left. */
+export function isStoreFull(error: unknown): boolean {
+  return error instanceof Error && (error.name === 'QuotaExceededError' || isStoreFull(error.cause));
+}
+
 export async function copyFile(from: string, to: string): Promise<void> {
   await inTurn(from, 'shared', async () => {
     const file = await findFile(from);

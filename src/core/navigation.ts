@@ -166,6 +166,8 @@ export const openPublishEditor = (
     options.items,
   );
 
+export const openCustomCanvas = () => openLocation('/publish/custom-canvas');
+
 export const openRoleCreate = (draftId?: string) =>
   openLocation(routeLocation('/role/create', { 'draft-id': draftId }));
 

@@ -12,7 +12,8 @@ export type AppButtonType =
   | 'light'
   | 'text'
   | 'glass'
-  | 'white';
+  | 'white'
+  | 'danger';
 
 /** Taps that follow an accepted one within this time are ignored, so that nothing is sent twice. */
 const tapInterval = 500;

@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useId, useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import { pages } from '../core/navigation.ts';
 import type { Entry, Motion, PageStack } from '../core/pageStack.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
@@ -6,6 +6,7 @@ import { AppButton, type AppButtonType } from './AppButton.tsx';
 import styles from './dialogs.module.css';
 import { useValue } from './hooks.ts';
 import { LoadingSpinner } from './motion.tsx';
+import { showOverlayToast } from './notices.tsx';
 import { useLeaveGuard, usePage } from './PageStackView.tsx';
 import { usePullDown } from './pullDown.ts';
 import { adaptiveValue, useLayout } from './theme.ts';
@@ -15,12 +16,14 @@ interface DialogOptions {
   readonly isDismissible?: boolean;
   /** The colour that lies over the page. */
   readonly barrier?: string;
+  readonly blursBelow?: boolean;
   readonly motion?: Motion;
 }
 
 const dialogMotion: Motion = { kind: 'pop', in: 200, out: 150 };
 const sheetMotion: Motion = { kind: 'rise', in: 300, out: 200 };
 const drawerMotion: Motion = { kind: 'drawer', in: 250, out: 200 };
+const popoverMotion: Motion = { kind: 'pop', in: 160, out: 120 };
 
 /** Shows a dialog on top of all pages; its content closes it with `usePage().close(value)`, which is answered. */
 export function showDialog(content: ReactNode, options: DialogOptions = {}): Promise<unknown> {
@@ -37,9 +40,25 @@ export function showDrawer(content: ReactNode): Promise<unknown> {
   return open('right', content, { motion: drawerMotion, barrier: '#00000066' });
 }
 
-type Place = 'centre' | 'bottom' | 'right';
+/** And for a small one beside what was tapped: below it, or above where there is more room. */
+export function showPopover(
+  content: ReactNode,
+  anchor: Element,
+  options: DialogOptions = {},
+): Promise<unknown> {
+  const besides = anchor.getBoundingClientRect();
+  return open('beside', content, { motion: popoverMotion, besides, ...options });
+}
 
-function open(place: Place, content: ReactNode, { motion, ...look }: DialogOptions & { motion: Motion }) {
+type Place = 'centre' | 'bottom' | 'right' | 'beside';
+
+interface FrameOptions extends DialogOptions {
+  readonly motion: Motion;
+  /** What a popover stands beside. */
+  readonly besides?: DOMRect;
+}
+
+function open(place: Place, content: ReactNode, { motion, ...look }: FrameOptions) {
   const frame = (
     <DialogFrame place={place} {...look}>
       {content}
@@ -48,7 +67,7 @@ function open(place: Place, content: ReactNode, { motion, ...look }: DialogOptio
   return pages.push({ content: frame, isOpaque: false, motion }).result;
 }
 
-interface DialogFrameProps extends Pick<DialogOptions, 'isDismissible' | 'barrier'> {
+interface DialogFrameProps extends Omit<FrameOptions, 'motion'> {
   readonly place: Place;
   readonly children: ReactNode;
 }
@@ -57,6 +76,8 @@ function DialogFrame({
   place,
   isDismissible = true,
   barrier = 'var(--barrier)',
+  blursBelow,
+  besides,
   children,
 }: DialogFrameProps) {
   const page = usePage();
@@ -73,10 +94,10 @@ function DialogFrame({
     if (!card.current?.contains(document.activeElement)) card.current?.focus({ preventScroll: true });
   }, [titleId]);
   return (
-    <div className={styles.frame} data-place={place}>
+    <div className={styles.frame} data-place={place} style={besides && placeBeside(besides)}>
       <div
         className={styles.barrier}
-        style={{ background: barrier }}
+        style={{ background: barrier, backdropFilter: blursBelow ? 'blur(6px)' : undefined }}
         onClick={() => isDismissible && page.leave()}
       />
       <div
@@ -94,6 +115,24 @@ function DialogFrame({
   );
 }
 
+/** Between a popover and what it stands beside, in pixels. */
+const popoverGap = 6;
+
+/** Flush with the outer edge of what it stands beside, so that it opens towards the middle of the screen. */
+function placeBeside({ left, right, top, bottom }: DOMRect) {
+  const isRight = left + right > innerWidth;
+  const isAbove = top + bottom > innerHeight * 1.2;
+  return {
+    justifyContent: isRight ? 'flex-end' : 'flex-start',
+    alignItems: isAbove ? 'flex-end' : 'flex-start',
+    paddingRight: isRight ? innerWidth - right : undefined,
+    paddingLeft: isRight ? undefined : left,
+    paddingBottom: isAbove ? innerHeight - top + popoverGap : undefined,
+    paddingTop: isAbove ? undefined : bottom + popoverGap,
+    '--origin': `${isRight ? 'right' : 'left'} ${isAbove ? 'bottom' : 'top'}`,
+  } as CSSProperties;
+}
+
 interface ConfirmOptions {
   readonly title?: string;
   /** Takes the place of the title. */
@@ -102,6 +141,8 @@ interface ConfirmOptions {
   /** Takes the place of the content. */
   readonly contentView?: ReactNode;
   readonly confirmText?: string;
+  /** For what can't be taken back. */
+  readonly isDanger?: boolean;
   readonly cancelText?: string;
   /** Run once the dialog has closed with this answer. */
   readonly onConfirm?: () => unknown;
@@ -136,6 +177,7 @@ function ConfirmDialogBody({
   content = '',
   contentView = content,
   confirmText = '确认',
+  isDanger = false,
   cancelText = '取消',
   showCancel = true,
   cancelButtonType = 'outline',
@@ -160,13 +202,68 @@ function ConfirmDialogBody({
         <div className={styles.content}>{contentView}</div>
         <div className={styles.buttons} data-vertical={verticalButtons || undefined}>
           {!verticalButtons && cancel}
-          <AppButton height={height} onTap={() => page.close(true)}>
+          <AppButton type={isDanger ? 'danger' : 'primary'} height={height} onTap={() => page.close(true)}>
             {confirmText}
           </AppButton>
           {verticalButtons && cancel}
         </div>
       </div>
     </div>
+  );
+}
+
+interface NameOptions {
+  readonly title: string;
+  /** Stands in the empty field. */
+  readonly hint: string;
+  readonly name: string;
+  /** What the person hears who leaves the field empty. */
+  readonly emptyMessage: string;
+}
+
+const longestName = 50;
+
+/** Asks for another name; answers nothing when it stays as it is. */
+export async function showNameDialog(options: NameOptions): Promise<string | undefined> {
+  const name = (await showDialog(<NameDialogBody {...options} />)) as string | undefined;
+  return name === options.name ? undefined : name;
+}
+
+function NameDialogBody({ title, hint, name, emptyMessage }: NameOptions) {
+  const page = usePage();
+  const height = adaptiveValue(useLayout(), 44, 50);
+  const [text, setText] = useState(name);
+  const confirm = () => {
+    const given = text.trim();
+    if (given) page.close(given);
+    else showOverlayToast(emptyMessage);
+  };
+  return (
+    <form className={styles.confirm} style={{ maxWidth: 320 }} onSubmit={(event) => event.preventDefault()}>
+      <div className={styles.body}>
+        <h2 className={styles.title}>{title}</h2>
+        <input
+          className={styles.name}
+          autoFocus
+          // What is typed first takes the place of the old name.
+          onFocus={({ target }) => target.select()}
+          aria-label={hint}
+          placeholder={hint}
+          value={text}
+          maxLength={longestName}
+          enterKeyHint="done"
+          onChange={({ target }) => setText(target.value)}
+        />
+        <div className={styles.buttons}>
+          <AppButton type="outline" height={height} onTap={() => page.close()}>
+            取消
+          </AppButton>
+          <AppButton height={height} submits onTap={confirm}>
+            确定
+          </AppButton>
+        </div>
+      </div>
+    </form>
   );
 }
 

@@ -3,6 +3,8 @@ import { MdClose } from 'react-icons/md';
 import cacheCleared from '../assets/cache-cleared.svg';
 import favoriteSuccess from '../assets/favorite-success.svg';
 import toastSuccess from '../assets/toast-success.svg';
+import { isStoreFull } from '../core/files.ts';
+import { AppLogger } from '../core/log.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { hideLoading } from './dialogs.tsx';
 import { useValue } from './hooks.ts';
@@ -91,6 +93,14 @@ export function showErrorToast(message: string): void {
 /** Tells the person what has gone wrong, in the words that the error brings. */
 export function showUserFacingError(error: unknown): void {
   showOverlayToast(error instanceof Error ? error.message : String(error));
+}
+
+/** The same, and what has failed. Only our own errors speak to the person; others go to the log. */
+export function showFailure(what: string, error: unknown): void {
+  AppLogger.error(`[showFailure] ${what}`, error);
+  const isOwn = error instanceof Error && error.constructor === Error;
+  const reason = isOwn ? error.message : '请稍后重试';
+  showErrorToast(`${what}: ${isStoreFull(error) ? '存储空间不足，请清理空间后重试' : reason}`);
 }
 
 /** Lies above everything and lets all touches through. */

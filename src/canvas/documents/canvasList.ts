@@ -88,7 +88,7 @@ export const CanvasStorage = {
     if (id === userId) return;
     userId = id;
     AppLogger.info(`[画布存储][CanvasStorage.bindAccount] 已绑定账号 userId=${id}`);
-    const list = await boxOf().get(listKey);
+    const list = await canvasListBox().get(listKey);
     if (Array.isArray(list)) return;
     const { findLostCanvases } = await import('./lostCanvases.ts');
     const found = await findLostCanvases(id);
@@ -120,7 +120,7 @@ export const CanvasStorage = {
     }
     const time = ({ previewUpdatedAt, createdAt }: CanvasDocumentMeta) =>
       (previewUpdatedAt ?? createdAt).getTime();
-    const metas = entriesOf(await boxOf().get(listKey)).flatMap(({ meta }) => meta ?? []);
+    const metas = entriesOf(await canvasListBox().get(listKey)).flatMap(({ meta }) => meta ?? []);
     return metas.toSorted((a, b) => time(b) - time(a));
   },
 
@@ -155,10 +155,10 @@ export const CanvasStorage = {
   },
 };
 
-/** The same box also holds how the studio arranges the canvases. */
 const nameOf = (id: number) => `canvas_list_${id}`;
 
-function boxOf(): StorageBox {
+/** Of the account that is signed in. The studio keeps its arrangement of the canvases here too. */
+export function canvasListBox(): StorageBox {
   if (userId === undefined) throw new Error('[画布存储][CanvasStorage] 未绑定当前账号，禁止读取或写入作品');
   return new StorageBox(nameOf(userId));
 }
@@ -186,7 +186,7 @@ function entriesOf(value: unknown): readonly Entry[] {
 
 async function changeList(change: (entries: readonly Entry[]) => readonly Entry[]): Promise<void> {
   const ownerUserId = userId;
-  await boxOf().update(listKey, (value) =>
+  await canvasListBox().update(listKey, (value) =>
     change(entriesOf(value)).map(({ stored, meta }) =>
       meta && stored === undefined ? CanvasDocumentMeta.toJson({ ...meta, ownerUserId }) : stored,
     ),

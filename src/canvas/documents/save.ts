@@ -1,6 +1,13 @@
 import * as v from 'valibot';
 import type { SaveCanvasRequest } from '../../core/drawingPage.ts';
-import { isPlainName, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import {
+  isPlainName,
+  isStoreFull,
+  readBytes,
+  readFile,
+  resolveStoredPath,
+  writeFile,
+} from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { changeFiles, checkpointSlotPath, validateLayerPng } from '../layers/layerImages.ts';
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
@@ -152,10 +159,6 @@ export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Pr
   void CanvasBackupService.requestBackupSnapshot(canvasId);
   logTaggedInfo('原生退出落盘', 'saveCheckpoint', `落盘完成 canvasId=${canvasId} mode=${mode}`);
   return { saved: true, previewPath };
-}
-
-function isStoreFull(error: unknown): boolean {
-  return error instanceof Error && (error.name === 'QuotaExceededError' || isStoreFull(error.cause));
 }
 
 /** A picture that has been written but that no record shows yet. */

@@ -4,6 +4,7 @@ import { AppLogger } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { compositionPageUiProvider } from './pageUi.ts';
+import { refreshStudioAfterCanvasActivity } from './state.ts';
 
 /** The id of the element that shows a canvas in the studio: the drawing page grows out of it. */
 export const canvasPictureId = (canvasId: string) => `canvas-picture-${canvasId}`;
@@ -39,24 +40,25 @@ export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta
   try {
     const { openNativeCanvas } = await loadLaunch();
     await openNativeCanvas(id, { width, height }, pictureOf(id));
+    await refreshStudioAfterCanvasActivity(id);
   } finally {
     openId = undefined;
   }
 }
 
 /** Has the studio open what others ask it to, such as a new canvas. */
-export function useRequestedCanvas(): void {
+export function useRequestedCanvas(scroller: Element | null): void {
   const canvasId = useSelected(compositionPageUiProvider, (state) => state.pendingOpenCanvasId);
   useEffect(() => {
-    if (canvasId !== undefined) void openRequestedCanvas(canvasId);
-  }, [canvasId]);
+    if (canvasId !== undefined && scroller) void openRequestedCanvas(canvasId, scroller);
+  }, [canvasId, scroller]);
 }
 
-async function openRequestedCanvas(canvasId: string): Promise<void> {
+async function openRequestedCanvas(canvasId: string, scroller: Element): Promise<void> {
   try {
     const canvas = await CanvasStorage.findCanvasById(canvasId);
     if (canvas) {
-      await reveal(canvasId);
+      await reveal(canvasId, scroller);
       await openStudioCanvas(canvas);
     } else AppLogger.warning(`[作品库][openRequestedCanvas] 待打开作品不在列表 canvasId=${canvasId}`);
   } catch (error) {
@@ -66,15 +68,13 @@ async function openRequestedCanvas(canvasId: string): Promise<void> {
   }
 }
 
-/** Brings the canvas to the middle of the screen. A new one appears in the studio a few frames later. */
-async function reveal(canvasId: string): Promise<void> {
-  for (let frame = 0; frame < 12; frame += 1) {
+/** A new canvas appears in the studio a few frames later. */
+async function reveal(canvasId: string, scroller: Element): Promise<void> {
+  // What somebody has just been at stands first.
+  scroller.scrollTo({ top: 0, behavior: 'smooth' });
+  for (let frame = 0; frame < 12 && !pictureOf(canvasId); frame += 1) {
     await new Promise(requestAnimationFrame);
-    const picture = pictureOf(canvasId);
-    if (!picture) continue;
-    picture.scrollIntoView({ block: 'center', behavior: 'smooth' });
-    // Long enough for the way there, and for a look at it.
-    await new Promise((resolve) => setTimeout(resolve, 450));
-    return;
   }
+  // Long enough for the way there, and for a look at it.
+  await new Promise((resolve) => setTimeout(resolve, 450));
 }

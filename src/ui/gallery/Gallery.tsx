@@ -44,6 +44,7 @@ const buttonTypes: readonly AppButtonType[] = [
   'text',
   'glass',
   'white',
+  'danger',
 ];
 
 const deleteDraft = { title: '删除草稿', content: '确定删除该草稿吗？', confirmText: '删除' };

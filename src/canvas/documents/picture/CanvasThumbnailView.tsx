@@ -1,4 +1,4 @@
-import { useEffect, type CSSProperties } from 'react';
+import { useEffect, useEffectEvent, type CSSProperties } from 'react';
 import { MdOutlineImage } from 'react-icons/md';
 import { resolveStoredPath } from '../../../core/files.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
@@ -11,7 +11,9 @@ interface CanvasThumbnailViewProps {
   readonly fit?: 'cover' | 'contain';
   readonly cornerRadius?: number;
   /** Raised for a selected canvas, lifted for one that is dragged. */
-  readonly frame?: 'raised' | 'lifted';
+  readonly frame?: 'raised' | 'lifted' | undefined;
+  /** Of the picture itself, without the space that it leaves. */
+  readonly id?: string | undefined;
 }
 
 /** A small picture of a canvas, wherever canvases are listed. It fills its parent, and shows each new save by itself. */
@@ -20,13 +22,14 @@ export function CanvasThumbnailView({
   fit = 'contain',
   cornerRadius = 0,
   frame,
+  id,
 }: CanvasThumbnailViewProps) {
   const { width, height, previewImagePath } = canvas;
   const ratio = width > 0 && height > 0 ? width / height : 1;
   const look = { '--ratio': ratio, borderRadius: cornerRadius } as CSSProperties;
   return (
     <span className={styles.box}>
-      <span className={styles.picture} data-fit={fit} data-frame={frame} style={look}>
+      <span id={id} className={styles.picture} data-fit={fit} data-frame={frame} style={look}>
         {previewImagePath && (
           <AppCachedImage
             errorBackground={<MissingPreview canvas={canvas} />}
@@ -41,8 +44,7 @@ export function CanvasThumbnailView({
 
 /** Makes the picture anew; it shows by itself when it is there. */
 function MissingPreview({ canvas }: { readonly canvas: CanvasDocumentMeta }) {
-  useEffect(() => {
-    void CanvasAutosaveService.renewWorkPreview(canvas);
-  }, [canvas]);
+  const repair = useEffectEvent(() => CanvasAutosaveService.repairWorkPreview(canvas));
+  useEffect(() => void repair(), []);
   return <MdOutlineImage className={styles.missing} />;
 }

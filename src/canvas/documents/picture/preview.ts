@@ -13,6 +13,9 @@ export const previewPathOf = (canvasId: string) => joinPath(folders.documents, s
 
 const longestEdge = 1024;
 
+/** One after the other: each holds all layers of a canvas in memory. */
+let repairs: Promise<unknown> = Promise.resolve();
+
 export const CanvasAutosaveService = {
   /** Puts the stored layers together for lists. */
   async renewWorkPreview(canvas: CanvasDocumentMeta): Promise<string | undefined> {
@@ -20,13 +23,24 @@ export const CanvasAutosaveService = {
     return png && CanvasAutosaveService.persistWorkPreview(canvas.id, png);
   },
 
-  /** The one writer of previews. Answers the path, or nothing when it could not be written. */
+  /** The same for a preview that was lost, which is no news of the canvas. */
+  repairWorkPreview(canvas: CanvasDocumentMeta): Promise<void> {
+    const repair = async () => {
+      const png = await CanvasCompositeService.compositeToPngBytes(canvas, longestEdge);
+      if (png) await writePreview(canvas.id, png);
+    };
+    const done = repairs.then(repair).catch((error: unknown) => {
+      AppLogger.error(`[CanvasAutosaveService.repairWorkPreview] 失败 canvasId=${canvas.id}`, error);
+    });
+    repairs = done;
+    return done;
+  },
+
+  /** For whoever has drawn on the canvas. Answers the path, or nothing when it could not be written. */
   async persistWorkPreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<string | undefined> {
     if (png.length === 0) return undefined;
     try {
-      const path = previewPathOf(canvasId);
-      await writeFile(path, png);
-      evictLocalImageFromCache(path);
+      const path = await writePreview(canvasId, png);
       await CanvasStorage.updateCanvas(canvasId, {
         previewImagePath: storedPreviewPathOf(canvasId),
         previewUpdatedAt: new Date(),
@@ -39,3 +53,10 @@ export const CanvasAutosaveService = {
     }
   },
 };
+
+async function writePreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<string> {
+  const path = previewPathOf(canvasId);
+  await writeFile(path, png);
+  evictLocalImageFromCache(path);
+  return path;
+}

@@ -1,0 +1,51 @@
+import type { CSSProperties } from 'react';
+import type { Size } from '../layers/layerRecord.ts';
+import styles from './CanvasSizePresets.module.css';
+
+export interface CanvasSizePreset extends Size {
+  /** Its ratio. */
+  readonly label: string;
+  readonly isRecommended?: boolean;
+}
+
+export const defaultCanvasSizePreset: CanvasSizePreset = {
+  label: '3:4',
+  width: 1536,
+  height: 2048,
+  isRecommended: true,
+};
+
+export const canvasSizePresets: readonly CanvasSizePreset[] = [
+  defaultCanvasSizePreset,
+  { label: '4:3', width: 2048, height: 1536 },
+  { label: '9:16', width: 1282, height: 2364 },
+  { label: '16:9', width: 2364, height: 1282 },
+  { label: '1:1', width: 2048, height: 2048 },
+];
+
+interface CanvasSizePresetsProps {
+  readonly onChoose: (preset: CanvasSizePreset) => void;
+}
+
+/** A row for each size that is offered. */
+export function CanvasSizePresets({ onChoose }: CanvasSizePresetsProps) {
+  return canvasSizePresets.map((preset) => {
+    const { label, width, height, isRecommended } = preset;
+    return (
+      <button
+        key={label}
+        type="button"
+        className={styles.preset}
+        onClick={() => onChoose(preset)}
+        style={{ '--ratio': width / height } as CSSProperties}
+      >
+        <i />
+        {label}
+        {isRecommended && <em>推荐</em>}
+        <span>
+          {width} x {height}
+        </span>
+      </button>
+    );
+  });
+}

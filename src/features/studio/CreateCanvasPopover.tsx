@@ -1,0 +1,36 @@
+import { useState } from 'react';
+import { MdAutoAwesome, MdChevronRight } from 'react-icons/md';
+import { CanvasSizePresets, type CanvasSizePreset } from '../../canvas/newCanvas/CanvasSizePresets.tsx';
+import { showPopover } from '../../ui/dialogs.tsx';
+import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
+import styles from './CreateCanvasPopover.module.css';
+
+/** Who taps the button twice hasn't chosen anything yet; in milliseconds. */
+const restTime = 500;
+
+/** Asks for the size of a new canvas. */
+export async function showCreateCanvasPopover(
+  anchor: Element,
+): Promise<CanvasSizePreset | 'custom' | undefined> {
+  const answer = await showPopover(<CreateCanvasPopover />, anchor, { barrier: '#00000042' });
+  return answer as CanvasSizePreset | 'custom' | undefined;
+}
+
+function CreateCanvasPopover() {
+  const page = usePage();
+  const [openedAt] = useState(() => performance.now());
+  const isReady = () => performance.now() - openedAt >= restTime;
+  useLeaveGuard(isReady);
+  const choose = (answer: CanvasSizePreset | 'custom') => isReady() && page.close(answer);
+  return (
+    <div className={styles.popover}>
+      <h2>创建画布</h2>
+      <button className={styles.custom} onClick={() => choose('custom')}>
+        <MdAutoAwesome />
+        自定义
+        <MdChevronRight />
+      </button>
+      <CanvasSizePresets onChoose={choose} />
+    </div>
+  );
+}

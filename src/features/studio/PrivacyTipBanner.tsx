@@ -1,0 +1,60 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import styles from './PrivacyTipBanner.module.css';
+
+const tips = ['未经允许，平台不会将您的作品用于AI改进', '作品仅存储在本地，如需备份请导出保存'];
+
+/** What people should know about the works on this device, one tip after the other. */
+export function PrivacyTipBanner() {
+  const [current, setCurrent] = useState(0);
+  return (
+    <aside className={styles.banner} aria-label="作品隐私">
+      <div className={styles.pages} style={{ translate: `0 ${(-100 * current) / tips.length}%` }}>
+        {tips.map((tip, index) => (
+          <MarqueeTipLine
+            key={tip}
+            text={tip}
+            isActive={index === current}
+            onFinished={() => setCurrent((current + 1) % tips.length)}
+          />
+        ))}
+      </div>
+    </aside>
+  );
+}
+
+/** For a tip that fits, in milliseconds. */
+const readingTime = 3000;
+const restBefore = 800;
+const restAfter = 400;
+/** In pixels a millisecond. */
+const scrollSpeed = 0.036;
+
+interface MarqueeTipLineProps {
+  readonly text: string;
+  readonly isActive: boolean;
+  readonly onFinished: () => void;
+}
+
+/** A line that scrolls sideways where it is longer than its place. */
+function MarqueeTipLine({ text, isActive, onFinished }: MarqueeTipLineProps) {
+  const line = useRef<HTMLParagraphElement>(null);
+  const finish = useEffectEvent(onFinished);
+  useEffect(() => {
+    const element = line.current;
+    if (!isActive || !element) return undefined;
+    const overflow = element.scrollWidth - element.clientWidth;
+    const animation = element.firstElementChild!.animate(
+      { translate: ['0', `${-overflow}px`] },
+      overflow > 0
+        ? { delay: restBefore, duration: overflow / scrollSpeed, endDelay: restAfter, fill: 'forwards' }
+        : { duration: readingTime },
+    );
+    animation.onfinish = () => finish();
+    return () => animation.cancel();
+  }, [isActive]);
+  return (
+    <p ref={line} className={styles.line}>
+      <span>{text}</span>
+    </p>
+  );
+}

@@ -1,0 +1,208 @@
+import { useEffect, useState, type ReactNode, type Ref } from 'react';
+import { MdContentCopy, MdDeleteOutline, MdErrorOutline } from 'react-icons/md';
+import emptyPicture from '../../assets/studio-empty.svg';
+import type { CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
+import { createCanvasInMode } from '../../canvas/newCanvas/createCanvas.ts';
+import { openCustomCanvas } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { useSelected, useValue } from '../../ui/hooks.ts';
+import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
+import { LoadingView } from '../../ui/PagedList.tsx';
+import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
+import { guardRestrictedAccount } from '../account/guards.ts';
+import { deleteCanvases, duplicateCanvas } from './actions.tsx';
+import { showCreateCanvasPopover } from './CreateCanvasPopover.tsx';
+import { useRequestedCanvas } from './openCanvas.ts';
+import { compositionPageUiProvider } from './pageUi.ts';
+import { PrivacyTipBanner } from './PrivacyTipBanner.tsx';
+import {
+  compositionCanvasListProvider,
+  compositionSelectionProvider,
+  compositionStudioLayoutProvider,
+} from './state.ts';
+import { CompositionStudioGrid } from './StudioGrid.tsx';
+import styles from './StudioPage.module.css';
+
+/** The studio: the pictures that the person has made, and the way to the next one. */
+export function CompositionPage() {
+  const { value: canvases = [], error, isLoading } = useValue(compositionCanvasListProvider);
+  const { isSelectionMode, selectedCanvasIds } = useValue(compositionSelectionProvider);
+  const selected = canvases.filter(({ id }) => selectedCanvasIds.has(id));
+  return (
+    <main className={styles.page}>
+      <ScrollArea>
+        <Header>
+          {isSelectionMode ? <SelectionActions canvases={canvases} selected={selected} /> : <Actions />}
+        </Header>
+        {canvases.length > 0 ? (
+          <CompositionStudioGrid />
+        ) : error !== undefined ? (
+          <FailureView />
+        ) : isLoading ? (
+          <LoadingView />
+        ) : (
+          <EmptyStudio />
+        )}
+      </ScrollArea>
+      {isSelectionMode && selected.length > 0 && <SelectionBar selected={selected} />}
+      <div className={styles.tips}>
+        <PrivacyTipBanner />
+      </div>
+    </main>
+  );
+}
+
+const selection = () => container.controller(compositionSelectionProvider);
+
+/** Stays at the top; what scrolls below it shows through. */
+function Header({ children }: { readonly children: ReactNode }) {
+  const scroller = useScroller();
+  const [isScrolled, setIsScrolled] = useState(false);
+  useRequestedCanvas(scroller);
+  useEffect(() => {
+    if (!scroller) return undefined;
+    const follow = () => setIsScrolled(scroller.scrollTop > 10);
+    scroller.addEventListener('scroll', follow, { passive: true });
+    return () => scroller.removeEventListener('scroll', follow);
+  }, [scroller]);
+  return (
+    <header className={styles.header} data-scrolled={isScrolled || undefined}>
+      <h1>工作室</h1>
+      {children}
+    </header>
+  );
+}
+
+function Actions() {
+  const isCreating = useSelected(compositionPageUiProvider, (state) => state.isCreatingCanvas);
+  const [createButton, setCreateButton] = useState<HTMLLabelElement | null>(null);
+  const create = async () => {
+    const size = await showCreateCanvasPopover(createButton!);
+    if (size === 'custom') await openCustomCanvas();
+    if (!size || size === 'custom') return;
+    const { width, height } = size;
+    try {
+      await createCanvasInMode({ width, height, source: 'composition' }, { switchToStudio: false });
+    } catch (error) {
+      showFailure('创建画布失败', error);
+    }
+  };
+  return (
+    <>
+      <button className={styles.textButton} onClick={() => selection().toggleSelectionMode()}>
+        管理
+      </button>
+      {!isCreating && (
+        <>
+          <HeaderButton onTap={() => showOverlayToast('导入作品的功能正在准备，很快就能用上')}>
+            导入
+          </HeaderButton>
+          <HeaderButton ref={setCreateButton} onTap={create}>
+            创建画布
+          </HeaderButton>
+        </>
+      )}
+    </>
+  );
+}
+
+interface HeaderButtonProps {
+  readonly ref?: Ref<HTMLLabelElement>;
+  readonly isFilled?: boolean;
+  readonly onTap: () => unknown;
+  readonly children: string;
+}
+
+/** A finger may also tap a little above or below it. */
+function HeaderButton({ ref, isFilled = false, onTap, children }: HeaderButtonProps) {
+  return (
+    <label ref={ref} className={styles.button}>
+      <AppButton
+        type={isFilled ? 'primaryShadow' : 'outlineShadow'}
+        width={children.length * 14 + 32}
+        height={36}
+        fontSize={14}
+        onTap={onTap}
+      >
+        {children}
+      </AppButton>
+    </label>
+  );
+}
+
+interface SelectionActionsProps {
+  readonly canvases: readonly CanvasDocumentMeta[];
+  readonly selected: readonly CanvasDocumentMeta[];
+}
+
+function SelectionActions({ canvases, selected }: SelectionActionsProps) {
+  const publish = () => {
+    if (guardRestrictedAccount()) return;
+    showOverlayToast(
+      selected.length > 0 ? '发布作品的功能正在准备，很快就能和大家分享' : '请先选择要发布的画布',
+    );
+  };
+  return (
+    <>
+      <button
+        className={styles.textButton}
+        onClick={() => selection().toggleSelected(canvases.map(({ id }) => id))}
+      >
+        全选
+      </button>
+      <button className={styles.textButton} onClick={() => selection().toggleSelectionMode()}>
+        取消
+      </button>
+      <HeaderButton isFilled={selected.length > 0} onTap={publish}>
+        发布
+      </HeaderButton>
+    </>
+  );
+}
+
+function SelectionBar({ selected }: Pick<SelectionActionsProps, 'selected'>) {
+  const finish = async (work: Promise<boolean>) => {
+    if (await work) selection().clearCompositionSelection();
+  };
+  return (
+    <div className={styles.selectionBar} role="toolbar" aria-label={`已选择 ${selected.length} 个画布`}>
+      <button
+        aria-label="复制"
+        disabled={selected.length !== 1}
+        onClick={() => void finish(duplicateCanvas(selected[0]!))}
+      >
+        <MdContentCopy />
+      </button>
+      <button aria-label="删除" onClick={() => void finish(deleteCanvases(selected))}>
+        <MdDeleteOutline />
+      </button>
+    </div>
+  );
+}
+
+function EmptyStudio() {
+  return (
+    <div className={styles.state}>
+      <img src={emptyPicture} alt="" />
+      <p className={styles.motto}>绘制，是成为画师的第一步</p>
+    </div>
+  );
+}
+
+function FailureView() {
+  const retry = () => {
+    container.invalidate(compositionCanvasListProvider);
+    container.invalidate(compositionStudioLayoutProvider);
+  };
+  return (
+    <div className={styles.state}>
+      <MdErrorOutline className={styles.failure} />
+      <p>加载失败</p>
+      <p className={styles.reason}>作品仍安全保存在设备上，请再试一次</p>
+      <AppButton type="outlineShadow" width={140} height={44} onTap={retry}>
+        重新加载
+      </AppButton>
+    </div>
+  );
+}

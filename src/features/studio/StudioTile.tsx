@@ -1,0 +1,143 @@
+import type { MouseEvent, ReactNode } from 'react';
+import { MdMoreHoriz } from 'react-icons/md';
+import tickOff from '../../assets/tick-off.svg';
+import tickOn from '../../assets/tick-on.svg';
+import type { CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
+import { CanvasThumbnailView } from '../../canvas/documents/picture/CanvasThumbnailView.tsx';
+import { container } from '../../core/state.ts';
+import { useSelected } from '../../ui/hooks.ts';
+import type { CompositionGroup } from './layout.ts';
+import { canvasPictureId, warmUpStudioCanvas } from './openCanvas.ts';
+import { compositionPageUiProvider } from './pageUi.ts';
+import { compositionSelectionProvider } from './state.ts';
+import styles from './StudioTile.module.css';
+
+/** Whether all of these are selected; nothing outside the selection mode. */
+function useSelection(canvasIds: readonly string[]): boolean | undefined {
+  return useSelected(compositionSelectionProvider, ({ isSelectionMode, selectedCanvasIds }) =>
+    isSelectionMode ? canvasIds.every((id) => selectedCanvasIds.has(id)) : undefined,
+  );
+}
+
+const toggleSelected = (canvasIds: readonly string[]) =>
+  container.controller(compositionSelectionProvider).toggleSelected(canvasIds);
+
+interface TileActions {
+  /** Whether it is the copy that follows the finger. */
+  readonly isLifted: boolean;
+  readonly onOpen: () => void;
+  readonly onRename?: (() => void) | undefined;
+  /** With the button that was tapped. */
+  readonly onMenu: (anchor: Element) => void;
+}
+
+interface CanvasTileProps extends TileActions {
+  readonly canvas: CanvasDocumentMeta;
+}
+
+export function CanvasTile({ canvas, ...actions }: CanvasTileProps) {
+  const { id, name, width, height } = canvas;
+  const isSelected = useSelection([id]);
+  const isRenaming = useSelected(compositionPageUiProvider, (state) => state.renamingCanvasId === id);
+  return (
+    <StudioTile
+      {...actions}
+      name={name}
+      detail={`${Math.trunc(width)} x ${Math.trunc(height)}`}
+      canvasIds={[id]}
+      isSelected={isSelected}
+      isBusy={isRenaming}
+      onTouch={() => void warmUpStudioCanvas(id)}
+    >
+      <CanvasThumbnailView
+        id={actions.isLifted ? undefined : canvasPictureId(id)}
+        canvas={canvas}
+        cornerRadius={6}
+        frame={actions.isLifted ? 'lifted' : isSelected ? 'raised' : undefined}
+      />
+    </StudioTile>
+  );
+}
+
+interface PortfolioTileProps extends TileActions {
+  readonly portfolio: CompositionGroup;
+  readonly members: readonly CanvasDocumentMeta[];
+}
+
+const slots = [0, 1, 2, 3];
+
+export function PortfolioTile({ portfolio, members, ...actions }: PortfolioTileProps) {
+  const canvasIds = members.map(({ id }) => id);
+  return (
+    <StudioTile
+      {...actions}
+      name={portfolio.name}
+      detail={`${members.length} 个作品`}
+      canvasIds={canvasIds}
+      isSelected={useSelection(canvasIds)}
+    >
+      <span className={styles.cover}>
+        {slots.map((slot) => (
+          <span key={slot}>
+            {members[slot] && <CanvasThumbnailView canvas={members[slot]} cornerRadius={4} />}
+          </span>
+        ))}
+      </span>
+    </StudioTile>
+  );
+}
+
+interface StudioTileProps extends TileActions {
+  readonly name: string;
+  readonly detail: string;
+  /** What a tap selects in the selection mode. */
+  readonly canvasIds: readonly string[];
+  readonly isSelected: boolean | undefined;
+  readonly isBusy?: boolean;
+  readonly onTouch?: () => void;
+  /** The picture. */
+  readonly children: ReactNode;
+}
+
+function StudioTile(props: StudioTileProps) {
+  const { name, detail, canvasIds, isSelected, isBusy, isLifted, onOpen, onRename, onMenu } = props;
+  const isSelecting = isSelected !== undefined;
+  const tap = () => {
+    if (isSelecting) toggleSelected(canvasIds);
+    else if (!isBusy) onOpen();
+  };
+  const openMenu = (event: MouseEvent) => {
+    event.preventDefault();
+    if (!isSelecting && !isBusy) onMenu(event.currentTarget);
+  };
+  return (
+    <div className={styles.tile} data-lifted={isLifted || undefined}>
+      <button
+        className={styles.picture}
+        aria-label={`${name}，${detail}`}
+        aria-pressed={isSelected}
+        onPointerDown={isSelecting ? undefined : props.onTouch}
+        onClick={tap}
+        onContextMenu={openMenu}
+      >
+        {props.children}
+      </button>
+      <div className={styles.caption} data-busy={isBusy || undefined}>
+        <span
+          className={styles.name}
+          onClick={isSelecting ? tap : undefined}
+          onDoubleClick={isSelecting || isBusy ? undefined : onRename}
+        >
+          {isSelecting && <img src={isSelected ? tickOn : tickOff} alt="" />}
+          <span>{name}</span>
+        </span>
+        <span className={styles.detail}>{detail}</span>
+        {!isSelecting && (
+          <button className={styles.more} data-stays aria-label={`${name}的更多操作`} onClick={openMenu}>
+            <MdMoreHoriz />
+          </button>
+        )}
+      </div>
+    </div>
+  );
+}

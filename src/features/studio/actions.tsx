@@ -1,0 +1,141 @@
+import {
+  MdAdd,
+  MdContentCopy,
+  MdDeleteOutline,
+  MdDriveFileMoveOutline,
+  MdEdit,
+  MdFolderOpen,
+  MdOutlineDriveFolderUpload,
+} from 'react-icons/md';
+import { CanvasDuplicateService, deleteCanvas } from '../../canvas/documents/canvasLifecycle.ts';
+import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
+import { container } from '../../core/state.ts';
+import { hideLoading, showConfirmDialog, showLoading, showNameDialog } from '../../ui/dialogs.tsx';
+import { showFailure, showOverlayNotice, showOverlayToast, showToast } from '../../ui/notices.tsx';
+import { showPopupMenu } from '../../ui/PopupMenu.tsx';
+import {
+  addCanvasToPortfolio,
+  createPortfolio,
+  parseStudioItemKey,
+  removeCanvasFromPortfolio,
+  renamePortfolio,
+  type CompositionGroup,
+  type CompositionLayout,
+} from './layout.ts';
+import { compositionPageUiProvider } from './pageUi.ts';
+import { compositionStudioLayoutProvider, refreshStudioAfterCanvasActivity } from './state.ts';
+
+export const changeLayout = (edit: (layout: CompositionLayout) => CompositionLayout) =>
+  container.controller(compositionStudioLayoutProvider).change(edit);
+
+export async function renameCanvas({ id, name }: CanvasDocumentMeta): Promise<void> {
+  const next = await showNameDialog({
+    title: '编辑画布名称',
+    hint: '请输入画布名称',
+    name,
+    emptyMessage: '画布名称不能为空',
+  });
+  if (next === undefined) return;
+  const pageUi = container.controller(compositionPageUiProvider);
+  pageUi.setRenamingCanvas(id);
+  try {
+    await CanvasStorage.updateCanvas(id, { name: next });
+    await refreshStudioAfterCanvasActivity(id);
+    showOverlayToast('画布名称已更新');
+  } catch (error) {
+    showFailure('更新失败', error);
+  } finally {
+    pageUi.setRenamingCanvas(undefined);
+  }
+}
+
+export async function renameStudioPortfolio({ id, name }: CompositionGroup): Promise<void> {
+  const next = await showNameDialog({
+    title: '编辑作品集名称',
+    hint: '请输入作品集名称',
+    name,
+    emptyMessage: '作品集名称不能为空',
+  });
+  if (next !== undefined) await changeLayout((layout) => renamePortfolio(layout, id, next));
+}
+
+/** Answers whether there is a copy. */
+export async function duplicateCanvas(canvas: CanvasDocumentMeta): Promise<boolean> {
+  showLoading('正在复制...');
+  try {
+    await CanvasDuplicateService.duplicate(canvas);
+    showToast('画布已复制');
+    return true;
+  } catch (error) {
+    showFailure('复制失败', error);
+    return false;
+  }
+}
+
+/** Answers whether they are gone: the person may think better of it. */
+export async function deleteCanvases(canvases: readonly CanvasDocumentMeta[]): Promise<boolean> {
+  const isSure = await showConfirmDialog({
+    title: '删除画布',
+    content: `确定要删除选中的 ${canvases.length} 个画布吗？此操作不可恢复。`,
+    confirmText: '删除',
+    isDanger: true,
+    cancelButtonType: 'light',
+  });
+  if (!isSure) return false;
+  showLoading('正在删除...');
+  try {
+    for (const { id } of canvases) await deleteCanvas(id);
+    hideLoading();
+    showOverlayNotice(`已删除 ${canvases.length} 个画布`);
+    return true;
+  } catch (error) {
+    showFailure('删除失败', error);
+    return false;
+  }
+}
+
+/** What can be done with one canvas, also by those who can't drag. */
+export function openCanvasMenu(anchor: Element, canvas: CanvasDocumentMeta, portfolioId?: string): void {
+  const { id, name } = canvas;
+  const places =
+    portfolioId === undefined
+      ? [
+          { label: '重命名', icon: <MdEdit />, act: () => renameCanvas(canvas) },
+          { label: '移入作品集', icon: <MdDriveFileMoveOutline />, act: () => choosePortfolio(anchor, id) },
+        ]
+      : [
+          {
+            label: '移出作品集',
+            icon: <MdOutlineDriveFolderUpload />,
+            act: () => changeLayout((layout) => removeCanvasFromPortfolio(layout, id, portfolioId)),
+          },
+        ];
+  void showPopupMenu(anchor, name, [
+    ...places,
+    { label: '复制', icon: <MdContentCopy />, act: () => duplicateCanvas(canvas) },
+    { label: '删除', icon: <MdDeleteOutline />, isDanger: true, act: () => deleteCanvases([canvas]) },
+  ]);
+}
+
+function choosePortfolio(anchor: Element, canvasId: string): Promise<void> {
+  const { rootItemKeys = [], portfolios = {} } = container.read(compositionStudioLayoutProvider).value ?? {};
+  const groups = rootItemKeys.flatMap((key) => portfolios[parseStudioItemKey(key).id] ?? []);
+  return showPopupMenu(anchor, '移入作品集', [
+    {
+      label: '新建作品集',
+      icon: <MdAdd />,
+      act: () => changeLayout((layout) => createPortfolio(layout, [canvasId])),
+    },
+    ...groups.map(({ id, name }) => ({
+      label: name,
+      act: () => changeLayout((layout) => addCanvasToPortfolio(layout, canvasId, id)),
+    })),
+  ]);
+}
+
+export function openPortfolioMenu(anchor: Element, portfolio: CompositionGroup, open: () => void): void {
+  void showPopupMenu(anchor, portfolio.name, [
+    { label: '打开', icon: <MdFolderOpen />, act: open },
+    { label: '重命名', icon: <MdEdit />, act: () => renameStudioPortfolio(portfolio) },
+  ]);
+}

@@ -1,0 +1,61 @@
+import { parseStudioItemKey } from './layout.ts';
+import type { Drop } from './state.ts';
+
+export interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+interface Tile {
+  readonly key: string;
+  readonly index: number;
+  readonly box: DOMRectReadOnly;
+}
+
+/** The outer part of a tile on each side: who is there wants to stand beside it, not in it. */
+const edge = 0.2;
+
+/** A drop beside the grid still counts this far from it, in pixels. */
+const reach = 40;
+
+/** What a drop does where the middle of the dragged tile is now; nothing at its own place. */
+export function findDrop(area: Element, draggedKey: string, middle: Point): Drop | undefined {
+  // An open portfolio is one: its canvases leave it over its edge, and don't join each other.
+  const dialog = area.closest('[role="dialog"]');
+  if (dialog && distance(dialog.getBoundingClientRect(), middle) > 0) {
+    return { intent: 'takeOut', targetKey: '', insertIndex: undefined };
+  }
+  if (distance(area.getBoundingClientRect(), middle) > reach) return undefined;
+  const tiles = Array.from(area.querySelectorAll<HTMLElement>('[data-key]'), (tile): Tile => ({
+    key: tile.dataset.key!,
+    index: Number(tile.dataset.index),
+    box: tile.getBoundingClientRect(),
+  }));
+  const last = tiles.at(-1);
+  const isBehind = last && middle.x > last.box.right && middle.y > last.box.top;
+  const nearest = isBehind
+    ? last
+    : tiles.toSorted((a, b) => distance(a.box, middle) - distance(b.box, middle))[0];
+  if (!nearest || nearest.key === draggedKey) return undefined;
+  return dropOn(nearest, draggedKey, middle, dialog ? false : undefined);
+}
+
+function distance({ left, right, top, bottom }: DOMRectReadOnly, { x, y }: Point): number {
+  return Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom));
+}
+
+/** What a drop on a tile does. Only canvases join others, and only in the middle of them. */
+export function dropOn(
+  { key, index, box }: Tile,
+  draggedKey: string,
+  middle: Point,
+  canJoin = parseStudioItemKey(draggedKey).kind === 'canvas',
+): Drop {
+  const [x, y] = [(middle.x - box.x) / box.width, (middle.y - box.y) / box.height];
+  if (canJoin && Math.min(x, y) >= edge && Math.max(x, y) <= 1 - edge) {
+    const isOnCanvas = parseStudioItemKey(key).kind === 'canvas';
+    const intent = isOnCanvas ? 'createPortfolio' : 'mergeIntoPortfolio';
+    return { intent, targetKey: key, insertIndex: undefined };
+  }
+  return { intent: 'reorder', targetKey: key, insertIndex: x < 0.5 ? index : index + 1 };
+}

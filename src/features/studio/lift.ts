@@ -1,0 +1,113 @@
+import { useEffect, useEffectEvent, type RefObject } from 'react';
+import type { Point } from './dropRules.ts';
+
+interface Carrying {
+  /** Answers whether the item may be carried. */
+  readonly onLift: (item: HTMLElement, at: Point) => boolean;
+  readonly onMove: (at: Point) => void;
+  readonly onEnd: (isDropped: boolean) => void;
+}
+
+/** In milliseconds. A finger that moves earlier scrolls. */
+const holdTime = 320;
+/** A pointer that moves by less has tapped, or still holds. */
+const slop = 8;
+
+interface Press extends Point {
+  readonly id: number;
+  readonly item: HTMLElement;
+  readonly timer: ReturnType<typeof setTimeout>;
+  isLifted: boolean;
+}
+
+/**
+ * Lets the elements with a `data-key` be picked up and carried: by holding them for a moment, with a mouse also by
+ * pulling them away.
+ */
+export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carrying: Carrying): void {
+  const lift = useEffectEvent(carrying.onLift);
+  const move = useEffectEvent(carrying.onMove);
+  const end = useEffectEvent(carrying.onEnd);
+  useEffect(() => {
+    const element = area.current;
+    if (!element || !isOn) return undefined;
+    const stop = new AbortController();
+    const { signal } = stop;
+    let press: Press | undefined;
+    /** Whether the click that follows only ends a drag. */
+    let hasCarried = false;
+
+    const pickUp = (at: Point) => {
+      if (!press) return;
+      clearTimeout(press.timer);
+      if (!lift(press.item, at)) return release(false);
+      press.isLifted = true;
+      hasCarried = true;
+      element.setPointerCapture(press.id);
+    };
+    const release = (isDropped: boolean) => {
+      clearTimeout(press?.timer);
+      const wasLifted = press?.isLifted;
+      press = undefined;
+      if (wasLifted) end(isDropped);
+    };
+    /** The browser asks here whether it may scroll, and goes on asking the element that was touched first. */
+    const holdStill = (event: TouchEvent) => {
+      if (press?.isLifted && event.cancelable) event.preventDefault();
+    };
+
+    const listen = <K extends keyof HTMLElementEventMap>(
+      name: K,
+      listener: (event: HTMLElementEventMap[K]) => void,
+      capture = false,
+    ) => element.addEventListener(name, listener, { signal, capture, passive: false });
+
+    listen('pointerdown', (event) => {
+      const target = event.target as Element;
+      const item = target.closest<HTMLElement>('[data-key]');
+      hasCarried = false;
+      if (!item || !event.isPrimary || event.button !== 0 || target.closest('[data-stays]')) return;
+      const at = { x: event.clientX, y: event.clientY };
+      press = { ...at, id: event.pointerId, item, isLifted: false, timer: setTimeout(pickUp, holdTime, at) };
+    });
+    listen('pointermove', (event) => {
+      if (event.pointerId !== press?.id) return;
+      const at = { x: event.clientX, y: event.clientY };
+      if (!press.isLifted) {
+        if (Math.hypot(at.x - press.x, at.y - press.y) < slop) return;
+        if (event.pointerType !== 'mouse') return release(false);
+        pickUp(press);
+      }
+      if (press) move(at);
+    });
+    listen('pointerup', () => release(true));
+    listen('pointercancel', () => release(false));
+    listen('touchstart', ({ target }) => {
+      // Scrolled out of the screen, the element leaves the page, and its events with it.
+      target?.addEventListener('touchmove', holdStill as EventListener, { signal, passive: false });
+    });
+    listen('touchmove', holdStill);
+    listen('contextmenu', (event) => {
+      if (press) event.preventDefault();
+    });
+    listen('dragstart', (event) => event.preventDefault());
+    listen(
+      'click',
+      (event) => {
+        if (hasCarried) event.stopPropagation();
+        hasCarried = false;
+      },
+      true,
+    );
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || !press?.isLifted) return;
+      event.stopPropagation();
+      release(false);
+    };
+    addEventListener('keydown', onKey, { signal, capture: true });
+    return () => {
+      release(false);
+      stop.abort();
+    };
+  }, [area, isOn]);
+}

@@ -1,0 +1,178 @@
+import { canvasChanged, CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
+import { AppEventBus } from '../../core/events.ts';
+import { AppLogger } from '../../core/log.ts';
+import {
+  AsyncController,
+  asyncProvider,
+  container,
+  Controller,
+  controllerProvider,
+  isEqual,
+} from '../../core/state.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import {
+  CompositionLayoutStorage,
+  emptyLayout,
+  promoteCanvasInLayout,
+  pruneOrphans,
+  type CompositionLayout,
+} from './layout.ts';
+
+/** The canvases of the account that is signed in. */
+export const compositionCanvasListProvider = asyncProvider<readonly CanvasDocumentMeta[]>(
+  'compositionCanvasListProvider',
+  async () => (CanvasStorage.currentUserId === undefined ? [] : CanvasStorage.getCanvasListAsync()),
+);
+
+const canvasIds = async () => (await CanvasStorage.getCanvasListAsync()).map(({ id }) => id);
+
+class CompositionStudioLayoutNotifier extends AsyncController<CompositionLayout> {
+  protected override async load(): Promise<CompositionLayout> {
+    if (CanvasStorage.currentUserId === undefined) return emptyLayout;
+    return CompositionLayoutStorage.loadLayout(await canvasIds());
+  }
+
+  /** Arranges something anew. What can't be stored stays as it was, and the person hears of it. */
+  async change(edit: (layout: CompositionLayout) => CompositionLayout): Promise<void> {
+    const { ref } = this;
+    try {
+      const layout = await CompositionLayoutStorage.change(edit);
+      if (ref.isCurrent) this.setValue(layout);
+    } catch (error) {
+      AppLogger.error('[作品库][CompositionStudioLayoutNotifier.change] 排列未能保存', error);
+      showOverlayToast('没能移动，请重试');
+    }
+  }
+}
+
+/** How the person has arranged them. */
+export const compositionStudioLayoutProvider = controllerProvider(
+  'compositionStudioLayoutProvider',
+  () => new CompositionStudioLayoutNotifier(),
+);
+
+/** Keeps the arrangement in step with the canvases, also while the studio isn't open. */
+export function followCanvases(): void {
+  AppEventBus.listen(canvasChanged, ({ canvasId, change }) => {
+    if (change === 'deleted') void refreshStudio(forgetDeletedCanvases);
+    else if (change === 'edited') void refreshStudio();
+    else void refreshStudioAfterCanvasActivity(canvasId);
+  });
+}
+
+/** A canvas that somebody has been at comes first. */
+export function refreshStudioAfterCanvasActivity(canvasId: string): Promise<void> {
+  return refreshStudio(async () => {
+    await CompositionLayoutStorage.change((layout) => promoteCanvasInLayout(layout, canvasId));
+  });
+}
+
+async function forgetDeletedCanvases(): Promise<void> {
+  const left = new Set(await canvasIds());
+  await CompositionLayoutStorage.change((layout) => pruneOrphans(layout, left));
+}
+
+async function refreshStudio(arrange?: () => Promise<void>): Promise<void> {
+  try {
+    await arrange?.();
+  } catch (error) {
+    AppLogger.error('[作品库][refreshStudio] 排列未能更新', error);
+  }
+  container.invalidate(compositionCanvasListProvider);
+  container.invalidate(compositionStudioLayoutProvider);
+}
+
+export interface CompositionSelectionState {
+  readonly isSelectionMode: boolean;
+  readonly selectedCanvasIds: ReadonlySet<string>;
+}
+
+class CompositionSelection extends Controller<CompositionSelectionState> {
+  override build(): CompositionSelectionState {
+    return { isSelectionMode: false, selectedCanvasIds: new Set() };
+  }
+
+  /** Leaving the mode forgets the selection. */
+  toggleSelectionMode(): void {
+    const { isSelectionMode } = this.state;
+    this.state = isSelectionMode ? this.build() : { ...this.state, isSelectionMode: true };
+  }
+
+  /** Selects all of them, or none where all are selected. */
+  toggleSelected(canvasIds: readonly string[]): void {
+    const selected = new Set(this.state.selectedCanvasIds);
+    const areSelected = canvasIds.every((id) => selected.has(id));
+    for (const id of canvasIds) {
+      if (areSelected) selected.delete(id);
+      else selected.add(id);
+    }
+    this.state = { ...this.state, selectedCanvasIds: selected };
+  }
+
+  clearCompositionSelection(): void {
+    this.state = this.build();
+  }
+}
+
+export const compositionSelectionProvider = controllerProvider(
+  'compositionSelectionProvider',
+  () => new CompositionSelection(),
+  { lifetime: 'watched' },
+);
+
+/** What happens to a dragged item when it is let go where it is now. */
+export interface Drop {
+  readonly intent: 'reorder' | 'mergeIntoPortfolio' | 'createPortfolio' | 'takeOut';
+  /** The item below it, if there is one. */
+  readonly targetKey: string;
+  /** The slot that it would take among the items that are shown. */
+  readonly insertIndex: number | undefined;
+}
+
+export interface CompositionDragSession {
+  readonly itemKey: string | undefined;
+  readonly drop: Drop | undefined;
+}
+
+const restingSession: CompositionDragSession = { itemKey: undefined, drop: undefined };
+
+/** Between two ticks of the device, in milliseconds. */
+const shortestTick = 55;
+
+class CompositionDragSessionNotifier extends Controller<CompositionDragSession> {
+  #lastTick = -Infinity;
+
+  override build(): CompositionDragSession {
+    return restingSession;
+  }
+
+  beginDrag(itemKey: string): void {
+    this.state = { itemKey, drop: undefined };
+    safeHaptic('medium');
+  }
+
+  updateHover(drop: Drop | undefined): void {
+    if (isEqual(drop, this.state.drop)) return;
+    this.state = { ...this.state, drop };
+    const now = performance.now();
+    if (!drop || now - this.#lastTick < shortestTick) return;
+    this.#lastTick = now;
+    safeHaptic('selection');
+  }
+
+  endDrag(): void {
+    this.state = restingSession;
+  }
+}
+
+export const compositionDragSessionProvider = controllerProvider(
+  'compositionDragSessionProvider',
+  () => new CompositionDragSessionNotifier(),
+);
+
+const hapticTimes = { selection: 4, light: 8, medium: 16 };
+
+/** A short tremble of the device, where it can. */
+export function safeHaptic(kind: keyof typeof hapticTimes): void {
+  navigator.vibrate?.(hapticTimes[kind]);
+}

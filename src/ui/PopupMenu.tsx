@@ -1,0 +1,45 @@
+import type { ReactNode } from 'react';
+import { showPopover } from './dialogs.tsx';
+import { usePage } from './PageStackView.tsx';
+import styles from './PopupMenu.module.css';
+
+export interface MenuChoice {
+  readonly label: string;
+  /** A symbol. */
+  readonly icon?: ReactNode;
+  /** For what can't be taken back. */
+  readonly isDanger?: boolean;
+  readonly act: () => unknown;
+}
+
+/** Offers what can be done with the thing that was tapped; the menu is closed before the choice is carried out. */
+export async function showPopupMenu(
+  anchor: Element,
+  title: string,
+  choices: readonly MenuChoice[],
+): Promise<void> {
+  const choice = await showPopover(<PopupMenu title={title} choices={choices} />, anchor, {
+    barrier: '#00000014',
+  });
+  await (choice as MenuChoice | undefined)?.act();
+}
+
+interface PopupMenuProps {
+  readonly title: string;
+  readonly choices: readonly MenuChoice[];
+}
+
+function PopupMenu({ title, choices }: PopupMenuProps) {
+  const page = usePage();
+  return (
+    <div className={styles.menu}>
+      <h3>{title}</h3>
+      {choices.map((choice, index) => (
+        <button key={index} data-danger={choice.isDanger || undefined} onClick={() => page.close(choice)}>
+          <span>{choice.label}</span>
+          {choice.icon}
+        </button>
+      ))}
+    </div>
+  );
+}
