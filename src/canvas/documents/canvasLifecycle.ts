@@ -26,7 +26,7 @@ import { LayerInfo, type Size } from '../layers/layerRecord.ts';
 import { deleteCanvasLayerStore, loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasCompositeService } from './picture/composite.ts';
-import { CanvasAutosaveService, previewPathOf } from './picture/preview.ts';
+import { CanvasAutosaveService, previewPathOf, thumbnailPathOf } from './picture/preview.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { backupFolderOf } from './snapshots.ts';
 import { beginWork, endWork, unfinishedWork } from './unfinished.ts';
@@ -127,6 +127,7 @@ async function removeContents(canvasId: string): Promise<void> {
       joinPath(folders.documents, imageFolderOf(id)),
       backupFolderOf(id),
       previewPathOf(id),
+      thumbnailPathOf(id),
       joinPath(folders.documents, 'playback', id),
       joinPath(folders.documents, 'ai_history', id),
       joinPath(folders.support, 'new_canvas_ai_reference_images', id),

@@ -76,7 +76,7 @@ function Header({ children }: { readonly children: ReactNode }) {
 
 function Actions() {
   const isCreating = useSelected(compositionPageUiProvider, (state) => state.isCreatingCanvas);
-  const [createButton, setCreateButton] = useState<HTMLLabelElement | null>(null);
+  const [createButton, setCreateButton] = useState<HTMLSpanElement | null>(null);
   const create = async () => {
     const size = await showCreateCanvasPopover(createButton!);
     if (size === 'custom') await openCustomCanvas();
@@ -108,7 +108,7 @@ function Actions() {
 }
 
 interface HeaderButtonProps {
-  readonly ref?: Ref<HTMLLabelElement>;
+  readonly ref?: Ref<HTMLSpanElement>;
   readonly isFilled?: boolean;
   readonly onTap: () => unknown;
   readonly children: string;
@@ -117,7 +117,11 @@ interface HeaderButtonProps {
 /** A finger may also tap a little above or below it. */
 function HeaderButton({ ref, isFilled = false, onTap, children }: HeaderButtonProps) {
   return (
-    <label ref={ref} className={styles.button}>
+    <span
+      ref={ref}
+      className={styles.button}
+      onClick={({ target, currentTarget }) => target === currentTarget && onTap()}
+    >
       <AppButton
         type={isFilled ? 'primaryShadow' : 'outlineShadow'}
         width={children.length * 14 + 32}
@@ -127,7 +131,7 @@ function HeaderButton({ ref, isFilled = false, onTap, children }: HeaderButtonPr
       >
         {children}
       </AppButton>
-    </label>
+    </span>
   );
 }
 

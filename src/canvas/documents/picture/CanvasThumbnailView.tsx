@@ -1,9 +1,8 @@
-import { useEffect, useEffectEvent, type CSSProperties } from 'react';
+import { useEffect, useEffectEvent, useState, type CSSProperties } from 'react';
 import { MdOutlineImage } from 'react-icons/md';
-import { resolveStoredPath } from '../../../core/files.ts';
-import { AppCachedImage } from '../../../ui/AppImage.tsx';
+import { AppCachedImage, ImagePlaceholder } from '../../../ui/AppImage.tsx';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
-import { CanvasAutosaveService } from './preview.ts';
+import { CanvasAutosaveService, thumbnailPathOf } from './preview.ts';
 import styles from './CanvasThumbnailView.module.css';
 
 interface CanvasThumbnailViewProps {
@@ -32,8 +31,8 @@ export function CanvasThumbnailView({
       <span id={id} className={styles.picture} data-fit={fit} data-frame={frame} style={look}>
         {previewImagePath && (
           <AppCachedImage
-            errorBackground={<MissingPreview canvas={canvas} />}
-            url={resolveStoredPath(previewImagePath)}
+            errorBackground={<MissingThumbnail canvas={canvas} />}
+            url={thumbnailPathOf(canvas.id)}
             fit={fit === 'cover' ? 'cover' : 'fill'}
           />
         )}
@@ -42,9 +41,12 @@ export function CanvasThumbnailView({
   );
 }
 
-/** Makes the picture anew; it shows by itself when it is there. */
-function MissingPreview({ canvas }: { readonly canvas: CanvasDocumentMeta }) {
-  const repair = useEffectEvent(() => CanvasAutosaveService.repairWorkPreview(canvas));
-  useEffect(() => void repair(), []);
-  return <MdOutlineImage className={styles.missing} />;
+/** Has the picture made again; it shows by itself when it is there. */
+function MissingThumbnail({ canvas }: { readonly canvas: CanvasDocumentMeta }) {
+  const [hasFailed, setHasFailed] = useState(false);
+  const restore = useEffectEvent(() => CanvasAutosaveService.restoreThumbnail(canvas));
+  useEffect(() => {
+    void restore().then((isThere) => setHasFailed(!isThere));
+  }, []);
+  return hasFailed ? <MdOutlineImage className={styles.missing} /> : <ImagePlaceholder />;
 }

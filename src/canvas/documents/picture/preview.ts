@@ -1,4 +1,4 @@
-import { folders, joinPath, writeFile } from '../../../core/files.ts';
+import { folders, joinPath, readFile, removeFile, writeFile } from '../../../core/files.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { evictLocalImageFromCache } from '../../../ui/usePicture.ts';
 import { safeSegment } from '../../layers/layerImages.ts';
@@ -6,57 +6,90 @@ import { CanvasStorage, type CanvasDocumentMeta } from '../canvasList.ts';
 import { endWork } from '../unfinished.ts';
 import { CanvasCompositeService } from './composite.ts';
 
-/** Where a canvas's preview lies, as stored: a picture of the whole work for lists. */
+/** Where a canvas's preview lies, as stored: a picture of the whole work. */
 const storedPreviewPathOf = (canvasId: string) => `canvas_previews/preview_${safeSegment(canvasId)}.png`;
 
 export const previewPathOf = (canvasId: string) => joinPath(folders.documents, storedPreviewPathOf(canvasId));
 
-const longestEdge = 1024;
+/** Where the small copy of the preview lies that lists show; it can be made again at any time. */
+export const thumbnailPathOf = (canvasId: string) =>
+  joinPath(folders.cache, 'canvas_thumbnails', `${safeSegment(canvasId)}.jpg`);
 
-/** One after the other: each holds all layers of a canvas in memory. */
-let repairs: Promise<unknown> = Promise.resolve();
+const previewEdge = 1024;
+/** Hundreds of previews would be too much to read and unpack while somebody scrolls. */
+const thumbnailEdge = 512;
 
 export const CanvasAutosaveService = {
   /** Puts the stored layers together for lists. */
   async renewWorkPreview(canvas: CanvasDocumentMeta): Promise<string | undefined> {
-    const png = await CanvasCompositeService.compositeToPngBytes(canvas, longestEdge);
+    const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewEdge);
     return png && CanvasAutosaveService.persistWorkPreview(canvas.id, png);
-  },
-
-  /** The same for a preview that was lost, which is no news of the canvas. */
-  repairWorkPreview(canvas: CanvasDocumentMeta): Promise<void> {
-    const repair = async () => {
-      const png = await CanvasCompositeService.compositeToPngBytes(canvas, longestEdge);
-      if (png) await writePreview(canvas.id, png);
-    };
-    const done = repairs.then(repair).catch((error: unknown) => {
-      AppLogger.error(`[CanvasAutosaveService.repairWorkPreview] 失败 canvasId=${canvas.id}`, error);
-    });
-    repairs = done;
-    return done;
   },
 
   /** For whoever has drawn on the canvas. Answers the path, or nothing when it could not be written. */
   async persistWorkPreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<string | undefined> {
     if (png.length === 0) return undefined;
     try {
-      const path = await writePreview(canvasId, png);
+      await writePreview(canvasId, png);
       await CanvasStorage.updateCanvas(canvasId, {
         previewImagePath: storedPreviewPathOf(canvasId),
         previewUpdatedAt: new Date(),
       });
       await endWork(canvasId);
-      return path;
+      return previewPathOf(canvasId);
     } catch (error) {
       AppLogger.error(`[CanvasAutosaveService.persistWorkPreview] 失败 canvasId=${canvasId}`, error);
       return undefined;
     }
   },
+
+  /** For a list that misses the thumbnail. Answers whether there is one now. */
+  async restoreThumbnail(canvas: CanvasDocumentMeta): Promise<boolean> {
+    try {
+      const preview = await readFile(previewPathOf(canvas.id));
+      return (preview && (await writeThumbnail(canvas.id, preview))) || (await restorePreview(canvas));
+    } catch (error) {
+      AppLogger.error(`[CanvasAutosaveService.restoreThumbnail] 失败 canvasId=${canvas.id}`, error);
+      return false;
+    }
+  },
 };
 
-async function writePreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<string> {
-  const path = previewPathOf(canvasId);
-  await writeFile(path, png);
+/** One after the other: each holds all layers of a canvas in memory. */
+let restoring: Promise<unknown> = Promise.resolve();
+
+function restorePreview(canvas: CanvasDocumentMeta): Promise<boolean> {
+  const restored = restoring.then(async () => {
+    const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewEdge);
+    if (png) await writePreview(canvas.id, png);
+    return png !== undefined;
+  });
+  restoring = restored.catch(() => undefined);
+  return restored;
+}
+
+async function writePreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<void> {
+  await writeFile(previewPathOf(canvasId), png);
+  evictLocalImageFromCache(previewPathOf(canvasId));
+  // Without one, lists find out that it is missing; an old one would stay.
+  if (!(await writeThumbnail(canvasId, new Blob([png])))) await removeFile(thumbnailPathOf(canvasId));
+}
+
+/** Answers whether the preview could be read. */
+async function writeThumbnail(canvasId: string, preview: Blob): Promise<boolean> {
+  const picture = await createImageBitmap(preview).catch(() => undefined);
+  if (!picture) return false;
+  const scale = Math.min(1, thumbnailEdge / Math.max(picture.width, picture.height));
+  const [width, height] = [picture.width, picture.height].map((side) => Math.ceil(side * scale)) as [
+    number,
+    number,
+  ];
+  const context = new OffscreenCanvas(width, height).getContext('2d')!;
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(picture, 0, 0, width, height);
+  picture.close();
+  const path = thumbnailPathOf(canvasId);
+  await writeFile(path, await context.canvas.convertToBlob({ type: 'image/jpeg', quality: 0.88 }));
   evictLocalImageFromCache(path);
-  return path;
+  return true;
 }
