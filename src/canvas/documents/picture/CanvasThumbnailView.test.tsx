@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
-import { writeFile } from '../../../core/files.ts';
+import { removeFile, writeFile } from '../../../core/files.ts';
 import { createCanvasDocument } from '../canvasLifecycle.ts';
 import { CanvasStorage } from '../canvasList.ts';
 import { saveCheckpoint } from '../save.ts';
 import { clearDevice, pictureFile } from '../testCanvas.ts';
 import { CanvasThumbnailView } from './CanvasThumbnailView.tsx';
-import { previewPathOf } from './preview.ts';
+import { previewPathOf, thumbnailPathOf } from './preview.ts';
 
 beforeEach(clearDevice);
 
@@ -19,6 +19,8 @@ test('the picture of a canvas follows its saves, and is made anew when it is dam
       dirtyLayers: [{ layerId: 1, imagePath: await pictureFile(color, 60, 30) }],
     });
   await save('red');
+  // As after clearing the caches, with a preview that is damaged too.
+  await removeFile(thumbnailPathOf(id));
   await writeFile(previewPathOf(id), 'broken');
   const canvas = (await CanvasStorage.findCanvasById(id))!;
   const { container } = await render(
@@ -32,9 +34,11 @@ test('the picture of a canvas follows its saves, and is made anew when it is dam
     const context = new OffscreenCanvas(1, 1).getContext('2d')!;
     context.drawImage(image, 0, 0);
     const { width, height } = image.getBoundingClientRect();
-    return [[...context.getImageData(0, 0, 1, 1).data], width, height];
+    // Small copies are a little off.
+    const [red = 0, , blue = 0] = context.getImageData(0, 0, 1, 1).data;
+    return [red > 250 ? 'red' : blue > 250 ? 'blue' : 'another colour', width, height];
   };
-  await expect.poll(shown, { timeout: 15_000 }).toEqual([[255, 0, 0, 255], 100, 50]);
+  await expect.poll(shown, { timeout: 15_000 }).toEqual(['red', 100, 50]);
   await save('blue');
-  await expect.poll(shown, { timeout: 15_000 }).toEqual([[0, 0, 255, 255], 100, 50]);
+  await expect.poll(shown, { timeout: 15_000 }).toEqual(['blue', 100, 50]);
 });

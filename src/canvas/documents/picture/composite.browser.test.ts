@@ -80,7 +80,8 @@ test.each([false, true])(
 );
 
 test('a canvas is put together for publishing once for each time it was drawn on', async () => {
-  const files = async () => (await listFolder(folders.cache)).map(({ path }) => path);
+  const files = async () =>
+    (await listFolder(folders.cache)).map(({ path }) => path).filter((path) => !path.includes('thumbnails'));
   const publish = async () =>
     CanvasCompositeService.compositeToFile((await CanvasStorage.findCanvasById(canvas.id))!);
   await CanvasAutosaveService.renewWorkPreview(canvas);

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest';
+import {
+  addCanvasToPortfolio,
+  addMissingCanvasesToRoot,
+  promoteCanvasInLayout,
+  pruneOrphans,
+  removeCanvasFromPortfolio,
+  reorderRoot,
+  type CompositionLayout,
+} from './layout.ts';
+
+/** Written as the person sees it: "A P(D,B) C" is canvas A, a portfolio of D and B, and canvas C. */
+function layoutOf(text: string): CompositionLayout {
+  const items = text.split(' ').map((item) => /^(\w+)(?:\((.*)\))?$/.exec(item)!);
+  const groups = items.flatMap(([, id = '', members]) =>
+    members ? [{ id, members: members.split(',') }] : [],
+  );
+  return {
+    rootItemKeys: items.map(([, id, members]) => `${members ? 'portfolio' : 'canvas'}:${id}`),
+    portfolios: Object.fromEntries(
+      groups.map(({ id, members }) => [id, { id, name: id, memberCanvasIds: members, createdAt: '' }]),
+    ),
+    nextPortfolioNumber: 1,
+  };
+}
+
+function textOf({ rootItemKeys, portfolios }: CompositionLayout): string {
+  const shown = rootItemKeys.map((key) => {
+    const id = key.split(':')[1]!;
+    return key.startsWith('canvas') ? id : `${id}(${portfolios[id]!.memberCanvasIds.join()})`;
+  });
+  expect(Object.keys(portfolios)).toHaveLength(rootItemKeys.filter((key) => key.startsWith('port')).length);
+  return shown.join(' ');
+}
+
+test.each<[string, string, (layout: CompositionLayout) => CompositionLayout, string]>([
+  ['before a later one', 'A B C D', (layout) => reorderRoot(layout, 'canvas:A', 'canvas:D'), 'B C A D'],
+  ['before an earlier one', 'A B C D', (layout) => reorderRoot(layout, 'canvas:D', 'canvas:B'), 'A D B C'],
+  ['to the end', 'A B C D', (layout) => reorderRoot(layout, 'canvas:A'), 'B C D A'],
+  ['to its own place', 'A B C D', (layout) => reorderRoot(layout, 'canvas:B', 'canvas:B'), 'A B C D'],
+  ['into a portfolio', 'A P(D,B) E', (layout) => addCanvasToPortfolio(layout, 'E', 'P'), 'A P(D,B,E)'],
+  [
+    'from one portfolio to another',
+    'P(D) Q(E)',
+    (layout) => addCanvasToPortfolio(layout, 'D', 'Q'),
+    'Q(E,D)',
+  ],
+  ['out of a portfolio', 'A P(D,B)', (layout) => removeCanvasFromPortfolio(layout, 'B', 'P'), 'A B P(D)'],
+  ['last out of it', 'A P(D) C', (layout) => removeCanvasFromPortfolio(layout, 'D', 'P'), 'A D C'],
+  ['to the front', 'A B C', (layout) => promoteCanvasInLayout(layout, 'C'), 'C A B'],
+  [
+    'to the front with its portfolio',
+    'A B P(D,E)',
+    (layout) => promoteCanvasInLayout(layout, 'E'),
+    'P(E,D) A B',
+  ],
+])('a canvas goes %s', (_way, before, change, after) => {
+  expect(textOf(change(layoutOf(before)))).toBe(after);
+});
+
+test('the layout follows the list of canvases', () => {
+  const layout = layoutOf('P(B) A');
+  expect(textOf(addMissingCanvasesToRoot(layout, ['A', 'B', 'C', 'C', 'D']))).toBe('C D P(B) A');
+  expect(addMissingCanvasesToRoot(layout, ['A', 'B'])).toBe(layout);
+  expect(textOf(pruneOrphans(layoutOf('A X P(X) Q(B,X)'), new Set(['A', 'B'])))).toBe('A Q(B)');
+});
