@@ -139,6 +139,34 @@ test('what a tab has left half done is finished later, for works of the account 
   expect(await listFolder(resolveStoredPath('canvas_images'))).toHaveLength(2);
 });
 
+test("what is half done never costs a work that the list can't show", async () => {
+  const [copied, damaged] = [await paintedCanvas('A'), await paintedCanvas('B')];
+  await beginWork(copied.id, 'removal');
+  await beginWork(damaged.id, 'preview');
+  await box.update('canvasList', (list) =>
+    (list as { id: string }[]).map((entry) =>
+      entry.id === damaged.id ? { ...entry, createdAt: 'then' } : entry,
+    ),
+  );
+  const finishing = finishInterruptedWork();
+  CanvasStorage.clearCurrentUser();
+  await finishing;
+  await CanvasStorage.bindAccount(7);
+  await finishInterruptedWork();
+  for (const { id } of [copied, damaged]) {
+    const { layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(id, size);
+    expect(await colorOf(layers[0]!.imgPath!)).toBe('red');
+  }
+});
+
+test('a canvas that another tab has deleted gives no empty copy, and one that was begun by somebody else stays out of the list', async () => {
+  const canvas = await paintedCanvas('A');
+  await deleteCanvas(canvas.id);
+  await expect(CanvasDuplicateService.duplicate(canvas)).rejects.toThrow('已被删除');
+  await expect(CanvasStorage.upsertCanvas({ ...canvas, id: 'u8_1' })).rejects.toThrow('账号已切换');
+  expect(await names()).toEqual([]);
+});
+
 test.each([undefined, 'broken'])('works come back from their backups when the list is %s', async (list) => {
   await paintedCanvas('A');
   await layerBox.clear();

@@ -83,6 +83,9 @@ export async function createAndOpenCanvas(
 /** What the person reads who wants to change a canvas on which another tab draws. */
 export const canvasInUseMessage = '该画布正在另一个页面中打开，请先在那里关闭';
 
+/** The same for one that another tab has deleted, while this one still shows it. */
+export const canvasGoneMessage = '该画布已被删除';
+
 /**
  * Keeps a canvas for this tab alone, from opening to closing. Answers how to let go of it, or nothing when somebody
  * else has it for longer than the patience lasts, in milliseconds. A tab that ends lets go by itself.
@@ -142,18 +145,17 @@ async function removeContents(canvasId: string): Promise<void> {
 
 /** Finishes what a tab that ended has left half done. */
 export async function finishInterruptedWork(): Promise<void> {
-  const own = `u${CanvasStorage.currentUserId}_`;
   for (const [canvasId, work] of await unfinishedWork()) {
-    // The list only knows the works of the account that is signed in.
-    if (!canvasId.startsWith(own)) continue;
     const release = await holdCanvas(canvasId);
     // Another tab is at it.
     if (!release) continue;
     try {
+      // The list only knows the works of the account that is signed in, which may have changed meanwhile.
+      if (!canvasId.startsWith(`u${CanvasStorage.currentUserId}_`)) continue;
       const canvas = await CanvasStorage.findCanvasById(canvasId);
-      if (canvas && work === 'preview') await CanvasAutosaveService.renewWorkPreview(canvas);
-      else if (canvas) await endWork(canvasId);
-      else await removeContents(canvasId);
+      if (work === 'removal') await (canvas ? endWork(canvasId) : removeContents(canvasId));
+      // One that the list doesn't show may still come back: its entry can be damaged.
+      else if (canvas) await CanvasAutosaveService.renewWorkPreview(canvas);
     } catch (error) {
       logTaggedError('画布存储', 'finishInterruptedWork', `收尾失败 canvasId=${canvasId}`, error);
     } finally {
@@ -171,6 +173,7 @@ export const CanvasDuplicateService = {
     AppLogger.info(`${place} 开始 ${line}`);
     const release = await holdCanvas(id);
     try {
+      if (!(await CanvasStorage.findCanvasById(source.id))) throw new Error(canvasGoneMessage);
       await beginWork(id, 'removal');
       // Mends what is damaged, so that the copy is whole too.
       await CanvasDocumentRestoreService.loadForNativeCanvas(source.id, source);

@@ -94,7 +94,10 @@ export const CanvasStorage = {
     const found = await findLostCanvases(id);
     // Nearly always it is somebody who has just joined.
     if (list === undefined && found.length === 0) return;
-    await new StorageBox(nameOf(id)).change({ [listKey]: found, [`${listKey}_damaged`]: list });
+    await new StorageBox(nameOf(id)).updateAll([listKey], ([value]) =>
+      // Another tab may have been first, and have a new canvas by now.
+      Array.isArray(value) ? {} : { [listKey]: found, [`${listKey}_damaged`]: value },
+    );
     AppLogger.warning(
       `[画布存储][CanvasStorage.bindAccount] 已重建作品列表 userId=${id} count=${found.length}`,
     );
@@ -130,6 +133,9 @@ export const CanvasStorage = {
 
   /** Adds a canvas, or replaces the one with its id. */
   async upsertCanvas(meta: CanvasDocumentMeta): Promise<void> {
+    const owner = /^u(\d+)_/.exec(meta.id)?.[1];
+    // It was begun by somebody who has signed out meanwhile.
+    if (owner && Number(owner) !== userId) throw new Error('账号已切换，作品未加入列表');
     await changeList((entries) => {
       const index = entries.findIndex((entry) => entry.meta?.id === meta.id);
       const entry = { meta, stored: undefined };

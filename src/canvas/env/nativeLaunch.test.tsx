@@ -7,7 +7,7 @@ import { drawingPage } from '../../core/drawingPage.ts';
 import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { pages } from '../../core/navigation.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
-import { createCanvasDocument, holdCanvas } from '../documents/canvasLifecycle.ts';
+import { createCanvasDocument, deleteCanvas, holdCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { openNativeCanvas } from './nativeLaunch.ts';
@@ -78,4 +78,10 @@ test('a canvas that another tab has open stays there alone', async () => {
     problem: expect.stringContaining('另一个页面'),
   });
   await release!();
+});
+
+test('a canvas that another tab has deleted opens no more: what is drawn on it would be in no list', async () => {
+  await deleteCanvas(canvasId);
+  expect(await openNativeCanvas(canvasId, size)).toEqual({ problem: '该画布已被删除' });
+  expect(await loadCanvasLayers(canvasId)).toBeUndefined();
 });

@@ -6,7 +6,7 @@ import { container } from '../../core/state.ts';
 import { NativeAiBusinessBridge } from '../../engine/nativePage/bridge.ts';
 import { authControllerProvider } from '../../features/account/session/authController.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { canvasInUseMessage, holdCanvas } from '../documents/canvasLifecycle.ts';
+import { canvasGoneMessage, canvasInUseMessage, holdCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { safeSegment } from '../layers/layerImages.ts';
 import type { Size } from '../layers/layerRecord.ts';
@@ -41,6 +41,8 @@ export async function openNativeCanvas(
     release = await holdCanvas(safeSegment(canvasId), patience);
     if (!release) return fail(canvasInUseMessage);
     const canvas = await CanvasStorage.findCanvasById(canvasId);
+    // What is drawn on it would be in no list.
+    if (!canvas && /^u\d+_/.test(canvasId)) return fail(canvasGoneMessage);
     const previewBytes = await previewOf(canvas);
     const canvasName = canvas?.name.trim();
     unbind = new NativeAiBusinessBridge().bindNewCanvasNativeChannel();
