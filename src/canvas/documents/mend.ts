@@ -1,7 +1,7 @@
-import { copyFile, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import { copyFile, listFolder, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { formatDateTime } from '../../core/format.ts';
 import { logTaggedInfo } from '../../core/log.ts';
-import { changeFiles, checkpointSlotPath, findLayerPng } from '../layers/layerImages.ts';
+import { changeFiles, checkpointFolderOf, checkpointSlotPath, findLayerPng } from '../layers/layerImages.ts';
 import { documentSize, layerExpectsPixels, LayerInfo, type Size } from '../layers/layerRecord.ts';
 import {
   DamagedLayersError,
@@ -32,6 +32,8 @@ export function mendCanvas(canvasId: string, givenSize: Size): Promise<string | 
       (await takePreview(canvasId, size));
     if (!mended && stored) throw new Error('全部图层像素不可用，已保留原作品并阻止空白覆盖');
     if (!mended && error) throw error;
+    const pictures = mended ? [] : await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)));
+    if (pictures.length > 0) throw new Error('图层列表缺失，已保留图层文件并阻止空白覆盖');
     // Whoever knows more may still make something of the damaged records.
     if (mended?.notice) await keepAside(canvasId);
     await resetCanvasLayerStore(canvasId, mended?.layers);

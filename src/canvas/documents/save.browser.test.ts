@@ -1,10 +1,11 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
-import { resolveStoredPath } from '../../core/files.ts';
+import { listFolder, resolveStoredPath } from '../../core/files.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { createCanvasDocument } from './canvasLifecycle.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint, type SaveRequest } from './save.ts';
+import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
 import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
 
 const size = { width: 64, height: 48 };
@@ -185,27 +186,49 @@ describe('a save that fails leaves the last one as it was', () => {
   });
 });
 
+async function onFullDevice<T>(work: () => Promise<T>): Promise<T> {
+  const { usage = 0 } = await navigator.storage.estimate();
+  const limit = (given: { readonly quotaSize?: number }) =>
+    cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, ...given });
+  await limit({ quotaSize: Math.max(1, usage - 1000) });
+  try {
+    return await work();
+  } finally {
+    await limit({});
+  }
+}
+
+test('a backup that finds no room makes some for the next save', async () => {
+  const page = await Page.open();
+  page.paint(1, 'red', 5);
+  await page.save();
+  const clock = vi.spyOn(Date, 'now');
+  const backUp = (minutes: number) => {
+    clock.mockReturnValue(performance.timeOrigin + performance.now() + minutes * 60_000);
+    return CanvasBackupService.requestBackupSnapshot(canvasId);
+  };
+  const count = async () => (await listFolder(backupFolderOf(canvasId))).length;
+  try {
+    await backUp(1);
+    await backUp(2);
+    expect(await count()).toBeGreaterThan(1);
+    await onFullDevice(() => backUp(3));
+    expect(await count()).toBe(1);
+  } finally {
+    clock.mockRestore();
+  }
+});
+
 test('a full device is a failed save that says so', async () => {
   const page = await Page.open();
   page.paint(1, 'red', 5);
   await page.save();
-  const { usage = 0 } = await navigator.storage.estimate();
   page.paint(1, 'green', 7);
   const request = await page.request();
-  const limit = (quotaSize?: number) =>
-    cdp().send('Storage.overrideQuotaForOrigin', {
-      origin: location.origin,
-      ...(quotaSize && { quotaSize }),
-    });
-  await limit(Math.max(1, usage - 1000));
-  try {
-    expect(await saveCheckpoint(request)).toMatchObject({
-      saved: false,
-      error: expect.stringContaining('存储空间不足'),
-    });
-  } finally {
-    await limit();
-  }
+  expect(await onFullDevice(() => saveCheckpoint(request))).toMatchObject({
+    saved: false,
+    error: expect.stringContaining('存储空间不足'),
+  });
   expect(await shown()).toEqual(['red 5']);
   expect(await page.save()).toMatchObject({ saved: true });
   expect(await shown()).toEqual(['green 7']);

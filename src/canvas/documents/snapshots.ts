@@ -3,6 +3,7 @@ import {
   fileExists,
   fileName,
   folders,
+  isStoreFull,
   joinPath,
   listFolder,
   readText,
@@ -90,7 +91,13 @@ export const CanvasBackupService = {
 };
 
 async function makeSnapshot(canvasId: string): Promise<void> {
-  await readFiles(canvasId, () => commitSnapshot(canvasId));
+  try {
+    await readFiles(canvasId, () => commitSnapshot(canvasId));
+  } catch (error) {
+    // Before a save can reach the app, the page needs room for the new pixels.
+    if (isStoreFull(error)) await CanvasBackupService.prune(canvasId, 1);
+    throw error;
+  }
   await CanvasBackupService.prune(canvasId, kept);
 }
 
