@@ -67,7 +67,9 @@ async function draw(
 async function finish({ app, engine, saving }: Drawing): Promise<OpenCanvasAnswer> {
   // A stroke may be on its way, or its end still unheard.
   await engine.tools.view.stop().catch(() => undefined);
-  const saved = await container.controller(saving).save();
+  const save = () => container.controller(saving).save();
+  // Nobody is there to try again. The second save also brings the pixels that the app has missed in the first.
+  const saved = (await save()) || (await save());
   await app.ask('flushRecentBrushColors', {}).catch(() => undefined);
   await app.ask('completeExit', {});
   return { saved, previewPath: container.read(saving).previewPath };

@@ -173,7 +173,7 @@ const comingRequests = Object.fromEntries(
    toggleAiRealtime abortAndEnableAiRealtime switchAiRealtimeAfterComplete requestApplyGeneratedImage
    commitAppliedAiLayer addAiReferenceImages removeAiReferenceImage checkPhoneBinding refreshBoundUser
    completePhoneBindingLogin prepareInsertImage commitInsertedImageLayer rollbackInsertedImageLayer
-   suppressSmartSourceLive persistSelectedBrush prepareBrushObserve resolveSidebarBrushHeadPreview
+   suppressSmartSourceLive prepareBrushObserve
    brushCatalogAction openBrushPropertyEditor patchBrushPropertyEditor prepareBrushPropertyLiveSync
    finishBrushPropertyEditor cancelBrushPropertyEditor listBrushLibrary applyBrushLibrarySelection
    pickBrushLibraryImage exportCanvasToAlbum exportProjectFile ensurePlaybackArchive exportPlaybackToAlbum
