@@ -45,17 +45,19 @@ export function answerDrawing(host: ChannelEnd): void {
     host.answerAll(name, async (method, argument) => (await connected()).call(name, method, argument));
   }
 
-  let closePage: (() => Promise<void>) | undefined;
+  const loadPage = () => Promise.all([import('./drawingPage/index.tsx'), drawingEngine()]);
+  let loading: ReturnType<typeof loadPage> | undefined;
   host.channel<object, Omit<DrawingPageMethods, 'brushCatalogInvalidated'>>(drawingPageChannel).answer({
     openNativeNewCanvas: async (request) => {
-      const [{ openDrawingPage, closeDrawingPage }, opened] = await Promise.all([
-        import('./drawingPage/index.tsx'),
-        drawingEngine(),
-      ]);
-      closePage = closeDrawingPage;
+      loading = loadPage();
+      const [{ openDrawingPage }, opened] = await loading;
       return openDrawingPage(host, opened, request);
     },
-    closeNativeNewCanvas: () => closePage?.(),
+    closeNativeNewCanvas: async () => {
+      // A page that is still on its way must not open after the session has ended.
+      const loaded = await loading?.catch(() => undefined);
+      await loaded?.[0].closeDrawingPage();
+    },
   });
 
   const views = new Map<number, AttachedView>();

@@ -72,6 +72,23 @@ test('the end of the session saves what was drawn a moment ago', async () => {
   expect(await leaving).toMatchObject({ saved: true });
 });
 
+test('a second canvas opens when the first is saved and closed', async () => {
+  const leaving = openNativeCanvas(canvasId, size);
+  await isReady();
+  await draw();
+  await expect.poll(shown).toBeDefined();
+  const drawn = await shown();
+  const second = await createCanvasDocument({ name: '画布 2', source: 'test', ...size });
+  const leavingSecond = openNativeCanvas(second.id, size);
+  expect(await leaving).toMatchObject({ saved: true });
+  expect(await stored()).toEqual(drawn);
+  await isReady();
+  await expect.poll(shown).toBeUndefined();
+  await drawingPage.call('closeNativeNewCanvas');
+  await leavingSecond;
+  expect(await stored()).toEqual(drawn);
+});
+
 test('a canvas that another tab has open stays there alone', async () => {
   const release = await holdCanvas(canvasId);
   expect(await openNativeCanvas(canvasId, size)).toMatchObject({

@@ -21,6 +21,9 @@ export interface OpenProblem {
   readonly problem: string;
 }
 
+/** Settles when the canvas that is open now has been left. */
+let leaving: Promise<void> | undefined;
+
 /**
  * Has the host's drawing page open a canvas, and answers when the person has left it. The page grows out of the
  * element that shows the canvas.
@@ -37,6 +40,7 @@ export async function openNativeCanvas(
   };
   let release: (() => Promise<void>) | undefined;
   let unbind: (() => void) | undefined;
+  let left: (() => void) | undefined;
   try {
     release = await holdCanvas(safeSegment(canvasId), patience);
     if (!release) return fail(canvasInUseMessage);
@@ -45,6 +49,12 @@ export async function openNativeCanvas(
     if (!canvas && /^u\d+_/.test(canvasId)) return fail(canvasGoneMessage);
     const previewBytes = await previewOf(canvas);
     const canvasName = canvas?.name.trim();
+    // The engine has one document: with a second canvas in it, the first would be saved as that one.
+    while (leaving) {
+      await drawingPage.call('closeNativeNewCanvas');
+      await leaving;
+    }
+    leaving = new Promise((resolve) => (left = resolve));
     unbind = new NativeAiBusinessBridge().bindNewCanvasNativeChannel();
     logTaggedInfo(tag, 'openNativeCanvas', `直启原生画布页 canvasId=${canvasId}`);
     const answer = await drawingPage.call(
@@ -75,6 +85,10 @@ export async function openNativeCanvas(
     return fail('打开原生画布失败，请重试');
   } finally {
     unbind?.();
+    if (left) {
+      leaving = undefined;
+      left();
+    }
     await release?.();
   }
 }

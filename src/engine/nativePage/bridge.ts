@@ -96,6 +96,7 @@ export class NativeAiBusinessBridge {
       if (this.#session !== session) throw new HostError('STALE_SESSION', '旧画布初始化恢复已失效');
       return {
         ...quietAiPanel,
+        canvasReady: true,
         restoreDocument,
         expectedDrawableLayerCount: restoreDocument.layers.length,
         initialBrush,

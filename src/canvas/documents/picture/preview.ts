@@ -35,7 +35,8 @@ export const CanvasAutosaveService = {
         previewImagePath: storedPreviewPathOf(canvasId),
         previewUpdatedAt: new Date(),
       });
-      await endWork(canvasId);
+      // Otherwise the account has changed meanwhile: its list hears of the preview when it is back.
+      if (await CanvasStorage.findCanvasById(canvasId)) await endWork(canvasId);
       return previewPathOf(canvasId);
     } catch (error) {
       AppLogger.error(`[CanvasAutosaveService.persistWorkPreview] 失败 canvasId=${canvasId}`, error);
