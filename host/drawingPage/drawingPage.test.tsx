@@ -68,6 +68,27 @@ test('all that was done with layers is stored', async () => {
   });
 });
 
+test('the menu of a layer copies it, merges it and deletes it', async () => {
+  const layerCount = async () => (await engine.tools.document.snapshot()).layers.length;
+  draw();
+  await button('图层').click();
+  for (const [action, count] of [
+    ['复制', 2],
+    ['向下合并', 1],
+    ['复制', 2],
+    ['删除', 1],
+  ] as const) {
+    const selected = page.getByRole('button', { name: /^图层 1/, pressed: true });
+    await selected.click();
+    // The row has buttons of the same names behind it.
+    const menu = page.elementLocator(button('重命名').element().parentElement!);
+    await menu.getByRole('button', { name: action }).click();
+    await expect.poll(layerCount).toBe(count);
+  }
+  await button('返回').click();
+  await leaving;
+});
+
 test('a drawing that can not be saved stays open until it can', async () => {
   const key = keyOf(canvasId, 'layers');
   const stored = await layerBox.get(key);

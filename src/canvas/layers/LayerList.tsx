@@ -61,7 +61,9 @@ export function LayerList(props: LayerListProps) {
                 isDragged={drag?.from === index}
                 onDrag={(offset, y) => {
                   if (!drag) props.onDrag();
-                  setDrag({ from: index, offset });
+                  // Beyond its ends, the list would hide the row.
+                  const [least, most] = [-index * slot, (layers.length - 1 - index) * slot];
+                  setDrag({ from: index, offset: Math.min(most, Math.max(least, offset)) });
                   const { top, bottom } = list.current!.getBoundingClientRect();
                   if (y < top + scrollEdge) list.current!.scrollBy(0, -6);
                   else if (y > bottom - scrollEdge) list.current!.scrollBy(0, 6);
@@ -273,7 +275,8 @@ function NameField({ name, onRename }: NameFieldProps) {
       onChange={({ target }) => setText(target.value)}
       onBlur={() => onRename(undefined)}
       onKeyDown={(event) => {
-        if (event.key !== 'Enter' && event.key !== 'Escape') return;
+        // While Chinese is being put together, these keys belong to the input method.
+        if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
         event.stopPropagation();
         onRename(event.key === 'Enter' ? text.trim() : undefined);
       }}

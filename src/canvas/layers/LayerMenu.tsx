@@ -46,9 +46,9 @@ export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerM
   }, []);
   const [popover, setPopover] = useState<'opacity' | 'blend'>();
   const toggle = (next: typeof popover) => () => setPopover(popover === next ? undefined : next);
-  const last = (act: (id: string) => void) => () => {
+  const last = (action: 'mergeDown' | 'copy' | 'clear' | 'remove') => () => {
     onDone();
-    act(id);
+    actions[action](id);
   };
   const settings: readonly Entry[] = [
     { label: '透明度', Icon: MdOpacity, isOn: popover === 'opacity', act: toggle('opacity') },
@@ -72,11 +72,11 @@ export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerM
     {
       label: '向下合并',
       Icon: MdVerticalAlignBottom,
-      act: isLowest ? undefined : last(actions.mergeDown),
+      act: isLowest ? undefined : last('mergeDown'),
     },
-    { label: '复制', Icon: MdContentCopy, act: last(actions.copy) },
-    { label: '清空', Icon: MdLayersClear, act: isLocked ? undefined : last(actions.clear) },
-    { label: '删除', Icon: MdDeleteOutline, act: last(actions.remove) },
+    { label: '复制', Icon: MdContentCopy, act: last('copy') },
+    { label: '清空', Icon: MdLayersClear, act: isLocked ? undefined : last('clear') },
+    { label: '删除', Icon: MdDeleteOutline, act: last('remove') },
   ];
   return (
     <div ref={frame} className={styles.frame} data-sheet={isSheet || undefined}>
