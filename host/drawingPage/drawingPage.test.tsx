@@ -89,6 +89,21 @@ test('the menu of a layer copies it, merges it and deletes it', async () => {
   await leaving;
 });
 
+test('a colour of the background is taken back with the keys while its slider has the focus', async () => {
+  const colorNow = async () => (await engine.tools.document.snapshot()).ground.color;
+  await button('图层').click();
+  await button('背景颜色').click();
+  const slider = page.getByLabelText('饱和度');
+  slider.element().focus();
+  await userEvent.keyboard('{ArrowRight}');
+  await expect.poll(colorNow).not.toEqual([255, 255, 255]);
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.poll(colorNow).toEqual([255, 255, 255]);
+  await expect.element(slider).toHaveValue('0');
+  await button('返回').first().click();
+  await leaving;
+});
+
 test('a drawing that can not be saved stays open until it can', async () => {
   const key = keyOf(canvasId, 'layers');
   const stored = await layerBox.get(key);

@@ -12,6 +12,7 @@ import {
 } from 'react-icons/md';
 import type { IconType } from 'react-icons';
 import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
+import { useHeldValue } from './heldValue.ts';
 import styles from './LayerMenu.module.css';
 import type { LayerActions, PanelLayer } from './LayerPanel.tsx';
 import { layerBlendModes } from './layerRecord.ts';
@@ -108,19 +109,8 @@ interface OpacitySliderProps {
 }
 
 function OpacitySlider({ opacity, onChange }: OpacitySliderProps) {
-  const [given, setGiven] = useState(opacity);
-  const [shown, setShown] = useState(opacity);
-  const [isHeld, setIsHeld] = useState(false);
-  if (opacity !== given) {
-    setGiven(opacity);
-    // What the document has comes back a moment later, and must not pull at the finger.
-    if (!isHeld) setShown(opacity);
-  }
+  const [shown, change, end] = useHeldValue(opacity, onChange);
   const value = Math.round(shown * 100);
-  const end = () => {
-    if (isHeld) onChange(shown, true);
-    setIsHeld(false);
-  };
   return (
     <div className={styles.opacity} style={{ '--value': `${value}%` } as CSSProperties}>
       <input
@@ -130,12 +120,7 @@ function OpacitySlider({ opacity, onChange }: OpacitySliderProps) {
         min={0}
         max={100}
         value={value}
-        onChange={(event) => {
-          const next = Number(event.target.value) / 100;
-          setIsHeld(true);
-          setShown(next);
-          onChange(next, false);
-        }}
+        onChange={(event) => change(Number(event.target.value) / 100)}
         onPointerUp={end}
         onPointerCancel={end}
         onKeyUp={end}

@@ -3,6 +3,7 @@ import { MdAdd, MdArrowBack } from 'react-icons/md';
 import type { Argb } from '../../core/format.ts';
 import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { ColorPicker } from '../page/ColorPicker.tsx';
+import { useHeldValue } from './heldValue.ts';
 import { LayerList } from './LayerList.tsx';
 import { LayerMenu } from './LayerMenu.tsx';
 import styles from './LayerPanel.module.css';
@@ -138,21 +139,13 @@ interface BackgroundColorProps {
 }
 
 function BackgroundColor({ color, onChange, onBack }: BackgroundColorProps) {
-  // What the document has comes back a moment later, and must not pull at the finger.
-  const [shown, setShown] = useState(color);
+  const [shown, change, end] = useHeldValue(color, onChange);
   return (
     <div className={styles.background}>
       <button className={styles.back} onClick={onBack}>
         <MdArrowBack /> 返回
       </button>
-      <ColorPicker
-        color={shown}
-        onChange={(next) => {
-          setShown(next);
-          onChange(next, false);
-        }}
-        onEnd={() => onChange(shown, true)}
-      />
+      <ColorPicker color={shown} onChange={change} onEnd={end} />
     </div>
   );
 }
