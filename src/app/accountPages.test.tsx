@@ -41,6 +41,9 @@ const button = (name: string) => screen.getByRole('button', { name, exact: true 
 const field = (name: string) => screen.getByRole('textbox', { name });
 const notice = (text: string) => expect.element(screen.getByText(text, { exact: true })).toBeVisible();
 
+/** Waits until a button takes a tap again: two in half a second count as one. */
+const secondTap = () => new Promise((resolve) => setTimeout(resolve, 500));
+
 /** Signs in to the account that has the number, which may be a new one. */
 async function signIn(phone: string): Promise<void> {
   await AuthRepository.sendSms(phone, 'LOGIN');
@@ -101,6 +104,7 @@ test('another phone number takes the place of the old one, after a code for each
   await button('下一步').click();
   await notice('验证码错误');
   await field('请输入验证码').fill(code);
+  await secondTap();
   await button('下一步').click();
 
   await field('请输入手机号').fill(taken);
@@ -131,7 +135,7 @@ test('an account that is to be deleted comes back with its owner', walk, async (
   await button('确认提交').click();
   await notice('注销申请结果暂无法确认，请稍后重试');
   storeApiBaseUrl(service);
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await secondTap();
   await button('确认提交').click();
   await notice('注销申请已提交，账号已进入7天冷静期');
   await expect.poll(currentLocation).toBe('/login');
