@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { connectBrowserHost } from '../../../host/browser.ts';
@@ -22,13 +22,15 @@ beforeEach(async () => {
   canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
   pages.replaceAll({ content: null }, '/');
   await render(<AppScreen />);
+  // A page of the last test may still be on its way out.
+  await expect.element(layers).not.toBeInTheDocument();
 });
 
 const layers = page.getByRole('button', { name: '图层' });
 const isReady = () => expect.element(layers, { timeout: 30_000 }).toBeVisible();
 
 async function draw(): Promise<void> {
-  const view = document.querySelector('canvas')!.parentElement!;
+  const view = (await vi.waitUntil(() => document.querySelector('canvas'))).parentElement!;
   const at = (x: number, y: number) => ({ x: innerWidth * x, y: innerHeight * y });
   await userEvent.dragAndDrop(view, view, { sourcePosition: at(0.4, 0.4), targetPosition: at(0.7, 0.5) });
 }
@@ -57,10 +59,11 @@ test('what was drawn is in the list, and there when the canvas is opened again',
   });
 
   await expect.element(layers).not.toBeInTheDocument();
-  void openNativeCanvas(canvasId, size);
+  const leavingAgain = openNativeCanvas(canvasId, size);
   await isReady();
   expect(await shown()).toEqual(drawn);
   await drawingPage.call('closeNativeNewCanvas');
+  await leavingAgain;
 });
 
 test('the end of the session saves what was drawn a moment ago', async () => {
