@@ -146,6 +146,118 @@ class Block {
   }
 }
 
+/** The reverse of `repeats`: what a symbol says without the bits that follow it. */
+const lengthsOfRepeats = new Map(
+  repeats
+    .slice(1)
+    .map(({ symbol, extraBits, extra }, i) => [symbol, { extraBits, rest: (i + 1) * 4 - 3 - extra }]),
+);
+
+/**
+ * The pixels that a packer has packed, or nothing for what others have: this one only knows its own files, in a
+ * fraction of the time.
+ */
+export function unpackPixels(
+  packed: Uint8Array,
+  width: number,
+  height: number,
+): Uint32Array<ArrayBuffer> | undefined {
+  const words = new Uint32Array(width * height);
+  /** By the next bits: the symbol that begins with them, above the length of its code. */
+  const table = new Uint16Array(1 << longestCode);
+  const above = new Uint32Array(width);
+  let at = 2;
+  let bits = 0;
+  let count = 0;
+  const take = (wanted: number): number => {
+    while (count < wanted) {
+      bits |= packed[at]! << count;
+      at += 1;
+      count += 8;
+    }
+    const value = bits & ((1 << wanted) - 1);
+    bits >>>= wanted;
+    count -= wanted;
+    return value;
+  };
+  if (packed[0] !== 0x78 || packed[1] !== 0x01) return undefined;
+  let y = 0;
+  for (let isLast = false; !isLast;) {
+    isLast = take(1) === 1;
+    if (take(2) !== 2 || take(14) !== blockKind) return undefined;
+    for (let i = 0; i < 19; i += 1) if (take(3) !== (i < 3 ? 0 : 4)) return undefined;
+    const lengths = Uint8Array.from({ length: symbolCount + 4 }, () => reverseBits(take(4), 4));
+    const mask = fillTable(table, lengths.subarray(0, symbolCount));
+    // From here on nothing is called for single symbols: this is where the time goes.
+    for (;;) {
+      if (count < 16) {
+        bits |= (packed[at]! | (packed[at + 1]! << 8)) << count;
+        at += 2;
+        count += 16;
+      }
+      const start = table[bits & mask]!;
+      bits >>>= start & 15;
+      count -= start & 15;
+      if (start >>> 4 === endOfBlock) break;
+      if (start >>> 4 !== fromAbove || y === height) return undefined;
+      const row = y * width;
+      const rowAbove = y > 0 ? words.subarray(row - width, row) : above;
+      let last = 0;
+      for (let x = 0; x < width;) {
+        let word = 0;
+        let repeated = 0;
+        for (let shift = 0; shift < 32; shift += 8) {
+          if (count < 16) {
+            bits |= (packed[at]! | (packed[at + 1]! << 8)) << count;
+            at += 2;
+            count += 16;
+          }
+          const entry = table[bits & mask]!;
+          bits >>>= entry & 15;
+          count -= entry & 15;
+          const symbol = entry >>> 4;
+          if (symbol < 256) word |= symbol << shift;
+          else {
+            const length = shift === 0 && x > 0 ? lengthsOfRepeats.get(symbol) : undefined;
+            if (!length) return undefined;
+            // The last bit is the distance.
+            repeated = (length.rest + (take(length.extraBits + 1) & ((1 << length.extraBits) - 1)) + 3) >> 2;
+            break;
+          }
+        }
+        if (repeated === 0) {
+          last = word;
+          words[row + x] = addBytes(word, rowAbove[x]!);
+          x += 1;
+        }
+        for (const end = Math.min(width, x + repeated); repeated > 0 && x < end; x += 1) {
+          words[row + x] = addBytes(last, rowAbove[x]!);
+        }
+      }
+      y += 1;
+      if (at > packed.length + 2) throw new Error('The picture is not whole');
+    }
+  }
+  return y === height ? words : undefined;
+}
+
+/** Answers which bits count: a small table stays close to the processor. */
+function fillTable(table: Uint16Array, lengths: Uint8Array): number {
+  const size = 1 << Math.max(...lengths);
+  table.fill(0);
+  for (const [symbol, code] of codesOf(lengths).entries()) {
+    const length = code >>> 16;
+    if (length === 0) continue;
+    for (let i = code & 0xffff; i < size; i += 1 << length) table[i] = (symbol << 4) | length;
+  }
+  return size - 1;
+}
+
+/** Byte by byte, without carrying into each other. */
+function addBytes(a: number, b: number): number {
+  return (((a & 0x7f7f7f7f) + (b & 0x7f7f7f7f)) ^ ((a ^ b) & 0x80808080)) >>> 0;
+}
+
 /** Byte by byte, without borrowing from each other. */
 function subtractBytes(a: number, b: number): number {
   return (((a | 0x80808080) - (b & 0x7f7f7f7f)) ^ ((a ^ ~b) & 0x80808080)) >>> 0;
@@ -201,10 +313,12 @@ function reverseBits(value: number, count: number): number {
   return reversed;
 }
 
+/** All symbols, four distances, and all lengths of codes. */
+const blockKind = (symbolCount - 257) | (3 << 5) | (15 << 10);
+
 function writeHeader(out: BitWriter, lengths: Uint8Array, isLast: boolean): void {
   out.write(Number(isLast) | (2 << 1), 3);
-  // All symbols, four distances, and all lengths of codes.
-  out.write((symbolCount - 257) | (3 << 5) | (15 << 10), 14);
+  out.write(blockKind, 14);
   // Lengths are written with four bits each. Three symbols for repeated lengths come first, and aren't used.
   for (let i = 0; i < 19; i += 1) out.write(i < 3 ? 0 : 4, 3);
   for (const length of [...lengths, 0, 0, 0, 1]) out.write(reverseBits(length, 4), 4);

@@ -1,6 +1,6 @@
 import { unzlibSync } from 'fflate';
 import type { Pixels } from './geometry.ts';
-import { PixelPacker } from './pack.ts';
+import { PixelPacker, unpackPixels } from './pack.ts';
 import { wordsOf } from './surface.ts';
 
 /*
@@ -81,17 +81,19 @@ export function readPng(png: Uint8Array): Pixels | undefined {
   const samples = samplesOf[kind];
   if (png[24] !== 8 || png[28] !== 0 || !samples || width * height > 8192 * 8192) return undefined;
   const parts: Uint8Array[] = [];
-  let palette = new Uint8Array();
-  let clear = new Uint8Array();
+  let palette: Uint8Array = new Uint8Array();
+  let clear: Uint8Array = new Uint8Array();
   for (let at = 8; at + 12 <= png.length;) {
     const length = view.getUint32(at);
     const type = String.fromCharCode(...png.subarray(at + 4, at + 8));
-    const content = png.slice(at + 8, at + 8 + length);
-    if (type === 'IDAT') parts.push(png.subarray(at + 8, at + 8 + length));
+    const content = png.subarray(at + 8, at + 8 + length);
+    if (type === 'IDAT') parts.push(content);
     else if (type === 'PLTE') palette = content;
     else if (type === 'tRNS') clear = content;
     at += length + 12;
   }
+  const own = kind === 6 && parts.length === 1 ? unpackPixels(parts[0]!, width, height) : undefined;
+  if (own) return { width, height, data: new Uint8ClampedArray(own.buffer) };
   const packed = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
   let end = 0;
   for (const part of parts) {

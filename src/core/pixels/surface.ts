@@ -147,11 +147,20 @@ export class Surface implements Pixels {
     return part;
   }
 
-  /** Puts a picture at a place, over what was there. What lies outside is cut off. */
+  /**
+   * Puts a picture at a place, over what was there. What lies outside is cut off. The caller has no further use for
+   * it: one that fills a blank surface becomes its memory.
+   */
   place(picture: Pixels, left: number, top: number): void {
-    const { width, height } = picture;
+    const { width, height, data } = picture;
     const area = intersect({ left, top, width, height }, this.whole);
     if (!area) return;
+    const isWhole = left === 0 && top === 0 && width === this.width && height === this.height;
+    if (isWhole && !this.#data && data.buffer.byteLength === data.length) {
+      this.#data = data as Uint8ClampedArray<ArrayBuffer>;
+      this.touch(area);
+      return;
+    }
     const pixels = wordsOf(picture);
     for (let y = area.top; y < area.top + area.height; y += 1) {
       const from = (y - top) * width + area.left - left;
