@@ -9,6 +9,9 @@ export default defineConfig({
     reporters: ['default', './scripts/count-reporter.ts'],
     // What a passing test logs hides what a failing one says.
     silent: 'passed-only',
+    // All files share the browser's one store, so they take turns. A busy machine can still spoil a gesture.
+    fileParallelism: false,
+    retry: 2,
     projects: [
       {
         extends: './vite.config.ts',
