@@ -5,6 +5,7 @@ import { CanvasStorage } from './canvasList.ts';
 
 /** A device on which somebody has just signed in. */
 export async function clearDevice(): Promise<void> {
+  localStorage.clear();
   for (const folder of [folders.documents, folders.cache]) {
     // The last test may have left work in the background, such as a backup.
     await vi.waitFor(() => removeFile(folder), { timeout: 10_000 });

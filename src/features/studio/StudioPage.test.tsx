@@ -40,6 +40,8 @@ async function openStudio(...names: readonly string[]): Promise<void> {
 
 /** To the middle of the other tile, or to a place beside it. */
 async function drag(name: string, target: string, x?: number): Promise<void> {
+  // After the last one the tiles are still moving to their places.
+  await new Promise((resolve) => setTimeout(resolve, 500));
   const { width, height } = tile(target).element().getBoundingClientRect();
   const targetPosition = { x: x ?? width / 2, y: height / 2 };
   await userEvent.dragAndDrop(tile(name), tile(target), { targetPosition, steps: 8 });
