@@ -21,7 +21,6 @@ export class Refusal extends Error {
 
 export const badRequest = (message = '请求参数错误') => new Refusal(400, message);
 export const notFound = (message = '请求的内容不存在或已删除') => new Refusal(404, message);
-export const forbidden = (message = '没有权限执行此操作') => new Refusal(403, message);
 
 /** What came in a request's body, if it has the form that the endpoint takes. */
 export async function bodyOf<T>(context: Context, schema: v.GenericSchema<unknown, T>): Promise<T> {

@@ -1,3 +1,4 @@
+import type { RestoredLayer } from '../../core/drawingPage.ts';
 import { listFolder, removeFile, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { isEqual } from '../../core/state.ts';
@@ -22,23 +23,10 @@ import { mendCanvas } from './mend.ts';
 import { forgetSession } from './save.ts';
 
 /** A layer as the drawing page gets it. */
-export interface LayerSnapshotEntry {
+export interface LayerSnapshotEntry extends RestoredLayer {
   readonly type: 0;
-  readonly name: string;
-  /** Absolute; missing for an empty layer. */
-  readonly imgPath?: string;
-  readonly offsetX: number;
-  /** From the bottom of the document to the lower edge of the picture. */
-  readonly offsetY: number;
   readonly imageWidth: number;
   readonly imageHeight: number;
-  readonly isHidden: boolean;
-  readonly isLocked: boolean;
-  readonly isAlphaLocked: boolean;
-  readonly opacity: number;
-  readonly blendMode: number;
-  readonly isClipmask: boolean;
-  readonly isAiGenerated: boolean;
   /** The page sends it back with every save: it decides which pixels belong to which layer. */
   readonly stableLayerId: string;
 }

@@ -75,8 +75,6 @@ const requestSchema = v.object({
 });
 
 export type SaveRequest = v.InferInput<typeof requestSchema>;
-export type DirtyLayerEntry = v.InferInput<typeof dirtyLayerSchema>;
-export type LayerManifestEntry = v.InferInput<typeof stackEntrySchema>;
 type Request = v.InferOutput<typeof requestSchema>;
 type StackEntry = v.InferOutput<typeof stackEntrySchema>;
 
