@@ -9,8 +9,7 @@ export default defineConfig({
     reporters: ['default', './scripts/count-reporter.ts'],
     // What a passing test logs hides what a failing one says.
     silent: 'passed-only',
-    // All files share the browser's one store, so they take turns. A busy machine can still spoil a gesture.
-    fileParallelism: false,
+    // A busy machine can spoil a gesture.
     retry: 2,
     projects: [
       {
@@ -42,6 +41,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           globalSetup: './scripts/testService.ts',
+          setupFiles: './scripts/emptyBrowser.ts',
           // On a busy machine seconds are soon over, and a test that draws loads the whole engine first.
           testTimeout: 90_000,
           hookTimeout: 60_000,

@@ -67,6 +67,7 @@ test('somebody new gets in by phone, whatever goes wrong on the way', async () =
   await notice('验证码错误');
   await field('请输入邀请码').fill('no-such');
   await field('请输入验证码').fill('【Zenvo】验证码123456，5分钟内有效');
+  await aMoment();
   await userEvent.keyboard('{Enter}');
   await notice('邀请码无效，请检查后重试');
   expect(user()).toBeUndefined();
