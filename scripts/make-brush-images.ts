@@ -249,11 +249,19 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   ),
   'headImage/head_04': draw(bristles(170, 21, 98, 24, 6)),
   'headImage/head_137': draw(
-    [dot(-6, 4, 23), dot(14, -8, 17), dot(-22, -12, 11), dot(10, 20, 13), dot(34, 8, 7)].join('') +
-      strewn(150, 137, 0.6, (random, away) => {
-        const size = mix(0.7, 7.5, random() ** 5) * (1.25 - away * 0.6);
-        return `<ellipse rx="${size.toFixed(2)}" ry="${(size * mix(0.6, 1, random())).toFixed(2)}"/>`;
-      }),
+    // Ink that was flung: few large drops, many small ones, drawn out the way they flew.
+    Array.from({ length: 90 }, (_, i) => {
+      const [rank, far, turn, long] = [1, 2, 3, 4].map((part) => hash(i, part, 137)) as [
+        number,
+        number,
+        number,
+        number,
+      ];
+      const size = 17 / (1 + i * 0.3) + 0.4 + rank;
+      const away = (97 - size * 1.7) * far ** mix(1.6, 0.8, Math.min(1, i / 40));
+      const drop = `<ellipse rx="${size.toFixed(2)}" ry="${(size * mix(1, i < 3 ? 1.12 : 1.7, long ** 3)).toFixed(2)}"/>`;
+      return `<g transform="rotate(${(turn * 360).toFixed(1)}) translate(0 ${away.toFixed(1)})">${drop}</g>`;
+    }).join(''),
   ),
   'headImage/head_140': crisp(cut(torn(specks(0.16, 140), 0.4))),
   'headImage/head_158': grainy(dry(block(1, 0.3, 0.15), 0.016, 158, 0.75)),
@@ -547,7 +555,8 @@ const fibres = (size: number, seed: number, stretch: number): Field => {
   return (x, y) => Math.max(lying(x, y), standing(y, x));
 };
 
-const [fine, small, middle, large, huge] = [
+const [tooth, fine, small, middle, large, huge] = [
+  specks(0.005, 0),
   specks(0.008, 1),
   specks(0.014, 2),
   specks(0.028, 3),
@@ -557,7 +566,10 @@ const [fine, small, middle, large, huge] = [
 
 const textures: Record<string, Picture | Promise<Picture>> = {
   // Papers
-  'bgTexture/texture_009': grain((x, y) => clamp(small(x, y) * 0.7 + fine(x, y) * 0.3)),
+  'bgTexture/texture_009': grain(
+    (x, y) => clamp(tooth(x, y) * 0.55 + fine(x, y) * 0.3 + middle(x, y) * 0.15),
+    512,
+  ),
   'bgTexture/texture_127': grain(weave(32, 127, 0.35), 512),
   'bgTexture/texture_28': grain((x, y) => clamp(middle(x, y) * 0.65 + small(x, y) * 0.35)),
   'bgTexture/texture_29': grain(weave(56, 29, 0.6), 512),

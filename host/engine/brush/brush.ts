@@ -83,12 +83,15 @@ export interface Brush {
   readonly textureSettings: TextureSettings;
   readonly jitter: Jitter;
   readonly wetness: Wetness | undefined;
+  /** Dries darkest along the edge of all that a stroke has wetted. */
+  readonly pools: boolean;
   /** Leaves paint only where this second brush would too. */
   readonly dual: Brush | undefined;
 }
 
 /** Every brush comes with settings for smudging and mixing; only these kinds are meant to follow them. */
 const wetKinds = new Set([11006, 11039, 11042, 11045]);
+const watercolor = 11005;
 const rotations: readonly Rotation[] = ['fixed', 'direction', 'random', 'tilt', 'barrel'];
 
 /** Reads the app's brush settings. What is missing takes its default, and what can't be read counts as missing. */
@@ -159,6 +162,7 @@ export function readBrush(properties: unknown): Brush {
           tiltToWater: number('mixCtrSlMoisture', 1, 0, 1),
         }
       : undefined,
+    pools: code('name', -1) === watercolor,
     dual: dual && typeof dual === 'object' ? readBrush(dual) : undefined,
   };
 }

@@ -51,16 +51,25 @@ interface Drawn {
   readonly selection?: Uint8Array;
   /** Points are expected where the pen never comes. */
   readonly isMistaken?: boolean;
+  readonly head?: Mask;
 }
 
 /** One for all, since a thousand of them are slow. */
 const before = page();
 
 function draw(properties: object, points: readonly PenPoint[], drawn: Drawn = {}): Pixels {
-  const { on = page(), erases = false, seed = 1, batch = 3, keepsAlpha = false, selection } = drawn;
+  const {
+    on = page(),
+    erases = false,
+    seed = 1,
+    batch = 3,
+    keepsAlpha = false,
+    selection,
+    head = disc,
+  } = drawn;
   before.data.set(on.data);
   const options = { color: orange, erases, width: side, height: side, seed, under: on };
-  const stroke = new Stroke({ ...options, brush: readBrush(properties), images: { head: disc } });
+  const stroke = new Stroke({ ...options, brush: readBrush(properties), images: { head } });
   const lay = (rect: ReturnType<Stroke['end']>) => {
     if (rect) stroke.layOn(before, on, rect, { keepsAlpha, ...(selection && { selection }) });
   };
@@ -160,6 +169,46 @@ test('the width follows pressure, down to the least size', () => {
   expect(widthOf({ ctrPressSize: 0, step: 0.05 })).toBeCloseTo(40, 0);
   expect(widthOf({ ctrPressSize: -1, step: 0.05 })).toBeCloseTo(30, 0);
   expect(widthOf({ minSize: 50, maxSize: 100 })).toBeCloseTo(20, 0);
+});
+
+test('a flat head that follows the line turns back without lying across', () => {
+  const bar = {
+    width: 64,
+    height: 64,
+    alpha: disc.alpha.map((value, index) => (Math.abs((index % 64) - 32) < 4 ? value : 0)),
+  };
+  const there = Array.from({ length: 15 }, (_, index) => point(40 + index * 8, 100, index * 8));
+  const back = there.map(({ x, time }) => point(x, 101, 240 - time)).toReversed();
+  const drawn = draw({ currentSize: 60, imgRotate: 1, ctrPressSize: 0 }, [...there, ...back], { head: bar });
+  expect([at(drawn, 150, 100)[3], at(drawn, 150, 125)[3], at(drawn, 165, 100)[3]]).toEqual([255, 255, 0]);
+});
+
+test('a tap leaves more, the harder it is, also with a faint brush', () => {
+  const marks = [0.3, 0.7, 1].map((pressure) => {
+    const tap = [point(100, 100, 0, pressure), point(100, 100, 8, pressure)];
+    return at(draw({ currentSize: 60, current: 0.05, step: 0.05, ctrPressSize: 0 }, tap), 100, 100)[3]!;
+  });
+  expect(marks).toEqual(marks.toSorted((a, b) => a - b));
+  expect(marks[2]).toBeGreaterThan(120);
+});
+
+test('watercolour dries darkest along the edge of the whole stroke, not where it passes itself', () => {
+  const soft = {
+    ...disc,
+    alpha: disc.alpha.map((_, index) => {
+      const away = Math.hypot((index % 64) + 0.5 - 32, Math.floor(index / 64) + 0.5 - 32) / 32;
+      return 255 * Math.min(1, Math.max(0, 2 - 2 * away));
+    }),
+  };
+  const turns = [60, 80, 100, 120, 140].flatMap((y, row) => [
+    point(50, y, row * 200),
+    point(150, y, row * 200 + 100),
+  ]);
+  const drawn = draw({ name: 11005, currentSize: 60, texFlowAccu: false }, turns, { head: soft });
+  const column = Array.from({ length: side }, (_, y) => at(drawn, 100, y)[3]!);
+  const inside = column.slice(60, 141);
+  expect(Math.max(...column.slice(30, 60))).toBeGreaterThan(Math.max(...inside) * 1.5);
+  expect(Math.max(...inside) - Math.min(...inside)).toBeLessThan(40);
 });
 
 describe('what a stroke leaves alone', () => {

@@ -32,6 +32,12 @@ export function prepareImages(brush: Brush, images: BrushImages): void {
   if (images.texture) levelsOf(images.texture, brush.textureSettings);
 }
 
+/** How much pigment is left where there was so much water: most of it just inside the edge. */
+const pooled = Float32Array.from({ length: 256 }, (_, water) => {
+  const between = (from: number, to: number) => Math.min(1, Math.max(0, (water / 255 - from) / (to - from)));
+  return between(0.08, 0.2) * (1 - 0.42 * between(0.22, 0.55) ** 0.6 - 0.3 * between(0.5, 1));
+});
+
 /** One stroke: the paint that it has left so far, and how that looks on the layer. */
 export class Stroke {
   private readonly options: StrokeOptions;
@@ -174,6 +180,9 @@ export class Stroke {
     for (let index = 0; index < count; index++) amounts[index] = tile[start + index]!;
     if (other) for (let index = 0; index < count; index++) amounts[index]! *= other[start + index]!;
     paper?.roughen(amounts, count, x, y, this.paperShift, this.paperDepth);
+    if (this.options.brush.pools && !this.options.erases) {
+      for (let index = 0; index < count; index++) amounts[index] = pooled[Math.round(amounts[index]! * 255)]!;
+    }
     return true;
   }
 }

@@ -27,6 +27,8 @@ export class Trail {
   /** How much of its width a dab moves on from the last one, and how much paint one pass leaves at full flow. */
   private readonly step: number;
   private readonly pass: number;
+  /** How far before and behind itself a head looks to see where it goes; 0 for one that doesn't care. */
+  private readonly sight: number;
 
   private sample = 0;
   /** Where on the path the next dab lies. */
@@ -49,6 +51,7 @@ export class Trail {
     this.step = brush.step > 0.25 ? brush.step : Math.min(brush.step, head.thickness / 4);
     this.share = Math.min(1, this.step);
     this.pass = 1 - (1 - Math.min(brush.flow, 0.99999)) ** (1 / this.share);
+    this.sight = brush.rotation === 'direction' || brush.scatter ? Math.max(2, brush.size * 0.15) : 0;
     if (this.endLength) this.mark();
   }
 
@@ -71,7 +74,9 @@ export class Trail {
   private advance(path: PenPath, count: number): void {
     if (!count) return;
     const { samples } = path;
-    const reach = samples[(count - 1) * sampleLength + distanceAt]!;
+    // What isn't settled yet could still turn the last heads.
+    const unseen = count < path.count ? this.sight : 0;
+    const reach = samples[(count - 1) * sampleLength + distanceAt]! - unseen;
     this.share = Math.min(1, this.step);
     // A dot, or a stroke shorter than the brush is wide, has only a few dabs to get as dense as any other.
     if (!this.dabs && count === path.count) {
@@ -120,7 +125,8 @@ export class Trail {
   }
 
   /** Paints the next dab. Answers how far from it the one after lies. */
-  private dab({ samples, count }: PenPath): number {
+  private dab(path: PenPath): number {
+    const { samples, count } = path;
     const { brush, texture } = this.options;
     const { jitter } = brush;
     const { random, nib } = this;
@@ -137,9 +143,7 @@ export class Trail {
     const tilt = leaning(samples[from + 3]! + (samples[to + 3]! - samples[from + 3]!) * part);
     const azimuth = samples[from + 4]! + (samples[to + 4]! - samples[from + 4]!) * part;
     const twist = samples[from + 5]! + (samples[to + 5]! - samples[from + 5]!) * part;
-    const back = Math.max(0, this.sample - 1) * sampleLength;
-    const ahead = Math.min(this.sample + 2, count - 1) * sampleLength;
-    const direction = Math.atan2(samples[ahead + 1]! - samples[back + 1]!, samples[ahead]! - samples[back]!);
+    const direction = this.sight ? this.directionAt(path, x, y) : 0;
 
     const size =
       brush.size *
@@ -191,14 +195,32 @@ export class Trail {
     return Math.max(0.5, size * this.step * (1 + 0.9 * jitter.step * random.both()));
   }
 
+  /** Where the path leads around the next dab. Where it turns back, the head keeps to one way and never lies across. */
+  private directionAt({ samples, count }: PenPath, x: number, y: number): number {
+    if (count < 2) return 0;
+    const [start, end] = [this.next - this.sight, this.next + this.sight];
+    let first = this.sample;
+    while (first > 0 && samples[first * sampleLength + distanceAt]! > start) first--;
+    let last = this.sample;
+    while (last < count - 2 && samples[(last + 1) * sampleLength + distanceAt]! < end) last++;
+    const [backX, backY] = placeOn(samples, first, start);
+    const [aheadX, aheadY] = placeOn(samples, last, end);
+    const come = Math.hypot(x - backX, y - backY);
+    const left = Math.hypot(aheadX - x, aheadY - y);
+    if (Math.hypot(aheadX - backX, aheadY - backY) * 2 > come + left) {
+      return Math.atan2(aheadY - backY, aheadX - backX);
+    }
+    return come > left ? Math.atan2(y - backY, x - backX) : Math.atan2(aheadY - y, aheadX - x);
+  }
+
   /**
    * The flow of one dab, so that a single pass gets as dense as pen and jitter ask for, however close the dabs lie.
    */
   private flowFor(density: number): number {
     const { brush } = this.options;
-    if (density >= 1) return brush.flow;
-    if (!brush.addsUp || this.nib.wet) return brush.flow * density;
-    return 1 - (1 - this.pass * density) ** this.share;
+    if (!brush.addsUp || this.nib.wet) return brush.flow * Math.min(1, density);
+    if (density >= 1 && this.share <= this.step) return brush.flow;
+    return 1 - (1 - this.pass * Math.min(1, density)) ** this.share;
   }
 
   /** Dabs that lie closer leave less each, so that a pass mixes the same. */
@@ -207,8 +229,8 @@ export class Trail {
     const watered = water * respond(pressure, influence.pressureToWater) * (1 - influence.tiltToWater * tilt);
     const colored =
       pigment * respond(pressure, influence.pressureToPigment) * (1 - influence.tiltToPigment * tilt);
-    this.nib.smear = 1 - (1 - Math.min(0.99, smudge)) ** Math.min(1, this.step * 16);
-    this.nib.pigment = 1 - (1 - Math.min(0.99, colored * (1 - watered))) ** Math.min(1, this.step * 3);
+    this.nib.smear = 1 - (1 - Math.min(0.99, smudge)) ** Math.min(1, this.share * 16);
+    this.nib.pigment = 1 - (1 - Math.min(0.99, colored * (1 - watered))) ** Math.min(1, this.share * 3);
   }
 
   private taperAt(distance: number): number {
@@ -261,6 +283,18 @@ class Bounds {
     this.right = this.bottom = -Infinity;
     return left < right ? { left, top, width: right - left, height: bottom - top } : undefined;
   }
+}
+
+/** The place at a distance along the path, which lies between a sample and the next one or at one of them. */
+function placeOn(samples: Float64Array, sample: number, distance: number): readonly [number, number] {
+  const from = sample * sampleLength;
+  const to = from + sampleLength;
+  const length = samples[to + distanceAt]! - samples[from + distanceAt]!;
+  const part = length > 0 ? Math.min(1, Math.max(0, (distance - samples[from + distanceAt]!) / length)) : 0;
+  return [
+    samples[from]! + (samples[to]! - samples[from]!) * part,
+    samples[from + 1]! + (samples[to + 1]! - samples[from + 1]!) * part,
+  ];
 }
 
 function taperLength({ length, strength }: Taper, size: number): number {
