@@ -8,7 +8,6 @@ import {
 import { rgbFromColor } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { SpUtil } from '../../core/storage.ts';
-import { pruneEmptyValues } from '../../engine/legacy.ts';
 import { completeBrush, readBrush, type Brush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';
 import { headPicture, prepareBrush } from '../model/payload.ts';
@@ -123,8 +122,7 @@ export const brushRequests: BrushRequests = {
 
   async persistBrushSidebarScalars({ brushId, drawMode, currentSize, previewSize, opacity }) {
     try {
-      const given = pruneEmptyValues({ currentSize, previewSize, opacity });
-      await library.change(brushId, readBrush(given), toolOf(drawMode));
+      await library.change(brushId, readBrush({ currentSize, previewSize, opacity }), toolOf(drawMode));
       return { ok: true };
     } catch (error) {
       logTaggedError('原生笔刷落盘', 'persistSidebarScalars', '落盘失败', error);

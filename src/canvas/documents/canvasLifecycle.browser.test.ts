@@ -3,17 +3,17 @@ import { folders, listFolder, resolveStoredPath, sizeOnDisk, writeFile } from '.
 import { writePng } from '../../core/pixels/png.ts';
 import { container } from '../../core/state.ts';
 import { StorageBox } from '../../core/storage.ts';
-import { compositionPageUiProvider } from '../../features/studio/pageUi.ts';
 import { layerBox, loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
 import { LayerInfo } from '../layers/layerRecord.ts';
 import {
   CanvasDuplicateService,
-  createAndOpenCanvas,
   createCanvasDocument,
   deleteCanvas,
   finishInterruptedWork,
   holdCanvas,
 } from './canvasLifecycle.ts';
+import { createAndOpenCanvas } from '../newCanvas/createCanvas.ts';
+import { compositionPageUiProvider } from '../newCanvas/pageUi.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';

@@ -10,10 +10,7 @@ import {
   resolveStoredPath,
 } from '../../core/files.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
-import { openCompositionStudio } from '../../core/navigation.ts';
-import { container } from '../../core/state.ts';
 import { SpUtil } from '../../core/storage.ts';
-import { compositionPageUiProvider } from '../../features/studio/pageUi.ts';
 import {
   changeFiles,
   checkpointSlotPath,
@@ -31,7 +28,7 @@ import { CanvasDocumentRestoreService } from './restore.ts';
 import { backupFolderOf } from './snapshots.ts';
 import { beginWork, endWork, unfinishedWork } from './unfinished.ts';
 
-interface NewCanvas extends Size {
+export interface NewCanvas extends Size {
   readonly name: string;
   /** Where it was asked for, in the reports. */
   readonly source: string;
@@ -61,23 +58,6 @@ export async function createCanvasDocument(wanted: NewCanvas): Promise<CanvasDoc
     TrackingService.track('canvas_create_result', report);
     throw error;
   }
-}
-
-/** Lets the studio's page come to rest before the canvas grows out of it, in milliseconds. */
-const switchDelay = 280;
-
-/** Creates a canvas and has the studio open it. */
-export async function createAndOpenCanvas(
-  wanted: NewCanvas,
-  { switchToStudio = true }: { readonly switchToStudio?: boolean } = {},
-): Promise<CanvasDocumentMeta> {
-  if (switchToStudio) {
-    openCompositionStudio();
-    await new Promise((resolve) => setTimeout(resolve, switchDelay));
-  }
-  const meta = await createCanvasDocument(wanted);
-  container.controller(compositionPageUiProvider).requestStudioCanvasOpen(meta.id);
-  return meta;
 }
 
 /** What the person reads who wants to change a canvas on which another tab draws. */

@@ -3,13 +3,13 @@ import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
-import { NativeAiBusinessBridge } from '../../engine/nativePage/bridge.ts';
 import { authControllerProvider } from '../../features/account/session/authController.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { canvasGoneMessage, canvasInUseMessage, holdCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { safeSegment } from '../layers/layerImages.ts';
 import type { Size } from '../layers/layerRecord.ts';
+import { NativeAiBusinessBridge } from './bridge.ts';
 
 const tag = '重构画布页';
 

@@ -1,20 +1,15 @@
+import { openCompositionStudio } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
-import { compositionPageUiProvider } from '../../features/studio/pageUi.ts';
-import { createAndOpenCanvas, nextCanvasName } from '../documents/canvasLifecycle.ts';
-import type { Size } from '../layers/layerRecord.ts';
+import { createCanvasDocument, nextCanvasName, type NewCanvas } from '../documents/canvasLifecycle.ts';
+import type { CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { showCreationModePicker } from './CreationModePicker.tsx';
+import { compositionPageUiProvider } from './pageUi.ts';
 
 export const unnamedCanvas = '未命名画布';
 
-interface WantedCanvas extends Size {
-  readonly name?: string;
-  /** Where it was asked for, in the reports. */
-  readonly source: string;
-}
-
 /** Asks for the mode of a new canvas, creates it and has the studio open it; unless the person thinks better of it. */
 export async function createCanvasInMode(
-  { name = '', ...wanted }: WantedCanvas,
+  { name = '', ...wanted }: Omit<NewCanvas, 'name' | 'creationMode'> & { readonly name?: string },
   options: { readonly switchToStudio: boolean },
 ): Promise<void> {
   const creationMode = await showCreationModePicker();
@@ -31,4 +26,21 @@ export async function createCanvasInMode(
   } finally {
     pageUi.setCreatingCanvas(false);
   }
+}
+
+/** Lets the studio's page come to rest before the canvas grows out of it, in milliseconds. */
+const switchDelay = 280;
+
+/** Creates a canvas and has the studio open it. */
+export async function createAndOpenCanvas(
+  wanted: NewCanvas,
+  { switchToStudio }: { readonly switchToStudio: boolean },
+): Promise<CanvasDocumentMeta> {
+  if (switchToStudio) {
+    openCompositionStudio();
+    await new Promise((resolve) => setTimeout(resolve, switchDelay));
+  }
+  const meta = await createCanvasDocument(wanted);
+  container.controller(compositionPageUiProvider).requestStudioCanvasOpen(meta.id);
+  return meta;
 }

@@ -8,7 +8,7 @@ import { pages } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import '../../ui/theme.css';
-import { compositionPageUiProvider } from './pageUi.ts';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { followCanvases } from './state.ts';
 import { CompositionPage } from './StudioPage.tsx';
 

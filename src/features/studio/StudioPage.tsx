@@ -14,7 +14,7 @@ import { guardRestrictedAccount } from '../account/guards.ts';
 import { deleteCanvases, duplicateCanvas } from './actions.tsx';
 import { showCreateCanvasPopover } from './CreateCanvasPopover.tsx';
 import { useRequestedCanvas } from './openCanvas.ts';
-import { compositionPageUiProvider } from './pageUi.ts';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { PrivacyTipBanner } from './PrivacyTipBanner.tsx';
 import {
   compositionCanvasListProvider,

@@ -8,7 +8,7 @@ import { container } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import type { CompositionGroup } from './layout.ts';
 import { canvasPictureId, warmUpStudioCanvas } from './openCanvas.ts';
-import { compositionPageUiProvider } from './pageUi.ts';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { compositionSelectionProvider } from './state.ts';
 import styles from './StudioTile.module.css';
 

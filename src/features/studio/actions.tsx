@@ -22,7 +22,7 @@ import {
   type CompositionGroup,
   type CompositionLayout,
 } from './layout.ts';
-import { compositionPageUiProvider } from './pageUi.ts';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { compositionStudioLayoutProvider, refreshStudioAfterCanvasActivity } from './state.ts';
 
 export const changeLayout = (edit: (layout: CompositionLayout) => CompositionLayout) =>

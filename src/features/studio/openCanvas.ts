@@ -3,7 +3,7 @@ import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/c
 import { AppLogger } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
-import { compositionPageUiProvider } from './pageUi.ts';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { refreshStudioAfterCanvasActivity } from './state.ts';
 
 /** The id of the element that shows a canvas in the studio: the drawing page grows out of it. */

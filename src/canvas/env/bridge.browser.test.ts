@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { createCanvasDocument } from '../../canvas/documents/canvasLifecycle.ts';
-import { clearDevice, colorOf, pictureFile } from '../../canvas/documents/testCanvas.ts';
+import { createCanvasDocument } from '../documents/canvasLifecycle.ts';
+import { clearDevice, colorOf, pictureFile } from '../documents/testCanvas.ts';
 import { drawingPageChannel } from '../../core/drawingPage.ts';
 import { app, ChannelEnd } from '../../core/host.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';

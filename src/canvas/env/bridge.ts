@@ -1,7 +1,7 @@
 import { brushRequests, firstBrush } from '../../brush/store/pageRequests.ts';
-import { CanvasDocumentRestoreService } from '../../canvas/documents/restore.ts';
-import { saveCheckpoint } from '../../canvas/documents/save.ts';
-import { changeLayers } from '../../canvas/layers/layerStore.ts';
+import { CanvasDocumentRestoreService } from '../documents/restore.ts';
+import { saveCheckpoint } from '../documents/save.ts';
+import { changeLayers } from '../layers/layerStore.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import {
   drawingPage,
