@@ -36,6 +36,8 @@ export class Crew {
   #remote: RemoteTools<EngineTools>;
   /** A new worker takes calls once it has the document. */
   #restored: Promise<unknown> = Promise.resolve();
+  #hasDocument = false;
+  #isRestoring = false;
 
   constructor(listener: Listener) {
     this.#listener = listener;
@@ -58,6 +60,8 @@ export class Crew {
   async #call(tool: keyof EngineTools, method: string, args: readonly unknown[]): Promise<unknown> {
     this.#remember(tool, method, args);
     await this.#restored;
+    if (tool === 'document' && (method === 'create' || method === 'close'))
+      this.#hasDocument = method === 'create';
     const methods = this.#remote.tools[tool] as unknown as Record<
       string,
       (...args: readonly unknown[]) => unknown
@@ -105,7 +109,8 @@ export class Crew {
     whenDead(worker, () => {
       this.#listener.event({ type: 'renderInvalidated', data: {} });
       [this.#engine, this.#remote] = this.#startEngine();
-      this.#restored = this.#restore(this.#remote);
+      // What has brought it down once, while it was put in place, would do so again and again.
+      this.#restored = this.#restore(this.#remote, !this.#isRestoring);
       remote.lose(new HostError('ENGINE_LOST', 'The engine has stopped and is started again'));
     });
     return [worker, remote];
@@ -117,8 +122,16 @@ export class Crew {
     this.#engine.postMessage(port2, [port2]);
   }
 
-  async #restore({ tools }: RemoteTools<EngineTools>): Promise<void> {
-    await tools.document.restore();
+  async #restore(remote: RemoteTools<EngineTools>, withDocument: boolean): Promise<void> {
+    const { tools } = remote;
+    this.#isRestoring = true;
+    const isRestored = withDocument && (await tools.document.restore().catch(() => false));
+    if (remote !== this.#remote) return;
+    this.#isRestoring = false;
+    if (this.#hasDocument && !isRestored) {
+      this.#hasDocument = false;
+      this.#listener.event({ type: 'documentLost', data: {} });
+    }
     for (const [name, args] of this.#lastWords) {
       const [tool, method] = name.split('.') as [keyof EngineTools, string];
       const methods = tools[tool] as unknown as Record<
@@ -133,7 +146,12 @@ export class Crew {
 
 /** No event tells of a worker's death, but its locks come free. */
 function whenDead(worker: Worker, act: () => void): void {
+  // Its code can't be loaded, perhaps for want of a connection.
+  const fail = () => setTimeout(act, 1000);
+  worker.addEventListener('error', fail, { once: true });
   worker.addEventListener('message', ({ data }: MessageEvent<{ readonly lock?: string }>) => {
-    if (data.lock) void navigator.locks.request(data.lock, act);
+    if (!data.lock) return;
+    worker.removeEventListener('error', fail);
+    void navigator.locks.request(data.lock, act);
   });
 }

@@ -92,6 +92,8 @@ export class DocumentTool {
     desk.lastId = Math.max(0, ...layers.map(({ id }) => id));
     desk.commit(desk.drawing.change(() => ({ ground, layers }), 'none'));
     if (activeId > 0) desk.select(activeId);
+    // That has gone with the other worker.
+    desk.emit({ type: 'selectionChanged', data: { hasSelection: false } });
     this.start();
     return true;
   }
@@ -198,7 +200,14 @@ export class DocumentTool {
     const preview = png.writePreview(previewPath, { width, height, data }, size);
     return new Later(async () => {
       const [saved] = await Promise.all([Promise.all(writings), preview]);
-      return { ...snapshot, saved, previewPath };
+      // What is being moved is saved as it was before, so it also lies there.
+      const layers = snapshot.layers.map((entry) => {
+        const picture = saved.find(({ layerId }) => layerId === entry.layer.id);
+        if (!picture || !entry.bounds) return entry;
+        const { offsetX: left, offsetY, width, height } = picture;
+        return { ...entry, bounds: { left, top: desk.height - offsetY - height, width, height } };
+      });
+      return { ...snapshot, layers, saved, previewPath };
     });
   }
 

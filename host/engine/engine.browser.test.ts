@@ -222,3 +222,30 @@ test.each(['engine', 'pictures'])(
     expect(image.width).toBeGreaterThan(100);
   },
 );
+
+test('when both workers die at once, the app hears that the document is gone, and can open another', async () => {
+  watchWorkers();
+  const test = openTestEngine();
+  await openTestDocument(test);
+  test.events.length = 0;
+  for (const worker of workers.values()) worker.terminate();
+  await expect
+    .poll(() => test.events.find(({ type }) => type === 'error')?.data)
+    .toEqual({ code: 'DOCUMENT_RESTORE_FAILED' });
+  expect(await test.call('getCanvasSurfaceDiagnostics')).toMatchObject({ didCreateSDKContext: false });
+  await openTestDocument(test);
+  test.draw([[50, 50]]);
+  await expect.poll(() => test.events.map(({ type }) => type)).toContain('strokeEnded');
+});
+
+test('a worker whose code can not be loaded is tried again', async () => {
+  let isFirst = true;
+  globalThis.Worker = class extends RealWorker {
+    constructor(url: string | URL, options?: WorkerOptions) {
+      super(isFirst ? '/nowhere.js' : url, options);
+      isFirst = false;
+    }
+  };
+  const test = openTestEngine();
+  await expect.poll(() => openTestDocument(test), { timeout: 8000 }).toBeGreaterThan(0);
+});

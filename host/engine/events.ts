@@ -56,6 +56,8 @@ interface EventData {
   };
   compositionFrameReady: { readonly queuedFrames: number };
   renderInvalidated: None;
+  /** The engine was started again, but what was open can't be brought back. */
+  documentLost: None;
 }
 type None = Record<never, never>;
 

@@ -40,19 +40,16 @@ export class FillTool {
   async openPreview(): Promise<void> {
     await this.#studio.ready();
     this.#isPreview = true;
-    this.#studio.settle = () => this.closePreview();
   }
 
   closePreview(): void {
-    this.#takeBack();
-    this.#preview = undefined;
     this.#isPreview = false;
-    this.#studio.settle = undefined;
+    if (this.#preview) this.#studio.settle?.();
   }
 
   /** From a place in document pixels. */
   async fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void> {
-    const desk = this.#isPreview ? this.#studio.desk : await this.#studio.ready();
+    const desk = await (this.#isPreview ? this.#studio.whole() : this.#studio.ready());
     const layer = desk.drawing.layer(layerId);
     const { surface, isLocked, isHidden, isAlphaLocked: keepsAlpha } = layer;
     if (!desk.has(x, y)) return;
@@ -66,7 +63,14 @@ export class FillTool {
       findArea(seesAll ? desk.display.picture() : surface, Math.floor(x), Math.floor(y), difference);
     const paint = { color, selection: desk.selectionInForce, keepsAlpha };
     if (this.#isPreview) {
-      this.#show((this.#preview ??= previewOf(surface, find(previewTolerance))), growth, paint);
+      this.#preview ??= previewOf(surface, find(previewTolerance));
+      // Whatever comes between finds the layer as it was. More previews may follow it, and stay previews.
+      this.#studio.settle = () => {
+        this.#takeBack();
+        this.#preview = undefined;
+        this.#studio.settle = undefined;
+      };
+      this.#show(this.#preview, growth, paint);
       return;
     }
     const area = growSelection(find(tolerance), growth, false);

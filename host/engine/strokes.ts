@@ -6,6 +6,7 @@ import type { Desk } from './desk.ts';
 import type { Patch } from './drawing.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
+import type { Selection } from './selection.ts';
 import { Region, Surface } from '../../src/core/pixels/surface.ts';
 
 export type Color = readonly [red: number, green: number, blue: number];
@@ -21,6 +22,8 @@ interface Running {
   readonly desk: Desk;
   readonly stroke: Stroke;
   readonly layer: Layer;
+  /** As it was when the pen came down. */
+  readonly selection: Selection | undefined;
   readonly touched: Region;
   /** Tiles that `#before` has as they were. */
   readonly saved: Set<number>;
@@ -53,7 +56,8 @@ export class Strokes {
       this.#before = new Surface(width, height);
     this.#seed += 1;
     const stroke = new Stroke({ ...pen, color, width, height, seed: this.#seed, under: layer.surface });
-    this.#running = { desk, stroke, layer, touched: new Region(layer.surface), saved: new Set() };
+    const selection = desk.selectionInForce;
+    this.#running = { desk, stroke, layer, selection, touched: new Region(layer.surface), saved: new Set() };
     desk.emit({ type: 'strokeStarted', data: { layerId: layer.id } });
     this.extend(points);
     return true;
@@ -67,7 +71,8 @@ export class Strokes {
     running.desk.display.newestPoint = points.at(-1)!.time;
   }
 
-  #lay({ desk, stroke, layer, touched, saved }: Running, changed: Rect | undefined): void {
+  #lay(running: Running, changed: Rect | undefined): void {
+    const { desk, stroke, layer, selection, touched, saved } = running;
     const { surface } = layer;
     const rect = changed && intersect(changed, surface.whole);
     if (!rect) return;
@@ -76,9 +81,8 @@ export class Strokes {
       if (!saved.has(tile)) before.copy(surface, surface.tileRect(tile));
       saved.add(tile);
     }
-    const { selectionInForce } = desk;
-    const selection = selectionInForce && { selection: selectionInForce.values };
-    stroke.layOn(before, surface, rect, { keepsAlpha: layer.isAlphaLocked, ...selection });
+    const limits = selection && { selection: selection.values };
+    stroke.layOn(before, surface, rect, { keepsAlpha: layer.isAlphaLocked, ...limits });
     surface.touch(rect);
     touched.add(rect);
     desk.display.outdate(rect);

@@ -57,7 +57,7 @@ export class Studio {
 
   close(): void {
     this.strokes.cancel();
-    this.settle = undefined;
+    this.settle?.();
     this.#desk?.close();
     this.#desk = undefined;
   }

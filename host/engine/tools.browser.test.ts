@@ -150,6 +150,35 @@ test('a fill shows itself first, and is one step', async () => {
   expect(events.find(({ type }) => type === 'undoRedoChanged')?.data).toEqual({ undoSize: 1, redoSize: 0 });
 });
 
+test('a fill that only shows itself stays a preview when something comes between', async () => {
+  const { call } = engine;
+  const fill = { x: 60, y: 60, tolerance: 32, extension: 0, color: [1, 2, 3], lid: layerId };
+  await call('openFloodfillPreview');
+  await call('floodfillAtPoint', fill);
+  await draw([[100, 50]]);
+  const dot = await paintOf();
+  expect(dot!.width).toBeLessThan(20);
+  await call('floodfillAtPoint', fill);
+  expect(await paintOf()).toMatchObject(documentSize);
+  await call('closeFloodfillPreview');
+  expect(await paintOf()).toEqual(dot);
+});
+
+test('a stroke keeps to the selection that it began in', async () => {
+  const { call, lift, draw: begin } = engine;
+  await call('rectangleSelectionRegion', { x1: 0, y1: 0, x2: 100, y2: 100, action: 0 });
+  begin(across, false);
+  await call('clearSelectionRegion', [layerId]);
+  lift();
+  expect((await paintOf())!.width).toBeLessThanOrEqual(100);
+});
+
+test('a preview that can not be drawn fails', async () => {
+  const properties = { imagePath: '/documents/gone.png' };
+  const request = { width: 120, height: 40, drawMode: 1, properties, brushId: 1 };
+  await expect(engine.ask('observeBrushPreview', request)).rejects.toMatchObject({ code: 'MISSING_FILE' });
+});
+
 test('locked and hidden layers take no strokes, and say why', async () => {
   const { call, events, draw: tryToDraw } = engine;
   for (const [property, reason] of [

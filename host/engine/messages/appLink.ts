@@ -71,6 +71,12 @@ export class AppLink {
     this.#send(canvasChannel, 'onZenvaEvent', { action: 2, result: bounds });
   }
 
+  forgetDocument(): void {
+    this.document = undefined;
+    this.isLoading = this.hasFailed = this.isPrepared = false;
+    this.activeId = 0;
+  }
+
   get isBound(): boolean {
     return this.viewId !== undefined && this.document !== undefined;
   }
@@ -132,6 +138,10 @@ export class AppLink {
       case 'twoFingerTap':
       case 'threeFingerTap':
         // The app watches the same fingers itself.
+        return;
+      case 'documentLost':
+        this.forgetDocument();
+        this.sendEvent('error', { code: 'DOCUMENT_RESTORE_FAILED' });
         return;
       case 'viewportMatrixChanged':
         this.#viewMoved(data);

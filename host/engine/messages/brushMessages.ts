@@ -28,13 +28,12 @@ const previewRequest = v.object({
   brushId: v.optional(v.union([v.string(), v.number()])),
 });
 
-/** The picture comes as an event, since drawing it may take a while. */
+/** The picture comes as an event. The answer follows it, so that callers hear of a failure, too. */
 export function observeBrush(link: AppLink) {
-  return takes(previewRequest, ({ properties: brush, width, height, brushId }) => {
-    void link.engine.tools.brush.preview(brush, { width, height }).then((previewPNG) => {
-      const id = typeof brushId === 'string' ? Number(/\d+$/.exec(brushId)?.[0] ?? Number.NaN) : brushId;
-      link.sendEvent('brushPreviewReady', { brushId: Number.isNaN(id) ? brushId : id, previewPNG });
-    });
+  return takes(previewRequest, async ({ properties: brush, width, height, brushId }) => {
+    const previewPNG = await link.engine.tools.brush.preview(brush, { width, height });
+    const id = typeof brushId === 'string' ? Number(/\d+$/.exec(brushId)?.[0] ?? Number.NaN) : brushId;
+    link.sendEvent('brushPreviewReady', { brushId: Number.isNaN(id) ? brushId : id, previewPNG });
   });
 }
 

@@ -68,6 +68,7 @@ export function canvasAnswers(link: AppLink): Answers {
         hasFailed: false,
         isPrepared: false,
       });
+      link.sendEvent('sdkContextCreated');
       link.bind();
       return {};
     }),
@@ -97,13 +98,7 @@ export function canvasAnswers(link: AppLink): Answers {
     forceRebindRenderTargetIfNeeded: () => link.bind(),
     forceHybridCompositePresent: () => engine.tell('view', 'renew'),
     destroySDKContext: async () => {
-      Object.assign(link, {
-        document: undefined,
-        isLoading: false,
-        hasFailed: false,
-        isPrepared: false,
-        activeId: 0,
-      });
+      link.forgetDocument();
       link.sendEvent('renderInvalidated');
       await document.close();
     },

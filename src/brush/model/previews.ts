@@ -12,7 +12,7 @@ const width = 480;
 const height = 112;
 
 /** Raised when the engine draws its sample strokes in another way. */
-const version = 1;
+const version = 2;
 
 export interface StrokePreview {
   /** Missing while the picture isn't there. */
