@@ -1,15 +1,17 @@
 import { vi } from 'vitest';
 
+/** The last file may still be letting go of what it has held; on a busy machine that takes a while. */
+const patience = { timeout: 20_000 };
+
 // Files of a test run follow one another in the same browser. Each begins as on a new device.
 localStorage.clear();
 for (const { name } of await indexedDB.databases()) {
   const removal = indexedDB.deleteDatabase(name!);
   await vi.waitFor(() => {
     if (removal.readyState !== 'done') throw new Error(`${name} is still open`);
-  });
+  }, patience);
 }
 const root = await navigator.storage.getDirectory();
 for await (const name of root.keys()) {
-  // A worker of the last file may only now let go of its files.
-  await vi.waitFor(() => root.removeEntry(name, { recursive: true }), { timeout: 10_000 });
+  await vi.waitFor(() => root.removeEntry(name, { recursive: true }), patience);
 }

@@ -149,6 +149,8 @@ test('an account that is to be deleted comes back with its owner', walk, async (
 
 test('who is signed out by another phone is told so, whatever the page has to say of it', walk, async () => {
   connectAccount();
+  // Without the home page: it asks the service by itself, and could hear of the other phone first.
+  pages.replaceAll({ content: null }, '');
   await signIn(newPhone());
   const { user } = container.read(authControllerProvider).value!;
   void openLocation('/account-deletion-intro');

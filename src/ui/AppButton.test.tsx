@@ -7,13 +7,17 @@ test('a second tap right after the first does nothing, also when the button has 
   const first = vi.fn();
   const second = vi.fn();
   const { rerender } = await render(<AppButton onTap={first}>发送</AppButton>);
-  const button = screen.getByRole('button', { name: '发送' });
-  await button.click();
+  /** By a clock of its own: between two real taps, a busy machine lets any time pass. */
+  const tap = (time: number) => {
+    const click = new MouseEvent('click', { bubbles: true });
+    Object.defineProperty(click, 'timeStamp', { value: time });
+    screen.getByRole('button', { name: '发送' }).element().dispatchEvent(click);
+  };
+  tap(1000);
   await rerender(<AppButton onTap={second}>发送</AppButton>);
-  await button.click();
+  tap(1499);
   expect(first).toHaveBeenCalledOnce();
   expect(second).not.toHaveBeenCalled();
-  await new Promise((resolve) => setTimeout(resolve, 500));
-  await button.click();
+  tap(1500);
   expect(second).toHaveBeenCalledOnce();
 });
