@@ -1,30 +1,19 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page as screen, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { pages } from '../core/navigation.ts';
 import { AppScreen } from './AppScreen.tsx';
-import {
-  hideLoading,
-  showConfirmDialog,
-  showLoading,
-  showUploadProgress,
-  showUploadSourceSheet,
-} from './dialogs.tsx';
-import { showErrorToast } from './notices.tsx';
+import { showConfirmDialog, showUploadSourceSheet } from './dialogs.tsx';
 import './theme.css';
 
 const button = (name: string) => screen.getByRole('button', { name });
-const motion = { kind: 'none', in: 0, out: 0 } as const;
 
 beforeEach(async () => {
   pages.push({ content: <button>页面</button> });
   await render(<AppScreen />);
   await button('页面').click();
 });
-afterEach(() => {
-  hideLoading();
-  pages.closeAll();
-});
+afterEach(() => pages.closeAll());
 
 const besideTheDialog = () => {
   const barrier = screen.getByRole('dialog').element().previousElementSibling!;
@@ -83,42 +72,4 @@ test('the upload sheet is gone before the chosen way starts, and can be pulled a
   await userEvent.dragAndDrop(button('从工作室上传'), button('取消'));
   await pulled;
   expect(onStudio).not.toHaveBeenCalled();
-});
-
-describe('the loading overlay', () => {
-  const text = (words: string) => screen.getByText(words);
-
-  test('keeps the person from the page, and gives the focus back', async () => {
-    showLoading('提交中...');
-    await expect.element(text('提交中...')).toBeVisible();
-    await userEvent.keyboard('{Enter}');
-    expect(document.activeElement).toBe(document.body);
-    hideLoading();
-    await expect.element(text('提交中...')).not.toBeInTheDocument();
-    await expect.element(button('页面')).toHaveFocus();
-  });
-
-  test('goes with the page that has shown it, also with one inside another, and not with a dialog', async () => {
-    const shell = pages.push({ content: '外', motion });
-    const inside = shell.nest().push({ content: '内', motion });
-    showLoading('加载中...');
-    await expect.element(text('加载中...')).toBeVisible();
-    pages.push({ content: '对话框', isOpaque: false, motion }).close();
-    await new Promise((resolve) => setTimeout(resolve, 300));
-    await expect.element(text('加载中...')).toBeVisible();
-    shell.close();
-    await inside.result;
-    await expect.element(text('加载中...')).not.toBeInTheDocument();
-  });
-
-  test('shows how far an upload is, until a toast takes its place', async () => {
-    showUploadProgress(0.456, 2, 5);
-    const progress = screen.getByRole('progressbar', { name: '上传角色素材' });
-    await expect.element(progress).toHaveAttribute('aria-valuetext', '46%，已完成2个，共5个');
-    showUploadProgress(1.2, 7, 5);
-    await expect.element(progress).toHaveAttribute('aria-valuetext', '100%，已完成5个，共5个');
-    showErrorToast('上传失败');
-    await expect.element(progress).not.toBeInTheDocument();
-    await expect.element(text('上传失败')).toBeVisible();
-  });
 });

@@ -10,7 +10,8 @@ import {
 import { CanvasDuplicateService, deleteCanvas } from '../../canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { container } from '../../core/state.ts';
-import { hideLoading, showConfirmDialog, showLoading, showNameDialog } from '../../ui/dialogs.tsx';
+import { showConfirmDialog, showNameDialog } from '../../ui/dialogs.tsx';
+import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showFailure, showOverlayNotice, showOverlayToast, showToast } from '../../ui/notices.tsx';
 import { showPopupMenu } from '../../ui/PopupMenu.tsx';
 import {

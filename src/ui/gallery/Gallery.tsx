@@ -4,15 +4,9 @@ import warningPicture from '../../assets/dialog-warning.svg';
 import { pages } from '../../core/navigation.ts';
 import { AppButton, type AppButtonType } from '../AppButton.tsx';
 import { AppScreen } from '../AppScreen.tsx';
-import {
-  hideLoading,
-  showConfirmDialog,
-  showDrawer,
-  showLoading,
-  showUploadProgress,
-  showUploadSourceSheet,
-} from '../dialogs.tsx';
+import { showConfirmDialog, showDrawer, showUploadSourceSheet } from '../dialogs.tsx';
 import { HashtagText } from '../HashtagText.tsx';
+import { hideLoading, showLoading, showUploadProgress } from '../loading.tsx';
 import { MenuCard, MenuList, MenuRow } from '../MenuList.tsx';
 import { HideOnScrollBottomBar, LoadingSpinner, PressScaleWrapper } from '../motion.tsx';
 import {

@@ -1,7 +1,7 @@
 import { AppLogger } from '../../../core/log.ts';
 import { announcementUrl, openLocation } from '../../../core/navigation.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
-import { hideLoading, showLoading } from '../../../ui/dialogs.tsx';
+import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { AppTopBar } from '../../../ui/PageFrame.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';

@@ -4,7 +4,7 @@ import { AppLogger } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
 import type { ApiErrorKind } from '../../../data/repository.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
-import { hideLoading, showLoading } from '../../../ui/dialogs.tsx';
+import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { AppTopBar } from '../../../ui/PageFrame.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';

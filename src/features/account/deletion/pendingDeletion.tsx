@@ -1,6 +1,7 @@
 import { AppLogger } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
-import { hideLoading, showConfirmDialog, showLoading } from '../../../ui/dialogs.tsx';
+import { showConfirmDialog } from '../../../ui/dialogs.tsx';
+import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { isDeletionPending, UserRepository } from '../authRepository.ts';
 import { currentUserIdProvider } from '../session/authController.ts';

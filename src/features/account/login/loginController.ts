@@ -3,7 +3,7 @@ import { AppLogger } from '../../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../../core/state.ts';
 import { SpUtil } from '../../../core/storage.ts';
 import type { ApiResult } from '../../../data/repository.ts';
-import { hideLoading, showLoading } from '../../../ui/dialogs.tsx';
+import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import {
   AuthRepository,

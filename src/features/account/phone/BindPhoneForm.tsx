@@ -3,7 +3,7 @@ import { AppLogger } from '../../../core/log.ts';
 import { openBindFailure } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
-import { hideLoading, showLoading } from '../../../ui/dialogs.tsx';
+import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import { AuthRepository, UserRepository } from '../authRepository.ts';

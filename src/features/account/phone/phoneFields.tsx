@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ApiResult } from '../../../data/repository.ts';
-import { hideLoading, showLoading } from '../../../ui/dialogs.tsx';
+import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { FormField } from '../Form.tsx';
 import styles from './phoneFields.module.css';

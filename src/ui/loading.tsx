@@ -1,0 +1,124 @@
+import { useEffect, useState } from 'react';
+import { pages } from '../core/navigation.ts';
+import type { Entry, PageStack } from '../core/pageStack.ts';
+import { container, Controller, controllerProvider } from '../core/state.ts';
+import { useValue } from './hooks.ts';
+import styles from './loading.module.css';
+import { LoadingSpinner } from './motion.tsx';
+
+interface UploadProgress {
+  /** From 0 to 1. */
+  readonly fraction: number;
+  readonly done: number;
+  readonly total: number;
+}
+
+interface Loading {
+  readonly text?: string | undefined;
+  /** The clear mask blocks touches without dimming the page. */
+  readonly mask: 'black' | 'clear';
+  readonly progress?: UploadProgress;
+}
+
+class LoadingController extends Controller<Loading | undefined> {
+  #owner: Entry | undefined;
+
+  override build(): Loading | undefined {
+    return undefined;
+  }
+
+  show(loading: Loading): void {
+    this.state = loading;
+    const owner = currentPage(pages);
+    if (owner === this.#owner) return;
+    this.#owner = owner;
+    // A page that goes away can't be relied on to hide what it has shown.
+    void owner?.result.then(() => owner === this.#owner && this.hide());
+  }
+
+  hide(): void {
+    this.#owner = undefined;
+    this.state = undefined;
+  }
+}
+
+export const loadingProvider = controllerProvider('loadingProvider', () => new LoadingController());
+
+function currentPage(stack: PageStack): Entry | undefined {
+  const entry = stack.entries.findLast(({ page }) => page.isOpaque !== false);
+  return (entry?.inner && currentPage(entry.inner)) ?? entry;
+}
+
+/** Keeps everybody from the whole screen until `hideLoading`, or until the page that is open now goes away. */
+export function showLoading(text?: string, mask: Loading['mask'] = 'black'): void {
+  container.controller(loadingProvider).show({ text, mask });
+}
+
+export function hideLoading(): void {
+  container.controller(loadingProvider).hide();
+}
+
+/** Shows how far an upload is: called again and again, and in the end followed by `hideLoading`. */
+export function showUploadProgress(fraction: number, done: number, total: number): void {
+  const progress = {
+    fraction: Math.min(1, Math.max(0, fraction)),
+    done: Math.min(total, Math.max(0, done)),
+    total,
+  };
+  container.controller(loadingProvider).show({ mask: 'black', progress });
+}
+
+const fadeTime = 200;
+
+/** Lies above all pages and dialogs, and below the notices. */
+export function LoadingOverlay() {
+  const loading = useValue(loadingProvider);
+  // What was shown last stays until it has faded.
+  const [last, setLast] = useState(loading);
+  if (loading && loading !== last) setLast(loading);
+  useEffect(() => {
+    if (loading) return undefined;
+    const timer = setTimeout(() => setLast(undefined), fadeTime);
+    return () => clearTimeout(timer);
+  }, [loading]);
+  return (
+    <div className={styles.loading} data-mask={last?.mask} data-shown={loading && ''} role="status">
+      {last && (
+        <div className={styles.loadingBox}>
+          {last.progress ? (
+            <UploadProgressPanel {...last.progress} />
+          ) : (
+            <>
+              <LoadingSpinner size={36} color="currentColor" label={last.text ? '' : '正在加载'} />
+              {last.text}
+            </>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function UploadProgressPanel({ fraction, done, total }: UploadProgress) {
+  const percentage = Math.round(fraction * 100);
+  return (
+    <div
+      className={styles.upload}
+      role="progressbar"
+      aria-label="上传角色素材"
+      aria-valuenow={percentage}
+      aria-valuetext={`${percentage}%，已完成${done}个，共${total}个`}
+    >
+      上传角色素材
+      <div className={styles.uploadTrack}>
+        <div className={styles.uploadBar} style={{ width: `${percentage}%` }} />
+      </div>
+      <div className={styles.uploadCounts}>
+        <span>
+          正在上传 {done}/{total}
+        </span>
+        <span>{percentage}%</span>
+      </div>
+    </div>
+  );
+}
