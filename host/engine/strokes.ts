@@ -55,7 +55,9 @@ export class Strokes {
     if (this.#before?.width !== width || this.#before.height !== height)
       this.#before = new Surface(width, height);
     this.#seed += 1;
-    const stroke = new Stroke({ ...pen, color, width, height, seed: this.#seed, under: layer.surface });
+    const options = { ...pen, color, width, height, seed: this.#seed, under: layer.surface };
+    // Many pointers tell their place in whole pixels of the screen.
+    const stroke = new Stroke({ ...options, grid: Math.min(8, 1 / desk.display.viewport.zoom) });
     const selection = desk.selectionInForce;
     this.#running = { desk, stroke, layer, selection, touched: new Region(layer.surface), saved: new Set() };
     desk.emit({ type: 'strokeStarted', data: { layerId: layer.id } });

@@ -18,6 +18,9 @@ export interface PenPoint {
 export const sampleLength = 7;
 export const distanceAt = 6;
 
+/** Of a point, on each side. */
+const mostNeighbours = 24;
+
 type Knot = [x: number, y: number, pressure: number, tilt: number, azimuth: number, twist: number];
 
 /**
@@ -33,8 +36,11 @@ export class PenPath {
   count = 0;
   settled = 0;
 
-  /** A point is smoothed with its neighbours in this many milliseconds on both sides. */
-  private readonly smoothing: number;
+  /** A point is smoothed with its neighbours in this many milliseconds or pixels on both sides. */
+  private readonly time: number;
+  private readonly way: number;
+  /** How far it may move. */
+  private readonly slack: number;
   private readonly points: PenPoint[] = [];
   private readonly knots: Knot[] = [];
   private settledPoints = 0;
@@ -43,8 +49,11 @@ export class PenPath {
   /** How many of the last points are only where the pen is expected. */
   private expected = 0;
 
-  constructor(smoothing: number) {
-    this.smoothing = smoothing;
+  /** Places are told no finer than in steps of `grid` pixels. */
+  constructor(time: number, grid: number) {
+    this.time = time;
+    this.way = 5 * grid;
+    this.slack = Math.max(1, grid);
   }
 
   get length(): number {
@@ -78,12 +87,12 @@ export class PenPath {
 
   private extend(isDone: boolean): void {
     const { points, knots } = this;
-    const last = points.at(-1 - this.expected);
-    if (!last) return;
+    const known = points.length - this.expected;
+    if (!known) return;
     this.count = this.settled;
     knots.length = this.settledKnots;
-    while (this.settledPoints < points.length) {
-      if (!isDone && points[this.settledPoints]!.time + this.smoothing > last.time) break;
+    while (this.settledPoints < known) {
+      if (!isDone && !this.hasNeighbours(this.settledPoints, known)) break;
       this.addKnot(this.settledPoints++);
     }
     this.settledKnots = knots.length;
@@ -101,17 +110,39 @@ export class PenPath {
     if (isDone) this.settled = this.count;
   }
 
+  /** How far away two neighbours are that lie on both sides of a point: less than 1 for those that smooth it. */
+  private away(index: number, count: number): number {
+    const { points } = this;
+    const [before, point, after] = [points[index - count]!, points[index]!, points[index + count]!];
+    const time = Math.max(point.time - before.time, after.time - point.time) / this.time;
+    if (!(time > 0)) return 1;
+    const way = Math.max(
+      Math.hypot(point.x - before.x, point.y - before.y),
+      Math.hypot(after.x - point.x, after.y - point.y),
+    );
+    return Math.min(time, way / this.way);
+  }
+
+  /** Whether all neighbours that smooth a point have come. */
+  private hasNeighbours(index: number, known: number): boolean {
+    for (let count = 1; count <= Math.min(index, mostNeighbours); count++) {
+      if (index + count >= known) return false;
+      if (this.away(index, count) >= 1) return true;
+    }
+    return true;
+  }
+
   private addKnot(index: number): void {
     const { points, knots } = this;
     const point = points[index]!;
     const sum: Knot = [point.x, point.y, point.pressure, point.tilt, point.azimuth, point.twist];
     let weights = 1;
-    for (let away = 1; away <= index && index + away < points.length; away++) {
-      const before = points[index - away]!;
-      const after = points[index + away]!;
-      const time = Math.max(point.time - before.time, after.time - point.time);
-      if (!(time > 0 && time < this.smoothing)) break;
-      const weight = 1 - time / this.smoothing;
+    const most = Math.min(index, points.length - 1 - index, mostNeighbours);
+    for (let count = 1; count <= most; count++) {
+      const weight = 1 - this.away(index, count);
+      if (weight <= 0) break;
+      const before = points[index - count]!;
+      const after = points[index + count]!;
       sum[0] += (before.x + after.x) * weight;
       sum[1] += (before.y + after.y) * weight;
       sum[2] += (before.pressure + after.pressure) * weight;
@@ -123,7 +154,7 @@ export class PenPath {
     const knot = sum.map((value) => value / weights) as Knot;
     // Takes the trembling out of a line, not its corners.
     const moved = Math.hypot(knot[0] - point.x, knot[1] - point.y);
-    const kept = 1 / Math.max(1, moved);
+    const kept = 1 / Math.max(1, moved / this.slack);
     knot[0] = point.x + (knot[0] - point.x) * kept;
     knot[1] = point.y + (knot[1] - point.y) * kept;
     const previous = knots.at(-1);

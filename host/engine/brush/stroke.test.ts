@@ -52,6 +52,7 @@ interface Drawn {
   /** Points are expected where the pen never comes. */
   readonly isMistaken?: boolean;
   readonly head?: Mask;
+  readonly grid?: number;
 }
 
 /** One for all, since a thousand of them are slow. */
@@ -66,9 +67,10 @@ function draw(properties: object, points: readonly PenPoint[], drawn: Drawn = {}
     keepsAlpha = false,
     selection,
     head = disc,
+    grid = 0.1,
   } = drawn;
   before.data.set(on.data);
-  const options = { color: orange, erases, width: side, height: side, seed, under: on };
+  const options = { grid, color: orange, erases, width: side, height: side, seed, under: on };
   const stroke = new Stroke({ ...options, brush: readBrush(properties), images: { head } });
   const lay = (rect: ReturnType<Stroke['end']>) => {
     if (rect) stroke.layOn(before, on, rect, { keepsAlpha, ...(selection && { selection }) });
@@ -155,6 +157,26 @@ describe('a stroke looks the same', () => {
     );
     expect(difference).toBeLessThan(3);
   });
+});
+
+test('a slow line has no steps where the pen tells its place only roughly', () => {
+  const grid = 4;
+  const rough = (value: number) => Math.round(value / grid) * grid;
+  const line = Array.from({ length: 300 }, (_, index) => {
+    return point(rough(20 + index * 0.53), rough(60 + index * 0.16), index * 8);
+  });
+  const drawn = draw({ currentSize: 10, ctrPressSize: 0 }, line, { grid });
+  const middles = Array.from({ length: 120 }, (_, column) => {
+    const alphas = Array.from({ length: side }, (__, y) => at(drawn, 40 + column, y)[3]!);
+    return (
+      alphas.reduce((sum, alpha, y) => sum + alpha * y, 0) / alphas.reduce((sum, alpha) => sum + alpha, 0)
+    );
+  });
+  const slopes = middles.slice(4).map((middle, index) => (middle - middles[index]!) / 4);
+  expect(Math.max(...slopes)).toBeLessThan(0.6);
+  expect(Math.min(...slopes)).toBeGreaterThan(0.05);
+  const quick = draw({ currentSize: 10, ctrPressSize: 0 }, line, { grid, batch: 100 });
+  expect(quick.data.every((value, index) => value === drawn.data[index])).toBe(true);
 });
 
 test('the width follows pressure, down to the least size', () => {

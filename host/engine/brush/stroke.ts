@@ -21,6 +21,8 @@ export interface StrokeOptions {
   readonly height: number;
   /** The same seed gives the same stroke. */
   readonly seed: number;
+  /** The pen's places are told no finer than in steps of so many pixels. */
+  readonly grid?: number;
   /** The layer, for brushes that pick up its colour. It may change as the stroke is laid on it. */
   readonly under: Pixels;
 }
@@ -55,7 +57,7 @@ export class Stroke {
     this.options = options;
     const { brush, images, color, width, height, seed } = options;
     // What is still open to change is drawn again each time, which a large brush has no need for.
-    this.path = new PenPath(brush.size < 40 ? 30 : 10);
+    this.path = new PenPath(brush.size < 40 ? 30 : 10, options.grid ?? 0.1);
     const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
     const { perDab } = brush.textureSettings;
     this.paper = perDab ? undefined : texture;
