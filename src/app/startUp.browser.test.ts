@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page, type Locator } from 'vitest/browser';
 
 /* The whole app, as people open it, in a frame of its own. From its sources it starts slowly. */
@@ -55,7 +55,7 @@ test('a start that fails says so, and can be tried again', async () => {
   localStorage.setItem('zenvo.has_agreed_privacy', 'true');
   // The store of a newer version can't be opened.
   const opening = indexedDB.open('zenvo', 99);
-  await vi.waitFor(() => expect(opening.readyState).toBe('done'));
+  await expect.poll(() => opening.readyState).toBe('done');
   opening.result.close();
   await openApp('/');
   await expectShown(app.getByText('Zenvo没能打开'));

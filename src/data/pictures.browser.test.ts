@@ -34,7 +34,7 @@ test.each([
   const url = picture('200', copy);
   const src = await loadPicture({ url, width: 300 }, forEver());
   expect((await fetch(src)).ok).toBe(true);
-  await vi.waitFor(() => expect(fetched(url)).toEqual(expected));
+  await expect.poll(() => fetched(url)).toEqual(expected);
 });
 
 test('a smaller copy that takes too long is left for the original', async () => {
@@ -50,7 +50,7 @@ test('a picture that can’t be had fails once, and a retry goes for the origina
   const error = await loadPicture({ url, width: 300 }, forEver()).catch((reason: unknown) => reason);
   expect(isForbiddenImageError(error)).toBe(true);
   await expect(loadPicture({ url, width: 300 }, forEver(), true)).rejects.toThrow('403');
-  await vi.waitFor(() => expect(fetched(url)).toEqual(['copy', 'original', 'original']));
+  await expect.poll(() => fetched(url)).toEqual(['copy', 'original', 'original']);
 });
 
 test('what was left meanwhile neither falls back nor fails in the log', async () => {

@@ -37,7 +37,7 @@ test('a file is shown anew after a change, and let go of in the end', async () =
 
   await writeFile(path, drawing(20));
   evictLocalImageFromCache(`file://${path}`);
-  await vi.waitFor(() => expect(shownSource()).not.toBe(first));
+  await expect.poll(() => shownSource()).not.toBe(first);
   const second = shownSource();
   expect([await isOpen(first), await isOpen(second)]).toEqual([false, true]);
   await screen.unmount();

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { HeaderTabsPage } from './HeaderTabsPage.tsx';
@@ -36,7 +36,7 @@ test('each tab comes back at its place, and the header stays as it is for a new 
   };
   const scrollTo = async (top: number) => {
     scroller.scrollTo(0, top);
-    await vi.waitFor(() => expect(scroller.scrollTop).toBe(top));
+    await expect.poll(() => scroller.scrollTop).toBe(top);
     await new Promise((resolve) => requestAnimationFrame(resolve));
   };
 

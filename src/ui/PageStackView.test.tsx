@@ -25,10 +25,10 @@ test('the browser’s way back and the stack follow each other, and a covered pa
 
   const detail = stack.push({ name: '/detail', motion: quick, content: <button>详情</button> });
   await expect.element(browserPage.getByText('详情')).toBeVisible();
-  await vi.waitFor(() => expect(list.checkVisibility({ contentVisibilityAuto: true })).toBe(false));
+  await expect.poll(() => list.checkVisibility({ contentVisibilityAuto: true })).toBe(false);
   history.back();
   await expect(detail.result).resolves.toBeUndefined();
-  await vi.waitFor(() => expect(list.checkVisibility()).toBe(true));
+  await expect.poll(() => list.checkVisibility()).toBe(true);
   expect(list.scrollTop).toBe(700);
 
   // Closing and opening in one go must lose neither.
@@ -37,10 +37,10 @@ test('the browser’s way back and the stack follow each other, and a covered pa
   await expect.element(browserPage.getByText('乙')).toBeVisible();
   const refuse = vi.fn(() => false);
   const release = last.holdBack(refuse);
-  await vi.waitFor(() => expect(history.state).toMatchObject({ entry: 1 }));
+  await expect.poll(() => history.state).toMatchObject({ entry: 1 });
   history.back();
-  await vi.waitFor(() => expect(refuse).toHaveBeenCalledOnce());
-  await vi.waitFor(() => expect(history.state).toMatchObject({ entry: 1 }));
+  await expect.poll(() => refuse).toHaveBeenCalledOnce();
+  await expect.poll(() => history.state).toMatchObject({ entry: 1 });
   expect(stack.entries).toHaveLength(2);
   release();
   history.back();

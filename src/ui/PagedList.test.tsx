@@ -49,7 +49,11 @@ const scroller = () => {
   while (getComputedStyle(element).overflowY !== 'auto') element = element.parentElement!;
   return element;
 };
-const settle = () => new Promise((resolve) => setTimeout(resolve, 150));
+
+/** Cards are drawn, measured and moved in frames that follow each other. */
+async function settle(): Promise<void> {
+  for (let frames = 0; frames < 10; frames += 1) await new Promise(requestAnimationFrame);
+}
 
 test('the next page is asked for once it is near, once for each, and not after a failure', async () => {
   const loadMore = vi.fn();
@@ -62,7 +66,7 @@ test('the next page is asked for once it is near, once for each, and not after a
   await settle();
   expect(loadMore).not.toHaveBeenCalled();
   scroller().scrollTo(0, 1e6);
-  await vi.waitFor(() => expect(loadMore).toHaveBeenCalledOnce());
+  await expect.poll(() => loadMore).toHaveBeenCalledOnce();
   scroller().scrollBy(0, -50);
   scroller().scrollBy(0, 50);
   await screen.rerender(draw(listOf(numbers(100), { isLoadingMore: true })));
@@ -93,7 +97,7 @@ test('what one looks at stays in its place: while cards are measured, and while 
       <PageStackView stack={stack} />
     </div>,
   );
-  await vi.waitFor(() => expect(page.getByRole('listitem').elements().length).toBeGreaterThan(5));
+  await expect.poll(() => page.getByRole('listitem').elements().length).toBeGreaterThan(5);
   expect(page.getByRole('listitem').elements().length).toBeLessThan(80);
 
   scroller().scrollTo(0, 8000);
@@ -121,5 +125,5 @@ test('what one looks at stays in its place: while cards are measured, and while 
   container.invalidate(itemsProvider);
   await settle();
   above.close();
-  await vi.waitFor(() => expect(Math.abs(now() - place)).toBeLessThan(2));
+  await expect.poll(() => Math.abs(now() - place)).toBeLessThan(2);
 });

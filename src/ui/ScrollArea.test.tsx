@@ -91,7 +91,7 @@ test.each([
   const content = page.getByText('内容').element();
   content.parentElement!.parentElement!.scrollTop = scrolled;
   expect(drag(content, steps)).toBe(scrolls);
-  await vi.waitFor(() => expect(refresh).toHaveBeenCalledTimes(refreshes));
+  await expect.poll(() => refresh).toHaveBeenCalledTimes(refreshes);
   // What is still being refreshed isn't refreshed again.
   if (refreshes > 0) drag(content, steps);
   expect(refresh).toHaveBeenCalledTimes(refreshes);

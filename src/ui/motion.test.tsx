@@ -31,7 +31,7 @@ test('the bar makes room when the page moves down by 8 pixels in one go, and com
   await scrollTo(2000);
   await screen.getByRole('button', { name: '回到顶部' }).click();
   await expect.poll(isAway).toBe(false);
-  await expect.poll(() => list.scrollTop, { timeout: 5000 }).toBe(0);
+  await expect.poll(() => list.scrollTop).toBe(0);
 });
 
 test('the keyboard takes the place of the bar, and makes no phone of a tablet', async () => {
