@@ -3,13 +3,11 @@ import { Hono, type Context } from 'hono';
 import * as v from 'valibot';
 import { badRequest, bodyOf, ok, Refusal } from '../reply.ts';
 import type { Accounts } from './account.ts';
-import { identityKinds, type Identity } from './identities.ts';
+import { identityKinds, socialKinds, type Identity } from './identities.ts';
 import type { Registration } from './registrations.ts';
 import { ownRecord } from './ownRecord.ts';
 import { maskMobile, mobileField } from './smsCodes.ts';
 import { socialAccount } from './testAccess.ts';
-
-const socialKinds = ['WECHAT', 'QQ', 'DOUYIN', 'APPLE'] as const;
 
 /** Signing in and out, and the registration of those who do it for the first time. */
 export function authRoutes(accounts: Accounts): Hono {

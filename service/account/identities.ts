@@ -1,9 +1,10 @@
 import type { Store } from '../store.ts';
-import type { SocialKind } from './testAccess.ts';
 
-export type IdentityKind = 'MOBILE' | SocialKind;
+export const socialKinds = ['WECHAT', 'QQ', 'DOUYIN', 'APPLE'] as const;
+export const identityKinds = ['MOBILE', ...socialKinds] as const;
 
-export const identityKinds: readonly IdentityKind[] = ['MOBILE', 'WECHAT', 'QQ', 'DOUYIN', 'APPLE'];
+export type SocialKind = (typeof socialKinds)[number];
+export type IdentityKind = (typeof identityKinds)[number];
 
 /** One way to sign in. */
 export interface Identity {

@@ -2,10 +2,10 @@ import { Hono, type Context } from 'hono';
 import * as v from 'valibot';
 import { bodyOf, ok, Refusal } from '../reply.ts';
 import type { Accounts } from './account.ts';
-import { identityKinds, type Identity } from './identities.ts';
+import { identityKinds, type Identity, type SocialKind } from './identities.ts';
 import { ownRecord } from './ownRecord.ts';
 import { maskMobile, mobileField } from './smsCodes.ts';
-import { socialAccount, type SocialKind } from './testAccess.ts';
+import { socialAccount } from './testAccess.ts';
 
 const rebindInterval = 30 * 24 * 3_600_000;
 

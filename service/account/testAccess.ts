@@ -6,8 +6,6 @@ import { Refusal } from '../reply.ts';
  */
 const testCode = process.env.TEST_CODE ?? '123456';
 
-export type SocialKind = 'WECHAT' | 'QQ' | 'DOUYIN' | 'APPLE';
-
 /** Somebody as a social network knows them. */
 interface SocialAccount {
   readonly key: string;
