@@ -1,4 +1,4 @@
-import type { RestoredLayer } from '../../core/drawingPage.ts';
+import type { RestoreDocument, RestoredLayer } from '../../core/drawingPage.ts';
 import { listFolder, removeFile, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { isEqual } from '../../core/state.ts';
@@ -32,18 +32,8 @@ export interface LayerSnapshotEntry extends RestoredLayer {
 }
 
 /** A stored canvas as the drawing page opens it. */
-export interface CanvasRestorePayload {
-  /** The bottom one first. */
+export interface CanvasRestorePayload extends RestoreDocument {
   readonly layers: readonly LayerSnapshotEntry[];
-  readonly selectedLayerIndex?: number;
-  readonly background: {
-    readonly r: number;
-    readonly g: number;
-    readonly b: number;
-    readonly isHidden: boolean;
-  };
-  /** What the person has to know: something was damaged, and what became of it. */
-  readonly notice?: string;
 }
 
 interface Reading {
