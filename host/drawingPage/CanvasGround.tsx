@@ -68,8 +68,10 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
     growth.onfinish = () => setIsGrown(true);
   }, [sourceRect]);
 
+  // The preview is let go of once the canvas shows, or when the page closes before that.
   useEffect(() => {
-    if (isShown && url) URL.revokeObjectURL(url);
+    if (!url || isShown) return undefined;
+    return () => URL.revokeObjectURL(url);
   }, [isShown, url]);
 
   return (

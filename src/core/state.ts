@@ -429,23 +429,29 @@ export class Container {
   #notify(): void {
     if (this.#isNotifying) return;
     this.#isNotifying = true;
-    for (const node of this.#changed) {
-      this.#changed.delete(node);
-      if (node.listeners.size === 0) continue;
-      this.#refresh(node);
-      for (const listener of node.listeners) {
-        if (listener.seen === node.version || node.error !== undefined) continue;
-        const previous = listener.last;
-        listener.seen = node.version;
-        listener.last = node.value;
-        try {
-          listener.call(node.value, previous);
-        } catch (error) {
-          this.onFailure(node.provider.name, error);
-        }
+    try {
+      for (const node of this.#changed) {
+        this.#changed.delete(node);
+        if (node.listeners.size > 0) this.#tellListeners(node);
+      }
+    } finally {
+      this.#isNotifying = false;
+    }
+  }
+
+  #tellListeners(node: Node): void {
+    this.#refresh(node);
+    for (const listener of node.listeners) {
+      if (listener.seen === node.version || node.error !== undefined) continue;
+      const previous = listener.last;
+      listener.seen = node.version;
+      listener.last = node.value;
+      try {
+        listener.call(node.value, previous);
+      } catch (error) {
+        this.onFailure(node.provider.name, error);
       }
     }
-    this.#isNotifying = false;
   }
 }
 
