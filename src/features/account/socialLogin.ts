@@ -4,6 +4,7 @@ import { settings } from '../../core/settings.ts';
 import { apple, douyin, qq, wechat } from '../../core/socialSdks.ts';
 import { asyncProvider } from '../../core/state.ts';
 import { SpUtil } from '../../core/storage.ts';
+import type { SocialProvider } from './authRepository.ts';
 
 /** What came of asking somebody in another app; the token goes to the service. */
 export type SocialAuthResult =
@@ -127,6 +128,31 @@ export const SocialLoginService = {
       AppLogger.warning(`[登录][LoginController.loginWithApple] 苹果登录异常: ${String(error)}`);
       return failure('苹果登录异常，请重试');
     }
+  },
+};
+
+interface SocialApp {
+  readonly authorize: () => Promise<SocialAuthResult>;
+  /** What they hear who don't have the app. */
+  readonly notInstalled: string;
+}
+
+export const socialApps: Readonly<Record<SocialProvider, SocialApp>> = {
+  WECHAT: {
+    authorize: () => SocialLoginService.authorizeWechat(),
+    notInstalled: '未检测到微信 App，请先安装微信',
+  },
+  QQ: {
+    authorize: () => SocialLoginService.authorizeQq(),
+    notInstalled: '未检测到 QQ App，请先安装 QQ',
+  },
+  DOUYIN: {
+    authorize: () => SocialLoginService.authorizeDouyin(),
+    notInstalled: '未检测到抖音 App，请先安装抖音或抖音极速版',
+  },
+  APPLE: {
+    authorize: () => SocialLoginService.authorizeApple(),
+    notInstalled: '苹果登录异常，请重试',
   },
 };
 

@@ -5,47 +5,13 @@ import { SpUtil } from '../../../core/storage.ts';
 import type { ApiResult } from '../../../data/repository.ts';
 import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
-import {
-  AuthRepository,
-  type BindResult,
-  type LoginResponse,
-  type SocialProvider,
-} from '../authRepository.ts';
+import { AuthRepository, type BindResult, type LoginResponse } from '../authRepository.ts';
 import { guardRestrictedAccount } from '../guards.ts';
 import { isValidMobileNumber } from '../phone/phoneNumber.ts';
 import { authControllerProvider } from '../session/authController.ts';
-import { SocialLoginService, type SocialAuthResult } from '../socialLogin.ts';
+import { socialApps } from '../socialLogin.ts';
 import { showLoginAgreementDialog } from './LoginAgreementDialog.tsx';
 import { loginMethods, type LoginMethod, type SocialLoginMethod } from './loginMethods.ts';
-
-interface SocialLogin {
-  readonly provider: SocialProvider;
-  readonly authorize: () => Promise<SocialAuthResult>;
-  readonly notInstalled: string;
-}
-
-const socialLogins: Readonly<Record<SocialLoginMethod, SocialLogin>> = {
-  wechat: {
-    provider: 'WECHAT',
-    authorize: () => SocialLoginService.authorizeWechat(),
-    notInstalled: '未检测到微信 App，请先安装微信',
-  },
-  qq: {
-    provider: 'QQ',
-    authorize: () => SocialLoginService.authorizeQq(),
-    notInstalled: '未检测到 QQ App，请先安装 QQ',
-  },
-  douyin: {
-    provider: 'DOUYIN',
-    authorize: () => SocialLoginService.authorizeDouyin(),
-    notInstalled: '未检测到抖音 App，请先安装抖音或抖音极速版',
-  },
-  apple: {
-    provider: 'APPLE',
-    authorize: () => SocialLoginService.authorizeApple(),
-    notInstalled: '苹果登录异常，请重试',
-  },
-};
 
 /** Somebody new, who has proved who they are. What is done of the registration isn't done again. */
 interface Registration {
@@ -125,7 +91,8 @@ class LoginController extends Controller<LoginState> {
   }
 
   async #loginWithSocial(method: SocialLoginMethod): Promise<void> {
-    const { provider, authorize, notInstalled } = socialLogins[method];
+    const provider = method.toUpperCase() as Uppercase<SocialLoginMethod>;
+    const { authorize, notInstalled } = socialApps[provider];
     const answer = await authorize();
     if (answer.status === 'cancelled') return;
     if (answer.status !== 'success') {

@@ -8,38 +8,30 @@ import {
   type BoundAccount,
 } from '../authRepository.ts';
 import { authControllerProvider, currentUserIdProvider } from '../session/authController.ts';
-import { SocialLoginService, type SocialAuthResult } from '../socialLogin.ts';
+import { socialApps } from '../socialLogin.ts';
 
 interface SocialBinding {
   /** As people call it. */
   readonly label: string;
-  readonly authorize: () => Promise<SocialAuthResult>;
   readonly bind: (token: string, force: boolean) => Promise<ApiResult<BindResult>>;
   readonly failure: string;
-  readonly notInstalled: string;
 }
 
 export const socialBindings = {
   WECHAT: {
     label: '微信',
-    authorize: () => SocialLoginService.authorizeWechat(),
     bind: (token, force) => UserRepository.bindWechat(token, force),
     failure: '微信绑定失败，请重试',
-    notInstalled: '未检测到微信 App，请先安装微信',
   },
   QQ: {
     label: 'QQ',
-    authorize: () => SocialLoginService.authorizeQq(),
     bind: (token, force) => UserRepository.bindQq(token, force),
     failure: 'QQ绑定失败，请重试',
-    notInstalled: '未检测到 QQ App，请先安装 QQ',
   },
   DOUYIN: {
     label: '抖音',
-    authorize: () => SocialLoginService.authorizeDouyin(),
     bind: (token, force) => UserRepository.bindDouyin(token, force),
     failure: '抖音绑定失败，请重试',
-    notInstalled: '未检测到抖音 App，请先安装抖音或抖音极速版',
   },
 } satisfies Record<string, SocialBinding>;
 
@@ -72,7 +64,8 @@ class AuthBindingsController extends AsyncController<readonly AuthBindingItem[]>
 
   /** Has the person agree in the social app, and binds that account; with `force` it is taken from whoever has it. */
   async bind(provider: BindableProvider, force = false): Promise<BindOutcome> {
-    const { authorize, bind, failure, notInstalled } = socialBindings[provider];
+    const { authorize, notInstalled } = socialApps[provider];
+    const { bind, failure } = socialBindings[provider];
     const userId = container.read(currentUserIdProvider);
     try {
       const answer = await authorize();
