@@ -50,6 +50,8 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
+            // The first run of a slow machine bundles the dependencies meanwhile.
+            connectTimeout: 300_000,
             screenshotFailures: false,
             provider: playwright({
               launchOptions: { executablePath: findBrowser() ?? 'chromium', args: quietBrowserArgs },
