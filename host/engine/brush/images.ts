@@ -60,10 +60,14 @@ export class Head {
     this.thickness = Math.min(1, thickness / this.size);
   }
 
-  /** The smallest level that is still sharper than dabs of this size. */
+  /**
+   * The smallest level that is still sharper than dabs of this size. A fraction tells how close the next one is, since
+   * flat heads that grow and shrink would show the step.
+   */
   levelFor(size: number): number {
-    const wanted = Math.floor(Math.log2((this.size / size) * 0.7));
-    return Math.min(this.levels.length - 1, Math.max(0, wanted));
+    const isFine = this.thickness < 0.5 && size < 8;
+    const wanted = Math.log2((this.size / size) * (isFine ? 0.5 : 0.7));
+    return Math.min(this.levels.length - 1, Math.max(0, isFine ? wanted : Math.floor(wanted)));
   }
 }
 

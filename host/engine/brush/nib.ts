@@ -56,6 +56,9 @@ export class Nib {
   private centerX = 0;
   private centerY = 0;
   private strength = 1;
+  /** How much of the next smaller picture shows, and that. */
+  private blur = 0;
+  private blurred: Level | undefined;
 
   constructor(options: NibOptions) {
     this.options = options;
@@ -84,8 +87,11 @@ export class Nib {
     this.bottom = Math.min(height, Math.ceil(y + reachY));
     if (this.left >= this.right || this.top >= this.bottom || !(this.flow > 0)) return false;
 
-    const index = head.levelFor(size);
+    const sharpness = head.levelFor(size);
+    const index = Math.floor(sharpness);
     const level = head.levels[index]!;
+    this.blur = sharpness - index;
+    this.blurred = head.levels[index + 1];
     const scale = head.size / size / 2 ** index;
     this.alongX = cos * scale;
     this.alongY = -sin * scale;
@@ -140,6 +146,8 @@ export class Nib {
     if (!(count > 0)) return;
 
     this.readHead(level, u + first * alongX, v + first * alongY, count);
+    if (this.blur > 0 && this.blurred)
+      this.mixIn(this.blurred, u + first * alongX, v + first * alongY, count);
     this.shapeRow(awayX + first, awayY, count);
     if (wet) {
       const size = Math.max(1, this.size);
@@ -164,6 +172,19 @@ export class Nib {
       row[index] = upper + (lower - upper) * (v - top);
       u += alongX;
       v += alongY;
+    }
+  }
+
+  private mixIn({ alpha, stride }: Level, startU: number, startV: number, count: number): void {
+    const { row, alongX, alongY, blur } = this;
+    for (let index = 0; index < count; index++) {
+      // Its pixels are twice as large, behind the same border.
+      const u = (startU + alongX * index + 0.5) / 2;
+      const v = (startV + alongY * index + 0.5) / 2;
+      const at = (v | 0) * stride + (u | 0);
+      const upper = alpha[at]! + (alpha[at + 1]! - alpha[at]!) * (u - (u | 0));
+      const lower = alpha[at + stride]! + (alpha[at + stride + 1]! - alpha[at + stride]!) * (u - (u | 0));
+      row[index]! += (upper + (lower - upper) * (v - (v | 0)) - row[index]!) * blur;
     }
   }
 

@@ -207,7 +207,8 @@ test('a flat head that follows the line turns back without lying across', () => 
 
 test('a tap leaves more, the harder it is, also with a faint brush', () => {
   const marks = [0.3, 0.7, 1].map((pressure) => {
-    const tap = [point(100, 100, 0, pressure), point(100, 100, 8, pressure)];
+    // No hand holds still.
+    const tap = [0, 1, 2, 3, 4, 5, 6].map((index) => point(100 + index / 3, 100, index * 8, pressure));
     return at(draw({ currentSize: 60, current: 0.05, step: 0.05, ctrPressSize: 0 }, tap), 100, 100)[3]!;
   });
   expect(marks).toEqual(marks.toSorted((a, b) => a - b));

@@ -34,11 +34,19 @@ export function prepareImages(brush: Brush, images: BrushImages): void {
   if (images.texture) levelsOf(images.texture, brush.textureSettings);
 }
 
-/** How much pigment is left where there was so much water: most of it just inside the edge. */
-const pooled = Float32Array.from({ length: 256 }, (_, water) => {
-  const between = (from: number, to: number) => Math.min(1, Math.max(0, (water / 255 - from) / (to - from)));
-  return between(0.08, 0.2) * (1 - 0.42 * between(0.22, 0.55) ** 0.6 - 0.3 * between(0.5, 1));
-});
+/**
+ * How much pigment is left where there was so much water, 0 to 255: most of it just inside the edge. That must be wide
+ * enough to be seen as a line.
+ */
+function poolingOf(size: number): Float32Array {
+  const edge = Math.min(0.9, 0.2 + 4 / size);
+  return Float32Array.from({ length: 256 }, (_, water) => {
+    const between = (from: number, to: number) =>
+      Math.min(1, Math.max(0, (water / 255 - from) / (to - from)));
+    const inside = 0.42 * between(edge, edge + 0.33) ** 0.6 + 0.3 * between(edge + 0.3, 1);
+    return between(0.08, edge) * (1 - inside);
+  });
+}
 
 /** One stroke: the paint that it has left so far, and how that looks on the layer. */
 export class Stroke {
@@ -51,6 +59,7 @@ export class Stroke {
   private readonly paper: Texture | undefined;
   private readonly paperShift: number;
   private readonly paperDepth: number;
+  private readonly pooling: Float32Array | undefined;
   private readonly amounts = new Float32Array(tileSide);
 
   constructor(options: StrokeOptions) {
@@ -64,6 +73,7 @@ export class Stroke {
     const random = new Random(seed);
     this.paperShift = brush.jitter.texturePosition * random.next();
     this.paperDepth = brush.textureSettings.depth * (1 - brush.jitter.textureDepth * random.next());
+    this.pooling = brush.pools && !options.erases ? poolingOf(brush.size) : undefined;
     const page = { color, width, height };
     const own = {
       brush,
@@ -175,15 +185,16 @@ export class Stroke {
 
   /** How much paint lies on a row of pixels, once the second trail and the paper have taken their part. */
   private readAmounts(tileIndex: number, start: number, count: number, x: number, y: number): boolean {
-    const { amounts, dual, paper } = this;
+    const { amounts, dual, paper, pooling } = this;
     const tile = this.trail.nib.plane.tiles[tileIndex]!;
     const other = dual?.nib.plane.tiles[tileIndex];
     if (dual && !other) return false;
     for (let index = 0; index < count; index++) amounts[index] = tile[start + index]!;
     if (other) for (let index = 0; index < count; index++) amounts[index]! *= other[start + index]!;
     paper?.roughen(amounts, count, x, y, this.paperShift, this.paperDepth);
-    if (this.options.brush.pools && !this.options.erases) {
-      for (let index = 0; index < count; index++) amounts[index] = pooled[Math.round(amounts[index]! * 255)]!;
+    if (pooling) {
+      for (let index = 0; index < count; index++)
+        amounts[index] = pooling[Math.round(amounts[index]! * 255)]!;
     }
     return true;
   }

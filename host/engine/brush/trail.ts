@@ -52,7 +52,7 @@ export class Trail {
     this.share = Math.min(1, this.step);
     this.pass = 1 - (1 - Math.min(brush.flow, 0.99999)) ** (1 / this.share);
     this.sight = brush.rotation === 'direction' || brush.scatter ? Math.max(2, brush.size * 0.15) : 0;
-    if (this.endLength) this.mark();
+    this.mark();
   }
 
   /** Goes on as far as the path is settled, and from there to its tip until more is known. */
@@ -80,27 +80,34 @@ export class Trail {
     this.share = Math.min(1, this.step);
     // A dot, or a stroke shorter than the brush is wide, has only a few dabs to get as dense as any other.
     if (!this.dabs && count === path.count) {
-      this.share = Math.max(this.share, 1 / (1 + path.length / (this.options.brush.size * this.step)));
+      this.share = Math.max(
+        this.share,
+        1 / (1 + Math.floor(path.length / (this.options.brush.size * this.step))),
+      );
     }
     while (this.next <= reach) {
       while (this.sample + 2 < count && samples[(this.sample + 1) * sampleLength + distanceAt]! < this.next) {
         this.sample++;
       }
-      if (this.endLength && !this.hasTip && this.total === Infinity) this.keepEnd();
+      if (!this.hasTip && this.total === Infinity) this.keepEnd();
       this.next += this.dab(path);
       this.dabs++;
     }
   }
 
-  /** Only a lifted pen tells where the stroke ends, so its last part stays open to be drawn again. */
+  /**
+   * Only a lifted pen tells where the stroke ends, so a part that tapers stays open to be drawn again, and so does a
+   * whole stroke that may yet be a dot.
+   */
   private keepEnd(): void {
-    const last = this.marks.at(-1)!;
-    if (this.next - last.next < this.startLength + this.endLength) return;
-    if (this.marks.length > 1) {
+    const last = this.marks.at(-1);
+    const length = this.endLength ? this.startLength + this.endLength : this.options.brush.size;
+    if (!last || this.next - last.next < length) return;
+    if (this.marks.length > 1 || !this.endLength) {
       this.marks.shift();
       this.nib.plane.forget();
     }
-    this.mark();
+    if (this.endLength) this.mark();
   }
 
   private mark(): void {

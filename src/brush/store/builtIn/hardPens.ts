@@ -28,7 +28,6 @@ export const hardPens = {
     texFlowAccu: false,
     ctrPressSize: 0.2,
     ctrPressFlow: 0.45,
-    dymFlow: 0.15,
     texture: 'texture_5002.png',
     texBlend: 4,
     texDeep: 0.6,
