@@ -1,8 +1,9 @@
 import type { Stack } from '../../src/core/pixels/stack.ts';
+import type { Surface } from '../../src/core/pixels/surface.ts';
 import { Display } from './display.ts';
 import { changedArea, Drawing, type Change } from './drawing.ts';
 import { layerEvents, type EngineEvent } from './events.ts';
-import type { PictureTools } from './pictures.ts';
+import type { PictureTools, StoredPicture } from './pictures.ts';
 import type { RemoteTools } from './remote.ts';
 import { SafeCopy } from './safeCopy.ts';
 import type { Selection } from './selection.ts';
@@ -103,6 +104,11 @@ export class Desk {
     const next = after.layers[Math.max(0, Math.min(index - 1, after.layers.length - 1))];
     this.activeId = next?.id ?? 0;
     if (next) this.emit({ type: 'layerSelected', data: { layerId: next.id } });
+  }
+
+  /** For a surface that is about to come with its picture, see `SafeCopy`. */
+  knowPicture(surface: Surface, picture: StoredPicture): void {
+    this.#copy.know(surface, picture);
   }
 
   /** Nobody has a copy of the document any more. */

@@ -100,17 +100,16 @@ export class DocumentTool {
 
   /** Adds stored layers on top, the bottom one first. All come, or none. */
   async load(files: readonly LayerFile[]): Promise<number[]> {
-    const { desk, pictures, readPicture } = this.#studio;
-    // Both workers read, in turns.
-    const read = async ({ path }: LayerFile, index: number) => {
-      if (!path) return undefined;
-      return index % 2 === 0 ? pictures.tools.png.readFile(path) : readPicture(path);
-    };
-    const images = await Promise.all(files.map(read));
-    const layers = files.map(({ path: _path, offsetX, offsetY, ...look }, i): Layer => {
+    const { desk } = this.#studio;
+    const images = await this.#studio.readPictures(files.flatMap(({ path }) => path ?? []));
+    const layers = files.map(({ path, offsetX: left, offsetY, ...look }): Layer => {
       const surface = new Surface(desk.width, desk.height);
-      const image = images[i];
-      if (image) surface.place(image, offsetX, desk.height - offsetY - image.height);
+      const image = path && images.shift();
+      if (image) {
+        const top = desk.height - offsetY - image.height;
+        surface.place(image, left, top);
+        desk.knowPicture(surface, { path, left, top });
+      }
       return { ...plainLook, ...look, id: desk.newId(), surface };
     });
     desk.commit(desk.drawing.change((stack) => ({ ...stack, layers: [...stack.layers, ...layers] }), 'none'));

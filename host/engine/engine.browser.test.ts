@@ -206,13 +206,23 @@ test.each(['engine', 'pictures'])(
     draw([[50, 50]]);
     await expect.poll(() => events.map(({ type }) => type)).toContain('strokeEnded');
     await call('copyLayer', layerId);
-    const before = [await ask('getLayerStackSnapshot'), await ask('getImageOnLayer', { layerId })];
+    const imgPath = '/documents/stored.png';
+    await writeFile(imgPath, writePng({ width: 4, height: 3, data: new Uint8ClampedArray(48).fill(200) }));
+    const stored = { type: 0, name: '存好的', imgPath, offsetX: 100, offsetY: 40 };
+    const [storedId] = (await call('createCachedLayers', [stored])) as [number];
+    const look = () =>
+      Promise.all([
+        ask('getLayerStackSnapshot'),
+        ask('getImageOnLayer', { layerId }),
+        ask('getImageOnLayer', { layerId: storedId }),
+      ]);
+    const before = await look();
 
     workers.get(name)!.terminate();
     await expect(ask('getWorkImage', { width: 200, height: 100 })).rejects.toMatchObject({
       code: 'ENGINE_LOST',
     });
-    expect([await ask('getLayerStackSnapshot'), await ask('getImageOnLayer', { layerId })]).toEqual(before);
+    expect(await look()).toEqual(before);
 
     events.length = 0;
     await call('switchToLayer', { lid: layerId });

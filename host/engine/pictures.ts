@@ -32,6 +32,13 @@ export interface StoredTile {
   readonly pixels: Uint32Array<ArrayBuffer> | undefined;
 }
 
+/** A picture of the app's files, with its place in the document. */
+export interface StoredPicture {
+  readonly path: string;
+  readonly left: number;
+  readonly top: number;
+}
+
 export interface Size {
   readonly width: number;
   readonly height: number;
@@ -76,41 +83,78 @@ let kept: StoredDocument | undefined;
 /** Tells which tile lies where. */
 let grid = new Surface(1, 1);
 const tiles = new TileFile();
+/** Layers whose tiles have yet to be made of their pictures. */
+const untouched = new Map<number, StoredPicture>();
 const clearPixel: Rect = { left: 0, top: 0, width: 1, height: 1 };
+
+/** Gives up all other layers. */
+function retain(layers: readonly StoredLayer[]): void {
+  const ids = new Set(layers.map(({ id }) => id));
+  tiles.retain(ids);
+  for (const id of untouched.keys()) if (!ids.has(id)) untouched.delete(id);
+}
+
+async function makeTiles(layerId: number): Promise<void> {
+  const picture = untouched.get(layerId);
+  if (!picture) return;
+  const layer = new Surface(grid.width, grid.height);
+  layer.place(await png.readFile(picture.path), picture.left, picture.top);
+  let pixels: Uint32Array<ArrayBuffer> | undefined;
+  for (let tile = 0; tile < layer.tileCount; tile += 1) {
+    pixels = layer.cut(layer.tileRect(tile), pixels);
+    tiles.write(grid, { layerId, tile, pixels });
+  }
+  untouched.delete(layerId);
+}
 
 const copy = {
   /**
    * The document as it is now, with the tiles that changed since the last time. Their memory goes back to the caller,
-   * who will need it again.
+   * who will need it again. New layers can also come as pictures: files that stay as they are.
    */
-  async keep(document: StoredDocument, changed: readonly StoredTile[]): Promise<Uint32Array<ArrayBuffer>[]> {
+  async keep(
+    document: StoredDocument,
+    changed: readonly StoredTile[],
+    pictures: ReadonlyMap<number, StoredPicture>,
+  ): Promise<Uint32Array<ArrayBuffer>[]> {
     await tiles.open();
     if (kept?.width !== document.width || kept.height !== document.height) {
       grid = new Surface(document.width, document.height);
     }
     kept = document;
-    tiles.retain(new Set(document.layers.map(({ id }) => id)));
-    for (const tile of changed) tiles.write(grid, tile);
+    retain(document.layers);
+    for (const [layerId, picture] of pictures) untouched.set(layerId, picture);
+    for (const tile of changed) {
+      await makeTiles(tile.layerId);
+      tiles.write(grid, tile);
+    }
     return changed.flatMap(({ pixels }) => pixels ?? []);
   },
 
   forget(): void {
     kept = undefined;
-    tiles.retain(new Set());
+    retain([]);
   },
 
   document: (): StoredDocument | undefined => kept,
 
-  tiles: (layerId: number): StoredTile[] => tiles.read(layerId),
+  async tiles(layerId: number): Promise<StoredTile[]> {
+    await makeTiles(layerId);
+    return tiles.read(layerId);
+  },
 
   /** A layer cut to its paint, as PNG; nothing for an empty one. */
-  picture(layerId: number): { readonly area: Rect; readonly image: Uint8Array<ArrayBuffer> } | undefined {
+  async picture(
+    layerId: number,
+  ): Promise<{ readonly area: Rect; readonly image: Uint8Array<ArrayBuffer> } | undefined> {
+    await makeTiles(layerId);
     const area = tiles.paintOf(layerId);
     return area && { area, image: tiles.writePng(grid, layerId, area) };
   },
 
   /** The same into a file, where an empty layer is one clear pixel. Answers where the picture lies. */
   async writePicture(layerId: number, path: string): Promise<Rect> {
+    await makeTiles(layerId);
     const area = tiles.paintOf(layerId) ?? clearPixel;
     await writeFile(path, tiles.writePng(grid, layerId, area));
     return area;

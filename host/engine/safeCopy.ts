@@ -1,5 +1,6 @@
+import { HostError } from '../../src/core/host.ts';
 import type { Change, Drawing } from './drawing.ts';
-import type { StoredTile } from './pictures.ts';
+import type { StoredPicture, StoredTile } from './pictures.ts';
 import type { Surroundings } from './desk.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
@@ -11,6 +12,7 @@ export class SafeCopy {
   readonly #surroundings: Surroundings;
   /** Layers whose pixels are there already. */
   #copied = new Set<Surface>();
+  readonly #pictures = new Map<Surface, StoredPicture>();
   /** Memory that came back: most tiles are of one size. */
   #spare: Uint32Array<ArrayBuffer>[] = [];
 
@@ -18,10 +20,22 @@ export class SafeCopy {
     this.#surroundings = surroundings;
   }
 
-  update({ width, height, stack }: Drawing, activeId: number, painted: Change['painted'] = []): void {
+  /** A new surface shows just this picture, whose file nobody changes while the document is open: no need to copy. */
+  know(surface: Surface, picture: StoredPicture): void {
+    this.#pictures.set(surface, picture);
+  }
+
+  update(drawing: Drawing, activeId: number, painted: Change['painted'] = []): void {
+    const { width, height, stack } = drawing;
     const tiles: StoredTile[] = [];
+    const pictures = new Map<number, StoredPicture>();
     for (const { id, surface } of stack.layers) {
       const isNew = !this.#copied.has(surface);
+      const picture = this.#pictures.get(surface);
+      if (picture) {
+        pictures.set(id, picture);
+        continue;
+      }
       const parts = isNew
         ? [surface.whole]
         : painted.filter((part) => part.surface === surface).map(({ rect }) => rect);
@@ -30,15 +44,20 @@ export class SafeCopy {
         if (pixels || !isNew) tiles.push({ layerId: id, tile, pixels });
       }
     }
+    this.#pictures.clear();
     this.#copied = new Set(stack.layers.map(({ surface }) => surface));
     const layers = stack.layers.map(({ surface: _surface, ...layer }) => layer);
     const document = { width, height, ground: stack.ground, activeId, layers };
-    this.#surroundings.pictures.tools.copy.keep(document, tiles).then(
+    this.#surroundings.pictures.tools.copy.keep(document, tiles, pictures).then(
       (spare) => {
         this.#spare = [...spare, ...this.#spare].slice(0, mostSpare);
       },
-      // Its worker has died, and the next one gets all.
-      () => undefined,
+      (error: unknown) => {
+        // When its worker has died, the next one gets all anyway.
+        if (error instanceof HostError && error.code === 'ENGINE_LOST') return;
+        this.lose();
+        this.update(drawing, activeId);
+      },
     );
   }
 

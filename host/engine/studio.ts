@@ -6,9 +6,16 @@ import { Desk } from './desk.ts';
 import type { Canvases } from './display.ts';
 import type { EngineEvent } from './events.ts';
 import type { PictureTools } from './pictures.ts';
-import type { RemoteTools } from './remote.ts';
+import { RemoteTools, type Port } from './remote.ts';
 import { Strokes } from './strokes.ts';
 import type { Frame } from './viewport.ts';
+
+const mostHelpers = 3;
+
+function startHelper(): { readonly worker: Worker; readonly read: (path: string) => Promise<Pixels> } {
+  const worker = new Worker(new URL('./pictures.ts', import.meta.url), { type: 'module', name: 'reader' });
+  return { worker, read: new RemoteTools<PictureTools>(worker as Port).tools.png.readFile };
+}
 
 /** What the tools share: the open document, the view on it, and the strokes. */
 export class Studio {
@@ -79,6 +86,24 @@ export class Studio {
     await this.strokes.idle();
     this.settle?.();
     return this.desk;
+  }
+
+  /** Pictures of the app's files. Some more workers help for as long as it takes: it keeps people waiting. */
+  async readPictures(paths: readonly string[]): Promise<Pixels[]> {
+    const images: Pixels[] = [];
+    let next = 0;
+    const helpers = paths.slice(2, 2 + mostHelpers).map(startHelper);
+    const readers = [this.readPicture, this.#pictures.tools.png.readFile, ...helpers.map(({ read }) => read)];
+    try {
+      await Promise.all(
+        readers.map(async (read) => {
+          for (let i = next++; i < paths.length; i = next++) images[i] = await read(paths[i]!);
+        }),
+      );
+      return images;
+    } finally {
+      for (const { worker } of helpers) worker.terminate();
+    }
   }
 
   /** By this worker itself: a brush mustn't wait until the other one has written its files. */

@@ -1,5 +1,5 @@
-import type { Browser } from 'playwright';
-import { median, servePage, withBrowser } from './pages.ts';
+import type { BrowserContext } from 'playwright';
+import { median, servePage, withProfile } from './pages.ts';
 
 declare const measureStore: (typeof import('./saves.page.ts'))['measureStore'];
 declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
@@ -8,16 +8,15 @@ const ms = (times: readonly number[]) => `${median(times).toFixed(1)} ms`;
 
 /** How long people wait for stored canvases, and how soon what they draw is safe. */
 export default async function measure() {
-  return withBrowser(async (browser) => ({
-    ...(await measureDrawing(browser)),
-    ...(await measureAlone(browser)),
+  return withProfile(async (context) => ({
+    ...(await measureDrawing(context)),
+    ...(await measureAlone(context)),
   }));
 }
 
-async function measureDrawing(browser: Browser) {
+async function measureDrawing(context: BrowserContext) {
   const served = await servePage('drawing.page.tsx');
   try {
-    const context = await browser.newContext({ viewport: { width: 1180, height: 820 } });
     const open = async () => {
       const page = await context.newPage();
       await page.goto(served.url);
@@ -55,10 +54,10 @@ async function measureDrawing(browser: Browser) {
   }
 }
 
-async function measureAlone(browser: Browser) {
+async function measureAlone(context: BrowserContext) {
   const served = await servePage('saves.page.ts');
   try {
-    const page = await browser.newPage();
+    const page = await context.newPage();
     await page.goto(served.url);
     await page.waitForFunction(() => 'measureStore' in globalThis);
     const { saving, reading, listing } = await page.evaluate(() => measureStore());

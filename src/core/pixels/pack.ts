@@ -150,7 +150,7 @@ class Block {
 const lengthsOfRepeats = new Map(
   repeats
     .slice(1)
-    .map(({ symbol, extraBits, extra }, i) => [symbol, { extraBits, rest: (i + 1) * 4 - 3 - extra }]),
+    .map(({ symbol, extraBits, extra }, i) => [symbol, { extraBits, bytes: (i + 1) * 4 - extra }]),
 );
 
 /**
@@ -162,95 +162,142 @@ export function unpackPixels(
   width: number,
   height: number,
 ): Uint32Array<ArrayBuffer> | undefined {
-  const words = new Uint32Array(width * height);
-  /** By the next bits: the symbol that begins with them, above the length of its code. */
-  const table = new Uint16Array(1 << longestCode);
-  const above = new Uint32Array(width);
-  let at = 2;
-  let bits = 0;
-  let count = 0;
-  const take = (wanted: number): number => {
-    while (count < wanted) {
-      bits |= packed[at]! << count;
-      at += 1;
-      count += 8;
-    }
-    const value = bits & ((1 << wanted) - 1);
-    bits >>>= wanted;
-    count -= wanted;
-    return value;
-  };
   if (packed[0] !== 0x78 || packed[1] !== 0x01) return undefined;
+  const words = new Uint32Array(width * height);
+  const reader = new BlockReader(packed, 1 + width * 4);
   let y = 0;
-  for (let isLast = false; !isLast;) {
-    isLast = take(1) === 1;
-    if (take(2) !== 2 || take(14) !== blockKind) return undefined;
-    for (let i = 0; i < 19; i += 1) if (take(3) !== (i < 3 ? 0 : 4)) return undefined;
-    const lengths = Uint8Array.from({ length: symbolCount + 4 }, () => reverseBits(take(4), 4));
-    const mask = fillTable(table, lengths.subarray(0, symbolCount));
-    // From here on nothing is called for single symbols: this is where the time goes.
-    for (;;) {
-      if (count < 16) {
-        bits |= (packed[at]! | (packed[at + 1]! << 8)) << count;
-        at += 2;
-        count += 16;
-      }
-      const start = table[bits & mask]!;
-      bits >>>= start & 15;
-      count -= start & 15;
-      if (start >>> 4 === endOfBlock) break;
-      if (start >>> 4 !== fromAbove || y === height) return undefined;
-      const row = y * width;
-      const rowAbove = y > 0 ? words.subarray(row - width, row) : above;
-      let last = 0;
-      for (let x = 0; x < width;) {
-        let word = 0;
-        let repeated = 0;
-        for (let shift = 0; shift < 32; shift += 8) {
-          if (count < 16) {
-            bits |= (packed[at]! | (packed[at + 1]! << 8)) << count;
-            at += 2;
-            count += 16;
-          }
-          const entry = table[bits & mask]!;
-          bits >>>= entry & 15;
-          count -= entry & 15;
-          const symbol = entry >>> 4;
-          if (symbol < 256) word |= symbol << shift;
-          else {
-            const length = shift === 0 && x > 0 ? lengthsOfRepeats.get(symbol) : undefined;
-            if (!length) return undefined;
-            // The last bit is the distance.
-            repeated = (length.rest + (take(length.extraBits + 1) & ((1 << length.extraBits) - 1)) + 3) >> 2;
-            break;
-          }
-        }
-        if (repeated === 0) {
-          last = word;
-          words[row + x] = addBytes(word, rowAbove[x]!);
-          x += 1;
-        }
-        for (const end = Math.min(width, x + repeated); repeated > 0 && x < end; x += 1) {
-          words[row + x] = addBytes(last, rowAbove[x]!);
-        }
-      }
-      y += 1;
-      if (at > packed.length + 2) throw new Error('The picture is not whole');
+  while (!reader.isAtEnd) {
+    const rowCount = reader.read();
+    if (rowCount === undefined || y + rowCount > height) return undefined;
+    for (let i = 0; i < rowCount; i += 1, y += 1) {
+      const row = reader.rows.subarray(i * reader.rowSize, (i + 1) * reader.rowSize);
+      if (row[0] !== fromAbove) return undefined;
+      new Uint8Array(words.buffer, y * width * 4, width * 4).set(row.subarray(1));
     }
+    addRowsAbove(words, width, Math.max(1, y - rowCount), y);
   }
   return y === height ? words : undefined;
 }
 
-/** Answers which bits count: a small table stays close to the processor. */
-function fillTable(table: Uint16Array, lengths: Uint8Array): number {
-  const size = 1 << Math.max(...lengths);
-  table.fill(0);
-  for (const [symbol, code] of codesOf(lengths).entries()) {
-    const length = code >>> 16;
-    if (length === 0) continue;
-    for (let i = code & 0xffff; i < size; i += 1 << length) table[i] = (symbol << 4) | length;
+function addRowsAbove(words: Uint32Array, width: number, top: number, bottom: number): void {
+  for (let i = top * width; i < bottom * width; i += 1) words[i] = addBytes(words[i]!, words[i - width]!);
+}
+
+/** Most bytes have shorter codes, and a table of this size stays close to the processor. */
+const quickBits = 12;
+
+class BlockReader {
+  isAtEnd = false;
+  readonly rowSize: number;
+  /** The rows of a block as they were written: a filter, then differences. */
+  readonly rows: Uint8Array;
+  readonly #packed: Uint8Array;
+  /** By the next bits: the symbol that begins with them, above the length of its code. */
+  readonly #symbols = new Uint16Array(1 << longestCode);
+  /**
+   * By fewer bits: up to three bytes that begin with them, above how many these are, above the length of their codes;
+   * 0 for all else.
+   */
+  readonly #bytes = new Int32Array(1 << quickBits);
+  /** In bits. */
+  #at = 16;
+
+  constructor(packed: Uint8Array, rowSize: number) {
+    this.#packed = packed;
+    this.rowSize = rowSize;
+    this.rows = new Uint8Array(rowSize * rowsInBlock + 4);
   }
-  return size - 1;
+
+  /** Answers how many rows have come, or nothing where the block isn't one of ours. */
+  read(): number | undefined {
+    this.isAtEnd = this.#take(1) === 1;
+    if (this.#take(2) !== 2 || this.#take(14) !== blockKind) return undefined;
+    for (let i = 0; i < 19; i += 1) if (this.#take(3) !== (i < 3 ? 0 : 4)) return undefined;
+    const lengths = Uint8Array.from({ length: symbolCount + 4 }, () => reverseBits(this.#take(4), 4));
+    this.#fillTables(lengths.subarray(0, symbolCount));
+    const { rows } = this;
+    let end = 0;
+    for (;;) {
+      end = this.#readBytes(end);
+      const entry = this.#symbols[this.#peek()]!;
+      this.#at += entry & 15;
+      const symbol = entry >> 4;
+      if (symbol === endOfBlock) break;
+      if (symbol < 256) {
+        if (entry === 0 || end === rows.length) return undefined;
+        rows[end] = symbol;
+        end += 1;
+        continue;
+      }
+      const { bytes, extraBits } = lengthsOfRepeats.get(symbol)!;
+      // The last bit is the distance.
+      const repeated = bytes + (this.#take(extraBits + 1) & ((1 << extraBits) - 1));
+      if (end < 4) return undefined;
+      const to = Math.min(end + repeated, rows.length);
+      for (; end < to; end += 1) rows[end] = rows[end - 4]!;
+    }
+    if (this.#at > this.#packed.length * 8) throw new Error('The picture is not whole');
+    const rowCount = end / this.rowSize;
+    return Number.isInteger(rowCount) ? rowCount : undefined;
+  }
+
+  /** The next 15 bits. */
+  #peek(): number {
+    const packed = this.#packed;
+    const at = this.#at >> 3;
+    const bits = packed[at]! | (packed[at + 1]! << 8) | (packed[at + 2]! << 16);
+    return (bits >> (this.#at & 7)) & ((1 << longestCode) - 1);
+  }
+
+  #take(count: number): number {
+    const value = this.#peek() & ((1 << count) - 1);
+    this.#at += count;
+    return value;
+  }
+
+  /** As far as the quick table goes. This is where the time goes. */
+  #readBytes(start: number): number {
+    const { rows } = this;
+    const packed = this.#packed;
+    const table = this.#bytes;
+    const last = rows.length - 4;
+    let at = this.#at;
+    let end = start;
+    while (end <= last) {
+      const byte = at >> 3;
+      const bits = packed[byte]! | (packed[byte + 1]! << 8) | (packed[byte + 2]! << 16);
+      const entry = table[(bits >> (at & 7)) & ((1 << quickBits) - 1)]!;
+      if (entry === 0) break;
+      rows[end] = entry >> 8;
+      rows[end + 1] = entry >> 16;
+      rows[end + 2] = entry >> 24;
+      end += (entry >> 4) & 3;
+      at += entry & 15;
+    }
+    this.#at = at;
+    return end;
+  }
+
+  #fillTables(lengths: Uint8Array): void {
+    const symbols = this.#symbols;
+    symbols.fill(0);
+    for (const [symbol, code] of codesOf(lengths).entries()) {
+      const length = code >>> 16;
+      if (length === 0) continue;
+      for (let i = code & 0xffff; i < symbols.length; i += 1 << length) symbols[i] = (symbol << 4) | length;
+    }
+    for (let i = 0; i < this.#bytes.length; i += 1) {
+      let [bytes, count, used] = [0, 0, 0];
+      while (count < 3) {
+        const next = symbols[i >> used]!;
+        if (next === 0 || next >> 4 > 255 || used + (next & 15) > quickBits) break;
+        bytes |= (next >> 4) << (count * 8);
+        used += next & 15;
+        count += 1;
+      }
+      this.#bytes[i] = (bytes << 8) | (count << 4) | used;
+    }
+  }
 }
 
 /** Byte by byte, without carrying into each other. */
