@@ -1,7 +1,7 @@
 import { HostError } from '../../src/core/host.ts';
 import type { EngineEvent } from './events.ts';
 import type { PictureTools } from './pictures.ts';
-import { RemoteTools, type Port, type Remote } from './remote.ts';
+import { RemoteTools, toolsThrough, type Port, type Remote } from './remote.ts';
 import type { EngineTools } from './worker.ts';
 
 /** Calls whose last words hold until others come: a new worker has to hear them again. */
@@ -27,7 +27,7 @@ interface Listener {
  */
 export class Crew {
   /** What the engine can do. Calls that were under way when a worker died fail with `ENGINE_LOST`. */
-  readonly tools: Remote<EngineTools>;
+  readonly tools = toolsThrough<EngineTools>((...call) => this.#call(...call));
   readonly #listener: Listener;
   readonly #lastWords = new Map<string, readonly unknown[]>();
   #pictures: Worker;
@@ -43,30 +43,14 @@ export class Crew {
     this.#listener = listener;
     [this.#pictures, this.#pictureRemote] = this.#startPictures();
     [this.#engine, this.#remote] = this.#startEngine();
-    this.tools = new Proxy({} as Remote<EngineTools>, {
-      get: (_, tool: keyof EngineTools) =>
-        new Proxy(
-          {},
-          {
-            get:
-              (__, method: string) =>
-              (...args: unknown[]) =>
-                this.#call(tool, method, args),
-          },
-        ),
-    });
   }
 
-  async #call(tool: keyof EngineTools, method: string, args: readonly unknown[]): Promise<unknown> {
+  async #call(tool: string, method: string, args: readonly unknown[]): Promise<unknown> {
     this.#remember(tool, method, args);
     await this.#restored;
     if (tool === 'document' && (method === 'create' || method === 'close'))
       this.#hasDocument = method === 'create';
-    const methods = this.#remote.tools[tool] as unknown as Record<
-      string,
-      (...args: readonly unknown[]) => unknown
-    >;
-    return methods[method]!(...args);
+    return this.#remote.call(tool, method, args);
   }
 
   /** Acted on at once, even while calls are under way. */
@@ -123,9 +107,8 @@ export class Crew {
   }
 
   async #restore(remote: RemoteTools<EngineTools>, withDocument: boolean): Promise<void> {
-    const { tools } = remote;
     this.#isRestoring = true;
-    const isRestored = withDocument && (await tools.document.restore().catch(() => false));
+    const isRestored = withDocument && (await remote.tools.document.restore().catch(() => false));
     if (remote !== this.#remote) return;
     this.#isRestoring = false;
     if (this.#hasDocument && !isRestored) {
@@ -133,12 +116,8 @@ export class Crew {
       this.#listener.event({ type: 'documentLost', data: {} });
     }
     for (const [name, args] of this.#lastWords) {
-      const [tool, method] = name.split('.') as [keyof EngineTools, string];
-      const methods = tools[tool] as unknown as Record<
-        string,
-        (...args: readonly unknown[]) => Promise<unknown>
-      >;
-      await methods[method]!(...args).catch(() => undefined);
+      const [tool, method] = name.split('.') as [string, string];
+      await remote.call(tool, method, args).catch(() => undefined);
     }
     this.#listener.restarted();
   }

@@ -14,6 +14,21 @@ export type Remote<Tools> = {
   readonly [T in keyof Tools]: { readonly [M in keyof Tools[T]]: Answered<Tools[T][M]> };
 };
 
+/** Tools whose calls all go through one function. */
+export function toolsThrough<Tools>(call: RemoteTools<object>['call']): Remote<Tools> {
+  const methodsOf = (tool: string) =>
+    new Proxy(
+      {},
+      {
+        get:
+          (_, method: string) =>
+          (...args: unknown[]) =>
+            call(tool, method, args),
+      },
+    );
+  return new Proxy({}, { get: (_, tool: string) => methodsOf(tool) }) as Remote<Tools>;
+}
+
 /** The rest of an answer that needs the other side no longer, so that the next call needn't wait for it. */
 export class Later<T> {
   readonly finish: () => Promise<T>;
@@ -44,7 +59,7 @@ export interface Port {
 }
 
 export class RemoteTools<Tools extends object> {
-  readonly tools: Remote<Tools>;
+  readonly tools = toolsThrough<Tools>((...call) => this.call(...call));
   readonly #port: Port;
   readonly #waiting = new Map<number, { resolve(value: unknown): void; reject(error: unknown): void }>();
   #lastId = 0;
@@ -55,18 +70,6 @@ export class RemoteTools<Tools extends object> {
   constructor(port: Port, givesPixels = false) {
     this.#port = port;
     this.#givesPixels = givesPixels;
-    this.tools = new Proxy({} as Remote<Tools>, {
-      get: (_, tool: string) =>
-        new Proxy(
-          {},
-          {
-            get:
-              (__, method: string) =>
-              (...args: unknown[]) =>
-                this.#call({ tool, method, args }),
-          },
-        ),
-    });
     port.addEventListener('message', ({ data }: MessageEvent<Answer | undefined>) => {
       const waiting = this.#waiting.get(data?.id ?? 0);
       if (!data || !waiting) return;
@@ -77,12 +80,13 @@ export class RemoteTools<Tools extends object> {
     });
   }
 
-  #call(call: Omit<Call, 'id'>): Promise<unknown> {
+  /** For those who pass on the calls of others. */
+  call(tool: string, method: string, args: readonly unknown[]): Promise<unknown> {
     return new Promise((resolve, reject) => {
       if (this.#lost) throw this.#lost;
       this.#lastId += 1;
-      const message: Call = { id: this.#lastId, ...call };
-      this.#port.postMessage(message, handedOver(call.args, this.#givesPixels));
+      const message: Call = { id: this.#lastId, tool, method, args };
+      this.#port.postMessage(message, handedOver(args, this.#givesPixels));
       this.#waiting.set(this.#lastId, { resolve, reject });
     });
   }
