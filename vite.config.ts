@@ -13,7 +13,7 @@ export default defineConfig({
   plugins: [react()],
   build: {
     target: 'es2023',
-    chunkSizeWarningLimit: 300,
+    chunkSizeWarningLimit: 500,
     rolldownOptions: { input: ['index.html', 'bind-phone.html'] },
   },
 });

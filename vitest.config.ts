@@ -11,6 +11,8 @@ export default defineConfig({
     silent: 'passed-only',
     // A busy machine can spoil a gesture.
     retry: 2,
+    // On a slow machine the first run takes long to bundle the dependencies, and the browser waits for them.
+    browser: { connectTimeout: 300_000 },
     projects: [
       {
         extends: './vite.config.ts',
@@ -50,8 +52,6 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
-            // The first run of a slow machine bundles the dependencies meanwhile.
-            connectTimeout: 300_000,
             screenshotFailures: false,
             provider: playwright({
               launchOptions: { executablePath: findBrowser() ?? 'chromium', args: quietBrowserArgs },

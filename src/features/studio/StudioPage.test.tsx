@@ -4,11 +4,11 @@ import { render } from 'vitest-browser-react';
 import { createCanvasDocument } from '../../canvas/documents/canvasLifecycle.ts';
 import { canvasListBox, CanvasStorage } from '../../canvas/documents/canvasList.ts';
 import { clearDevice } from '../../canvas/documents/testCanvas.ts';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { pages } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import '../../ui/theme.css';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { followCanvases } from './state.ts';
 import { CompositionPage } from './StudioPage.tsx';
 

@@ -3,6 +3,7 @@ import { MdContentCopy, MdDeleteOutline, MdErrorOutline } from 'react-icons/md';
 import emptyPicture from '../../assets/studio-empty.svg';
 import type { CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { createCanvasInMode } from '../../canvas/newCanvas/createCanvas.ts';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { openCustomCanvas } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
@@ -14,7 +15,6 @@ import { guardRestrictedAccount } from '../account/guards.ts';
 import { deleteCanvases, duplicateCanvas } from './actions.tsx';
 import { showCreateCanvasPopover } from './CreateCanvasPopover.tsx';
 import { useRequestedCanvas } from './openCanvas.ts';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { PrivacyTipBanner } from './PrivacyTipBanner.tsx';
 import {
   compositionCanvasListProvider,

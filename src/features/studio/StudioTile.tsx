@@ -4,11 +4,11 @@ import tickOff from '../../assets/tick-off.svg';
 import tickOn from '../../assets/tick-on.svg';
 import type { CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { CanvasThumbnailView } from '../../canvas/documents/picture/CanvasThumbnailView.tsx';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { container } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import type { CompositionGroup } from './layout.ts';
 import { canvasPictureId, warmUpStudioCanvas } from './openCanvas.ts';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { compositionSelectionProvider } from './state.ts';
 import styles from './StudioTile.module.css';
 

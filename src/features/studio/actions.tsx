@@ -9,6 +9,7 @@ import {
 } from 'react-icons/md';
 import { CanvasDuplicateService, deleteCanvas } from '../../canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { container } from '../../core/state.ts';
 import { showConfirmDialog, showNameDialog } from '../../ui/dialogs.tsx';
 import { hideLoading, showLoading } from '../../ui/loading.tsx';
@@ -23,7 +24,6 @@ import {
   type CompositionGroup,
   type CompositionLayout,
 } from './layout.ts';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { compositionStudioLayoutProvider, refreshStudioAfterCanvasActivity } from './state.ts';
 
 export const changeLayout = (edit: (layout: CompositionLayout) => CompositionLayout) =>

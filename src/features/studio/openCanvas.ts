@@ -1,9 +1,10 @@
 import { useEffect } from 'react';
 import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
+import { CanvasDocumentRestoreService } from '../../canvas/documents/restore.ts';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { refreshStudioAfterCanvasActivity } from './state.ts';
 
 /** The id of the element that shows a canvas in the studio: the drawing page grows out of it. */
@@ -16,11 +17,8 @@ const loadLaunch = () => import('../../canvas/env/nativeLaunch.ts');
 
 /** For when a finger comes down on a canvas: what opening it takes is there sooner. */
 export async function warmUpStudioCanvas(canvasId: string): Promise<void> {
-  const [{ CanvasDocumentRestoreService }] = await Promise.all([
-    import('../../canvas/documents/restore.ts'),
-    loadLaunch(),
-  ]);
   CanvasDocumentRestoreService.preload(canvasId);
+  await loadLaunch();
 }
 
 let openId: string | undefined;
