@@ -126,11 +126,15 @@ export class Crew {
 /** No event tells of a worker's death, but its locks come free. */
 function whenDead(worker: Worker, act: () => void): void {
   // Its code can't be loaded, perhaps for want of a connection.
-  const fail = () => setTimeout(act, 1000);
-  worker.addEventListener('error', fail, { once: true });
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const fail = () => {
+    timer ??= setTimeout(act, 1000);
+  };
+  worker.addEventListener('error', fail);
   worker.addEventListener('message', ({ data }: MessageEvent<{ readonly lock?: string }>) => {
     if (!data.lock) return;
     worker.removeEventListener('error', fail);
+    clearTimeout(timer);
     void navigator.locks.request(data.lock, act);
   });
 }

@@ -18,6 +18,8 @@ interface Sample {
   readonly brush: Properties;
   readonly color?: Color;
   readonly strokes?: readonly (readonly PenPoint[])[];
+  /** Of each stroke, as a part of the brush's own. */
+  readonly sizes?: readonly number[];
   /** Bars of colour below the stroke. */
   readonly hasGround?: boolean;
 }
@@ -47,6 +49,32 @@ function hatching(left: number, right: number, tilt: number): PenPoint[] {
     };
   });
 }
+
+/** 永, which has a stroke of each kind: places on a square of 100, with the pressure there. */
+const eternity = [
+  [46, 2, 0.3, 56, 12, 0.8],
+  [26, 26, 0.5, 52, 24, 0.6, 50, 30, 0.7, 50, 88, 0.7, 38, 78, 0.2],
+  [8, 46, 0.5, 34, 42, 0.5, 24, 62, 0.4, 6, 80, 0.1],
+  [86, 30, 0.5, 56, 50, 0.2],
+  [52, 44, 0.3, 70, 66, 0.6, 96, 86, 0.9, 102, 84, 0.1],
+];
+
+const write = (left: number, top: number, scale: number) =>
+  eternity.map((numbers) =>
+    Array.from({ length: numbers.length / 3 }, (_, index): PenPoint => {
+      const [x, y, pressure] = numbers.slice(index * 3, index * 3 + 3) as [number, number, number];
+      const place = { x: left + x * scale, y: top + y * scale };
+      return { ...place, pressure, tilt: 0, azimuth: 0, twist: 0, time: index * 70 };
+    }),
+  );
+
+/** Taps of a hand that doesn't hold still, ever harder. */
+const taps = [0.1, 0.3, 0.5, 0.75, 1].map((pressure, tap) =>
+  Array.from({ length: 6 }, (_, index): PenPoint => {
+    const place = { x: 190 + tap * 22 + index / 4, y: 90 };
+    return { ...place, pressure, tilt: 0, azimuth: 0, twist: 0, time: index * 8 };
+  }),
+);
 
 const half = (points: readonly PenPoint[], start: number) =>
   points.map((point) => ({ ...point, x: start + point.x / 2 }));
@@ -117,6 +145,11 @@ const named = (settings: Readonly<Record<string, Properties>>, base: Properties)
 const parts: Readonly<Record<string, readonly Sample[]>> = {
   '笔刷，用笔': brushes.map((sample) => ({ ...sample, strokes: [half(wave, 0), hatching(160, 290, 1)] })),
   '笔刷，用手指': brushes.map((sample) => ({ ...sample, strokes: [finger] })),
+  '笔刷，写字与点': brushes.map((sample) => ({
+    ...sample,
+    strokes: [...write(10, 8, 0.95), ...write(120, 20, 0.5), ...write(180, 20, 0.3), ...taps],
+    sizes: [0.5, 0.25, 0.12, 0.5].flatMap((size) => eternity.map(() => size)),
+  })),
   压力与锥度: named(
     {
       '压力 → 尺寸': {},
@@ -216,7 +249,14 @@ async function readPicture(source: Uint8Array<ArrayBuffer> | string): Promise<Pi
   return context.getImageData(0, 0, bitmap.width, bitmap.height);
 }
 
-async function show({ name, brush, color = ink, strokes = [wave], hasGround }: Sample): Promise<HTMLElement> {
+async function show({
+  name,
+  brush,
+  color = ink,
+  strokes = [wave],
+  sizes,
+  hasGround,
+}: Sample): Promise<HTMLElement> {
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
   const context = canvas.getContext('2d')!;
   for (const [index, bar] of (hasGround ? ['#d8402f', '#2f62c8', '#f0f0f0', '#1d1d22'] : []).entries()) {
@@ -228,7 +268,9 @@ async function show({ name, brush, color = ink, strokes = [wave], hasGround }: S
   for (const [index, points] of strokes.entries()) {
     const before = new ImageData(pixels.data.slice(), width, height);
     const page = { width, height, under: before, seed: index, erases: false };
-    const stroke = new Stroke({ ...page, brush: readBrush(brush), images, color });
+    const settings = readBrush(brush);
+    const size = Math.max(1, settings.size * (sizes?.[index] ?? 1));
+    const stroke = new Stroke({ ...page, brush: { ...settings, size }, images, color });
     stroke.add(points);
     stroke.end();
     stroke.layOn(before, pixels, { left: 0, top: 0, width, height }, { keepsAlpha: false });
