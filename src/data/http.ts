@@ -76,7 +76,7 @@ export function clearAccessToken(): void {
 }
 
 /** Runs one of the ways out of a session, unless it has run already. */
-export function fireOnce(name: OnceHook): void {
+function fireOnce(name: OnceHook): void {
   const hook = session.hooks[name];
   if (!hook || session.fired.has(name)) return;
   session.fired.add(name);

@@ -134,7 +134,7 @@ const transportFailures: Partial<Record<TransportErrorKind, [ApiErrorKind, strin
   cancelled: ['cancelled', '请求已取消'],
 };
 
-export function failureOf(error: unknown): ApiFailure {
+function failureOf(error: unknown): ApiFailure {
   if (!(error instanceof TransportError)) {
     return { success: false, message: String(error), errorKind: 'unknown' };
   }

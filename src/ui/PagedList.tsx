@@ -116,7 +116,7 @@ export function LoadingView() {
 const skeletonHeights = [180, 240, 150, 210, 260, 170];
 
 /** Stands for the cards of a waterfall list until they come. */
-export function WaterfallSkeleton() {
+function WaterfallSkeleton() {
   const count = feedColumnCount(useLayout()) * 3;
   const cards = Array.from({ length: count }, (_, index) => index);
   return (

@@ -42,7 +42,7 @@ export function ScrollArea({ children, onRefresh }: ScrollAreaProps) {
 }
 
 /** How far the content must come down for a refresh. */
-export const refreshTrigger = 60;
+const refreshTrigger = 60;
 
 /** The content follows the finger ever more slowly, and never farther than this. */
 const maxPull = 160;

@@ -88,7 +88,7 @@ export function WaterfallList<T>({
 }
 
 /** Columns follow from the expected heights alone, so that no card jumps to another one when it is measured. */
-export function placeCells(
+function placeCells(
   expected: readonly (readonly [Key, number])[],
   measured: ReadonlyMap<Key, number>,
   columns: number,

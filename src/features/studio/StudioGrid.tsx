@@ -135,7 +135,7 @@ export function columnCount(width: number): number {
 const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
 /** Opens a portfolio above the studio. The way back closes it, like every dialog. */
-export function expandPortfolio(portfolioId: string): void {
+function expandPortfolio(portfolioId: string): void {
   safeHaptic('selection');
   void showDialog(<CompositionPortfolioExpandOverlay portfolioId={portfolioId} />, {
     barrier: '#00000073',

@@ -45,7 +45,7 @@ function distance({ left, right, top, bottom }: DOMRectReadOnly, { x, y }: Point
 }
 
 /** What a drop on a tile does. Only canvases join others, and only in the middle of them. */
-export function dropOn(
+function dropOn(
   { key, index, box }: Tile,
   draggedKey: string,
   middle: Point,
