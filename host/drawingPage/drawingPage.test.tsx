@@ -26,6 +26,8 @@ beforeEach(async () => {
   await render(<AppScreen />);
   leaving = openNativeCanvas(canvasId, size);
   await expect.element(button('图层'), { timeout: 30_000 }).toBeVisible();
+  // The engine has its view a moment after the buttons are there.
+  await expect.poll(() => document.querySelector('canvas')).not.toBeNull();
   engine = await drawingEngine();
 });
 

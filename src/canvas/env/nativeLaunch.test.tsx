@@ -30,7 +30,7 @@ const layers = page.getByRole('button', { name: '图层' });
 const isReady = () => expect.element(layers, { timeout: 30_000 }).toBeVisible();
 
 async function draw(): Promise<void> {
-  const view = (await vi.waitUntil(() => document.querySelector('canvas'))).parentElement!;
+  const view = (await vi.waitUntil(() => document.querySelector('canvas'), 10_000)).parentElement!;
   const at = (x: number, y: number) => ({ x: innerWidth * x, y: innerHeight * y });
   await userEvent.dragAndDrop(view, view, { sourcePosition: at(0.4, 0.4), targetPosition: at(0.7, 0.5) });
 }
