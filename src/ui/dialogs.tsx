@@ -236,7 +236,7 @@ function NameDialogBody({ title, hint, name, emptyMessage }: NameOptions) {
     else showOverlayToast(emptyMessage);
   };
   return (
-    <form className={styles.confirm} style={{ maxWidth: 320 }} onSubmit={(event) => event.preventDefault()}>
+    <form className={styles.confirm} style={{ width: 320 }} onSubmit={(event) => event.preventDefault()}>
       <div className={styles.body}>
         <h2 className={styles.title}>{title}</h2>
         <input

@@ -114,14 +114,9 @@ interface HeaderButtonProps {
   readonly children: string;
 }
 
-/** A finger may also tap a little above or below it. */
 function HeaderButton({ ref, isFilled = false, onTap, children }: HeaderButtonProps) {
   return (
-    <span
-      ref={ref}
-      className={styles.button}
-      onClick={({ target, currentTarget }) => target === currentTarget && onTap()}
-    >
+    <span ref={ref} className={styles.button}>
       <AppButton
         type={isFilled ? 'primaryShadow' : 'outlineShadow'}
         width={children.length * 14 + 32}

@@ -31,7 +31,7 @@ export function LoginMethodButtons({ onPhone, onSocial }: LoginMethodButtonsProp
         onClick={onTap}
       >
         <img src={icon} alt="" />
-        {label}
+        <span className={styles.label}>{label}</span>
         {isLastUsed && <span className={styles.badge}>上次使用</span>}
       </button>
     );
