@@ -103,7 +103,8 @@ export class Display {
 
   /** To write to a canvas at other times makes the browser copy it whole. */
   #showSoon(): void {
-    this.#frame ||= requestAnimationFrame(() => this.#show());
+    // A document is opened before there is a canvas: to put it together then would only hold that up.
+    if (this.#screen) this.#frame ||= requestAnimationFrame(() => this.#show());
   }
 
   #show(): void {
