@@ -21,33 +21,53 @@ interface EyedropperProps {
   readonly onEnd: () => void;
 }
 
+interface Seen {
+  readonly x: number;
+  readonly y: number;
+  readonly pixels: Pixels;
+  readonly color: Argb;
+}
+
 /** Takes a colour from the canvas: opened by a button, or by a finger that is held still. */
 export function Eyedropper({ engine, isOn, color, onColor, onEnd }: EyedropperProps) {
   const ground = useRef<HTMLDivElement>(null);
-  const [seen, setSeen] = useState<{ readonly x: number; readonly y: number; readonly pixels: Pixels }>();
-  const looking = useRef<Promise<void>>(undefined);
+  const [seen, setSeen] = useState<Seen>();
+  const looking = useRef<Promise<Argb | undefined>>(undefined);
+  const isOver = useRef(false);
+
+  const close = () => {
+    isOver.current = true;
+    setSeen(undefined);
+  };
+  // It can be switched off while a mouse shows its colour.
+  useEffect(() => (isOn ? close : undefined), [isOn]);
 
   const look = async (x: number, y: number, isFinger: boolean) => {
     const { clientWidth, clientHeight } = ground.current!;
     const centre = (isFinger ? liftPointForLoupe : clampLoupeCentre)({ x, y }, clientWidth, clientHeight);
     const pixels = await engine.tools.view.look(isFinger ? centre : { x, y }, reach);
-    setSeen({ ...centre, pixels });
+    if (isOver.current) return undefined;
     const [red, green, blue, alpha] = pixels.data.subarray(pixels.data.length / 2 - 2);
-    if (alpha) onColor(((255 << 24) | (red! << 16) | (green! << 8) | blue!) >>> 0);
+    const found = alpha ? ((255 << 24) | (red! << 16) | (green! << 8) | blue!) >>> 0 : undefined;
+    setSeen({ ...centre, pixels, color: found ?? color });
+    return found;
   };
   const follow = (x: number, y: number, isFinger: boolean) => {
+    isOver.current = false;
     // An engine that is started again has nothing to show for a moment.
     looking.current = look(x, y, isFinger).catch(() => undefined);
   };
-  const end = async () => {
-    await looking.current;
-    setSeen(undefined);
+  /** Only now the colour counts: what looked for one may turn out to be a palm. */
+  const end = async (isCancelled = false) => {
+    const found = await looking.current;
+    if (found !== undefined && !isCancelled) onColor(found);
+    close();
     onEnd();
   };
 
   const hear = useEffectEvent((phase: string, x: number, y: number) => {
     if (phase === 'start' || phase === 'update') follow(x, y, true);
-    else void end();
+    else void end(phase === 'cancel');
   });
   useEffect(
     () =>
@@ -76,9 +96,9 @@ export function Eyedropper({ engine, isOn, color, onColor, onEnd }: EyedropperPr
       onPointerUp={(event) => {
         if (event.isPrimary) void end();
       }}
-      onPointerCancel={() => void end()}
+      onPointerCancel={() => void end(true)}
     >
-      {seen && <EyedropperLoupe {...seen} color={color} />}
+      {seen && <EyedropperLoupe {...seen} />}
     </div>
   );
 }

@@ -147,6 +147,8 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     work.catch((error: unknown) => {
       AppLogger.error(`[画布][LayerController] ${failure}`, error);
       showOverlayToast(failure);
+      // The panel may show already what was to be.
+      void this.#read();
     });
   }
 }

@@ -43,67 +43,83 @@ function play(...steps: readonly string[]): string[] {
 }
 
 test.each([
-  ['a finger draws', ['touch 1 down', 'touch 1 move 30,0', 'touch 1 up 40,0'], ['begin 1', 'draw', 'end']],
+  ['a finger draws', ['touch 1 down', 'touch 1 move 30,0', 'touch 1 up 40,0'], ['begin 2', 'draw', 'end']],
+  ['a finger that is lifted again makes a dot', ['touch 1 down', 'touch 1 up'], ['begin 1', 'end']],
   [
     'a second finger takes back what the first has just begun, and both move the document',
     [
       'touch 1 down',
-      'touch 1 move 5,0',
+      'touch 1 move 7,0',
       'touch 2 down 0,100',
       'touch 2 move 0,120',
       'touch 2 move 0,200',
       'touch 1 up',
     ],
-    ['begin 1', 'draw', 'cancel', 'hold', '×1.7 ↻0', 'release'],
+    ['begin 2', 'cancel', 'hold', '×1.7 ↻0', 'release'],
+  ],
+  [
+    'the document turns only once the fingers have clearly done so',
+    [
+      'touch 1 down',
+      'touch 2 down 0,100',
+      'touch 2 move 0,120',
+      'touch 2 move -10,120',
+      'touch 2 move -120,120',
+      'touch 2 move -120,119',
+      'touch 2 move -120,0',
+    ],
+    ['hold', '×1.0 ↻0', '×1.4 ↻0.7', '×1.0 ↻0', '×0.7 ↻0.8'],
   ],
   [
     'a stroke that was meant stays when a second finger comes',
     ['touch 1 down', 'touch 1 move 90,0', 'wait 450', 'touch 2 down', 'touch 2 up', 'touch 1 up'],
-    ['begin 1', 'draw', 'end'],
+    ['begin 2', 'end'],
   ],
   [
-    'two fingers tap, trembling a little',
+    'two fingers tap, trembling a little, and nothing flashes up below them',
     ['touch 1 down', 'touch 2 down 50,0', 'touch 1 move 4,0', 'touch 2 up 50,3', 'touch 1 up'],
-    ['begin 1', 'cancel', 'tap 2'],
+    ['tap 2'],
   ],
   [
     'three fingers tap',
     ['touch 1 down', 'touch 2 down 50,0', 'touch 3 down 99,0', 'touch 2 up', 'touch 1 up', 'touch 3 up'],
-    ['begin 1', 'cancel', 'tap 3'],
+    ['tap 3'],
   ],
   [
     'a slow tap is none',
     ['touch 1 down', 'touch 2 down 50,0', 'wait 400', 'touch 2 up', 'touch 1 up'],
-    ['begin 1', 'cancel'],
+    [],
   ],
   [
-    'a finger held still looks for a colour, and leaves no dot',
+    'a finger held still looks for a colour',
     ['touch 1 down', 'wait 500', 'touch 1 move 50,0', 'touch 1 up 60,0'],
-    ['begin 1', 'cancel', 'pick start', 'pick update', 'pick end'],
+    ['pick start', 'pick update', 'pick end'],
   ],
   [
-    'a finger that moves before then draws on',
-    ['touch 1 down', 'touch 1 move 13,0', 'wait 600', 'touch 1 move 50,0', 'touch 1 up'],
-    ['begin 1', 'draw', 'end'],
+    'a finger that has drawn the smallest thing by then draws on',
+    ['touch 1 down', 'touch 1 move 7,0', 'wait 600', 'touch 1 move 2,0', 'touch 1 up'],
+    ['begin 2', 'draw', 'end'],
   ],
   [
     'the system may take a touch away; a pen keeps its stroke',
-    ['touch 1 down', 'touch 1 cancel', 'pen 2 down', 'pen 2 cancel'],
-    ['begin 1', 'cancel', 'begin 1', 'draw', 'end'],
+    ['touch 1 down', 'touch 1 move 9,0', 'touch 1 cancel', 'pen 2 down', 'pen 2 cancel'],
+    ['begin 2', 'cancel', 'begin 1', 'draw', 'end'],
+  ],
+  [
+    'a pen draws where a palm seemed to look for a colour',
+    ['touch 1 down', 'wait 500', 'pen 2 down', 'pen 2 up', 'touch 1 up'],
+    ['pick start', 'pick cancel', 'begin 1', 'draw', 'end'],
   ],
 ])('%s', (_, steps, expected) => {
   expect(play(...steps)).toEqual(expected);
 });
 
-test('once a pen was seen, fingers are palms: they draw no more, but still move the document', () => {
-  expect(play('touch 1 down', 'pen 2 down', 'touch 3 down', 'pen 2 move 9,9', 'pen 2 up')).toEqual([
-    'begin 1',
-    'cancel',
-    'begin 1',
-    'draw',
-    'end',
-  ]);
+test('once a pen was seen, fingers are palms: they only move the document', () => {
+  expect(
+    play('touch 1 down', 'touch 1 move 9,0', 'pen 2 down', 'touch 3 down', 'pen 2 move 9,9', 'pen 2 up'),
+  ).toEqual(['begin 2', 'cancel', 'begin 1', 'draw', 'end']);
   expect(play('touch 3 up', 'touch 1 up', 'touch 4 down', 'touch 4 move 50,0', 'touch 4 up')).toEqual([]);
+  expect(play('touch 4 down', 'wait 600', 'touch 4 up', 'touch 4 down', 'touch 4 up')).toEqual([]);
   expect(play('touch 5 down', 'touch 6 down 0,100', 'touch 6 move 0,150', 'touch 6 move 0,200')).toEqual([
     'hold',
     '×1.3 ↻0',

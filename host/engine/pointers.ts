@@ -43,16 +43,27 @@ interface Finger {
 type State =
   | { readonly name: 'idle' }
   | { readonly name: 'drawing'; readonly id: number; readonly isTouch: boolean }
-  /** Could still be a tap that closes a panel. */
+  /** Could still be a tap that closes a panel, or the first of two fingers: nothing may flash up below it. */
   | { readonly name: 'waiting'; readonly id: number; readonly isTouch: boolean; readonly samples: Sample[] }
   /** Two fingers move the document, unless it becomes a tap; a third one can only tap. */
-  | { readonly name: 'moving'; readonly isHeld: boolean; readonly since: number; readonly fingers: 2 | 3 }
+  | {
+      readonly name: 'moving';
+      readonly isHeld: boolean;
+      readonly since: number;
+      readonly fingers: 2 | 3;
+      /** In radians; endless once the document turns with the fingers. */
+      readonly turned: number;
+    }
   | { readonly name: 'picking'; readonly id: number }
   /** What is down has had its turn; all fingers must be lifted first. */
   | { readonly name: 'spent' };
 
 /** A tap moves no further than this. */
 const tapSlop = 12;
+/** A finger that moves further draws. */
+const drawSlop = 6;
+/** Fingers that only zoom turn by less, which must not leave the document crooked. */
+const turnSlop = 0.12;
 const tapTime = 380;
 const holdTime = 500;
 /** A finger's stroke older than this was meant, so a second finger ends it instead of taking it back. */
@@ -110,8 +121,12 @@ export class Pointers {
   /** Ends what is going on, and keeps what was drawn. */
   stop(): void {
     clearTimeout(this.#holdTimer);
-    if (this.#state.name === 'drawing') this.#gestures.endStroke();
-    if (this.#state.name === 'moving' && this.#state.isHeld) this.#gestures.holdView(false);
+    const state = this.#state;
+    if (state.name === 'drawing') this.#gestures.endStroke();
+    if (state.name === 'moving' && state.isHeld) this.#gestures.holdView(false);
+    if (state.name === 'picking') {
+      this.#gestures.pickColor('cancel', this.#fingers.get(state.id)!.last, state.id);
+    }
     this.#state = this.#fingers.size > 0 ? { name: 'spent' } : { name: 'idle' };
   }
 
@@ -138,18 +153,19 @@ export class Pointers {
         if (samples[0]!.time - since < youngStroke) this.#gestures.cancelStroke();
         else this.#gestures.endStroke();
       }
-      this.#state = { name: 'moving', isHeld: false, since, fingers: 2 };
+      this.#state = { name: 'moving', isHeld: false, since, fingers: 2, turned: 0 };
     } else if (state.name === 'moving' && !state.isHeld) {
       this.#state = this.#fingers.size === 3 ? { ...state, fingers: 3 } : { name: 'spent' };
     }
   }
 
   #begin(id: number, isTouch: boolean, samples: readonly Sample[]): void {
-    if (this.holdsTaps) this.#state = { name: 'waiting', id, isTouch, samples: [...samples] };
+    if (isTouch || this.holdsTaps) this.#state = { name: 'waiting', id, isTouch, samples: [...samples] };
     else this.#draw(id, isTouch, samples);
   }
 
   #draw(id: number, isTouch: boolean, samples: readonly Sample[]): void {
+    clearTimeout(this.#holdTimer);
     const mayDraw = this.isDrawingEnabled && !(isTouch && this.#hasPen);
     const isDrawing = mayDraw && this.#gestures.beginStroke(samples);
     if (isDrawing) this.#state = { name: 'drawing', id, isTouch };
@@ -161,8 +177,8 @@ export class Pointers {
     if (state.name === 'drawing' && state.id === id) this.#gestures.extendStroke(samples, expected);
     else if (state.name === 'waiting' && state.id === id) {
       state.samples.push(...samples);
-      if (distance(state.samples[0]!, samples.at(-1)!) > tapSlop)
-        this.#draw(id, state.isTouch, state.samples);
+      const slop = this.holdsTaps ? tapSlop : drawSlop;
+      if (distance(state.samples[0]!, samples.at(-1)!) > slop) this.#draw(id, state.isTouch, state.samples);
     } else if (state.name === 'picking' && state.id === id) {
       this.#gestures.pickColor('update', samples.at(-1)!, id);
     } else if (state.name === 'moving' && this.#fingers.size > 1) this.#moveView(state, id, samples.at(-1)!);
@@ -188,9 +204,15 @@ export class Pointers {
     const after = { x: now.x - still.last.x, y: now.y - still.last.y };
     const length = Math.hypot(before.x, before.y);
     const factor = length > 1 ? Math.max(0.1, Math.hypot(after.x, after.y) / length) : 1;
-    const turn = Math.atan2(after.y, after.x) - Math.atan2(before.y, before.x);
+    const turn = Math.atan2(
+      before.x * after.y - before.y * after.x,
+      before.x * after.x + before.y * after.y,
+    );
+    const turned = state.turned + turn;
+    const isTurning = Math.abs(turned) > turnSlop;
+    this.#state = { ...state, turned: isTurning ? Infinity : turned };
     // The finger that lies still holds its place.
-    this.#gestures.moveView(still.last, still.last, factor, turn);
+    this.#gestures.moveView(still.last, still.last, factor, isTurning ? turn : 0);
   }
 
   #up(id: number, samples: readonly Sample[], isCancelled: boolean): void {
@@ -204,7 +226,11 @@ export class Pointers {
       }
       this.#state = { name: 'spent' };
     } else if (state.name === 'waiting' && state.id === id) {
-      if (!isCancelled) this.#gestures.tap(1);
+      if (!isCancelled && this.holdsTaps) this.#gestures.tap(1);
+      else if (!isCancelled) {
+        this.#draw(id, state.isTouch, state.samples);
+        if (this.isDrawing) this.#gestures.endStroke();
+      }
       this.#state = { name: 'spent' };
     } else if (state.name === 'picking' && state.id === id) {
       this.#gestures.pickColor(isCancelled ? 'cancel' : 'end', samples.at(-1)!, id);
@@ -219,10 +245,9 @@ export class Pointers {
   }
 
   #hold(id: number): void {
-    const state = this.#state;
     const finger = this.#fingers.get(id);
-    if (!finger || this.#fingers.size > 1 || !this.isDrawingEnabled) return;
-    if (state.name === 'drawing') this.#gestures.cancelStroke();
+    // A palm rests for long, and must not change the colour.
+    if (!finger || this.#fingers.size > 1 || !this.isDrawingEnabled || this.#hasPen) return;
     this.#state = { name: 'picking', id };
     this.#gestures.pickColor('start', finger.last, id);
   }

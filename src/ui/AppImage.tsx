@@ -55,6 +55,8 @@ export function AppCachedImage({
     objectFit: fit,
     objectPosition: alignment,
     animationDuration: hasWaited ? `${fadeInDuration}ms` : undefined,
+    // Without a placeholder there was nothing that the picture could take over from.
+    ...(placeholder === null && { '--fill': 'transparent' }),
   };
   return (
     <span className={styles.box} style={{ width, height, borderRadius }}>

@@ -22,6 +22,12 @@ const sizes: Readonly<Record<string, readonly [most: number, least: number]>> = 
   export_硬笔_圆珠笔: [360, 0],
   export_硬笔_钢笔: [203, 0.02],
   export_硬笔_美工笔: [294.2, 0.45],
+  export_软笔_基础: [360, 0],
+  export_软笔_毛笔: [240, 0],
+  export_软笔_水彩: [300, 0],
+  export_软笔_水粉: [180, 0],
+  export_软笔_喷枪: [300, 0],
+  export_软笔_溅墨: [360, 0],
 };
 
 function group(groupId: string, title: string, brushes: Readonly<Record<string, Brush>>): BrushGroup {

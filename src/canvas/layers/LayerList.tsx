@@ -12,15 +12,12 @@ import styles from './LayerList.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './LayerPanel.tsx';
 import { layerBlendModes } from './layerRecord.ts';
 import { useRowDrag } from './rowDrag.ts';
+import { useSorting } from './sorting.ts';
 
-/** Height that a row takes up, with the gap to the next. */
-const slot = 68;
 /** Width of what appears behind a row that is pulled aside. */
 const actionsWidth = 184;
 /** Pulled further than this part of it, the row stays open. */
 const openPart = 0.35;
-/** This close to its ends, the list scrolls along with a row that is dragged. */
-const scrollEdge = 40;
 
 interface LayerListProps {
   readonly layers: readonly PanelLayer[];
@@ -41,34 +38,25 @@ interface LayerListProps {
 export function LayerList(props: LayerListProps) {
   const { layers, selectedId, background, thumbnail, actions, renamedId, menu } = props;
   const list = useRef<HTMLDivElement>(null);
-  const [drag, setDrag] = useState<{ readonly from: number; readonly offset: number }>();
-  const target = drag && place(drag, layers.length);
-  const drop = () => {
-    setDrag(undefined);
-    if (!drag || target === undefined || target === drag.from) return;
-    const rest = layers.toSpliced(drag.from, 1);
-    actions.move(layers[drag.from]!.id, rest[target]?.id);
-  };
+  const sorting = useSorting(list, layers, (from, to) => {
+    const rest = layers.toSpliced(from, 1);
+    actions.move(layers[from]!.id, rest[to]?.id);
+  });
   return (
     <div className={styles.lists}>
-      <div ref={list} className={styles.list}>
+      <div ref={list} className={styles.list} data-sorting={sorting.isSorting || undefined}>
         {layers.map((layer, index) => {
           const isSelected = layer.id === selectedId;
           return (
             <Fragment key={layer.id}>
               <SlidingRow
-                shift={shiftOf(index, drag, target)}
-                isDragged={drag?.from === index}
-                onDrag={(offset, y) => {
-                  if (!drag) props.onDrag();
-                  // Beyond its ends, the list would hide the row.
-                  const [least, most] = [-index * slot, (layers.length - 1 - index) * slot];
-                  setDrag({ from: index, offset: Math.min(most, Math.max(least, offset)) });
-                  const { top, bottom } = list.current!.getBoundingClientRect();
-                  if (y < top + scrollEdge) list.current!.scrollBy(0, -6);
-                  else if (y > bottom - scrollEdge) list.current!.scrollBy(0, 6);
+                shift={sorting.shiftOf(index)}
+                isDragged={sorting.heldIndex === index}
+                onDrag={(distance, y) => {
+                  props.onDrag();
+                  sorting.drag(index, distance, y);
                 }}
-                onDrop={drop}
+                onDrop={() => sorting.drop()}
                 onCopy={() => actions.copy(layer.id)}
                 onRemove={() => actions.remove(layer.id)}
               >
@@ -109,27 +97,14 @@ export function LayerList(props: LayerListProps) {
   );
 }
 
-/** Where the row would be dropped. */
-function place({ from, offset }: { readonly from: number; readonly offset: number }, count: number): number {
-  return Math.min(count - 1, Math.max(0, from + Math.round(offset / slot)));
-}
-
-/** The rows between make room for the one that is dragged. */
-function shiftOf(index: number, drag: { from: number; offset: number } | undefined, target = 0): number {
-  if (!drag) return 0;
-  if (index === drag.from) return drag.offset;
-  if (index > drag.from && index <= target) return -slot;
-  return index < drag.from && index >= target ? slot : 0;
-}
-
 const panelTop = (list: Element) => list.closest('section')!.getBoundingClientRect().top;
 
 interface SlidingRowProps {
   /** Up or down, in pixels. */
   readonly shift: number;
   readonly isDragged: boolean;
-  /** How far the row is from its place, and where the pointer is. */
-  readonly onDrag: (offset: number, y: number) => void;
+  /** How far the pointer has moved, and where it is. */
+  readonly onDrag: (distance: number, y: number) => void;
   readonly onDrop: () => void;
   readonly onCopy: () => void;
   readonly onRemove: () => void;
