@@ -44,12 +44,22 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
     const { engine } = drawing;
     const show = () => engine.tell('view', 'show', { x, y }, shownWidth);
     show();
+    // When the device is turned, the engine only hears of it now.
+    const turn = new ResizeObserver(() => {
+      show();
+      turn.disconnect();
+    });
+    turn.observe(view.current!);
     let isLost = false;
-    return engine.onEvent(({ type }) => {
+    const stop = engine.onEvent(({ type }) => {
       // An engine that was started again has the document, but not its place.
       if (type === 'presented' && isLost) show();
       isLost = type === 'renderInvalidated' || (isLost && type !== 'presented');
     });
+    return () => {
+      turn.disconnect();
+      stop();
+    };
   }, [drawing, x, y, shownWidth]);
 
   useEffect(() => {

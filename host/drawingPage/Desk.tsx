@@ -63,7 +63,7 @@ export function Desk({ drawing }: { readonly drawing: Drawing }) {
   const holdsTaps = Panels.hasUnpinned(panels);
   useEffect(() => engine.tell('view', 'holdTaps', holdsTaps), [engine, holdsTaps]);
   const hear = useEffectEvent((type: string) => {
-    if (type === 'canvasTapped') closePanels();
+    if (type === 'canvasTapped' || type === 'strokeStarted') closePanels();
     else if (type === 'twoFingerTap') undo();
     else if (type === 'threeFingerTap') redo();
   });
@@ -298,7 +298,7 @@ async function pour({ engine, brushes }: Drawing, clientX: number, clientY: numb
 }
 
 /** Waiting for less isn't worth a word, in milliseconds. */
-const patience = 300;
+const patience = 600;
 
 /** Saves, and answers whether the page may close. */
 async function leave({ saving, brushes }: Drawing): Promise<boolean> {

@@ -59,8 +59,11 @@ export function Eyedropper({ engine, isOn, color, onColor, onEnd }: EyedropperPr
   };
   /** Only now the colour counts: what looked for one may turn out to be a palm. */
   const end = async (isCancelled = false) => {
-    const found = await looking.current;
+    const last = looking.current;
+    const found = await last;
     if (found !== undefined && !isCancelled) onColor(found);
+    // The next finger may be there already.
+    if (looking.current !== last) return;
     close();
     onEnd();
   };

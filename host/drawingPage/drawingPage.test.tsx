@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
@@ -8,9 +8,11 @@ import { keyOf, layerBox, loadCanvasLayers } from '../../src/canvas/layers/layer
 import { pages } from '../../src/core/navigation.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import '../../src/ui/theme.css';
+import { currentLayout } from '../../src/ui/theme.ts';
 import { connectBrowserHost } from '../browser.ts';
 import { drawingEngine } from '../drawing.ts';
 import type { Engine } from '../engine/index.ts';
+import { placeDocument } from './CanvasGround.tsx';
 
 connectBrowserHost();
 
@@ -34,7 +36,12 @@ beforeEach(async () => {
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 /** A finger or a pen at a place of the screen. */
-function point(phase: 'down' | 'move' | 'up', x: number, y: number, kind: 'pen' | 'touch' = 'pen'): void {
+function point(
+  phase: 'down' | 'move' | 'up' | 'cancel',
+  x: number,
+  y: number,
+  kind: 'pen' | 'touch' = 'pen',
+): void {
   const sample = { x, y, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time: performance.now() };
   engine.tell('view', 'point', { id: 1, kind, phase, samples: [sample] });
 }
@@ -122,13 +129,64 @@ test('a drawing that can not be saved stays open until it can', async () => {
 
 test('a finger that is held still takes the colour below it', async () => {
   await engine.tools.layers.setBackground({ color: [250, 120, 30] });
-  point('down', 200, 320, 'touch');
-  await expect
-    .poll(() => getComputedStyle(button('颜色').element().querySelector('i')!).backgroundColor)
-    .toBe('rgb(250, 120, 30)');
+  const colorNow = () => getComputedStyle(button('颜色').element().querySelector('i')!).backgroundColor;
+  const before = colorNow();
+  const hold = async () => {
+    const held = new Promise<void>((resolve) => {
+      const stop = engine.onEvent(({ type, data }) => {
+        if (type !== 'eyedropperGestureChanged' || data.phase !== 'start') return;
+        stop();
+        resolve();
+      });
+    });
+    point('down', 200, 320, 'touch');
+    await held;
+  };
+  await hold();
+  // A palm, as the system finds out.
+  point('cancel', 200, 320, 'touch');
+  await hold();
+  expect(colorNow()).toBe(before);
   point('up', 200, 320, 'touch');
+  await expect.poll(colorNow).toBe('rgb(250, 120, 30)');
   await button('颜色').click();
   await expect.element(button('最近颜色 #fa781e')).toBeVisible();
+  await button('返回').click();
+  await leaving;
+});
+
+test('a button hears the tap that follows a quick stroke, and the next stroke closes the panel', async () => {
+  const frame = frameElement!.getBoundingClientRect();
+  const scale = frame.width / innerWidth;
+  const touch = (type: 'touchStart' | 'touchMove', x: number, y: number) =>
+    cdp().send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: [{ x: frame.left + x * scale, y: frame.top + y * scale }],
+    });
+  const lift = () => cdp().send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await touch('touchStart', 120, 200);
+  for (let x = 140; x <= 300; x += 20) await touch('touchMove', x, 200);
+  await lift();
+  const { x, y } = button('图层').element().getBoundingClientRect();
+  await touch('touchStart', x + 20, y + 20);
+  await lift();
+  await expect.element(button('新建图层')).toBeVisible();
+  draw();
+  await expect.element(button('新建图层')).not.toBeInTheDocument();
+  await button('返回').click();
+  await leaving;
+});
+
+test('the whole document is in sight again after the device was turned', async () => {
+  const middle = async () => {
+    const { x, y } = placeDocument(currentLayout(), { width: 300, height: 400 });
+    return (await engine.tools.view.toDocument(x, y)).map(Math.round);
+  };
+  const upright = [innerWidth, innerHeight] as const;
+  await page.viewport(844, 390);
+  await expect.poll(middle).toEqual([150, 200]);
+  await page.viewport(...upright);
+  await expect.poll(middle).toEqual([150, 200]);
   await button('返回').click();
   await leaving;
 });

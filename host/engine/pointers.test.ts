@@ -85,11 +85,7 @@ test.each([
     ['touch 1 down', 'touch 2 down 50,0', 'touch 3 down 99,0', 'touch 2 up', 'touch 1 up', 'touch 3 up'],
     ['tap 3'],
   ],
-  [
-    'a slow tap is none',
-    ['touch 1 down', 'touch 2 down 50,0', 'wait 400', 'touch 2 up', 'touch 1 up'],
-    [],
-  ],
+  ['a slow tap is none', ['touch 1 down', 'touch 2 down 50,0', 'wait 400', 'touch 2 up', 'touch 1 up'], []],
   [
     'a finger held still looks for a colour',
     ['touch 1 down', 'wait 500', 'touch 1 move 50,0', 'touch 1 up 60,0'],

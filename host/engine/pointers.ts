@@ -204,10 +204,7 @@ export class Pointers {
     const after = { x: now.x - still.last.x, y: now.y - still.last.y };
     const length = Math.hypot(before.x, before.y);
     const factor = length > 1 ? Math.max(0.1, Math.hypot(after.x, after.y) / length) : 1;
-    const turn = Math.atan2(
-      before.x * after.y - before.y * after.x,
-      before.x * after.x + before.y * after.y,
-    );
+    const turn = Math.atan2(before.x * after.y - before.y * after.x, before.x * after.x + before.y * after.y);
     const turned = state.turned + turn;
     const isTurning = Math.abs(turned) > turnSlop;
     this.#state = { ...state, turned: isTurning ? Infinity : turned };

@@ -64,7 +64,7 @@ export function ColorPanel({ color, recentColors, onChange, onPick, ...panel }: 
   return (
     <FloatingPanel
       title="颜色"
-      width={isLow ? 460 : 268}
+      width={isLow ? 560 : 268}
       {...panel}
       beside={
         <div className={styles.pair}>

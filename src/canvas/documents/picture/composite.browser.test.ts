@@ -1,6 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { documentSize, openTestEngine } from '../../../../host/engine/testEngine.ts';
-import { folders, joinPath, listFolder, resolveStoredPath, writeFile } from '../../../core/files.ts';
+import {
+  folders,
+  joinPath,
+  listFolder,
+  removeFile,
+  resolveStoredPath,
+  writeFile,
+} from '../../../core/files.ts';
 import { readPng, writePng } from '../../../core/pixels/png.ts';
 import { LayerInfo } from '../../layers/layerRecord.ts';
 import { resetCanvasLayerStore } from '../../layers/layerStore.ts';
@@ -94,4 +101,12 @@ test('a canvas is put together for publishing once for each time it was drawn on
   expect(second).not.toBe(first);
   expect(await files()).toEqual(expect.arrayContaining([second, joinPath(folders.cache, 'other.jpg')]));
   expect(await files()).toHaveLength(2);
+});
+
+test('a canvas that has lost all its pictures has none, rather than a blank one', async () => {
+  const layer = await paintedLayer(0, {});
+  await resetCanvasLayerStore(canvas.id, { background: LayerInfo.createBackground(), layers: [layer] });
+  expect(await CanvasCompositeService.compositeToPngBytes(canvas)).toBeDefined();
+  await removeFile(resolveStoredPath(layer.imagePath!));
+  expect(await CanvasCompositeService.compositeToPngBytes(canvas)).toBeUndefined();
 });

@@ -11,7 +11,7 @@ import { rgbFromColor } from '../../../core/format.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { runTask } from '../../../core/task.ts';
 import { findLayerPng, readFiles, safeSegment } from '../../layers/layerImages.ts';
-import { documentSize, type LayerInfo, type Size } from '../../layers/layerRecord.ts';
+import { documentSize, layerExpectsPixels, type LayerInfo, type Size } from '../../layers/layerRecord.ts';
 import { loadCanvasLayers } from '../../layers/layerStore.ts';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
 import type { Flattening, FlatteningLayer } from './flattener.ts';
@@ -86,12 +86,15 @@ function flatten(
     if (!stored) return undefined;
     const { backgroundColor, isHidden } = stored.background;
     const size = documentSize(canvas);
+    const layers = await Promise.all(stored.layers.map((layer, i) => flatteningLayer(layer, i, size)));
+    // A blank picture would pass for what was drawn.
+    if (stored.layers.some(layerExpectsPixels) && !layers.some(({ path }) => path)) return undefined;
     const task: Flattening = {
       longestEdge: undefined,
       ...result,
       ...size,
       ground: { color: rgbFromColor(backgroundColor), isHidden },
-      layers: await Promise.all(stored.layers.map((layer, i) => flatteningLayer(layer, i, size))),
+      layers,
     };
     return runTask(new Worker(new URL('./flattener.ts', import.meta.url), { type: 'module' }), task);
   });
