@@ -27,8 +27,7 @@ export function DrawingPage({ request, opening }: DrawingPageProps) {
     // Else the browser takes a quick stroke for one that scrolls on, and the next tap for one that stops it: no button
     // would hear that.
     const keep = (event: TouchEvent) => {
-      const isInPanel = (event.target as Element).closest(`.${styles.panels}`);
-      if (!isInPanel && event.cancelable) event.preventDefault();
+      if (event.cancelable && !mayScroll(event.target as Element)) event.preventDefault();
     };
     element.addEventListener('touchmove', keep, { passive: false });
     return () => element.removeEventListener('touchmove', keep);
@@ -50,4 +49,15 @@ export function DrawingPage({ request, opening }: DrawingPageProps) {
       )}
     </div>
   );
+}
+
+/** Whether the browser does something with a finger that moves there. */
+function mayScroll(target: Element): boolean {
+  if (target.matches('input')) return true;
+  for (let element: Element | null = target; element; element = element.parentElement) {
+    const { touchAction, overflowY } = getComputedStyle(element);
+    if (touchAction === 'none') return false;
+    if (touchAction !== 'auto' || overflowY === 'auto') return true;
+  }
+  return true;
 }

@@ -45,7 +45,7 @@ async function draw(
     drawing = await opening;
   } catch (error) {
     AppLogger.error(`[画布][openDrawingPage] 打开失败 canvasId=${request.canvasId}`, error);
-    showOverlayToast('画布未能打开，作品仍安全保存在设备上');
+    showOverlayToast('画布未能打开，原作品没有改动');
     page.close();
     return { saved: false };
   }

@@ -76,7 +76,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   readonly create = (): void => {
     const { selectedId } = this.state;
     const above = selectedId === undefined ? undefined : Number(selectedId);
-    this.#act(this.#tool.createLayer(above), '新建图层失败');
+    this.#act(this.#tool.createLayer(above), '图层未创建成功，请稍后重试');
   };
 
   select(id: string): void {
@@ -102,7 +102,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
 
   copy(id: string): void {
     const copy = async () => this.#inherit(id, await this.#tool.copyLayer(Number(id)));
-    this.#act(copy(), '复制图层失败');
+    this.#act(copy(), '复制未完成，请稍后重试');
   }
 
   clear(id: string): void {
