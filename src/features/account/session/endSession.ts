@@ -4,8 +4,9 @@ import { container } from '../../../core/state.ts';
 import { connectSession, refreshAfterResume } from '../../../data/http.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { guardRestrictedAccount } from '../guards.ts';
-import { authControllerProvider, isLoggedIn, otherTabs } from './authController.ts';
+import { authControllerProvider, isLoggedIn } from './authController.ts';
 import { recordAuthTrace } from './authTrace.ts';
+import { otherTabs } from './storedSession.ts';
 import { TokenStorage } from './tokenStorage.ts';
 import { prepareForLogout } from './userScope.ts';
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { secureStorage } from '../../../core/storage.ts';
 import { emptyUser } from '../../../data/user.ts';
-import { isDue } from './authController.ts';
 import { clearAuthTrace, readAuthTraceEntries, recordAuthTrace } from './authTrace.ts';
+import { isDue } from './storedSession.ts';
 import { TokenStorage } from './tokenStorage.ts';
 
 test('a session of an older version moves to where this one looks for it', async () => {
