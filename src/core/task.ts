@@ -1,5 +1,5 @@
 /*
- * Heavy work on pictures, such as it comes up now and then. Each task has a worker of its own, which takes its memory
+ * Heavy work on pictures that comes up now and then. Each task has a worker of its own, which takes its memory
  * with it; the worker's file says what it does, as in `answerTask(flatten)`.
  */
 
