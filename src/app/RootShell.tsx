@@ -119,7 +119,7 @@ export function RootShell() {
 
   const bar = <ShellTabBar selected={loginTab ?? routeTab} unread={0} onTap={openTab} onPublish={publish} />;
   return (
-    <HideOnScrollBottomBar bar={bar}>
+    <HideOnScrollBottomBar bar={bar} view={loginTab ? 'login' : routeTab.path}>
       {tabs
         .filter((tab) => tab === home || (isSignedIn && opened.includes(tab)))
         .map((tab) => {

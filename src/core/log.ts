@@ -103,7 +103,7 @@ class Logger {
 
 function textOf(error: unknown): string {
   if (typeof error === 'string') return error;
-  if (error instanceof Error) return `${error.name}: ${error.message}`;
+  if (error instanceof Error) return String(error);
   try {
     return JSON.stringify(error) ?? 'undefined';
   } catch {

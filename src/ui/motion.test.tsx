@@ -6,15 +6,16 @@ import './theme.css';
 import { currentLayout } from './theme.ts';
 
 test('the bar makes room when the page moves down by 8 pixels in one go, and comes back on the way up', async () => {
-  await render(
+  const body = (view: string) => (
     <div style={{ height: 300 }}>
-      <HideOnScrollBottomBar bar={<button>首页</button>}>
+      <HideOnScrollBottomBar bar={<button>首页</button>} view={view}>
         <div data-testid="list" style={{ height: 300, overflow: 'auto' }}>
           <div style={{ height: 3000 }} />
         </div>
       </HideOnScrollBottomBar>
-    </div>,
+    </div>
   );
+  const { rerender } = await render(body('登录'));
   const list = screen.getByTestId('list').element();
   const bar = screen.getByRole('button', { name: '首页' }).element();
   const isAway = () => bar.closest('[inert]') !== null;
@@ -32,6 +33,12 @@ test('the bar makes room when the page moves down by 8 pixels in one go, and com
   await screen.getByRole('button', { name: '回到顶部' }).click();
   await expect.poll(isAway).toBe(false);
   await expect.poll(() => list.scrollTop).toBe(0);
+
+  // What comes next may have nothing to scroll.
+  await scrollTo(100);
+  await expect.poll(isAway).toBe(true);
+  await rerender(body('我的'));
+  expect(isAway()).toBe(false);
 });
 
 test('the keyboard takes the place of the bar, and makes no phone of a tablet', async () => {

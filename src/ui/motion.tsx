@@ -66,11 +66,18 @@ const scrollThreshold = 8;
 interface HideOnScrollProps {
   readonly children: ReactNode;
   readonly bar: ReactNode;
+  /** Names what the body shows: something new begins with the bar. */
+  readonly view?: string;
 }
 
 /** A bar that makes room while the person scrolls down anywhere in the body, and a button back to the top. */
-export function HideOnScrollBottomBar({ children, bar }: HideOnScrollProps) {
+export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps) {
   const [isShown, setIsShown] = useState(true);
+  const [lastView, setLastView] = useState(view);
+  if (view !== lastView) {
+    setLastView(view);
+    setIsShown(true);
+  }
   const isBarShown = !useIsKeyboardOpen() && isShown;
   const scroller = useRef<Element | null>(null);
   const offsets = useRef(new WeakMap<Element, number>());
