@@ -15,6 +15,9 @@ const motion = { kind: 'fade', in: 200, out: 220 } as const;
 
 let open: { readonly page: Entry; readonly ending: Promise<OpenCanvasAnswer> } | undefined;
 
+/** The engine has one document: the next canvas waits until the last one has left it. */
+let engineIsFree: Promise<unknown> = Promise.resolve();
+
 /** Opens a canvas to draw on, and answers when the person has left it. */
 export async function openDrawingPage(
   host: ChannelEnd,
@@ -22,10 +25,14 @@ export async function openDrawingPage(
   request: OpenCanvasRequest,
 ): Promise<OpenCanvasAnswer> {
   const app = new App(host, request.canvasId);
-  const opening = openDrawing(engine, app, request);
+  const opening = engineIsFree.then(() => openDrawing(engine, app, request));
   const page = pages.push({ content: <DrawingPage request={request} opening={opening} />, motion });
-  open = { page, ending: draw(engine, request, opening, page) };
-  return open.ending;
+  const ending = draw(request, opening, page);
+  open = { page, ending };
+  engineIsFree = Promise.allSettled([opening, ending])
+    .then(() => engine.tools.document.close())
+    .catch(() => undefined);
+  return ending;
 }
 
 /** Takes the page away, and answers when all is saved. */
@@ -35,22 +42,22 @@ export async function closeDrawingPage(): Promise<void> {
 }
 
 async function draw(
-  engine: Engine,
   request: OpenCanvasRequest,
   opening: Promise<Drawing>,
   page: Entry,
 ): Promise<OpenCanvasAnswer> {
-  let drawing: Drawing;
+  opening.then(tellOfRepairs, () => undefined);
+  let drawing: Drawing | undefined;
   try {
-    drawing = await opening;
+    drawing = await Promise.race([opening, page.result.then(() => undefined)]);
   } catch (error) {
     AppLogger.error(`[画布][openDrawingPage] 打开失败 canvasId=${request.canvasId}`, error);
     showOverlayToast('画布未能打开，原作品没有改动');
     page.close();
     return { saved: false };
   }
-  const { notice } = drawing.document.snapshot.restoreDocument ?? {};
-  if (notice) void showConfirmDialog({ title: '画布已修复', content: notice, showCancel: false });
+  // Who goes back before the canvas is there has drawn nothing.
+  if (!drawing) return { saved: false };
 
   // Saving goes on after the page has left the screen.
   const release = container.listen(drawing.saving, () => undefined);
@@ -65,8 +72,12 @@ async function draw(
   } finally {
     stop();
     release();
-    void engine.tools.document.close();
   }
+}
+
+function tellOfRepairs({ document }: Drawing): void {
+  const { notice } = document.snapshot.restoreDocument ?? {};
+  if (notice) void showConfirmDialog({ title: '画布已修复', content: notice, showCancel: false });
 }
 
 /** Usually all is saved by now; but a page can also be taken away, as when the session ends. */

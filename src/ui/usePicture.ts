@@ -19,11 +19,17 @@ interface Outcome {
 }
 
 const changedFiles = new EventTarget();
+const otherTabs = new BroadcastChannel('zenvo.pictures');
+otherTabs.addEventListener('message', ({ data: path }) =>
+  changedFiles.dispatchEvent(new Event(path as string)),
+);
 
-/** Has a local picture shown anew after its file was overwritten. Addresses of the network are left alone. */
+/** Has a local picture shown anew, in all tabs, after its file was overwritten. Addresses of the network are left alone. */
 export function evictLocalImageFromCache(pathOrUrl: string | null | undefined): void {
   const path = pathOrUrl?.trim().replace(/^file:\/\//, '');
-  if (path?.startsWith('/')) changedFiles.dispatchEvent(new Event(path));
+  if (!path?.startsWith('/')) return;
+  changedFiles.dispatchEvent(new Event(path));
+  otherTabs.postMessage(path);
 }
 
 /** A picture from the network or, where the address begins with "/", from a file on the device. */

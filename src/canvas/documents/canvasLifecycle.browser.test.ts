@@ -167,14 +167,20 @@ test('a canvas that another tab has deleted gives no empty copy, and one that wa
   expect(await names()).toEqual([]);
 });
 
-test.each([undefined, 'broken'])('works come back from their backups when the list is %s', async (list) => {
+test.each<[string, (list: readonly object[]) => unknown]>([
+  ['missing', () => undefined],
+  ['damaged', () => 'broken'],
+  ['damaged in part', ([b, a]) => ['broken', b, { ...a, createdAt: 'then' }]],
+])('works come back from their backups when the list is %s', async (_, damage) => {
   await paintedCanvas('A');
+  await paintedCanvas('B');
   await layerBox.clear();
-  await box.change({ canvasList: list });
+  await box.change({ canvasList: damage((await box.get('canvasList')) as object[]) });
   CanvasStorage.clearCurrentUser();
   await CanvasStorage.bindAccount(7);
-  const [found] = await CanvasStorage.getCanvasListAsync();
-  expect(found).toMatchObject({ name: 'A', ...size });
+  expect((await names()).toSorted()).toEqual(['A', 'B']);
+  const found = (await CanvasStorage.getCanvasListAsync()).find(({ name }) => name === 'A');
+  expect(found).toMatchObject(size);
   const { layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(found!.id, size);
   expect(await colorOf(layers[0]!.imgPath!)).toBe('red');
 });

@@ -129,18 +129,21 @@ export async function finishInterruptedWork(): Promise<void> {
     const release = await holdCanvas(canvasId);
     // Another tab is at it.
     if (!release) continue;
+    let outdated: CanvasDocumentMeta | undefined;
     try {
       // The list only knows the works of the account that is signed in, which may have changed meanwhile.
       if (!canvasId.startsWith(`u${CanvasStorage.currentUserId}_`)) continue;
       const canvas = await CanvasStorage.findCanvasById(canvasId);
       if (work === 'removal') await (canvas ? endWork(canvasId) : removeContents(canvasId));
       // One that the list doesn't show may still come back: its entry can be damaged.
-      else if (canvas) await CanvasAutosaveService.renewWorkPreview(canvas);
+      else outdated = canvas;
     } catch (error) {
       logTaggedError('画布存储', 'finishInterruptedWork', `收尾失败 canvasId=${canvasId}`, error);
     } finally {
       await release();
     }
+    // This takes seconds, in which the person may want to go on drawing.
+    if (outdated) await CanvasAutosaveService.renewWorkPreview(outdated);
   }
 }
 

@@ -10,6 +10,7 @@ import {
 } from '../../core/format.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
 
 /** What the list of an account says about one of its canvases. */
 export interface CanvasDocumentMeta {
@@ -88,19 +89,8 @@ export const CanvasStorage = {
     if (id === userId) return;
     userId = id;
     AppLogger.info(`[画布存储][CanvasStorage.bindAccount] 已绑定账号 userId=${id}`);
-    const list = await canvasListBox().get(listKey);
-    if (Array.isArray(list)) return;
-    const { findLostCanvases } = await import('./lostCanvases.ts');
-    const found = await findLostCanvases(id);
-    // Nearly always it is somebody who has just joined.
-    if (list === undefined && found.length === 0) return;
-    await new StorageBox(nameOf(id)).updateAll([listKey], ([value]) =>
-      // Another tab may have been first, and have a new canvas by now.
-      Array.isArray(value) ? {} : { [listKey]: found, [`${listKey}_damaged`]: value },
-    );
-    AppLogger.warning(
-      `[画布存储][CanvasStorage.bindAccount] 已重建作品列表 userId=${id} count=${found.length}`,
-    );
+    const stored = await canvasListBox().get(listKey);
+    if (!isWhole(stored)) await mendList(id, stored === undefined);
   },
 
   clearCurrentUser(): void {
@@ -188,6 +178,28 @@ function entriesOf(value: unknown): readonly Entry[] {
       return { stored, meta: undefined };
     }
   });
+}
+
+const isReadable = ({ meta }: Entry) => meta !== undefined;
+const isWhole = (value: unknown) => Array.isArray(value) && entriesOf(value).every(isReadable);
+
+/** Brings back from their backups the works that the list has lost. What it can't read is kept aside. */
+async function mendList(ownerId: number, isMissing: boolean): Promise<void> {
+  const { findLostCanvases } = await import('./lostCanvases.ts');
+  const found = entriesOf(await findLostCanvases(ownerId)).filter(isReadable);
+  // Nearly always it is somebody who has just joined.
+  if (isMissing && found.length === 0) return;
+  let count = 0;
+  await new StorageBox(nameOf(ownerId)).updateAll([listKey], ([value]) => {
+    // Another tab may have been first, and have a new canvas by now.
+    if (isWhole(value)) return {};
+    const left = Array.isArray(value) ? entriesOf(value).filter(isReadable) : [];
+    const lost = found.filter(({ meta }) => left.every((entry) => entry.meta!.id !== meta!.id));
+    count = lost.length;
+    return { [listKey]: [...left, ...lost].map(({ stored }) => stored), [`${listKey}_damaged`]: value };
+  });
+  AppLogger.warning(`[画布存储][mendList] 已修复作品列表 userId=${ownerId} count=${count}`);
+  showOverlayToast(`作品列表有损坏，已从备份找回 ${count} 个作品`);
 }
 
 async function changeList(change: (entries: readonly Entry[]) => readonly Entry[]): Promise<void> {

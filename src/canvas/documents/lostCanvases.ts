@@ -1,4 +1,4 @@
-import { fileExists, fileName, folders, joinPath, listFolder } from '../../core/files.ts';
+import { fileName, folders, joinPath, listFolder } from '../../core/files.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { CanvasDocumentMeta } from './canvasList.ts';
 import { previewPathOf } from './picture/preview.ts';
@@ -27,7 +27,7 @@ async function fromBackup(id: string, created: number): Promise<unknown> {
       name: name ?? '恢复的画布',
       createdAt: new Date(created),
       ...documentSize,
-      previewImagePath: (await fileExists(previewPathOf(id))) ? previewPathOf(id) : undefined,
+      previewImagePath: previewPathOf(id),
     });
   }
   return undefined;

@@ -41,8 +41,8 @@ async function shown() {
   return (await work.layerImage((await work.snapshot()).activeId))?.image;
 }
 
-async function stored() {
-  const path = (await loadCanvasLayers(canvasId))!.layers[0]!.imagePath;
+async function stored(id = canvasId) {
+  const path = (await loadCanvasLayers(id))!.layers[0]!.imagePath;
   return path && readBytes(resolveStoredPath(path));
 }
 
@@ -90,6 +90,23 @@ test('a second canvas opens when the first is saved and closed', async () => {
   await drawingPage.call('closeNativeNewCanvas');
   await leavingSecond;
   expect(await stored()).toEqual(drawn);
+});
+
+test('who goes back while a canvas opens can go on with another one at once', async () => {
+  const second = await createCanvasDocument({ name: '画布 2', source: 'test', ...size });
+  const stop = pages.subscribe(() => {
+    stop();
+    queueMicrotask(() => pages.top!.close());
+  });
+  expect(await openNativeCanvas(canvasId, size)).toEqual({ saved: false });
+  const leaving = openNativeCanvas(second.id, size);
+  await isReady();
+  await draw();
+  await expect.poll(shown).toBeDefined();
+  await drawingPage.call('closeNativeNewCanvas');
+  expect(await leaving).toMatchObject({ saved: true });
+  expect(await stored()).toBeUndefined();
+  expect(await stored(second.id)).toBeDefined();
 });
 
 test('a canvas that another tab has open stays there alone', async () => {

@@ -30,7 +30,7 @@ let leaving: Promise<void> | undefined;
  */
 export async function openNativeCanvas(
   canvasId: string,
-  { width, height }: Size,
+  size: Size,
   thumbnail?: Element | null,
 ): Promise<OpenCanvasAnswer | OpenProblem> {
   const sourceRect = thumbnail ? physicalRectOf(thumbnail) : undefined;
@@ -47,6 +47,8 @@ export async function openNativeCanvas(
     const canvas = await CanvasStorage.findCanvasById(canvasId);
     // What is drawn on it would be in no list.
     if (!canvas && /^u\d+_/.test(canvasId)) return fail(canvasGoneMessage);
+    // Whoever asks may not know it, and what lies outside would be cut off.
+    const { width, height } = canvas ?? size;
     const previewBytes = await previewOf(canvas);
     const canvasName = canvas?.name.trim();
     // The engine has one document: with a second canvas in it, the first would be saved as that one.

@@ -51,13 +51,19 @@ export const compositionStudioLayoutProvider = controllerProvider(
   () => new CompositionStudioLayoutNotifier(),
 );
 
-/** Keeps the arrangement in step with the canvases, also while the studio isn't open. */
+/** Keeps the arrangement in step with the canvases, also while the studio isn't open, and tells other tabs. */
 export function followCanvases(): void {
+  const otherTabs = new BroadcastChannel('zenvo.canvases');
   AppEventBus.listen(canvasChanged, ({ canvasId, change }) => {
-    if (change === 'deleted') void refreshStudio(forgetDeletedCanvases);
-    else if (change === 'edited') void refreshStudio();
-    else void refreshStudioAfterCanvasActivity(canvasId);
+    const refreshed =
+      change === 'deleted'
+        ? refreshStudio(forgetDeletedCanvases)
+        : change === 'edited'
+          ? refreshStudio()
+          : refreshStudioAfterCanvasActivity(canvasId);
+    void refreshed.then(() => otherTabs.postMessage('changed'));
   });
+  otherTabs.addEventListener('message', () => void refreshStudio());
 }
 
 /** A canvas that somebody has been at comes first. */

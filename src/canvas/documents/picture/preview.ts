@@ -1,5 +1,6 @@
 import { folders, joinPath, readFile, removeFile, writeFile } from '../../../core/files.ts';
 import { AppLogger } from '../../../core/log.ts';
+import { isEqual } from '../../../core/state.ts';
 import { evictLocalImageFromCache } from '../../../ui/usePicture.ts';
 import { safeSegment } from '../../layers/layerImages.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../canvasList.ts';
@@ -20,10 +21,12 @@ const previewEdge = 1024;
 const thumbnailEdge = 512;
 
 export const CanvasAutosaveService = {
-  /** Puts the stored layers together for lists. */
+  /** Puts the stored layers together for lists, unless somebody draws on the canvas or deletes it meanwhile. */
   async renewWorkPreview(canvas: CanvasDocumentMeta): Promise<string | undefined> {
+    const before = await CanvasStorage.findCanvasById(canvas.id);
     const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewEdge);
-    return png && CanvasAutosaveService.persistWorkPreview(canvas.id, png);
+    const isOutdated = !isEqual(await CanvasStorage.findCanvasById(canvas.id), before);
+    return png && !isOutdated ? CanvasAutosaveService.persistWorkPreview(canvas.id, png) : undefined;
   },
 
   /** For whoever has drawn on the canvas. Answers the path, or nothing when it could not be written. */
