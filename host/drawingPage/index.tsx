@@ -61,7 +61,7 @@ async function draw(
 
   // Saving goes on after the page has left the screen.
   const release = container.listen(drawing.saving, () => undefined);
-  const stop = engine.onEvent(({ type }) => {
+  const stop = drawing.engine.onEvent(({ type }) => {
     if (type !== 'documentLost') return;
     showOverlayToast('画布意外中断，最近保存的内容仍在设备上');
     page.close();

@@ -164,7 +164,7 @@ export const CanvasDuplicateService = {
       const { name, width, height, previewImagePath } = source;
       const copy = { id, name: `${name} 副本`, createdAt: new Date(), width, height };
       await CanvasStorage.upsertCanvas(copy);
-      await endWork(id);
+      await (previewImagePath ? beginWork(id, 'preview') : endWork(id));
       const preview = previewImagePath && (await readBytes(resolveStoredPath(previewImagePath)));
       if (preview) await CanvasAutosaveService.persistWorkPreview(id, preview);
       AppLogger.info(`${place} 完成 targetCanvasId=${id}`);
