@@ -6,6 +6,7 @@ import type { Entry } from '../../src/core/pageStack.ts';
 import { container } from '../../src/core/state.ts';
 import { showConfirmDialog } from '../../src/ui/dialogs.tsx';
 import { showOverlayToast } from '../../src/ui/notices.tsx';
+import { PageBoundary } from '../../src/ui/PageBoundary.tsx';
 import type { Engine } from '../engine/index.ts';
 import { App } from './app.ts';
 import { openDrawing, type Drawing } from './drawing.ts';
@@ -26,7 +27,12 @@ export async function openDrawingPage(
 ): Promise<OpenCanvasAnswer> {
   const app = new App(host, request.canvasId);
   const opening = engineIsFree.then(() => openDrawing(engine, app, request));
-  const page = pages.push({ content: <DrawingPage request={request} opening={opening} />, motion });
+  const content = (
+    <PageBoundary>
+      <DrawingPage request={request} opening={opening} />
+    </PageBoundary>
+  );
+  const page = pages.push({ content, motion });
   const ending = draw(request, opening, page);
   open = { page, ending };
   engineIsFree = Promise.allSettled([opening, ending])

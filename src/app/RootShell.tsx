@@ -23,6 +23,7 @@ import { AppUpdateChecker } from '../features/update/AppUpdateChecker.ts';
 import { useValue } from '../ui/hooks.ts';
 import { HideOnScrollBottomBar } from '../ui/motion.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
+import { PageBoundary } from '../ui/PageBoundary.tsx';
 import { PageStackView, useIsCovered, usePage, usePageLocation } from '../ui/PageStackView.tsx';
 import { unfocus } from '../ui/theme.ts';
 import { clipboardLinkTargetProvider } from './clipboardLinks.tsx';
@@ -132,7 +133,9 @@ export function RootShell() {
               data-hidden={!isShown || undefined}
               inert={!isShown}
             >
-              <tab.Content />
+              <PageBoundary>
+                <tab.Content />
+              </PageBoundary>
             </div>
           );
         })}

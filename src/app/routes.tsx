@@ -5,9 +5,9 @@ import type { Motion, Page } from '../core/pageStack.ts';
 import { container } from '../core/state.ts';
 import { LoginPage } from '../features/account/login/LoginPage.tsx';
 import { authControllerProvider } from '../features/account/session/authController.ts';
+import { PageBoundary } from '../ui/PageBoundary.tsx';
 import { ComingPage, NoSuchPage } from './ComingPage.tsx';
 import { onDemand } from './onDemand.tsx';
-import { PageBoundary } from './PageBoundary.tsx';
 import { RootShell } from './RootShell.tsx';
 import { SplashPage } from './SplashPage.tsx';
 

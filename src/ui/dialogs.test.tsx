@@ -3,7 +3,7 @@ import { page as screen, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { pages } from '../core/navigation.ts';
 import { AppScreen } from './AppScreen.tsx';
-import { showConfirmDialog, showUploadSourceSheet } from './dialogs.tsx';
+import { showConfirmDialog, showDialog, showUploadSourceSheet } from './dialogs.tsx';
 import './theme.css';
 
 const button = (name: string) => screen.getByRole('button', { name });
@@ -57,6 +57,16 @@ test('a dialog needs no page below it', async () => {
   await expect.element(screen.getByRole('dialog')).toHaveFocus();
   await userEvent.keyboard('{Escape}');
   await expect(answered).resolves.toBeUndefined();
+});
+
+test('a dialog that fails takes nothing else with it', async () => {
+  const Broken = () => {
+    throw new Error('Broken on purpose');
+  };
+  const answered = showDialog(<Broken />);
+  await button('返回').click();
+  await expect(answered).resolves.toBeUndefined();
+  await expect.element(button('页面')).toBeVisible();
 });
 
 test('the upload sheet is gone before the chosen way starts, and can be pulled away', async () => {

@@ -4,6 +4,7 @@ import type { Motion } from '../core/pageStack.ts';
 import { AppButton, type AppButtonType } from './AppButton.tsx';
 import styles from './dialogs.module.css';
 import { showOverlayToast } from './notices.tsx';
+import { PageBoundary } from './PageBoundary.tsx';
 import { useLeaveGuard, usePage } from './PageStackView.tsx';
 import { usePullDown } from './pullDown.ts';
 import { adaptiveValue, useLayout } from './theme.ts';
@@ -57,9 +58,11 @@ interface FrameOptions extends DialogOptions {
 
 function open(place: Place, content: ReactNode, { motion, ...look }: FrameOptions) {
   const frame = (
-    <DialogFrame place={place} {...look}>
-      {content}
-    </DialogFrame>
+    <PageBoundary>
+      <DialogFrame place={place} {...look}>
+        {content}
+      </DialogFrame>
+    </PageBoundary>
   );
   return pages.push({ content: frame, isOpaque: false, motion }).result;
 }

@@ -1,8 +1,8 @@
 import { Component, type ReactNode } from 'react';
-import { AppPageFrame } from '../ui/PageFrame.tsx';
-import { EmptyView } from '../ui/PagedList.tsx';
+import { AppPageFrame } from './PageFrame.tsx';
+import { EmptyView } from './PagedList.tsx';
 
-/** Keeps a page that fails from taking all others with it. */
+/** Keeps a page, or a dialog, that fails from taking the whole app with it. */
 export class PageBoundary extends Component<{ readonly children: ReactNode }> {
   override state = { hasFailed: false };
 
