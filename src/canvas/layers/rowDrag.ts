@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
+import { useEffect, useEffectEvent, type RefObject } from 'react';
 
 interface RowDrag {
   /** Sideways, in pixels; or up and down, once the row was held for a moment. */
@@ -18,9 +18,11 @@ export function useRowDrag(row: RefObject<HTMLElement | null>, drag: RowDrag): v
   const move = useEffectEvent(drag.onMove);
   const end = useEffectEvent(drag.onEnd);
   const tap = useEffectEvent(drag.onTap);
-  const hold = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => {
     const element = row.current!;
+    const stop = new AbortController();
+    const { signal } = stop;
+    let hold: ReturnType<typeof setTimeout> | undefined;
     let start: { readonly x: number; readonly y: number; readonly id: number } | undefined;
     let way: 'aside' | 'along' | undefined;
     const begin = (next: 'aside' | 'along') => {
@@ -33,7 +35,7 @@ export function useRowDrag(row: RefObject<HTMLElement | null>, drag: RowDrag): v
       start = { x: event.clientX, y: event.clientY, id: event.pointerId };
       way = undefined;
       if (event.pointerType !== 'touch') return;
-      hold.current = setTimeout(() => {
+      hold = setTimeout(() => {
         begin('along');
         move('along', 0, event.clientY);
       }, holdTime);
@@ -43,7 +45,7 @@ export function useRowDrag(row: RefObject<HTMLElement | null>, drag: RowDrag): v
       const [x, y] = [event.clientX - start.x, event.clientY - start.y];
       if (!way) {
         if (Math.hypot(x, y) < slop) return;
-        clearTimeout(hold.current);
+        clearTimeout(hold);
         if (Math.abs(x) > Math.abs(y)) begin('aside');
         else if (event.pointerType === 'touch') return;
         else begin('along');
@@ -51,7 +53,7 @@ export function useRowDrag(row: RefObject<HTMLElement | null>, drag: RowDrag): v
       move(way!, way === 'aside' ? x : y, event.clientY);
     };
     const up = () => {
-      clearTimeout(hold.current);
+      clearTimeout(hold);
       start = undefined;
       if (way) end(way);
     };
@@ -64,20 +66,15 @@ export function useRowDrag(row: RefObject<HTMLElement | null>, drag: RowDrag): v
       if (way || tap()) event.stopPropagation();
       way = undefined;
     };
-    element.addEventListener('pointerdown', down);
-    element.addEventListener('pointermove', follow);
-    element.addEventListener('pointerup', up);
-    element.addEventListener('pointercancel', up);
-    element.addEventListener('touchmove', touch, { passive: false });
-    element.addEventListener('click', click, true);
+    element.addEventListener('pointerdown', down, { signal });
+    element.addEventListener('pointermove', follow, { signal });
+    element.addEventListener('pointerup', up, { signal });
+    element.addEventListener('pointercancel', up, { signal });
+    element.addEventListener('touchmove', touch, { signal, passive: false });
+    element.addEventListener('click', click, { signal, capture: true });
     return () => {
-      clearTimeout(hold.current);
-      element.removeEventListener('pointerdown', down);
-      element.removeEventListener('pointermove', follow);
-      element.removeEventListener('pointerup', up);
-      element.removeEventListener('pointercancel', up);
-      element.removeEventListener('touchmove', touch);
-      element.removeEventListener('click', click, true);
+      clearTimeout(hold);
+      stop.abort();
     };
   }, [row]);
 }
