@@ -35,12 +35,12 @@ beforeEach(async () => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-/** A finger or a pen at a place of the screen. */
+/** A finger or a mouse at a place of the screen. After a pen, the engine would take all fingers for palms. */
 function point(
   phase: 'down' | 'move' | 'up' | 'cancel',
   x: number,
   y: number,
-  kind: 'pen' | 'touch' = 'pen',
+  kind: 'mouse' | 'touch' = 'mouse',
 ): void {
   const sample = { x, y, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time: performance.now() };
   engine.tell('view', 'point', { id: 1, kind, phase, samples: [sample] });
