@@ -4,6 +4,7 @@ import networkErrorPicture from '../assets/network-error.svg';
 import { hasMore, showNoMoreFooter, type PagedListState } from '../data/pagedList.ts';
 import { AppButton } from './AppButton.tsx';
 import { ImagePlaceholder } from './AppImage.tsx';
+import { Clauses } from './Clauses.tsx';
 import { LoadingSpinner } from './motion.tsx';
 import styles from './PagedList.module.css';
 import { useScroller } from './ScrollArea.tsx';
@@ -203,7 +204,9 @@ function StateView({ picture, message, top = '15vh', children }: StateViewProps)
   return (
     <div className={styles.state} style={{ paddingTop: top }}>
       {picture !== '' && <img src={picture} alt="" />}
-      <p>{message}</p>
+      <p>
+        <Clauses text={message} />
+      </p>
       {children}
     </div>
   );

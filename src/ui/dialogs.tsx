@@ -2,6 +2,7 @@ import { useEffect, useId, useRef, useState, type CSSProperties, type ReactNode 
 import { pages } from '../core/navigation.ts';
 import type { Motion } from '../core/pageStack.ts';
 import { AppButton, type AppButtonType } from './AppButton.tsx';
+import { Clauses } from './Clauses.tsx';
 import styles from './dialogs.module.css';
 import { showOverlayToast } from './notices.tsx';
 import { PageBoundary } from './PageBoundary.tsx';
@@ -175,7 +176,7 @@ function ConfirmDialogBody({
   title,
   titleView = title,
   content = '',
-  contentView = content,
+  contentView = <Clauses text={content} />,
   confirmText = '确认',
   isDanger = false,
   cancelText = '取消',

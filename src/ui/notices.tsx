@@ -7,6 +7,7 @@ import { isStoreFull } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { useValue } from './hooks.ts';
+import { Clauses } from './Clauses.tsx';
 import { hideLoading } from './loading.tsx';
 import styles from './notices.module.css';
 
@@ -116,7 +117,9 @@ export function NoticeSlot() {
           data-leaving={notice.isLeaving || undefined}
         >
           {notice.picture}
-          <p>{notice.message}</p>
+          <p>
+            <Clauses text={notice.message} />
+          </p>
         </div>
       )}
     </div>

@@ -103,7 +103,7 @@ async function confirmSignOut(): Promise<boolean> {
     picture: logoutPicture,
     titleView: (
       <>
-        确定退出账号 <span>@{nickname}</span> 吗
+        确定退出账号 <span>@{nickname} 吗</span>
       </>
     ),
     cancelButtonType: 'light',

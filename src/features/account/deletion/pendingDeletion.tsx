@@ -16,7 +16,8 @@ export async function askAboutPendingDeletion(): Promise<void> {
   const isWithdrawn = await showConfirmDialog({
     titleView: (
       <>
-        当前账号已提交注销流程，将于<span>{result.data.coolingPeriodEndsAt}</span>注销完成
+        <span>当前账号已提交注销流程，</span>
+        <span>将于{result.data.coolingPeriodEndsAt}注销完成</span>
       </>
     ),
     content: '请您悉知，点击“返回登录”后将回到登录页，您可登录其他账号；点击“撤回注销”后将终止注销流程。',
