@@ -198,7 +198,7 @@ function FailureView() {
     <div className={styles.state}>
       <MdErrorOutline className={styles.failure} />
       <p>加载失败</p>
-      <p className={styles.reason}>作品仍安全保存在设备上，请再试一次</p>
+      <p className={styles.reason}>设备上的作品没有改动，请再试一次</p>
       <AppButton type="outlineShadow" width={140} height={44} onTap={retry}>
         重新加载
       </AppButton>
