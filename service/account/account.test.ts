@@ -99,7 +99,7 @@ describe('the code of a text message', () => {
     expect(await login(mobile)).toBe('验证码已过期，请重新获取');
     await send(mobile);
     expect(await login(mobile)).toBeUndefined();
-    expect(await login(mobile)).toBe('请先获取验证码');
+    expect(await login(mobile)).toBe('验证码已使用，请重新获取');
   });
 
   test('is sent once a minute, and ten times a day to those who never use it', async () => {
@@ -120,11 +120,17 @@ describe('the code of a text message', () => {
 });
 
 describe('a registration', () => {
+  const newInvitation = (invitation: string) => {
+    const insert = 'insert into invitations (code, owner_id, ends_at) values (?, 0, ?)';
+    server.service.store.run(insert, invitation, Date.now() + day);
+    return invitation;
+  };
+
   test('ends in one account, also when its last answer was lost', async () => {
     const [device, mobile] = [new Client(), newMobile()];
     await device.call('/auth/sms/send', { mobile, scene: 'LOGIN' });
     const { registerToken } = (await device.call('/auth/login/mobile', { mobile, code })) as Login;
-    const body = { registerToken, invitationCode: '' };
+    const body = { registerToken, invitationCode: newInvitation('ONCE') };
     const [first, second] = [
       await device.call('/auth/register/complete', body),
       await device.call('/auth/register/complete', body),
@@ -135,14 +141,7 @@ describe('a registration', () => {
   });
 
   test('takes an invitation once', async () => {
-    const { id } = (await new Client().login(newMobile())).user;
-    const ends = Date.now() + day;
-    server.service.store.run(
-      'insert into invitations (code, owner_id, ends_at) values (?, ?, ?)',
-      'ABC123',
-      id,
-      ends,
-    );
+    newInvitation('ABC123');
     const register = async (invitationCode: string) => {
       const device = new Client();
       const token = `test:${crypto.randomUUID().slice(0, 8)}`;
@@ -256,6 +255,32 @@ describe('the deletion of an account', () => {
       device.refusal('/users/me/account-deletion/confirm', { verificationToken });
     expect(await confirm('')).toBe('身份验证已过期，请重新验证');
   });
+});
+
+test('what was done already, but its answer lost, can be asked for again', async () => {
+  const [device, mobile, next] = [new Client(), newMobile(), newMobile()];
+  const twice = async (path: string, body: object) => {
+    await device.call(path, body);
+    return device.call(path, body);
+  };
+  await device.loginWithWechat('断线');
+  await device.call('/auth/sms/send', { mobile, scene: 'LOGIN' });
+  expect(await twice('/users/me/bind-mobile', { mobile, code })).toEqual({ success: true });
+  expect(await twice('/auth/unbind', { identityType: 'WECHAT' })).toEqual({ success: true });
+
+  await device.call('/auth/sms/send', { mobile, scene: 'MOBILE_REBIND_OLD' });
+  const { token } = (await device.call('/users/me/mobile-rebind/verify-old-code', { code })) as {
+    token: string;
+  };
+  expect(await device.refusal('/users/me/bind-mobile', { mobile, code, token })).toBe(
+    '新手机号不能与当前手机号相同',
+  );
+  await device.call('/auth/sms/send', { mobile: next, scene: 'MOBILE_REBIND_NEW' });
+  expect(await twice('/users/me/bind-mobile', { mobile: next, code, token })).toEqual({ success: true });
+
+  await device.call('/users/me/account-deletion/sms/send', {});
+  const proof = (await device.call('/users/me/account-deletion/sms/verify', { code })) as object;
+  expect(await twice('/users/me/account-deletion/confirm', proof)).toMatchObject({ status: 'PENDING' });
 });
 
 test('a restriction shows in the own record, and ends by itself', async () => {

@@ -94,9 +94,12 @@ export function authRoutes(accounts: Accounts): Hono {
         v.object({ ...tokenBody.entries, mobile: mobileField, code: v.string() }),
       );
       const registration = registrations.find(context, registerToken);
-      codes.use(mobile, 'LOGIN', code);
-      checkIsFree(mobile);
-      registrations.bindMobile(registration, mobile);
+      // Asked again, for the answer was lost, the same code would be refused.
+      if (registration.mobile !== mobile) {
+        codes.use(mobile, 'LOGIN', code);
+        checkIsFree(mobile);
+        registrations.bindMobile(registration, mobile);
+      }
       return ok(context, { success: true });
     })
     .post('/register/v2/complete', async (context) => {
@@ -124,6 +127,7 @@ export function authRoutes(accounts: Accounts): Hono {
       if (bound.length === 1 && bound[0]!.kind === kind) {
         throw new Refusal(400, '这是当前账号唯一的登录方式，请先绑定手机号');
       }
-      return ok(context, { success: identities.unbind(userId, kind) });
+      identities.unbind(userId, kind);
+      return ok(context, { success: true });
     });
 }

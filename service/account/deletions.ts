@@ -39,8 +39,12 @@ export class Deletions {
     setInterval(() => this.finish(), hour).unref();
   }
 
+  isPending(userId: number): boolean {
+    const deletion = this.#of(userId);
+    return deletion !== undefined && deletion.canceled_at === null && deletion.finalized_at === null;
+  }
+
   request(userId: number): void {
-    if (this.#pending(userId)) return;
     const now = Date.now();
     this.#store.run(
       `insert or replace into deletions (user_id, requested_at, ends_at, last_session)
@@ -52,7 +56,7 @@ export class Deletions {
   }
 
   cancel(userId: number): void {
-    if (!this.#pending(userId)) throw new Refusal(400, '当前账号没有进行中的注销申请');
+    if (!this.isPending(userId)) throw new Refusal(400, '当前账号没有进行中的注销申请');
     this.#cancel(userId);
   }
 
@@ -99,11 +103,6 @@ export class Deletions {
 
   #cancel(userId: number): void {
     this.#store.run('update deletions set canceled_at = ? where user_id = ?', Date.now(), userId);
-  }
-
-  #pending(userId: number): boolean {
-    const deletion = this.#of(userId);
-    return deletion !== undefined && deletion.canceled_at === null && deletion.finalized_at === null;
   }
 
   #of(userId: number): Deletion | undefined {

@@ -72,7 +72,13 @@ export function meRoutes(accounts: Accounts): Hono {
         v.object({ mobile: mobileField, code: v.string(), token: v.optional(v.string()) }),
       );
       const own = bound(userId, 'MOBILE');
-      if (own?.key === mobile) throw new Refusal(400, '新手机号不能与当前手机号相同');
+      if (own?.key === mobile) {
+        if (token !== undefined && proofs.isValid(userId, 'rebind', token)) {
+          throw new Refusal(400, '新手机号不能与当前手机号相同');
+        }
+        // Asked again, for the answer was lost.
+        return ok(context, { success: true });
+      }
       if (token !== undefined) proofs.check(userId, 'rebind', token);
       else if (own) throw new Refusal(400, '当前账号已绑定手机号');
       codes.use(mobile, token === undefined ? 'LOGIN' : 'MOBILE_REBIND_NEW', code);
@@ -109,10 +115,13 @@ export function meRoutes(accounts: Accounts): Hono {
     .post('/account-deletion/confirm', async (context) => {
       const userId = sessions.userId(context);
       const { verificationToken } = await bodyOf(context, v.object({ verificationToken: v.string() }));
-      users.checkMayAct(userId);
-      if (bound(userId, 'MOBILE')) proofs.check(userId, 'deletion', verificationToken);
-      deletions.request(userId);
-      proofs.spend(userId, 'deletion');
+      // Whoever asks again, for the answer was lost, has no proof any more.
+      if (!deletions.isPending(userId)) {
+        users.checkMayAct(userId);
+        if (bound(userId, 'MOBILE')) proofs.check(userId, 'deletion', verificationToken);
+        deletions.request(userId);
+        proofs.spend(userId, 'deletion');
+      }
       return ok(context, deletions.statusOf(userId));
     })
     .post('/account-deletion/cancel', (context) => {

@@ -35,7 +35,7 @@ export class Proofs {
     return { token, expiresAt: new Date(ends).toISOString() };
   }
 
-  check(userId: number, purpose: Purpose, token: string): void {
+  isValid(userId: number, purpose: Purpose, token: string): boolean {
     const proof = this.#store.get(
       'select 1 from proofs where user_id = ? and purpose = ? and token = ? and ends_at > ?',
       userId,
@@ -43,7 +43,11 @@ export class Proofs {
       digest(token),
       Date.now(),
     );
-    if (!proof) throw new Refusal(400, '身份验证已过期，请重新验证');
+    return proof !== undefined;
+  }
+
+  check(userId: number, purpose: Purpose, token: string): void {
+    if (!this.isValid(userId, purpose, token)) throw new Refusal(400, '身份验证已过期，请重新验证');
   }
 
   spend(userId: number, purpose: Purpose): void {

@@ -74,7 +74,9 @@ export class Registrations {
   }
 
   /** People may come without an invitation, but not with one that doesn't count. */
-  invite({ token }: Registration, code: string): void {
+  invite({ token, user_id: userId }: Registration, code: string): void {
+    // Asked again, for the answer was lost: the invitation has done its part.
+    if (userId !== null) return;
     const invitation = code.trim().toUpperCase();
     this.#checkInvitation(invitation);
     this.#store.run('update registrations set invitation = ? where token = ?', invitation, token);

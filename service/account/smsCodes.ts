@@ -69,7 +69,8 @@ export class SmsCodes {
       mobile,
       scene,
     );
-    if (!sent || sent.is_used) throw new Refusal(400, '请先获取验证码');
+    if (!sent) throw new Refusal(400, '请先获取验证码');
+    if (sent.is_used) throw new Refusal(400, '验证码已使用，请重新获取');
     if (Date.now() - sent.sent_at > codeLife) throw new Refusal(400, '验证码已过期，请重新获取');
     if (sent.tries >= maxTries) throw new Refusal(400, '验证码错误次数过多，请重新获取');
     if (sent.code !== code) {

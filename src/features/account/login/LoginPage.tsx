@@ -115,7 +115,10 @@ function PhoneLoginForm() {
         onCodeChanged={setCode}
         onSendCodeRequested={() => controller().sendLoginSms()}
       />
-      <FormButton submits onTap={() => controller().loginWithSms(code, invitationCode)}>
+      <FormButton
+        submits
+        onTap={() => controller().loginWithSms(code, showMobileInvitationCode ? invitationCode : '')}
+      >
         下一步
       </FormButton>
     </Form>
