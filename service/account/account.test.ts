@@ -138,6 +138,8 @@ describe('a registration', () => {
     expect(second!.user.id).toBe(first!.user.id);
     expect((await new Client().login(mobile)).user.id).toBe(first!.user.id);
     expect(await new Client().refusal('/auth/register/complete', body)).toBe('注册验证已失效，请重新登录');
+    later(2 * 60_000 + 1);
+    expect(await device.refusal('/auth/register/complete', body)).toBe('注册验证已失效，请重新登录');
   });
 
   test('takes an invitation once', async () => {

@@ -6,6 +6,8 @@ import type { Identity, IdentityKind } from './identities.ts';
 import { testInvitation } from './testAccess.ts';
 
 const registrationLife = 30 * 60_000;
+/** Once there is an account, the token signs in to it: just long enough to ask again for a lost answer. */
+const repeatLife = 2 * 60_000;
 
 /** Somebody who has proved who they are, and has no account yet. */
 export interface Registration {
@@ -61,7 +63,7 @@ export class Registrations {
     return token;
   }
 
-  /** The token counts for its device only, and until its time is over: an answer may be lost and asked for again. */
+  /** The token counts for its device only, and until its time is over. */
   find(context: Context, token: string): Registration {
     const registration = this.#store.get<Registration>(
       'select * from registrations where token = ? and device_id = ? and ends_at > ?',
@@ -94,7 +96,12 @@ export class Registrations {
       Date.now(),
       invitation,
     );
-    this.#store.run('update registrations set user_id = ? where token = ?', userId, token);
+    this.#store.run(
+      'update registrations set user_id = ?, ends_at = ? where token = ?',
+      userId,
+      Date.now() + repeatLife,
+      token,
+    );
   }
 
   #checkInvitation(code: string): void {
