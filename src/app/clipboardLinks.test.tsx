@@ -21,8 +21,9 @@ const copied = { text: '', count: undefined as number | undefined };
 const card = () => screen.getByRole('dialog');
 const comeBack = () => dispatchEvent(new Event('focus'));
 
-/** Long enough for a card to appear. */
+/** Long enough for a card to appear, once the last one has left. */
 const expectNoCard = async () => {
+  await expect.poll(() => card().elements()).toHaveLength(0);
   comeBack();
   await new Promise((resolve) => setTimeout(resolve, 400));
   expect(card().elements()).toHaveLength(0);
