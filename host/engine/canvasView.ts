@@ -22,6 +22,8 @@ export class CanvasView {
   readonly #resizes: ResizeObserver;
   #ground: HTMLElement;
   #leftReserve: number;
+  /** Where the browser expects a pointer next. */
+  #guesses: readonly PointerEvent[] = [];
 
   constructor(element: HTMLElement, leftReserve: number, crew: Crew, listener: Listener) {
     this.#element = element;
@@ -83,9 +85,16 @@ export class CanvasView {
       ground.setPointerCapture(event.pointerId);
       this.#point(event, 'down');
     });
+    // Moves wait for the page's next frame, and then miss the worker's. Raw ones come at once, but without guesses.
+    const hasRaw = 'onpointerrawupdate' in ground;
     ground.addEventListener('pointermove', (event) => {
-      if (event.buttons > 0) this.#point(event, 'move');
-      else this.#hover(event, true);
+      if (event.buttons === 0) return this.#hover(event, true);
+      // Not every browser guesses.
+      this.#guesses = event.pointerType === 'mouse' ? [] : (event.getPredictedEvents?.() ?? []);
+      if (!hasRaw) this.#point(event, 'move');
+    });
+    ground.addEventListener('pointerrawupdate', (event) => {
+      if ((event as PointerEvent).buttons > 0) this.#point(event as PointerEvent, 'move');
     });
     ground.addEventListener('pointerup', (event) => this.#point(event, 'up'));
     ground.addEventListener('pointercancel', (event) => this.#point(event, 'cancel'));
@@ -103,9 +112,9 @@ export class CanvasView {
     const coalesced = phase === 'move' ? event.getCoalescedEvents() : [];
     const samples = (coalesced.length > 0 ? coalesced : [event]).map((part) => sampleOf(part, left, top));
     const kind = event.pointerType === 'pen' || event.pointerType === 'touch' ? event.pointerType : 'mouse';
-    // Not every browser guesses.
-    const guesses = phase === 'move' && kind !== 'mouse' ? (event.getPredictedEvents?.() ?? []) : [];
-    const expected = guesses.map((part) => sampleOf(part, left, top));
+    const expected = this.#guesses
+      .filter((guess) => guess.pointerId === event.pointerId && guess.timeStamp > event.timeStamp)
+      .map((guess) => sampleOf(guess, left, top));
     this.#crew.tell('view', 'point', { id: event.pointerId, kind, phase, samples, expected });
   }
 

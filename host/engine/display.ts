@@ -38,6 +38,7 @@ export class Display {
   #selection: Selection | undefined;
   #dimsRest = false;
   #frame = 0;
+  #draw: (() => void) | undefined;
   #isMoved = false;
 
   constructor(width: number, height: number, scene: Scene, emit: (event: EngineEvent) => void) {
@@ -91,6 +92,12 @@ export class Display {
     this.#showSoon();
   }
 
+  /** Has something drawn right before the next frame, so once a frame at most. */
+  drawSoon(draw: () => void): void {
+    this.#draw = draw;
+    this.#showSoon();
+  }
+
   /** The picture as it is now. */
   picture(): Surface {
     const { stack, activeId } = this.#scene;
@@ -108,6 +115,8 @@ export class Display {
   }
 
   #show(): void {
+    this.#draw?.();
+    this.#draw = undefined;
     this.#frame = 0;
     this.picture();
     const parts = this.#unshown.take();

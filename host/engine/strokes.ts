@@ -27,6 +27,9 @@ interface Running {
   readonly touched: Region;
   /** Tiles that `#before` has as they were. */
   readonly saved: Set<number>;
+  /** Where the pen has been since the last frame, and where it is expected next. */
+  points: PenPoint[];
+  expected: readonly PenPoint[];
 }
 
 /** Shorter than the app waits for an answer. */
@@ -56,10 +59,17 @@ export class Strokes {
       this.#before = new Surface(width, height);
     this.#seed += 1;
     const options = { ...pen, color, width, height, seed: this.#seed, under: layer.surface };
-    // Many pointers tell their place in whole pixels of the screen.
-    const stroke = new Stroke({ ...options, grid: Math.min(8, 1 / desk.display.viewport.zoom) });
-    const selection = desk.selectionInForce;
-    this.#running = { desk, stroke, layer, selection, touched: new Region(layer.surface), saved: new Set() };
+    this.#running = {
+      desk,
+      // Many pointers tell their place in whole pixels of the screen.
+      stroke: new Stroke({ ...options, grid: Math.min(8, 1 / desk.display.viewport.zoom) }),
+      layer,
+      selection: desk.selectionInForce,
+      touched: new Region(layer.surface),
+      saved: new Set(),
+      points: [],
+      expected: [],
+    };
     desk.emit({ type: 'strokeStarted', data: { layerId: layer.id } });
     this.extend(points);
     return true;
@@ -69,8 +79,19 @@ export class Strokes {
   extend(points: readonly PenPoint[], expected: readonly PenPoint[] = []): void {
     const running = this.#running;
     if (!running) return;
-    this.#lay(running, running.stroke.add(points, expected));
-    running.desk.display.newestPoint = points.at(-1)!.time;
+    running.points.push(...points);
+    running.expected = expected;
+    running.desk.display.drawSoon(() => this.#follow(running));
+  }
+
+  /** Pens tell of more points than there are frames, and the end of a stroke is drawn again each time. */
+  #follow(running: Running): void {
+    const { desk, stroke, points, expected } = running;
+    const newest = points.at(-1);
+    if (!newest || running !== this.#running) return;
+    running.points = [];
+    this.#lay(running, stroke.add(points, expected));
+    desk.display.newestPoint = newest.time;
   }
 
   #lay(running: Running, changed: Rect | undefined): void {
@@ -93,6 +114,7 @@ export class Strokes {
   end(): void {
     const running = this.#running;
     if (!running) return;
+    this.#follow(running);
     this.#lay(running, running.stroke.end());
     const { desk, layer, touched } = running;
     const { surface, id } = layer;
