@@ -104,11 +104,12 @@ export class Strokes {
       if (!saved.has(tile)) before.copy(surface, surface.tileRect(tile));
       saved.add(tile);
     }
-    const limits = selection && { selection: selection.values };
-    stroke.layOn(before, surface, rect, { keepsAlpha: layer.isAlphaLocked, ...limits });
-    surface.touch(rect);
-    touched.add(rect);
-    desk.display.outdate(rect);
+    const limits = { keepsAlpha: layer.isAlphaLocked, ...(selection && { selection: selection.values }) };
+    for (const part of stroke.layOn(before, surface, rect, limits)) {
+      surface.touch(part);
+      touched.add(part);
+      desk.display.outdate(part);
+    }
   }
 
   end(): void {

@@ -21,7 +21,6 @@ export default async function measureEngine() {
           [method as string, args as unknown[]] as const,
         ) as Promise<Awaited<ReturnType<EngineBench[M]>>>;
 
-      const frames = await call('frames');
       await call('openEmpty');
       const empty = await memoryOf(page);
       await call('openFull');
@@ -48,6 +47,8 @@ export default async function measureEngine() {
       }
       await pen.strokes(180, 30);
       const remembered = await memoryOf(page);
+      // Last, for it leaves garbage that would count as the document's.
+      const frames = await call('frames');
 
       const ms = (value: number | undefined) => `${(value ?? Number.NaN).toFixed(1)} ms`;
       const mb = (value: number) => `${value.toFixed(0)} MB`;

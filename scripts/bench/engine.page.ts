@@ -90,6 +90,8 @@ const bench = {
     const before = new Surface(side, side);
     before.copy(surface, surface.whole);
     const compositor = new Compositor(side, side);
+    // A document that opens is put together whole.
+    compositor.compose(stack, 4, surface.whole);
     const images = {
       head: maskOf({ width: 128, height: 128, data: new Uint8ClampedArray(128 * 128 * 4).fill(255) }),
     };
@@ -111,10 +113,8 @@ const bench = {
       const [x, y] = [1024 + 700 * Math.cos(angle), 1024 + 700 * Math.sin(angle)];
       const start = performance.now();
       const rect = stroke.add([{ ...pen, x, y, time: i * 16 }]);
-      if (rect) {
-        stroke.layOn(before, surface, rect, { keepsAlpha: false });
-        compositor.compose(stack, 4, rect);
-      }
+      const parts = rect ? stroke.layOn(before, surface, rect, { keepsAlpha: false }) : [];
+      for (const part of parts) compositor.compose(stack, 4, part);
       return performance.now() - start;
     });
   },

@@ -137,10 +137,10 @@ export class Nib {
     } else if (v < 0 || v >= level.height + 1) return;
 
     const start = (pixelY % tileSide) * tileSide + firstX - tileLeft;
-    if (!hasColors && !wet) {
+    if (!hasColors && !wet && first < end) {
       // Most of a line lies under its earlier dabs already.
-      while (first < end && tile[start + first] === 1) first++;
-      while (first < end && tile[start + end - 1] === 1) end--;
+      first = skipFull(tile, start + first, start + end, 1) - start;
+      end = skipFull(tile, start + end - 1, start + first - 1, -1) + 1 - start;
     }
     const count = end - first;
     if (!(count > 0)) return;
@@ -254,3 +254,10 @@ export class Nib {
 
 const changesColor = ({ hue, saturation, brightness, darkness }: Jitter) =>
   hue + saturation + brightness + darkness > 0;
+
+/** The first place on the way from one to the other that isn't full of paint yet. */
+function skipFull(tile: Float32Array, from: number, to: number, step: 1 | -1): number {
+  let at = from;
+  while (at !== to && tile[at] === 1) at += step;
+  return at;
+}

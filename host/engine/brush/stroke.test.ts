@@ -179,6 +179,29 @@ test('a slow line has no steps where the pen tells its place only roughly', () =
   expect(quick.data.every((value, index) => value === drawn.data[index])).toBe(true);
 });
 
+test('each part that looks different is told of, and little else', () => {
+  const on = page();
+  const options = { color: orange, erases: false, width: side, height: side, seed: 1, under: page() };
+  const stroke = new Stroke({ ...options, brush: readBrush({ currentSize: 20 }), images: { head: disc } });
+  let told = 0;
+  let drawnAgain = 0;
+  for (const next of wave()) {
+    const old = on.data.slice();
+    const rect = stroke.add([next])!;
+    const parts = stroke.layOn(options.under, on, rect, { keepsAlpha: false });
+    for (const { left, top, width, height } of parts) {
+      told += width * height;
+      for (let y = top; y < top + height; y++) {
+        const [start, end] = [(y * side + left) * 4, (y * side + left + width) * 4];
+        old.set(on.data.subarray(start, end), start);
+      }
+    }
+    drawnAgain += rect.width * rect.height;
+    expect(old.every((value, index) => value === on.data[index])).toBe(true);
+  }
+  expect(told).toBeLessThan(drawnAgain * 0.7);
+});
+
 test('the width follows pressure, down to the least size', () => {
   const line = [0, 1, 2, 3].map((index) => point(20 + index * 50, 100, index * 50, 0.25));
   const widthOf = (brush: object) => {

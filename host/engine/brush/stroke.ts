@@ -27,6 +27,12 @@ export interface StrokeOptions {
   readonly under: Pixels;
 }
 
+/** What a stroke leaves alone on its layer. */
+interface Limits {
+  readonly selection?: Uint8Array;
+  readonly keepsAlpha: boolean;
+}
+
 /** Scales head and texture now, so that the first stroke starts as fast as any other. */
 export function prepareImages(brush: Brush, images: BrushImages): void {
   headOf(images.head, brush.usesHeadColors);
@@ -121,66 +127,74 @@ export class Stroke {
 
   /**
    * Lays the stroke so far over the layer as it was before it, into `target`, inside `rect`. Rounds at random, so
-   * that strokes too light to change an 8-bit value add up all the same.
+   * that strokes too light to change an 8-bit value add up all the same. Answers the parts that look different now:
+   * most of what is drawn again comes out as it was.
    */
-  layOn(
-    before: Pixels,
-    target: Pixels,
-    rect: Rect,
-    { selection, keepsAlpha }: { selection?: Uint8Array; keepsAlpha: boolean },
-  ): void {
-    const { width, height, brush, seed, erases } = this.options;
+  layOn(before: Pixels, target: Pixels, rect: Rect, limits: Limits): Rect[] {
+    const { width, height } = this.options;
     const area = intersect(rect, { left: 0, top: 0, width, height });
-    if (!area) return;
-    const right = area.left + area.width;
-    const bottom = area.top + area.height;
-    const from = wordsOf(before);
-    const to = wordsOf(target);
-    for (let y = area.top; y < bottom; y++) {
-      const start = y * width + area.left;
-      to.set(from.subarray(start, start + area.width), start);
+    if (!area) return [];
+    const parts: Rect[] = [];
+    for (let top = area.top; top < area.top + area.height; top += tileSide - (top % tileSide)) {
+      for (let left = area.left; left < area.left + area.width; left += tileSide - (left % tileSide)) {
+        const room = { left, top, width: tileSide - (left % tileSide), height: tileSide - (top % tileSide) };
+        const part = this.layTile(wordsOf(before), wordsOf(target), intersect(area, room)!, limits);
+        if (part) parts.push(part);
+      }
     }
-    const mode = erases ? clear : (modes[brush.blend] ?? layerBlends.normal);
-    if (keepsAlpha && (mode === clear || mode === behind)) return;
+    return parts;
+  }
 
+  /** The same for a rectangle inside one tile. */
+  private layTile(
+    from: Uint32Array,
+    to: Uint32Array,
+    { left, top, width: count, height }: Rect,
+    { selection, keepsAlpha }: Limits,
+  ): Rect | undefined {
+    const { width, brush, seed, erases } = this.options;
+    const mode = erases ? clear : (modes[brush.blend] ?? layerBlends.normal);
+    const { amounts } = this;
     const { plane, hasColors, wet } = this.trail.nib;
+    const index = Math.floor(top / tileSide) * plane.columns + Math.floor(left / tileSide);
+    const tile = keepsAlpha && (mode === clear || mode === behind) ? undefined : plane.tiles[index];
     let [red, green, blue] = this.options.color;
     const isPlain = mode === layerBlends.normal && !selection && !keepsAlpha && !wet && !hasColors;
     const opaque = isPlain && brush.opacity === 1 ? red | (green << 8) | (blue << 16) | (255 << 24) : 0;
-    for (let y = area.top; y < bottom; y++) {
-      for (let left = area.left; left < right; left += tileSide - (left % tileSide)) {
-        const index = Math.floor(y / tileSide) * plane.columns + Math.floor(left / tileSide);
-        const tile = plane.tiles[index];
-        const count = Math.min(right - left, tileSide - (left % tileSide));
-        const start = (y % tileSide) * tileSide + (left % tileSide);
-        if (!tile || !this.readAmounts(index, start, count, left, y)) continue;
-        for (let x = 0; x < count; x++) {
-          const amount = this.amounts[x]!;
-          if (!amount) continue;
-          const pixel = y * width + left + x;
-          if (opaque && amount === 1) {
-            to[pixel] = opaque;
-            continue;
-          }
+    let [first, last, start, end] = [count, -1, -1, -1];
+    for (let y = top; y < top + height; y++) {
+      const inTile = (y % tileSide) * tileSide + (left % tileSide);
+      const hasPaint = tile !== undefined && this.readAmounts(index, inTile, count, left, y);
+      for (let x = 0; x < count; x++) {
+        const pixel = y * width + left + x;
+        const old = to[pixel]!;
+        let now = from[pixel]!;
+        const amount = hasPaint ? amounts[x]! : 0;
+        if (opaque && amount === 1) now = opaque;
+        else if (amount) {
           // Paint comes close to being opaque but never gets there by itself.
           let alpha = (amount > 0.999 ? 1 : amount) * brush.opacity;
           if (selection) alpha *= selection[pixel]! / 255;
-          if (!alpha) continue;
-          const at = start + x;
+          const at = inTile + x;
           const grain = grainAt(left + x, y, seed);
-          if (wet) {
-            to[pixel] = replace(to[pixel]!, tile, at, alpha, keepsAlpha, grain);
-            continue;
-          }
           if (hasColors) {
-            red = tile[at + tileArea]!;
-            green = tile[at + tileArea * 2]!;
-            blue = tile[at + tileArea * 3]!;
+            red = tile![at + tileArea]!;
+            green = tile![at + tileArea * 2]!;
+            blue = tile![at + tileArea * 3]!;
           }
-          to[pixel] = paintOver(to[pixel]!, red, green, blue, alpha, mode, keepsAlpha, grain);
+          if (alpha && wet) now = replace(now, tile!, at, alpha, keepsAlpha, grain);
+          else if (alpha) now = paintOver(now, red, green, blue, alpha, mode, keepsAlpha, grain);
         }
+        to[pixel] = now;
+        if (to[pixel] === old) continue;
+        if (start < 0) start = y;
+        end = y;
+        if (x < first) first = x;
+        if (x > last) last = x;
       }
     }
+    if (start < 0) return undefined;
+    return { left: left + first, top: start, width: last - first + 1, height: end - start + 1 };
   }
 
   /** How much paint lies on a row of pixels, once the second trail and the paper have taken their part. */
