@@ -33,7 +33,14 @@ export function DrawingPage({ request, opening }: DrawingPageProps) {
     return () => element.removeEventListener('touchmove', keep);
   }, []);
   return (
-    <div ref={frame} className={styles.page}>
+    <div
+      ref={frame}
+      className={styles.page}
+      // Who holds a row or a picture is about to drag it.
+      onContextMenu={(event) => {
+        if (!(event.target as Element).matches('input')) event.preventDefault();
+      }}
+    >
       <CanvasGround request={request} drawing={drawing} />
       {drawing ? (
         <Desk drawing={drawing} />
