@@ -77,7 +77,8 @@ export class Pointers {
   isDrawingEnabled = true;
   /** While a panel is open, a tap closes it and leaves no dot. */
   holdsTaps = false;
-  #hasPen = false;
+  /** One was seen, so fingers are palms. */
+  hasPen = false;
   #state: State = { name: 'idle' };
   readonly #fingers = new Map<number, Finger>();
   #holdTimer: ReturnType<typeof setTimeout> | undefined;
@@ -131,7 +132,7 @@ export class Pointers {
   }
 
   #penDown(id: number, kind: 'mouse' | 'pen', samples: readonly Sample[]): void {
-    if (kind === 'pen') this.#hasPen = true;
+    if (kind === 'pen') this.hasPen = true;
     const state = this.#state;
     if (state.name === 'drawing' && !state.isTouch) return;
     if (state.name === 'drawing') this.#gestures.cancelStroke();
@@ -166,7 +167,7 @@ export class Pointers {
 
   #draw(id: number, isTouch: boolean, samples: readonly Sample[]): void {
     clearTimeout(this.#holdTimer);
-    const mayDraw = this.isDrawingEnabled && !(isTouch && this.#hasPen);
+    const mayDraw = this.isDrawingEnabled && !(isTouch && this.hasPen);
     const isDrawing = mayDraw && this.#gestures.beginStroke(samples);
     if (isDrawing) this.#state = { name: 'drawing', id, isTouch };
     else this.#state = isTouch ? { name: 'spent' } : { name: 'idle' };
@@ -244,7 +245,7 @@ export class Pointers {
   #hold(id: number): void {
     const finger = this.#fingers.get(id);
     // A palm rests for long, and must not change the colour.
-    if (!finger || this.#fingers.size > 1 || !this.isDrawingEnabled || this.#hasPen) return;
+    if (!finger || this.#fingers.size > 1 || !this.isDrawingEnabled || this.hasPen) return;
     this.#state = { name: 'picking', id };
     this.#gestures.pickColor('start', finger.last, id);
   }

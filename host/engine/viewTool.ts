@@ -27,6 +27,8 @@ export class ViewTool {
 
   detach(): void {
     this.#pointers.stop();
+    // Whoever has put the pen away draws on the next canvas with a finger.
+    this.#pointers.hasPen = false;
     this.#studio.setView(undefined, this.#studio.frame);
   }
 
