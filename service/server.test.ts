@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -27,6 +27,13 @@ afterAll(() => {
 });
 
 const newDevice = (kind?: 'android-pad') => new TestDevice(origin, kind);
+
+test('a data folder has one service at a time, and outlives one that was killed', async () => {
+  await expect(startServer({ port: 0, dataFolder: folder })).rejects.toThrow(`port ${server.port}`);
+  const orphaned = mkdtempSync(join(folder, 'orphaned-'));
+  writeFileSync(join(orphaned, 'port'), '1');
+  (await startServer({ port: 0, dataFolder: orphaned })).close();
+});
 
 describe('sessions', () => {
   test('an account is signed in once on each kind of device, and the others hear why', async () => {

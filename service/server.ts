@@ -7,6 +7,7 @@ import { Hono, type Context } from 'hono';
 import { compress } from 'hono/compress';
 import { announcements } from './announcements.ts';
 import { createApi, openService, type Family, type Service } from './api.ts';
+import { holdDataFolder } from './dataFolder.ts';
 import { refuse } from './reply.ts';
 
 export interface ServerSettings {
@@ -41,8 +42,13 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
     // The development server has a socket of its own.
     if (!isTaken && settings.app !== 'source') socket.destroy();
   });
-  // The port first: only one process can have it, so only one opens the database.
+  // The port first: only one process can have it, and the data folder is held by it.
   await new Promise<void>((done, fail) => server.once('error', fail).listen(settings.port, done));
+  const { port } = server.address() as AddressInfo;
+  const release = await holdDataFolder(settings.dataFolder, port).catch((error: unknown) => {
+    server.close();
+    throw error;
+  });
   service = openService(settings.dataFolder);
   const site = serviceSite(service, settings.families);
   if (settings.app === 'source') {
@@ -53,12 +59,13 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
   }
   for (const request of waiting) answer(...request);
   return {
-    port: (server.address() as AddressInfo).port,
+    port,
     service,
     close: () => {
       server.closeAllConnections();
       server.close();
       service.store.close();
+      release();
     },
   };
 }

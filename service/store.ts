@@ -8,7 +8,7 @@ export type Value = string | number | null | Uint8Array;
 export class Store {
   readonly #database: Database;
 
-  /** Only one process may open a file: the caller has taken its port, so a lock found here is a dead one's. */
+  /** Only one process may open a file: the caller holds its folder, so a lock found here is a dead one's. */
   constructor(file: string) {
     mkdirSync(dirname(file), { recursive: true });
     rmSync(`${file}.lock`, { recursive: true, force: true });
