@@ -55,6 +55,8 @@ export default defineConfig({
             screenshotFailures: false,
             provider: playwright({
               launchOptions: { executablePath: findBrowser() ?? 'chromium', args: quietBrowserArgs },
+              // Sooner than the test, so that it says what it has waited for.
+              actionTimeout: 60_000,
             }),
             instances: [{ browser: 'chromium', viewport: { width: 414, height: 896 } }],
           },
