@@ -56,7 +56,7 @@ export class BrushController extends Controller<Brushes> {
       recentColors: [],
     };
     this.#hand(first, true);
-    void this.#engine.tools.brush.setColor([red, green, blue]);
+    this.#try(this.#engine.tools.brush.setColor([red, green, blue]), '颜色未能交给引擎');
     this.ref.onDispose(this.#app.onBrushesChanged(() => this.#try(this.#loadCatalogs(), '笔刷目录读取失败')));
     this.#try(this.#loadColors(), '最近颜色读取失败');
     this.#try(this.#loadCatalogs(), '笔刷目录读取失败');

@@ -16,6 +16,14 @@ import { placeDocument } from './CanvasGround.tsx';
 
 connectBrowserHost();
 
+const workers = new Map<string, Worker>();
+globalThis.Worker = class extends Worker {
+  constructor(url: string | URL, options?: WorkerOptions) {
+    super(url, options);
+    workers.set(options?.name ?? '', this);
+  }
+};
+
 let canvasId: string;
 let engine: Engine;
 let leaving: ReturnType<typeof openNativeCanvas>;
@@ -187,6 +195,16 @@ test('the whole document is in sight again after the device was turned', async (
   await expect.poll(middle).toEqual([150, 200]);
   await page.viewport(...upright);
   await expect.poll(middle).toEqual([150, 200]);
+  await button('返回').click();
+  await leaving;
+});
+
+test('a drawing that the engine has lost closes, and can be opened again', async () => {
+  for (const name of ['engine', 'pictures']) workers.get(name)!.terminate();
+  await expect.element(page.getByText('画布意外中断，最近保存的内容仍在设备上')).toBeVisible();
+  await leaving;
+  leaving = openNativeCanvas(canvasId, { width: 300, height: 400 });
+  await expect.poll(async () => (await engine.tools.document.snapshot()).layers.length).toBe(1);
   await button('返回').click();
   await leaving;
 });
