@@ -205,6 +205,8 @@ test('a drawing that the engine has lost closes, and can be opened again', async
   await leaving;
   leaving = openNativeCanvas(canvasId, { width: 300, height: 400 });
   await expect.poll(async () => (await engine.tools.document.snapshot()).layers.length).toBe(1);
+  // The old page takes its leave.
+  await expect.poll(() => button('返回').elements().length).toBe(1);
   await button('返回').click();
   await leaving;
 });

@@ -238,6 +238,21 @@ test('a tap leaves more, the harder it is, also with a faint brush', () => {
   expect(marks[2]).toBeGreaterThan(120);
 });
 
+test('the start of a faint stroke does not flash while the pen moves on', () => {
+  const on = page();
+  const brush = readBrush({ currentSize: 60, current: 0.05, step: 0.05, ctrPressSize: 0 });
+  const options = { brush, images: { head: disc }, color: orange, erases: false, seed: 1, under: on };
+  const stroke = new Stroke({ ...options, width: side, height: side });
+  before.data.fill(0);
+  const seen = Array.from({ length: 15 }, (_, index) => {
+    const changed = stroke.add([point(60 + index ** 2 / 2, 100, index * 8)]);
+    if (changed) stroke.layOn(before, on, changed, { keepsAlpha: false });
+    return at(on, 60, 100)[3]!;
+  });
+  expect(Math.max(...seen)).toBeLessThanOrEqual(seen.at(-1)! + 1);
+  stroke.release();
+});
+
 test('watercolour dries darkest along the edge of the whole stroke, not where it passes itself', () => {
   const soft = {
     ...disc,

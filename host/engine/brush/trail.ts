@@ -78,8 +78,9 @@ export class Trail {
     const unseen = count < path.count ? this.sight : 0;
     const reach = samples[(count - 1) * sampleLength + distanceAt]! - unseen;
     this.share = Math.min(1, this.step);
-    // A dot, or a stroke shorter than the brush is wide, has only a few dabs to get as dense as any other.
-    if (!this.dabs && count === path.count) {
+    // A dot, or a stroke shorter than the brush is wide, has only a few dabs to get as dense as any other. While the
+    // pen is down it may still become a longer one, whose start would flash.
+    if (!this.dabs && this.total < Infinity) {
       this.share = Math.max(
         this.share,
         1 / (1 + Math.floor(path.length / (this.options.brush.size * this.step))),

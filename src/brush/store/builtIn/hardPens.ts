@@ -18,7 +18,7 @@ export const hardPens = {
     ctrPressSize: 0.1,
     ctrPressFlow: 0,
     texture: 'texture_5002.png',
-    texDeep: 0.25,
+    texDeep: 0.12,
     texAutoAdjusted: false,
   },
   圆珠笔: {
