@@ -1,7 +1,14 @@
-import { copyFile, listFolder, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import { copyFile, fileName, listFolder, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { formatDateTime } from '../../core/format.ts';
 import { logTaggedInfo } from '../../core/log.ts';
-import { changeFiles, checkpointFolderOf, checkpointSlotPath, findLayerPng } from '../layers/layerImages.ts';
+import {
+  changeFiles,
+  checkpointFolderOf,
+  checkpointSlotPath,
+  findLayerPng,
+  validateLayerPng,
+  type LayerPng,
+} from '../layers/layerImages.ts';
 import { documentSize, layerExpectsPixels, LayerInfo, type Size } from '../layers/layerRecord.ts';
 import {
   DamagedLayersError,
@@ -29,7 +36,8 @@ export function mendCanvas(canvasId: string, givenSize: Size): Promise<string | 
     const mended =
       (stored && (await mendLayers(canvasId, stored, snapshots))) ??
       (await takeSnapshot(canvasId, snapshots)) ??
-      (await takePreview(canvasId, size));
+      (await takePreview(canvasId, size)) ??
+      (await takePictures(canvasId));
     if (!mended && stored) throw new Error('全部图层像素不可用，已保留原作品并阻止空白覆盖');
     if (!mended && error) throw error;
     const pictures = mended ? [] : await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)));
@@ -143,7 +151,7 @@ async function takeSnapshot(canvasId: string, snapshots: readonly Snapshot[]): P
   return { layers: { ...snapshot, layers }, notice: '作品数据已损坏，已恢复到最近的备份' };
 }
 
-/** The picture of the whole work as the only layer. Layer files alone wouldn't say where they lie. */
+/** The picture of the whole work as the only layer. */
 async function takePreview(canvasId: string, { width, height }: Size): Promise<Mended | undefined> {
   const preview = await readFile(previewPathOf(canvasId));
   if (!preview?.size) return undefined;
@@ -160,5 +168,28 @@ async function takePreview(canvasId: string, { width, height }: Size): Promise<M
   return {
     layers: { background: LayerInfo.createBackground(), layers: [shown], selectedLayerId: layer.id },
     notice: '图层数据已损坏，已用作品预览恢复画面',
+  };
+}
+
+/** The newest picture of each layer, in the order in which they were made. Where they lay, nothing says any more. */
+async function takePictures(canvasId: string): Promise<Mended | undefined> {
+  const folder = checkpointFolderOf(canvasId);
+  const newest = new Map<string, { readonly png: LayerPng; readonly time: number }>();
+  for (const { path } of await listFolder(resolveStoredPath(folder))) {
+    const id = /^layer_(.+)_[ab]\.png$/.exec(fileName(path))?.[1];
+    const time = (await readFile(path))?.lastModified ?? 0;
+    const png = id && time >= (newest.get(id)?.time ?? 0) && (await validateLayerPng(path));
+    if (png) newest.set(id, { png, time });
+  }
+  if (newest.size === 0) return undefined;
+  const ids = [...newest.keys()].toSorted();
+  const layers = ids.map((id, i) => {
+    const { path, width: imageWidth, height: imageHeight } = newest.get(id)!.png;
+    const imagePath = `${folder}/${fileName(path)}`;
+    return { ...LayerInfo.createDefault(i), id, imagePath, offsetX: 0, offsetY: 0, imageWidth, imageHeight };
+  });
+  return {
+    layers: { background: LayerInfo.createBackground(), layers, selectedLayerId: ids.at(-1) },
+    notice: '图层数据已损坏，已用图层文件恢复画面，它们的位置和顺序可能有变化',
   };
 }

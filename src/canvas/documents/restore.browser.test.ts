@@ -107,6 +107,16 @@ describe('a damaged canvas opens with all that can still be had', () => {
       ['图层 1 green 0'],
       '图层数据已损坏，已用作品预览恢复画面',
     ],
+    [
+      'all but the pictures',
+      async () => {
+        await dropBackups();
+        await removeFile(previewPathOf(canvasId));
+        await changeRecords(() => 'broken');
+      },
+      ['图层 1 red 0', '图层 2 blue 0'],
+      '图层数据已损坏，已用图层文件恢复画面，它们的位置和顺序可能有变化',
+    ],
   ])('damaged: %s', async (_, damage, pictures, notice) => {
     await damage();
     expect(await shown()).toEqual({ pictures, notice });
@@ -121,7 +131,10 @@ describe('a damaged canvas opens with all that can still be had', () => {
 
 test.each<[string, () => Promise<unknown>]>([
   ['no picture', async () => (await breakPicture(0), await breakPicture(1))],
-  ['no readable list', () => changeRecords(() => ({ broken: true }))],
+  [
+    'neither a picture nor a readable list',
+    async () => (await breakPicture(0), await breakPicture(1), await changeRecords(() => ({ broken: true }))),
+  ],
 ])('a painted canvas with %s and no backup stays closed, and as it is', async (_, damage) => {
   await dropBackups();
   await removeFile(previewPathOf(canvasId));
