@@ -301,10 +301,12 @@ async function pour({ engine, brushes }: Drawing, clientX: number, clientY: numb
 const patience = 600;
 
 /** Saves, and answers whether the page may close. */
-async function leave({ saving, brushes }: Drawing): Promise<boolean> {
+async function leave({ engine, saving, brushes }: Drawing): Promise<boolean> {
   container.controller(brushes).rememberColor();
   for (;;) {
     const timer = setTimeout(() => showLoading('正在保存'), patience);
+    // A stroke may still wait for its brush, as when a canvas was opened a moment ago.
+    await engine.tools.view.stop().catch(() => undefined);
     const isSaved = await container.controller(saving).save();
     clearTimeout(timer);
     hideLoading();
