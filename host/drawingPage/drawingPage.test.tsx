@@ -101,6 +101,8 @@ test('the menu of a layer copies it, merges it and deletes it', async () => {
     const menu = page.elementLocator(button('重命名').element().parentElement!);
     await menu.getByRole('button', { name: action }).click();
     await expect.poll(layerCount).toBe(count);
+    // The panel follows, and until then its menu belongs to another layer.
+    await expect.poll(() => page.getByRole('button', { name: /^图层 1/ }).elements().length).toBe(count);
   }
   await button('返回').click();
   await leaving;
