@@ -85,8 +85,9 @@ export class CanvasView {
       ground.setPointerCapture(event.pointerId);
       this.#point(event, 'down');
     });
-    // Moves wait for the page's next frame, and then miss the worker's. Raw ones come at once, but without guesses.
-    const hasRaw = 'onpointerrawupdate' in ground;
+    // Moves wait for the page's next frame, and then miss the worker's. Raw ones come at once, but without guesses, and
+    // Chromium misplaces them in a frame that is shown at another size.
+    const hasRaw = 'onpointerrawupdate' in ground && window === top;
     ground.addEventListener('pointermove', (event) => {
       if (event.buttons === 0) return this.#hover(event, true);
       // Not every browser guesses.
@@ -94,7 +95,7 @@ export class CanvasView {
       if (!hasRaw) this.#point(event, 'move');
     });
     ground.addEventListener('pointerrawupdate', (event) => {
-      if ((event as PointerEvent).buttons > 0) this.#point(event as PointerEvent, 'move');
+      if (hasRaw && (event as PointerEvent).buttons > 0) this.#point(event as PointerEvent, 'move');
     });
     ground.addEventListener('pointerup', (event) => this.#point(event, 'up'));
     ground.addEventListener('pointercancel', (event) => this.#point(event, 'cancel'));
