@@ -3,7 +3,9 @@ import { page, type Locator } from 'vitest/browser';
 
 /* The whole app, as people open it, in a frame of its own. From its sources it starts slowly. */
 
-const expectShown = (locator: Locator) => expect.element(locator, { timeout: 20_000 }).toBeVisible();
+const expectShown = (locator: Locator) => expect.element(locator, { timeout: 60_000 }).toBeVisible();
+/** Each starts it several times. */
+const patience = { timeout: 240_000 };
 
 const frame = document.createElement('iframe');
 frame.title = 'Zenvo';
@@ -30,7 +32,7 @@ afterEach(async () => {
   await deleteDatabase();
 });
 
-test('only a clear yes lets a new user in, and then the link that brought them opens', async () => {
+test('only a clear yes lets a new user in, and then the link that brought them opens', patience, async () => {
   const firstStep = app.getByRole('dialog', { name: '个人信息保护提示' });
   await openApp('/');
   await expectShown(firstStep);
@@ -51,7 +53,7 @@ test('only a clear yes lets a new user in, and then the link that brought them o
   await expectShown(app.getByRole('navigation', { name: '主导航' }));
 });
 
-test('a start that fails says so, and can be tried again', async () => {
+test('a start that fails says so, and can be tried again', patience, async () => {
   localStorage.setItem('zenvo.has_agreed_privacy', 'true');
   // The store of a newer version can't be opened.
   const opening = indexedDB.open('zenvo', 99);
