@@ -5,7 +5,7 @@ import { changedArea, Drawing, type Change } from './drawing.ts';
 import { layerEvents, type EngineEvent } from './events.ts';
 import type { PictureTools, StoredPicture } from './pictures.ts';
 import type { RemoteTools } from './remote.ts';
-import { SafeCopy } from './safeCopy.ts';
+import { isPictureLost, SafeCopy } from './safeCopy.ts';
 import type { Selection } from './selection.ts';
 
 export interface Surroundings {
@@ -111,10 +111,21 @@ export class Desk {
     this.#copy.know(surface, picture);
   }
 
+  /** Asks for something of the copy; again with all pixels copied, where a file of it can't be read any more. */
+  async askCopy<T>(ask: (copy: RemoteTools<PictureTools>['tools']['copy']) => Promise<T>): Promise<T> {
+    const { copy } = this.#surroundings.pictures.tools;
+    try {
+      return await ask(copy);
+    } catch (error) {
+      if (!isPictureLost(error)) throw error;
+      this.copyAll();
+      return ask(copy);
+    }
+  }
+
   /** Nobody has a copy of the document any more. */
   copyAll(): void {
-    this.#copy.lose();
-    this.#copy.update(this.drawing, this.activeId);
+    this.#copy.renew(this.drawing, this.activeId);
   }
 
   close(): void {

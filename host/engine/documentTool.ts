@@ -156,8 +156,10 @@ export class DocumentTool {
 
   /** A layer's pixels, cut to what is painted; nothing for an empty layer. */
   async layerImage(layerId: number): Promise<Later<LayerImage | undefined>> {
-    const { drawing, width: documentWidth, height: documentHeight } = await this.#studio.whole();
-    const picture = this.#studio.pictures.tools.copy.picture(drawing.layer(layerId).id);
+    const desk = await this.#studio.whole();
+    const { width: documentWidth, height: documentHeight } = desk;
+    const { id } = desk.drawing.layer(layerId);
+    const picture = desk.askCopy((copy) => copy.picture(id));
     return new Later(async () => {
       const found = await picture;
       if (!found) return undefined;
@@ -174,11 +176,12 @@ export class DocumentTool {
   async save(known: ReadonlyMap<number, number>, folder: string): Promise<Later<Checkpoint>> {
     const desk = await this.#studio.whole();
     const snapshot = await this.snapshot();
-    const { png, copy } = this.#studio.pictures.tools;
     const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
     const writings = changed.map(async ({ layer }): Promise<SavedLayer> => {
       const imagePath = `${folder}/layer_${layer.id}.png`;
-      const { left, top, width, height } = await copy.writePicture(layer.id, imagePath);
+      const { left, top, width, height } = await desk.askCopy((copy) =>
+        copy.writePicture(layer.id, imagePath),
+      );
       return {
         layerId: layer.id,
         imagePath,
@@ -196,7 +199,7 @@ export class DocumentTool {
     const { width, height } = picture;
     const pixels = picture.cut(picture.whole) ?? new Uint32Array(width * height);
     const data = new Uint8ClampedArray(pixels.buffer);
-    const preview = png.writePreview(previewPath, { width, height, data }, size);
+    const preview = this.#studio.pictures.tools.png.writePreview(previewPath, { width, height, data }, size);
     return new Later(async () => {
       const [saved] = await Promise.all([Promise.all(writings), preview]);
       // What is being moved is saved as it was before, so it also lies there.

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { writeFile } from '../../src/core/files.ts';
+import { removeFile, writeFile } from '../../src/core/files.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { openTestDocument, openTestEngine } from './testEngine.ts';
 
@@ -232,6 +232,24 @@ test.each(['engine', 'pictures'])(
     expect(image.width).toBeGreaterThan(100);
   },
 );
+
+test('a layer whose file has gone since it was opened is still whole', async () => {
+  const test = openTestEngine();
+  await openTestDocument(test);
+  const imgPath = '/documents/stored.png';
+  const data = new Uint8ClampedArray(60 * 20 * 4).fill(200);
+  await writeFile(imgPath, writePng({ width: 60, height: 20, data }));
+  const layer = { type: 0, name: '存好的', imgPath, offsetX: 100, offsetY: 40 };
+  const ids = (await test.call('createCachedLayers', [layer, layer])) as [number, number];
+  await removeFile(imgPath);
+  // One of the two is drawn on first.
+  await test.call('switchToLayer', { lid: ids[0] });
+  test.draw([[110, 50]]);
+  await expect.poll(() => test.events.map(({ type }) => type)).toContain('strokeEnded');
+  for (const id of ids) {
+    expect(await test.ask('getImageOnLayer', { layerId: id })).toMatchObject({ width: 60, height: 20 });
+  }
+});
 
 test('when both workers die at once, the app hears that the document is gone, and can open another', async () => {
   watchWorkers();

@@ -4,6 +4,11 @@ import type { StoredPicture, StoredTile } from './pictures.ts';
 import type { Surroundings } from './desk.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
+/** Whether the other worker misses a layer's file. */
+export function isPictureLost(error: unknown): boolean {
+  return error instanceof HostError && ['MISSING_FILE', 'INVALID_IMAGE'].includes(error.code);
+}
+
 /** In tiles: as many as a stroke touches. */
 const mostSpare = 24;
 
@@ -54,16 +59,16 @@ export class SafeCopy {
       },
       (error: unknown) => {
         // When its worker has died, the next one gets all anyway.
-        if (error instanceof HostError && error.code === 'ENGINE_LOST') return;
-        this.lose();
-        this.update(drawing, activeId);
+        if (isPictureLost(error)) this.renew(drawing, activeId);
       },
     );
   }
 
-  /** The other worker is a new one, and has nothing. */
-  lose(): void {
+  /** Copies all pixels: the other worker is a new one, or can't read the files that it knows. */
+  renew(drawing: Drawing, activeId: number): void {
+    this.remove();
     this.#copied.clear();
+    this.update(drawing, activeId);
   }
 
   remove(): void {
