@@ -130,6 +130,6 @@ export class Desk {
 
   close(): void {
     this.display.close();
-    this.#copy.remove();
+    this.#copy.close();
   }
 }

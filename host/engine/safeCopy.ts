@@ -18,6 +18,7 @@ export class SafeCopy {
   /** Layers whose pixels are there already. */
   #copied = new Set<Surface>();
   readonly #pictures = new Map<Surface, StoredPicture>();
+  #isClosed = false;
   /** Memory that came back: most tiles are of one size. */
   #spare: Uint32Array<ArrayBuffer>[] = [];
 
@@ -66,12 +67,19 @@ export class SafeCopy {
 
   /** Copies all pixels: the other worker is a new one, or can't read the files that it knows. */
   renew(drawing: Drawing, activeId: number): void {
-    this.remove();
+    // By now the copy may be that of the next document.
+    if (this.#isClosed) return;
+    this.#forget();
     this.#copied.clear();
     this.update(drawing, activeId);
   }
 
-  remove(): void {
+  close(): void {
+    this.#isClosed = true;
+    this.#forget();
+  }
+
+  #forget(): void {
     this.#surroundings.pictures.tools.copy.forget().catch(() => undefined);
   }
 }
