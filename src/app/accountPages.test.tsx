@@ -19,6 +19,7 @@ import '../data/testService.ts';
 import { AuthRepository } from '../features/account/authRepository.ts';
 import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
 import { connectAccount } from '../features/account/session/endSession.ts';
+import { showServerConfigDialog } from '../features/settings/ServerConfigDialog.tsx';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import '../ui/theme.css';
 import { pageOf } from './routes.tsx';
@@ -159,4 +160,24 @@ test('who is signed out by another phone is told so, whatever the page has to sa
   await button('确认注销').click();
   await notice('账号已在其他设备登录');
   expect(currentLocation()).toBe('/');
+});
+
+test('another server is taken once its address is right, and whoever is signed in leaves the old one first', async () => {
+  await signIn(newPhone());
+  const service = apiBaseUrl();
+  const other = service.replace('localhost', '127.0.0.1');
+  void showServerConfigDialog();
+  await screen.getByRole('radio', { name: '自定义开发环境' }).click();
+  const address = screen.getByRole('dialog').getByRole('textbox');
+  await address.fill('ftp://example.com');
+  await button('保存并重启').click();
+  await notice('请输入有效的 URL（以 http:// 或 https:// 开头）');
+  expect(isLoggedIn()).toBe(true);
+  await address.fill(`${other}/`);
+  await secondTap();
+  await button('保存并重启').click();
+  await expect.poll(currentLocation).toBe('/login');
+  expect(isLoggedIn()).toBe(false);
+  expect(apiBaseUrl()).toBe(other);
+  storeApiBaseUrl(service);
 });

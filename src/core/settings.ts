@@ -8,6 +8,8 @@ const here = typeof location === 'undefined' ? 'http://localhost' : location.ori
 export const settings = {
   apiBaseUrl: env.VITE_API_URL ?? here,
   stagingApiBaseUrl: env.VITE_STAGING_API_URL ?? here,
+  /** What developers find first when they enter an address of their own. */
+  developerApiBaseUrl: env.VITE_DEVELOPER_API_URL ?? here,
   /** Host of the API that real users talk to. */
   productionApiHost: new URL(env.VITE_API_URL ?? here).host,
   /** Where the agreements and other web pages of the service lie. */

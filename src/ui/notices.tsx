@@ -6,8 +6,8 @@ import toastSuccess from '../assets/toast-success.svg';
 import { isStoreFull } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
-import { useValue } from './hooks.ts';
 import { Clauses } from './Clauses.tsx';
+import { useValue } from './hooks.ts';
 import { hideLoading } from './loading.tsx';
 import styles from './notices.module.css';
 

@@ -5,6 +5,7 @@ import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { FormField } from '../account/Form.tsx';
+import { showServerConfigDialog } from './ServerConfigDialog.tsx';
 
 class DeveloperModeController extends Controller<boolean> {
   override build(): boolean {
@@ -31,9 +32,12 @@ export async function askForDeveloperMode(): Promise<void> {
     cancelButtonType: 'light',
   });
   if (!isGiven) return;
-  if ((await digestOf(password.trim())) === settings.developerPasswordHash)
-    container.controller(developerModeProvider).open();
-  else showOverlayToast('密码错误');
+  if ((await digestOf(password.trim())) !== settings.developerPasswordHash) {
+    showOverlayToast('密码错误');
+    return;
+  }
+  container.controller(developerModeProvider).open();
+  await showServerConfigDialog();
 }
 
 function PasswordField({ onChange }: { readonly onChange: (text: string) => void }) {
