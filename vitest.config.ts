@@ -9,8 +9,6 @@ export default defineConfig({
     reporters: ['default', './scripts/count-reporter.ts'],
     // What a passing test logs hides what a failing one says.
     silent: 'passed-only',
-    // A busy machine can spoil a gesture.
-    retry: 2,
     // On a slow machine the first run takes long to bundle the dependencies, and the browser waits for them.
     browser: { connectTimeout: 300_000 },
     projects: [
@@ -46,6 +44,8 @@ export default defineConfig({
           setupFiles: './scripts/emptyBrowser.ts',
           // On a busy machine seconds are soon over, and a test that draws loads the whole engine first.
           testTimeout: 90_000,
+          // A busy machine can spoil a gesture.
+          retry: 2,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 8000 } },
           include: [`${folders}/*.test.tsx`, `${folders}/*.browser.test.ts`],

@@ -11,6 +11,7 @@ import { AppScreen } from '../../../ui/AppScreen.tsx';
 import '../../../ui/theme.css';
 import { authControllerProvider, isLoggedIn } from '../session/authController.ts';
 import { connectUserScope } from '../session/userScope.ts';
+import { loginControllerProvider } from './loginController.ts';
 import { LoginPage } from './LoginPage.tsx';
 
 const host = new ChannelEnd();
@@ -29,7 +30,7 @@ const notice = (text: string) => expect.element(screen.getByText(text)).toBeVisi
 const user = () => container.read(authControllerProvider).value?.user;
 const randomDigits = (count: number) => String(Math.random()).slice(-count).padStart(count, '7');
 
-/** Buttons ignore a second tap within half a second, and the page keeps its state for a moment after it closes. */
+/** Buttons ignore a second tap within half a second. */
 const aMoment = () => new Promise((resolve) => setTimeout(resolve, 500));
 
 let answered: Promise<unknown>;
@@ -49,7 +50,8 @@ afterEach(async () => {
   pages.closeAll();
   await container.controller(authControllerProvider).clearLocalSession();
   connectUserScope({ services: [], states: [], publicStates: [] });
-  await aMoment();
+  // What the page knows goes with it, once it has left the screen.
+  await expect.poll(() => container.read(loginControllerProvider)).toMatchObject({ agreed: false });
 });
 
 test('somebody new gets in by phone, whatever goes wrong on the way', async () => {
