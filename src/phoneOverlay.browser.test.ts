@@ -3,8 +3,8 @@ import { showPhoneOverlay } from '../host/phoneOverlay.ts';
 import { container } from './core/state.ts';
 import { SpUtil } from './core/storage.ts';
 import './data/testService.ts';
-import { AuthRepository, UserRepository, type LoginResponse } from './features/account/authRepository.ts';
-import { authControllerProvider } from './features/account/session/authController.ts';
+import { AuthRepository, UserRepository, type LoginResponse } from './account/authRepository.ts';
+import { authControllerProvider } from './account/session/authController.ts';
 
 const auth = container.controller(authControllerProvider);
 

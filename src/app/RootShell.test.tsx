@@ -3,15 +3,15 @@ import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { connectNavigation, currentLocation, goHome, pages, RouterStartupGate } from '../core/navigation.ts';
 import { container } from '../core/state.ts';
-import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
+import { authControllerProvider } from '../account/session/authController.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import '../ui/theme.css';
-import { pageOf } from './routes.tsx';
+import { mayOpen, pageOf } from './routes.tsx';
 
 const button = (name: string) => screen.getByRole('button', { name, exact: true });
 
 test('a guest meets the login in place of a tab, and everywhere else on top of the page', async () => {
-  connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
+  connectNavigation({ router: pageOf, mayOpen });
   RouterStartupGate.markReady();
   await container.ready(authControllerProvider);
   goHome();

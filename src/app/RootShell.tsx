@@ -11,15 +11,17 @@ import studioSelectedIcon from '../assets/tab-studio-selected.svg';
 import { TrackingService } from '../core/analytics.ts';
 import { readLink } from '../core/links.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
-import { askAboutPendingDeletion } from '../features/account/deletion/pendingDeletion.tsx';
-import { guardLogout, requireLogin } from '../features/account/guards.ts';
-import { LoginPage } from '../features/account/login/LoginPage.tsx';
-import { LoginPromptCard } from '../features/account/LoginPromptCard.tsx';
-import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
+import { askAboutPendingDeletion } from '../account/deletion/pendingDeletion.tsx';
+import { guardLogout, requireLogin } from '../account/guards.ts';
+import { LoginPage } from '../account/login/LoginPage.tsx';
+import { LoginPromptCard } from '../account/LoginPromptCard.tsx';
+import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
+import { endSession } from '../account/session/endSession.ts';
 import { MinePage } from '../features/profile/MinePage.tsx';
 import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
+import { showSettingsDrawer } from '../features/settings/SettingsDrawer.tsx';
 import { CompositionPage } from '../features/studio/StudioPage.tsx';
-import { AppUpdateChecker } from '../features/update/AppUpdateChecker.ts';
+import { AppUpdateChecker } from '../features/settings/update/AppUpdateChecker.ts';
 import { useValue } from '../ui/hooks.ts';
 import { HideOnScrollBottomBar } from '../ui/motion.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
@@ -64,8 +66,13 @@ const mine: Tab = {
   label: '我的',
   icon: mineIcon,
   selectedIcon: mineSelectedIcon,
-  Content: MinePage,
+  Content: () => <MinePage onMenu={() => void openMineMenu()} />,
 };
+
+async function openMineMenu(): Promise<void> {
+  if (await showSettingsDrawer()) await endSession('logout', '/');
+}
+
 const tabs = [home, studio, message, mine];
 
 function HomeTab() {

@@ -16,13 +16,13 @@ import { container } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
 import { apiBaseUrl, storeApiBaseUrl } from '../data/server.ts';
 import '../data/testService.ts';
-import { AuthRepository } from '../features/account/authRepository.ts';
-import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
-import { connectAccount } from '../features/account/session/endSession.ts';
+import { AuthRepository } from '../account/authRepository.ts';
+import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
+import { connectAccount } from '../account/session/endSession.ts';
 import { showServerConfigDialog } from '../features/settings/ServerConfigDialog.tsx';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import '../ui/theme.css';
-import { pageOf } from './routes.tsx';
+import { mayOpen, pageOf } from './routes.tsx';
 
 const host = new ChannelEnd();
 host.connect(app);
@@ -63,7 +63,7 @@ async function sendCode(): Promise<void> {
 
 beforeEach(async () => {
   SpUtil.set('is_first_run', false);
-  connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
+  connectNavigation({ router: pageOf, mayOpen });
   RouterStartupGate.markReady();
   await container.ready(authControllerProvider);
   goHome();

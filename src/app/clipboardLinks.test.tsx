@@ -1,3 +1,4 @@
+import { mayOpen } from './routes.tsx';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -37,7 +38,7 @@ beforeAll(() => {
     getChangeCount: () => copied.count,
     getText: async () => copied.text,
   });
-  connectNavigation({ isSignedIn: () => false, router: (location) => ({ content: location }) });
+  connectNavigation({ mayOpen, router: (location) => ({ content: location }) });
   RouterStartupGate.markReady();
   ClipboardLinkWatcher.arm();
 });

@@ -1,3 +1,4 @@
+import { mayOpen } from './routes.tsx';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { ChannelEnd, app } from '../core/host.ts';
 import type { AppLinkAnswers, AppLinkCalls, WechatLaunchAnswers, WechatLaunchCalls } from '../core/links.ts';
@@ -31,7 +32,7 @@ const open = () => pages.entries.map(({ visit }) => visit.location);
 beforeAll(async () => {
   host.connect(app);
   app.connect(host);
-  connectNavigation({ isSignedIn: () => false, router: (location) => ({ content: location }) });
+  connectNavigation({ mayOpen, router: (location) => ({ content: location }) });
   appLinks.answer({ getInitialLink: () => 'zenva://work/1' });
   wechat.answer({ getExtMsg: () => undefined, attemptToResumeMsgFromWx: () => undefined });
   await DeepLinkService.start();

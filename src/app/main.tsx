@@ -7,14 +7,13 @@ import { connectNavigation, goToLocation, pages, RouterStartupGate } from '../co
 import { container } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
 import { networkErrorMessage } from '../data/repository.ts';
-import { isLoggedIn } from '../features/account/session/authController.ts';
-import { connectAccount } from '../features/account/session/endSession.ts';
-import { connectUserScope } from '../features/account/session/userScope.ts';
+import { connectAccount } from '../account/session/endSession.ts';
+import { connectUserScope } from '../account/session/userScope.ts';
 import { followCanvases } from '../features/studio/state.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { followScreenSize } from './display.ts';
-import { pageOf } from './routes.tsx';
+import { mayOpen, pageOf } from './routes.tsx';
 import { startUpProvider } from './startUp.ts';
 import { userScope } from './userScope.ts';
 
@@ -29,7 +28,7 @@ export async function main(): Promise<void> {
   AppLogger.init();
   followScreenSize();
   followPageViews();
-  connectNavigation({ router: pageOf, isSignedIn: isLoggedIn });
+  connectNavigation({ router: pageOf, mayOpen });
   connectUserScope(userScope);
   connectAccount();
   followCanvases();

@@ -6,9 +6,9 @@ import type { Page } from '../core/pageStack.ts';
 import { phoneOverlayHost } from '../core/phoneOverlay.ts';
 import { container } from '../core/state.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
-import { requirePhoneBinding } from '../features/account/phone/requirePhoneBinding.ts';
-import { authControllerProvider, isLoggedIn } from '../features/account/session/authController.ts';
-import { connectAccount } from '../features/account/session/endSession.ts';
+import { requirePhoneBinding } from '../account/phone/requirePhoneBinding.ts';
+import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
+import { connectAccount } from '../account/session/endSession.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import { pageOf } from './routes.tsx';
 
@@ -21,7 +21,7 @@ const clearPage: Page = { content: null, isOpaque: false };
  */
 export function bindPhoneOverlayMain(): void {
   applyStoredApiBaseUrl();
-  connectNavigation({ router: overlayPageOf, isSignedIn: isLoggedIn });
+  connectNavigation({ router: overlayPageOf, mayOpen: () => isLoggedIn() });
   connectAccount();
   RouterStartupGate.markReady();
   pages.push(clearPage);

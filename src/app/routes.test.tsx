@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react';
 import { expect, test } from 'vitest';
 import { NoSuchPage } from './ComingPage.tsx';
-import { pageOf } from './routes.tsx';
+import { mayOpen, pageOf } from './routes.tsx';
 
 const propsOf = (location: string) => {
   const { props, type } = pageOf(location, 'extra').content as ReactElement<{ children: ReactElement }>;
@@ -35,4 +35,16 @@ test.each([
   ['/role/42/edit/more', 'nowhere'],
 ])('%s hands its values to the page', (location, props) => {
   expect(propsOf(location)).toEqual(props);
+});
+
+test('guests see what is public', () => {
+  const open = '/ /composition /login /splash /webview /about /feedback /avatar-preview /bg-preview /search'
+    .split(' ')
+    .concat('/role-rank /work-detail/1 /user-profile/1 /tag/cats /role/42 /search?keyword=a'.split(' '));
+  const closed =
+    '/message /mine /publish /report /follows /role/create /role/three-view-generate /role/42/edit /canvas/1 /work-detail /my-profile /invite'.split(
+      ' ',
+    );
+  expect(open.filter((location) => !mayOpen(location))).toEqual([]);
+  expect(closed.filter(mayOpen)).toEqual([]);
 });

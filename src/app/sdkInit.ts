@@ -2,7 +2,7 @@ import { TrackingService, UmengApmService } from '../core/analytics.ts';
 import { inTime } from '../core/host.ts';
 import { AppLogger } from '../core/log.ts';
 import { SpUtil } from '../core/storage.ts';
-import { SocialLoginService } from '../features/account/socialLogin.ts';
+import { SocialLoginService } from '../account/socialLogin.ts';
 import { ClipboardLinkWatcher } from './clipboardLinks.tsx';
 import { DeepLinkService } from './deepLinks.ts';
 

@@ -3,7 +3,7 @@ import { asJsonMap } from '../core/format.ts';
 import { BaseRepository, parseMap, type ApiResult } from '../data/repository.ts';
 import { listOf, optionalText, requiredInteger } from '../data/schema.ts';
 import { displayAuthorName } from '../data/user.ts';
-import { parseWork } from '../data/works.ts';
+import { parseWork } from '../community/works/works.ts';
 
 export type SharedKind = 'work' | 'user' | 'role';
 

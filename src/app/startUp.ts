@@ -4,7 +4,7 @@ import { goHomeAndResume, RouterStartupGate } from '../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
-import { authControllerProvider } from '../features/account/session/authController.ts';
+import { authControllerProvider } from '../account/session/authController.ts';
 import { showPrivacyConsentGate } from './PrivacyConsent.tsx';
 import { SdkInitService } from './sdkInit.ts';
 

@@ -1,6 +1,6 @@
 import { CanvasStorage } from '../canvas/documents/canvasList.ts';
 import { drawingPage } from '../core/drawingPage.ts';
-import type { UserScope } from '../features/account/session/userScope.ts';
+import type { UserScope } from '../account/session/userScope.ts';
 import { compositionCanvasListProvider, compositionStudioLayoutProvider } from '../features/studio/state.ts';
 
 /** What belongs to the account that is signed in, in the order in which it is bound and cleared. */

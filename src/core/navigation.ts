@@ -1,4 +1,4 @@
-import { isRolePath, parseDeepLink, readLink } from './links.ts';
+import { parseDeepLink, readLink } from './links.ts';
 import { PageStack, type Page } from './pageStack.ts';
 import { settings } from './settings.ts';
 
@@ -15,11 +15,13 @@ export type Router = (location: string, extra: unknown) => Page;
 
 const hooks = {
   router: undefined as Router | undefined,
-  isSignedIn: () => false,
+  mayOpen: (_location: string) => false,
 };
 
 /** Set by the app at start-up: this file knows neither the pages nor the account. */
-export function connectNavigation(given: Readonly<{ router: Router; isSignedIn: () => boolean }>): void {
+export function connectNavigation(
+  given: Readonly<{ router: Router; mayOpen: (location: string) => boolean }>,
+): void {
   Object.assign(hooks, given);
 }
 
@@ -52,20 +54,9 @@ export function redirect(location: string): string {
     return ['/splash', '/webview'].includes(pathOf(location)) ? location : '/splash';
   }
   const target = link ?? location;
-  if (hooks.isSignedIn() || isGuestAllowedLocation(target)) return target;
+  if (pathOf(target) === '/login' || hooks.mayOpen(target)) return target;
   RouterStartupGate.rememberPendingLocation(target);
   return '/login';
-}
-
-const guestPaths = new Set(
-  '/ /composition /login /splash /webview /about /feedback /avatar-preview /bg-preview /search /role-rank'.split(
-    ' ',
-  ),
-);
-
-export function isGuestAllowedLocation(location: string): boolean {
-  const path = pathOf(location);
-  return guestPaths.has(path) || /^\/(work-detail|user-profile|tag)\//.test(path) || isRolePath(path);
 }
 
 function pathOf(location: string): string {

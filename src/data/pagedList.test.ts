@@ -11,8 +11,8 @@ import {
 } from './pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from './repository.ts';
 import { userBlockChanged } from './user.ts';
-import { WorkListController } from './workList.ts';
-import { parseWork, workDeleted, type Work } from './works.ts';
+import { WorkListController } from '../community/works/workList.ts';
+import { parseWork, workDeleted, type Work } from '../community/works/works.ts';
 
 interface Card {
   readonly id: number;

@@ -3,7 +3,7 @@ import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
-import { authControllerProvider } from '../../features/account/session/authController.ts';
+import { authControllerProvider } from '../../account/session/authController.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { canvasGoneMessage, canvasInUseMessage, holdCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../documents/canvasList.ts';

@@ -6,13 +6,11 @@ import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayNotice } from '../../ui/notices.tsx';
 import { EmptyView } from '../../ui/PagedList.tsx';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
-import { authControllerProvider } from '../account/session/authController.ts';
-import { endSession } from '../account/session/endSession.ts';
-import { showSettingsDrawer } from '../settings/SettingsDrawer.tsx';
+import { authControllerProvider } from '../../account/session/authController.ts';
 import styles from './MinePage.module.css';
 
 /** The tab of whoever is signed in. */
-export function MinePage() {
+export function MinePage({ onMenu }: { readonly onMenu: () => void }) {
   const user = useSelected(authControllerProvider, ({ value }) => value?.user);
   const avatarSize = adaptiveValue(useLayout(), 72, 96);
   if (!user) return null;
@@ -23,7 +21,7 @@ export function MinePage() {
   return (
     <main className={styles.page}>
       <header className={styles.header}>
-        <button className={styles.menu} aria-label="设置" onClick={() => void openMineMenu()}>
+        <button className={styles.menu} aria-label="设置" onClick={onMenu}>
           <MdMenu />
         </button>
         <div className={styles.identity}>
@@ -46,8 +44,4 @@ export function MinePage() {
       <EmptyView picture={comingPicture} message="你的作品和角色卡，很快就在这里展开" top="10vh" />
     </main>
   );
-}
-
-async function openMineMenu(): Promise<void> {
-  if (await showSettingsDrawer()) await endSession('logout', '/');
 }

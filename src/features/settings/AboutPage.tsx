@@ -10,8 +10,8 @@ import { LoadingSpinner } from '../../ui/motion.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { showAppUpdateDialog } from '../update/AppUpdateDialog.tsx';
-import { AppUpdateService } from '../update/AppUpdateService.ts';
+import { showAppUpdateDialog } from './update/AppUpdateDialog.tsx';
+import { AppUpdateService } from './update/AppUpdateService.ts';
 import styles from './AboutPage.module.css';
 import { askForDeveloperMode, developerModeProvider } from './developerMode.tsx';
 

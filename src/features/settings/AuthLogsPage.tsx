@@ -8,7 +8,11 @@ import { useValue } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppTopBar } from '../../ui/PageFrame.tsx';
 import { EmptyView, LoadingView } from '../../ui/PagedList.tsx';
-import { clearAuthTrace, readAuthTraceEntries, type AuthTraceEntry } from '../account/session/authTrace.ts';
+import {
+  clearAuthTrace,
+  readAuthTraceEntries,
+  type AuthTraceEntry,
+} from '../../account/session/authTrace.ts';
 import styles from './AuthLogsPage.module.css';
 
 /** The newest first. */

@@ -8,8 +8,8 @@ import { AppButton } from '../../ui/AppButton.tsx';
 import { showDialog } from '../../ui/dialogs.tsx';
 import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { FormField } from '../account/Form.tsx';
-import { endSession } from '../account/session/endSession.ts';
+import { FormField } from '../../account/Form.tsx';
+import { endSession } from '../../account/session/endSession.ts';
 import styles from './ServerConfigDialog.module.css';
 
 const environments: readonly (readonly [ServerEnvironment, title: string, note: string])[] = [

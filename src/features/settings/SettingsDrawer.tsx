@@ -15,7 +15,7 @@ import { LoadingSpinner } from '../../ui/motion.tsx';
 import { showCacheClearedToast, showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
-import { authControllerProvider } from '../account/session/authController.ts';
+import { authControllerProvider } from '../../account/session/authController.ts';
 import styles from './SettingsDrawer.module.css';
 
 /** Opens the settings over the page; answers whether the person wants to sign out. */

@@ -4,7 +4,7 @@ import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { FormField } from '../account/Form.tsx';
+import { FormField } from '../../account/Form.tsx';
 import { showServerConfigDialog } from './ServerConfigDialog.tsx';
 
 class DeveloperModeController extends Controller<boolean> {

@@ -11,7 +11,7 @@ import { useSelected, useValue } from '../../ui/hooks.ts';
 import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
 import { LoadingView } from '../../ui/PagedList.tsx';
 import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
-import { guardRestrictedAccount } from '../account/guards.ts';
+import { guardRestrictedAccount } from '../../account/guards.ts';
 import { deleteCanvases, duplicateCanvas } from './actions.tsx';
 import { showCreateCanvasPopover } from './CreateCanvasPopover.tsx';
 import { useRequestedCanvas } from './openCanvas.ts';

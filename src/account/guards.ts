@@ -1,0 +1,70 @@
+import { parseDateTime, twoDigits } from '../core/format.ts';
+import { AppLogger } from '../core/log.ts';
+import { openLocation } from '../core/navigation.ts';
+import { container } from '../core/state.ts';
+import type { UserEntity } from '../data/user.ts';
+import { showOverlayToast } from '../ui/notices.tsx';
+import { requirePhoneBinding } from './phone/requirePhoneBinding.ts';
+import { authControllerProvider, isLoggedIn } from './session/authController.ts';
+
+/* What stands before everything that only members may do. */
+
+let pendingLogin: Promise<boolean> | undefined;
+
+/** Has a guest sign in, and answers whether to go on. Several taps at once open one login page. */
+export function requireLogin(): Promise<boolean> {
+  if (isLoggedIn()) return Promise.resolve(true);
+  if (container.read(authControllerProvider).value?.isLoggingOut) {
+    AppLogger.info('[认证拦截][AccountAccessGuard._requireLogin] 正在退出登录，忽略新的登录跳转请求');
+    return Promise.resolve(false);
+  }
+  if (pendingLogin) {
+    AppLogger.info('[认证拦截][AccountAccessGuard._requireLogin] 复用进行中的登录跳转');
+    return pendingLogin;
+  }
+  const login: Promise<boolean> = openLocation('/login')
+    .then((answer) => answer === true)
+    .finally(() => {
+      if (pendingLogin === login) pendingLogin = undefined;
+    });
+  pendingLogin = login;
+  return login;
+}
+
+/**
+ * Whether somebody may act in the community: signed in, not restricted, and with a bound phone number. What is
+ * missing is asked for, or told.
+ */
+export async function guardCommunityAction(): Promise<boolean> {
+  return (await requireLogin()) && !guardRestrictedAccount() && (await requirePhoneBinding());
+}
+
+/** True while somebody is signing out: the action must stop, and the person has been told why. */
+export function guardLogout(): boolean {
+  const isLoggingOut = container.read(authControllerProvider).value?.isLoggingOut === true;
+  if (isLoggingOut) showOverlayToast('正在退出登录，请稍候');
+  return isLoggingOut;
+}
+
+/** True where the account is restricted: the action must stop, and the person has been told why. */
+export function guardRestrictedAccount(): boolean {
+  const user = container.read(authControllerProvider).value?.user;
+  if (!user || !isBanned(user)) return false;
+  showOverlayToast(restrictionNoticeText(user));
+  return true;
+}
+
+export function isBanned({ status }: Pick<UserEntity, 'status'>): boolean {
+  return status.toUpperCase() === 'BANNED';
+}
+
+export function restrictionNoticeText({ estimatedUnbanAt }: Pick<UserEntity, 'estimatedUnbanAt'>): string {
+  const end = parseDateTime(estimatedUnbanAt);
+  return [
+    '账号当前处于限制状态，暂不支持此操作',
+    end && `预计 ${end.getFullYear()}-${twoDigits(end.getMonth() + 1)}-${twoDigits(end.getDate())} 恢复`,
+    '如有异议，请通过「意见反馈」申诉处理',
+  ]
+    .filter(Boolean)
+    .join('\n');
+}

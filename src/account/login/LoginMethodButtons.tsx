@@ -1,0 +1,67 @@
+import { SpUtil } from '../../core/storage.ts';
+import { useValue } from '../../ui/hooks.ts';
+import { noSocialLogins, socialLoginAvailabilityProvider } from '../socialLogin.ts';
+import styles from './LoginMethodButtons.module.css';
+import { loginMethods, type LoginMethod, type SocialLoginMethod } from './loginMethods.ts';
+
+/** The social logins whose apps are on this device. */
+function useSocialLogins(): readonly SocialLoginMethod[] {
+  const installed = useValue(socialLoginAvailabilityProvider).value ?? noSocialLogins;
+  return (['wechat', 'qq', 'douyin', 'apple'] as const).filter((method) => installed[`${method}Installed`]);
+}
+
+interface LoginMethodButtonsProps {
+  readonly onPhone: () => unknown;
+  readonly onSocial: (method: SocialLoginMethod) => unknown;
+}
+
+/** One button for each way to sign in; the one of the last time says so. */
+export function LoginMethodButtons({ onPhone, onSocial }: LoginMethodButtonsProps) {
+  const socialLogins = useSocialLogins();
+  const lastMethod = SpUtil.getString('last_login_method');
+  const button = (method: LoginMethod, onTap: () => unknown) => {
+    const { label, icon, color, background } = loginMethods[method];
+    const isLastUsed = method === lastMethod;
+    return (
+      <button
+        key={method}
+        className={styles.method}
+        style={{ color, background }}
+        aria-label={isLastUsed ? `上次使用的${label}` : label}
+        onClick={onTap}
+      >
+        <img src={icon} alt="" />
+        <span className={styles.label}>{label}</span>
+        {isLastUsed && <span className={styles.badge}>上次使用</span>}
+      </button>
+    );
+  };
+  return (
+    <div className={styles.methods}>
+      {button('phone', onPhone)}
+      {socialLogins.map((method) => button(method, () => onSocial(method)))}
+    </div>
+  );
+}
+
+interface ProviderLoginRowProps {
+  /** Left out: the one that is just registering. */
+  readonly except: LoginMethod | undefined;
+  readonly onSocial: (method: SocialLoginMethod) => unknown;
+}
+
+/** The social logins, small, below a form. */
+export function ProviderLoginRow({ except, onSocial }: ProviderLoginRowProps) {
+  const methods = useSocialLogins().filter((method) => method !== except);
+  if (methods.length === 0) return null;
+  return (
+    <section className={styles.providers}>
+      <h2>第三方登录方式</h2>
+      {methods.map((method) => (
+        <button key={method} aria-label={loginMethods[method].label} onClick={() => onSocial(method)}>
+          <img src={loginMethods[method].icon} alt="" />
+        </button>
+      ))}
+    </section>
+  );
+}

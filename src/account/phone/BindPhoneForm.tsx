@@ -1,0 +1,99 @@
+import { useState, type ReactNode } from 'react';
+import { AppLogger } from '../../core/log.ts';
+import { openBindFailure } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { hideLoading, showLoading } from '../../ui/loading.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { adaptiveValue, useLayout } from '../../ui/theme.ts';
+import { AuthRepository, UserRepository } from '../authRepository.ts';
+import { Form } from '../Form.tsx';
+import { authBindingsControllerProvider } from '../security/authBindings.ts';
+import { authControllerProvider } from '../session/authController.ts';
+import { PhoneField, SmsCodeField } from './phoneFields.tsx';
+import { isValidMobileNumber } from './phoneNumber.ts';
+
+interface BindPhoneFormProps {
+  /** Set where the number takes the place of another one: the proof that that one is the person's own. */
+  readonly rebindToken?: string | undefined;
+  readonly isRebinding?: boolean;
+  /** What else keeps the number from being bound. */
+  readonly problem?: string | undefined;
+  readonly onBound: () => void;
+  readonly children?: ReactNode;
+}
+
+/** Binds a phone number to the account of whoever is signed in. */
+export function BindPhoneForm({
+  rebindToken,
+  isRebinding = false,
+  problem,
+  onBound,
+  children,
+}: BindPhoneFormProps) {
+  const [phone, setPhone] = useState('');
+  const [code, setCode] = useState('');
+
+  const sendCode = () => {
+    const wrong = phoneProblem(phone);
+    if (wrong === undefined)
+      return AuthRepository.sendSms(phone, isRebinding ? 'MOBILE_REBIND_NEW' : 'LOGIN');
+    showOverlayToast(wrong);
+    return undefined;
+  };
+  const confirm = async () => {
+    const wrong = phoneProblem(phone) ?? codeProblem(code) ?? problem;
+    if (wrong !== undefined) showOverlayToast(wrong);
+    else if (await bindPhone(phone, code, rebindToken)) onBound();
+  };
+  return (
+    <Form>
+      <PhoneField value={phone} onChange={setPhone} />
+      <SmsCodeField value={code} onChange={setCode} onSend={sendCode} canSend={phone !== ''} />
+      <AppButton
+        submits
+        height={adaptiveValue(useLayout(), 44, 52)}
+        enabled={phone !== '' && code !== ''}
+        onTap={confirm}
+      >
+        确定
+      </AppButton>
+      {children}
+    </Form>
+  );
+}
+
+function phoneProblem(phone: string): string | undefined {
+  if (phone === '') return '请输入手机号';
+  return isValidMobileNumber(phone) ? undefined : '请输入正确的11位手机号';
+}
+
+function codeProblem(code: string): string | undefined {
+  return code.length === 6 ? undefined : '请输入6位验证码';
+}
+
+/** Answers whether the number is bound now; the person has been told why not. */
+async function bindPhone(phone: string, code: string, token: string | undefined): Promise<boolean> {
+  const place = '[手机号绑定][BindPhoneForm.bindPhone]';
+  const auth = container.controller(authControllerProvider);
+  const user = auth.state.value?.user;
+  showLoading('绑定中...');
+  const result = await UserRepository.bindMobile(phone, code, token);
+  hideLoading();
+  if (result.success && result.data.success) {
+    AppLogger.info(`${place} 手机号绑定成功`);
+    // Known without asking, so that nobody is asked for a number again because a reply hasn't come.
+    const maskedPhone = `${phone.slice(0, 3)}****${phone.slice(7)}`;
+    if (user) await auth.updateUser({ ...user, hasBoundPhone: true, maskedPhone });
+    container.invalidate(authBindingsControllerProvider);
+    return true;
+  }
+  if (result.success && result.data.alreadyBound) {
+    AppLogger.warning(`${place} 手机号已被其他账号绑定`);
+    // This form stays below, for another number.
+    void openBindFailure('phone', result.data.boundAccount, phone);
+    return false;
+  }
+  showOverlayToast((!result.success && result.message) || '绑定失败，请稍后重试');
+  return false;
+}

@@ -1,0 +1,111 @@
+import { useState } from 'react';
+import { AppLogger } from '../../core/log.ts';
+import { openLocation, routeLocation } from '../../core/navigation.ts';
+import type { ApiResult } from '../../data/repository.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { useSelected } from '../../ui/hooks.ts';
+import { hideLoading, showLoading } from '../../ui/loading.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { AppPageFrame } from '../../ui/PageFrame.tsx';
+import { usePage } from '../../ui/PageStackView.tsx';
+import { adaptiveValue, useLayout } from '../../ui/theme.ts';
+import { AuthRepository, UserRepository } from '../authRepository.ts';
+import { Form } from '../Form.tsx';
+import { findBinding } from '../security/authBindings.ts';
+import { authControllerProvider } from '../session/authController.ts';
+import styles from './IdentityVerificationPage.module.css';
+import { SmsCodeField } from './phoneFields.tsx';
+import { formatMaskedPhone, isValidMobileNumber } from './phoneNumber.ts';
+
+/** What the proof is for: each has codes of its own, and a page that goes on with the token. */
+interface Purpose {
+  readonly send: () => Promise<ApiResult<unknown>>;
+  /** Answers the token; nothing where the service has given none. */
+  readonly verify: (code: string) => Promise<ApiResult<string | null>>;
+  readonly next: (token: string) => string;
+}
+
+const deletion: Purpose = {
+  async send() {
+    const result = await UserRepository.sendAccountDeletionSms();
+    return result.success && !result.data.success ? notSent() : result;
+  },
+  async verify(code) {
+    const result = await UserRepository.verifyAccountDeletionSms(code);
+    return result.success ? { ...result, data: result.data.verificationToken } : result;
+  },
+  next: (token) => routeLocation('/account-deletion-risk', { 'verification-token': token }),
+};
+
+const phoneChange: Purpose = {
+  async send() {
+    const bindings = await UserRepository.getAuthBindings();
+    if (!bindings.success) return bindings;
+    const phone = boundNumber(bindings.data.items);
+    return phone === undefined
+      ? notSent('当前绑定手机号为空，发送失败')
+      : AuthRepository.sendSms(phone, 'MOBILE_REBIND_OLD');
+  },
+  async verify(code) {
+    const result = await UserRepository.verifyOldMobileCode(code);
+    return result.success ? { ...result, data: result.data.success ? result.data.token : null } : result;
+  },
+  next: (token) => routeLocation('/bind-phone', { 'rebind-token': token }),
+};
+
+const notSent = (message = '') => ({ success: false, message, errorKind: 'business' }) as const;
+
+/** The service may write it for people: "+86 138 0013 8000". */
+function boundNumber(items: Parameters<typeof findBinding>[0]): string | undefined {
+  const { identifier = '', name = '' } = findBinding(items, 'MOBILE') ?? {};
+  return [identifier, name].map((text) => text.replaceAll(/\+86|\s/g, '')).find(isValidMobileNumber);
+}
+
+interface IdentityVerificationPageProps {
+  /** "change_phone", or nothing for the end of the account. */
+  readonly type?: string | undefined;
+}
+
+/** Has the person prove with a code that the bound phone is theirs, and goes on to what needs that. */
+export function IdentityVerificationPage({ type }: IdentityVerificationPageProps) {
+  const page = usePage();
+  const maskedPhone = useSelected(authControllerProvider, ({ value }) => value?.user?.maskedPhone);
+  const [code, setCode] = useState('');
+  const { send, verify, next } = type === 'change_phone' ? phoneChange : deletion;
+
+  const confirm = async () => {
+    const place = '[身份认证][IdentityVerificationPage.confirm]';
+    showLoading('验证中...');
+    const result = await verify(code);
+    hideLoading();
+    if (!page.isOpen) return;
+    if (result.success && result.data) {
+      AppLogger.info(`${place} 验证码校验成功`);
+      page.close();
+      void openLocation(next(result.data));
+      return;
+    }
+    const reason = result.success ? '未获取到有效凭证' : result.message;
+    AppLogger.warning(`${place} 验证码校验失败: ${reason}`);
+    showOverlayToast(result.success ? `验证失败，${reason}` : reason || '验证失败，验证码不正确');
+  };
+  return (
+    <AppPageFrame title="身份认证">
+      <div className={styles.content}>
+        <p>输入账号绑定手机接收的验证码进行验证</p>
+        <b>{formatMaskedPhone(maskedPhone ?? '')}</b>
+        <Form>
+          <SmsCodeField value={code} onChange={setCode} onSend={send} />
+          <AppButton
+            submits
+            height={adaptiveValue(useLayout(), 44, 52)}
+            enabled={code.length === 6}
+            onTap={confirm}
+          >
+            下一步
+          </AppButton>
+        </Form>
+      </div>
+    </AppPageFrame>
+  );
+}

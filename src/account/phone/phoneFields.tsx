@@ -1,0 +1,101 @@
+import { useEffect, useRef, useState } from 'react';
+import type { ApiResult } from '../../data/repository.ts';
+import { hideLoading, showLoading } from '../../ui/loading.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { FormField } from '../Form.tsx';
+import styles from './phoneFields.module.css';
+
+interface FieldProps {
+  readonly value: string;
+  readonly onChange: (value: string) => void;
+}
+
+interface PhoneFieldProps extends FieldProps {
+  readonly onBlur?: () => void;
+}
+
+export function PhoneField(props: PhoneFieldProps) {
+  return (
+    <FormField label="请输入手机号" type="tel" autoComplete="tel-national" accept={acceptPhone} {...props} />
+  );
+}
+
+/** Copied numbers often begin with the country's code. */
+const acceptPhone = (text: string) =>
+  text
+    .replaceAll(/\D/g, '')
+    .replace(/^86(?=1\d{10})/, '')
+    .slice(0, 11);
+
+/** In seconds: the service sends no new code earlier. */
+const resendDelay = 60;
+
+interface SmsCodeFieldProps extends FieldProps {
+  /** Asks the service for a code. Nothing where the form isn't ready for it, which the person has been told. */
+  readonly onSend: () => Promise<ApiResult<unknown>> | undefined;
+  readonly sendLabel?: string;
+  readonly canSend?: boolean;
+}
+
+/** Takes the code of a text message, and has one sent. */
+export function SmsCodeField({
+  onSend,
+  sendLabel = '获取验证码',
+  canSend = true,
+  ...field
+}: SmsCodeFieldProps) {
+  const input = useRef<HTMLInputElement>(null);
+  const [resendAt, setResendAt] = useState(0);
+  const secondsLeft = useSecondsUntil(resendAt);
+
+  const send = async () => {
+    const sending = onSend();
+    if (!sending) return;
+    showLoading('发送中...');
+    const result = await sending;
+    hideLoading();
+    if (!input.current) return;
+    if (result.success) setResendAt(Date.now() + resendDelay * 1000);
+    showOverlayToast(result.success ? '验证码已发送' : result.message || '验证码发送失败，请重试');
+  };
+  useEffect(() => {
+    if (resendAt > 0) input.current?.focus();
+  }, [resendAt]);
+
+  return (
+    <FormField
+      ref={input}
+      label="请输入验证码"
+      inputMode="numeric"
+      autoComplete="one-time-code"
+      accept={acceptCode}
+      {...field}
+    >
+      <button
+        type="button"
+        className={styles.send}
+        disabled={!canSend || secondsLeft > 0}
+        onClick={() => void send()}
+      >
+        {secondsLeft > 0 ? `${secondsLeft}s后重发` : sendLabel}
+      </button>
+    </FormField>
+  );
+}
+
+const acceptCode = (text: string) => text.replaceAll(/\D/g, '').slice(0, 6);
+
+function useSecondsUntil(time: number): number {
+  const [seconds, setSeconds] = useState(0);
+  useEffect(() => {
+    const count = () => {
+      const left = Math.max(0, Math.ceil((time - Date.now()) / 1000));
+      setSeconds(left);
+      if (left === 0) clearInterval(timer);
+    };
+    const timer = setInterval(count, 1000);
+    count();
+    return () => clearInterval(timer);
+  }, [time]);
+  return seconds;
+}

@@ -1,0 +1,143 @@
+import douyinIcon from '../../assets/provider-douyin.svg';
+import qqIcon from '../../assets/provider-qq.svg';
+import wechatIcon from '../../assets/provider-wechat.svg';
+import warningPicture from '../../assets/dialog-warning.svg';
+import { AppLogger } from '../../core/log.ts';
+import { container } from '../../core/state.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { AvatarImage } from '../../ui/Avatar.tsx';
+import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { hideLoading, showLoading } from '../../ui/loading.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { AppPageFrame } from '../../ui/PageFrame.tsx';
+import { usePage } from '../../ui/PageStackView.tsx';
+import { adaptiveValue, useLayout } from '../../ui/theme.ts';
+import { endSession } from '../session/endSession.ts';
+import { authBindingsControllerProvider, type BindableProvider, type BindOutcome } from './authBindings.ts';
+import styles from './BindFailurePage.module.css';
+
+interface BindFailurePageProps {
+  /** What the person wanted to bind: "phone", or the account of a social app. */
+  readonly type: string;
+  /** Who has it. */
+  readonly nickname: string;
+  readonly avatar: string;
+  /** How that account shows what is bound. */
+  readonly name: string;
+  /** The phone number that was typed. */
+  readonly targetValue: string;
+}
+
+interface Social {
+  readonly label: string;
+  readonly icon?: string;
+  /** Missing where the service has no way to bind it. */
+  readonly provider?: BindableProvider;
+}
+
+const socials: Readonly<Record<string, Social>> = {
+  wechat: { label: '微信', icon: wechatIcon, provider: 'WECHAT' },
+  qq: { label: 'QQ', icon: qqIcon, provider: 'QQ' },
+  douyin: { label: '抖音', icon: douyinIcon, provider: 'DOUYIN' },
+  apple: { label: 'Apple' },
+};
+
+const unknown: Social = { label: '账号' };
+
+/** Shows who holds already what the person wants to bind, and what can be done about it. */
+export function BindFailurePage({ type, nickname, avatar, name, targetValue }: BindFailurePageProps) {
+  const page = usePage();
+  const height = adaptiveValue(useLayout(), 44, 52);
+  const isPhone = type === 'phone';
+  const { label, icon } = socials[type] ?? unknown;
+
+  const signInThere = async () => {
+    // Goes with this page.
+    showLoading();
+    await endSession('logout', '/login');
+  };
+  const takeOver = async () => {
+    const isConfirmed = await showConfirmDialog({
+      picture: warningPicture,
+      title: '重要提醒',
+      contentView: <p className={styles.warning}>{takeOverWarning(type, name, nickname)}</p>,
+      confirmText: '确认换绑',
+      cancelText: '暂不换绑',
+      cancelButtonType: 'text',
+      verticalButtons: true,
+    });
+    if (!isConfirmed || !page.isOpen) return;
+    showLoading('换绑中...');
+    const { success, alreadyBound, message } = await rebind(type);
+    hideLoading();
+    if (!page.isOpen) return;
+    const text = alreadyBound ? `该${label}仍被其他账号绑定，请稍后重试或联系客服` : message;
+    if (success) {
+      showOverlayToast('换绑成功');
+      page.close();
+    } else if (text) showOverlayToast(text);
+  };
+
+  const buttons = (
+    <div className={styles.buttons}>
+      <AppButton height={height} onTap={isPhone ? signInThere : takeOver}>
+        {isPhone ? '登录已有账号' : '换绑为当前账号'}
+      </AppButton>
+      <AppButton type="outline" height={height} onTap={() => page.close()}>
+        {isPhone ? '为当前账号绑定新手机号' : '暂不换绑'}
+      </AppButton>
+    </div>
+  );
+  return (
+    <AppPageFrame title={isPhone ? '绑定手机' : '绑定失败'} bottom={buttons}>
+      <div className={styles.content}>
+        <h2>
+          {type === 'apple' ? (
+            '该 Apple 账号已被下方账号绑定'
+          ) : (
+            <>
+              {isPhone ? '手机号' : label} <span>{name}</span> 已被下方账号绑定
+            </>
+          )}
+        </h2>
+        {isPhone && (
+          <p>如需换绑为当前登录账号，请在更改下方已有帐号的绑定手机号或注销下方已有账号后重新绑定</p>
+        )}
+        <section className={styles.account}>
+          <AvatarImage url={avatar} size={48} />
+          <div>
+            <b>{nickname || 'Zenvo用户'}</b>
+            {type !== 'apple' && (
+              <span>
+                {icon && <img src={icon} alt="" />}
+                {isPhone ? `绑定账号：${targetValue}` : name}
+              </span>
+            )}
+          </div>
+          {isPhone && <small>已有账号</small>}
+        </section>
+      </div>
+    </AppPageFrame>
+  );
+}
+
+function takeOverWarning(type: string, name: string, nickname: string): string {
+  const { label } = socials[type] ?? unknown;
+  const [what, way] = type === 'apple' ? ['此 Apple 账号', ' Apple '] : [`${label} ${name} `, label];
+  return `将${what}绑定至当前账号后，原账号 ${nickname} 将无法使用${way}登录，请确认原账号已有其他登录方式，否则原账号将无法登录。`;
+}
+
+async function rebind(type: string): Promise<BindOutcome> {
+  const place = '[绑定失败页][BindFailurePage._confirmRebindSocialAccount]';
+  const provider = socials[type]?.provider;
+  if (!provider) {
+    const message = type === 'apple' ? '苹果绑定失败，请重试' : '暂不支持该绑定类型';
+    return { success: false, alreadyBound: false, message };
+  }
+  AppLogger.info(`${place} 开始确认换绑: ${type}`);
+  const outcome = await container.controller(authBindingsControllerProvider).bind(provider, true);
+  const { success, alreadyBound, message } = outcome;
+  if (success) AppLogger.info(`${place} 换绑成功: ${type}`);
+  else AppLogger.warning(`${place} 换绑未完成: ${type}, message=${message}, alreadyBound=${alreadyBound}`);
+  return outcome;
+}

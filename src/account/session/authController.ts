@@ -1,0 +1,346 @@
+import { TrackingService } from '../../core/analytics.ts';
+import { inTime } from '../../core/host.ts';
+import { AppLogger } from '../../core/log.ts';
+import {
+  AsyncController,
+  container,
+  controllerProvider,
+  isEqual,
+  valueProvider,
+  type AsyncValue,
+} from '../../core/state.ts';
+import { ClientInstanceIdService, SpUtil } from '../../core/storage.ts';
+import { applyAccessToken, clearAccessToken, type TokenRefreshResult } from '../../data/http.ts';
+import type { UserEntity } from '../../data/user.ts';
+import { AuthRepository, UserRepository, type LoginResponse } from '../authRepository.ts';
+import { recordAuthTrace } from './authTrace.ts';
+import {
+  exclusively,
+  expiryText,
+  forget,
+  isDue,
+  isOver,
+  otherTabs,
+  renew,
+  sessionOf,
+  timeText,
+  type Renewal,
+} from './storedSession.ts';
+import { TokenStorage, type TokenSession } from './tokenStorage.ts';
+import { bindUserScope, clearUserScope, prepareForLogout, resetUserStates } from './userScope.ts';
+
+export interface AuthState extends Partial<TokenSession> {
+  readonly status: 'authenticated' | 'unauthenticated';
+  /** From the start of a logout until everything local is cleaned up. */
+  readonly isLoggingOut: boolean;
+}
+
+/** In milliseconds. */
+const renewalLimit = 3000;
+
+const guest: AuthState = { status: 'unauthenticated', isLoggingOut: false };
+
+/** The one owner of the login state. Whoever wants to leave a session calls `endSession`. */
+class AuthController extends AsyncController<AuthState> {
+  /** Goes up with each login and each end of a session, so that what is late changes nothing in the next one. */
+  #generation = 0;
+  #refreshing: Promise<TokenRefreshResult> | undefined;
+  #loggingOut: Promise<void> | undefined;
+  #clearing: Promise<void> | undefined;
+  #reloadingUser: Promise<boolean> | undefined;
+
+  protected override async load(): Promise<AuthState> {
+    try {
+      await ClientInstanceIdService.getId();
+      const session = await this.#restore();
+      if (session?.user) {
+        await bindUserScope(session.user.id);
+        return this.#enter(session);
+      }
+    } catch (error) {
+      AppLogger.warning(`[AuthController][build] 恢复会话异常: ${String(error)}`);
+      void recordAuthTrace('APP_LAUNCH_EXCEPTION', `恢复会话异常: ${String(error)}`);
+    }
+    return guest;
+  }
+
+  /** The session that this device has kept, with new tokens if they are about to end. */
+  async #restore(): Promise<TokenSession | undefined> {
+    if (SpUtil.getBool('is_first_run', true)) {
+      AppLogger.info('[AuthController][build] 检测到首次安装，清理历史认证数据');
+      void recordAuthTrace('APP_LAUNCH_FIRST_RUN', '首次安装，清空残留凭证');
+      await TokenStorage.clear();
+      SpUtil.set('is_first_run', false);
+      return undefined;
+    }
+    const stored = await TokenStorage.readSession();
+    if (!stored) {
+      void recordAuthTrace('APP_LAUNCH_NO_TOKEN', '本地读取Token为空');
+      return undefined;
+    }
+    if (isOver(stored.refreshExpiresAtUtc)) {
+      AppLogger.warning('[AuthController][build] Refresh 已过期，清除本地会话');
+      void recordAuthTrace(
+        'APP_LAUNCH_REFRESH_EXPIRED',
+        `Refresh已过期，清除本地会话，过期时刻Utc: ${timeText(stored.refreshExpiresAtUtc)}`,
+      );
+      await forget(stored.user?.id, stored.accessToken);
+      return undefined;
+    }
+    void recordAuthTrace('APP_LAUNCH_AUTHENTICATED', `冷启动读取Token成功，${expiryText(stored)}`);
+    // The service sends the user along with new tokens.
+    return isDue(stored) || !stored.user ? this.#renewAtStart(stored) : stored;
+  }
+
+  async #renewAtStart(stored: TokenSession): Promise<TokenSession | undefined> {
+    AppLogger.info('[AuthController][build] 冷启动命中预刷新阈值，静默刷新 Token');
+    void recordAuthTrace('APP_LAUNCH_PROACTIVE_REFRESH_START', '冷启动触发预刷新');
+    // Nobody looks at the splash page for as long as a request may take: what comes late is taken over later.
+    const late = () => new Error('未在启动时限内完成');
+    const { status, session, code, message, errorKind } = await inTime(
+      renew(stored.accessToken),
+      renewalLimit,
+      late,
+    ).catch((error: Error): Renewal => ({ status: 'recoverableFailure', message: error.message }));
+    if (session) {
+      void recordAuthTrace('APP_LAUNCH_PROACTIVE_REFRESH_SUCCESS', '冷启动预刷新成功');
+      return session;
+    }
+    if (status === 'recoverableFailure') {
+      AppLogger.warning('[AuthController][build] 冷启动预刷新遇到可恢复错误，保留本地会话');
+      void recordAuthTrace(
+        'APP_LAUNCH_PROACTIVE_REFRESH_DEFERRED',
+        `冷启动预刷新暂时失败，保留凭证。failureType=${errorKind}, code=${code}, msg=${message}`,
+      );
+      return stored;
+    }
+    AppLogger.warning('[AuthController][build] 冷启动刷新凭证已失效，清理本地会话');
+    void recordAuthTrace(
+      'APP_LAUNCH_PROACTIVE_REFRESH_REJECTED',
+      `冷启动刷新凭证不可继续，状态: ${status}, code=${code}，清空凭证`,
+    );
+    await forget(stored.user?.id, stored.accessToken);
+    return undefined;
+  }
+
+  /** Signs in with what the service has answered. False where a logout or another login has come in between. */
+  async login(response: LoginResponse): Promise<boolean> {
+    this.#generation += 1;
+    const generation = this.#generation;
+    const session = sessionOf(response);
+    const { id } = response.user;
+    if (!session.accessToken || !session.user) throw new Error('登录响应缺少令牌或用户');
+    if (this.#isSomebodyElse(id)) await prepareForLogout();
+    return exclusively(async () => {
+      if (generation !== this.#generation) return false;
+      if (this.#isSomebodyElse(id)) await this.#leave();
+      await bindUserScope(id);
+      try {
+        await TokenStorage.saveSession(session);
+      } catch (error) {
+        // No half login: the person may try again.
+        await clearUserScope();
+        throw error;
+      }
+      AppLogger.info('[AuthController][login] 登录凭证已安全写入本地会话');
+      this.setValue(this.#enter(session));
+      resetUserStates(true);
+      otherTabs.postMessage('login');
+      return generation === this.#generation;
+    });
+  }
+
+  /** Takes over the session that another tab has stored, unless this one must leave its own first. */
+  adoptStoredSession(): Promise<void> {
+    return exclusively(async () => {
+      const session = await TokenStorage.readSession();
+      const { value } = this.state;
+      if (!session?.user || this.#isSomebodyElse(session.user.id)) return;
+      if (session.accessToken === value?.accessToken && isEqual(session.user, value.user)) return;
+      const isNew = value?.user === undefined;
+      if (isNew) await bindUserScope(session.user.id);
+      this.setValue(this.#enter(session));
+      if (isNew) resetUserStates(true);
+    });
+  }
+
+  /** Answers whether requests can go out, after getting new tokens if the old ones are about to end. */
+  async ensureAccessTokenFresh(): Promise<TokenRefreshResult> {
+    const { accessToken, accessExpiresAtUtc, refreshExpiresAtUtc } = this.state.value ?? guest;
+    if (!accessToken) {
+      void recordAuthTrace('PROACTIVE_REFRESH_SKIP_EMPTY', 'Session Access Token为空，跳过预刷新');
+      return { status: 'noSession' };
+    }
+    if (isOver(refreshExpiresAtUtc)) {
+      AppLogger.warning('[AuthController][ensureAccessTokenFresh] Refresh 已过期');
+      void recordAuthTrace(
+        'PROACTIVE_REFRESH_EXPIRED_LOGOUT',
+        `Refresh已过期，触发退登。过期时间Utc: ${timeText(refreshExpiresAtUtc)}`,
+      );
+      return { status: 'credentialRejected', message: 'Refresh Token 已超过本地记录的过期时间' };
+    }
+    if (!isDue({ accessExpiresAtUtc, refreshExpiresAtUtc })) return { status: 'succeeded' };
+    AppLogger.info('[AuthController][ensureAccessTokenFresh] 命中预刷新阈值，刷新 Token');
+    void recordAuthTrace(
+      'PROACTIVE_REFRESH_START',
+      `命中阈值触发刷新，${expiryText({ accessExpiresAtUtc, refreshExpiresAtUtc })}`,
+    );
+    const result = await this.refreshTokenDeduped();
+    const { status, errorKind, code } = result;
+    if (status === 'succeeded') void recordAuthTrace('PROACTIVE_REFRESH_SUCCESS', '预刷新Token成功');
+    else {
+      void recordAuthTrace(
+        'PROACTIVE_REFRESH_FAILED',
+        `预刷新Token未成功，状态: ${status}, failureType=${errorKind}, code=${code}`,
+      );
+    }
+    return status === 'recoverableFailure'
+      ? { ...result, accessTokenStillValid: !isOver(accessExpiresAtUtc) }
+      : result;
+  }
+
+  /** New tokens; callers at the same time share them. */
+  refreshTokenDeduped(): Promise<TokenRefreshResult> {
+    this.#refreshing ??= this.#refresh().finally(() => (this.#refreshing = undefined));
+    return this.#refreshing;
+  }
+
+  async #refresh(): Promise<TokenRefreshResult> {
+    const { accessToken } = this.state.value ?? guest;
+    if (!accessToken) return { status: 'noSession' };
+    const generation = this.#generation;
+    const { session, ...result } = await renew(accessToken);
+    if (generation !== this.#generation || (session && this.#isSomebodyElse(session.user?.id))) {
+      AppLogger.info('[认证链路][AuthController._doRefreshToken] 忽略旧会话刷新结果');
+      return { status: 'recoverableFailure', message: '会话已切换，忽略旧刷新结果' };
+    }
+    if (session) {
+      const isLoggingOut = this.state.value?.isLoggingOut === true;
+      this.setValue({ ...this.#enter(session), isLoggingOut });
+    }
+    return result;
+  }
+
+  /** Loads the user's own record anew; answers whether that has worked. Callers at the same time share it. */
+  refreshUserDeduped(): Promise<boolean> {
+    if (this.#reloadingUser) return this.#reloadingUser;
+    const reloading = this.#reloadUser().finally(() => {
+      if (this.#reloadingUser === reloading) this.#reloadingUser = undefined;
+    });
+    this.#reloadingUser = reloading;
+    return reloading;
+  }
+
+  async #reloadUser(): Promise<boolean> {
+    const result = await UserRepository.fetchCurrentUser();
+    if (result.success) await this.updateUser(result.data);
+    else AppLogger.warning(`[AuthController][refreshUser] 刷新用户信息失败: ${result.message}`);
+    return result.success;
+  }
+
+  /** Shows and keeps a changed record of the signed-in user. That of somebody else has come too late. */
+  async updateUser(user: UserEntity): Promise<void> {
+    const before = this.state.value;
+    if (before?.user?.id !== user.id) return;
+    this.setValue({ ...before, user });
+    try {
+      await exclusively(async () => {
+        const stored = await TokenStorage.readSession();
+        if (stored?.user?.id !== user.id) return;
+        await TokenStorage.saveSession({ ...stored, user });
+        otherTabs.postMessage('user');
+      });
+    } catch (error) {
+      AppLogger.error('[AuthController][updateUser] 用户信息写入异常，仅保留在内存', error);
+    }
+  }
+
+  /** Signs out here and at the service. */
+  logoutOnce(): Promise<void> {
+    if (this.state.value?.status !== 'authenticated') return Promise.resolve();
+    this.#loggingOut ??= this.#logout().finally(() => (this.#loggingOut = undefined));
+    return this.#loggingOut;
+  }
+
+  async #logout(): Promise<void> {
+    this.#generation += 1;
+    const own = this.state.value!;
+    this.setValue({ ...own, isLoggingOut: true });
+    AppLogger.info('[认证链路][AuthController.logout] 主动退出开始，账号能力已进入不可用状态');
+    void recordAuthTrace('LOGOUT_START', `内存状态: ${own.status}`);
+    await exclusively(async () => {
+      if (this.#isSomebodyElse(own.user?.id)) return;
+      // First here, in case the person closes the page while the service takes its time.
+      const stored = await forget(own.user?.id);
+      await AuthRepository.logout((stored ?? own).refreshToken ?? '');
+      await this.#leave();
+    });
+    void recordAuthTrace('LOGOUT_FINISHED', '本地登录状态清理流程结束');
+  }
+
+  /**
+   * Signs out here only: the service has ended the session, or locked the account. With a token, the session is
+   * left alone where it has a newer one.
+   */
+  clearLocalSession(expectedAccessToken?: string): Promise<void> {
+    this.#clearing ??= this.#clearLocally(expectedAccessToken).finally(() => (this.#clearing = undefined));
+    return this.#clearing;
+  }
+
+  async #clearLocally(expectedToken: string | undefined): Promise<void> {
+    this.#generation += 1;
+    const { user, status } = this.state.value ?? guest;
+    void recordAuthTrace('CLEAR_LOCAL_SESSION_START', `内存状态: ${status}`);
+    await exclusively(async () => {
+      const isNewer = expectedToken !== undefined && expectedToken !== this.state.value?.accessToken;
+      if (isNewer || this.#isSomebodyElse(user?.id)) {
+        AppLogger.info('[认证链路][AuthController.clearLocalSession] 忽略旧会话清理，当前凭证已切换');
+        return;
+      }
+      await forget(user?.id, expectedToken);
+      await this.#leave();
+    });
+    void recordAuthTrace('CLEAR_LOCAL_SESSION_FINISHED', '本地凭证已成功强制清除');
+  }
+
+  #isSomebodyElse(userId: number | undefined): boolean {
+    const { user } = this.state.value ?? guest;
+    return user !== undefined && user.id !== userId;
+  }
+
+  /** Has everything talk in this session's name from now on; answers the state that says so. */
+  #enter(session: TokenSession): AuthState {
+    applyAccessToken(session.accessToken);
+    if (session.user) TrackingService.setUserId(String(session.user.id));
+    return { status: 'authenticated', isLoggingOut: false, ...session };
+  }
+
+  /** Leaves the app to a guest. */
+  async #leave(): Promise<void> {
+    clearAccessToken();
+    this.#reloadingUser = undefined;
+    TrackingService.track('logout');
+    TrackingService.clearAnalyticsUser();
+    await clearUserScope();
+    this.setValue(guest);
+    resetUserStates(false);
+  }
+}
+
+export const authControllerProvider = controllerProvider(
+  'authControllerProvider',
+  () => new AuthController(),
+);
+
+/** Whether somebody is signed in. In components: `useSelected(authControllerProvider, isLoggedIn)`. */
+export function isLoggedIn(
+  { value }: AsyncValue<AuthState> = container.read(authControllerProvider),
+): boolean {
+  return value?.status === 'authenticated' && value.user !== undefined && !value.isLoggingOut;
+}
+
+/** Whose account it is. What belongs to one account watches it, and is built anew for the next. */
+export const currentUserIdProvider = valueProvider(
+  'currentUserIdProvider',
+  (ref) => ref.watch(authControllerProvider).value?.user?.id,
+);

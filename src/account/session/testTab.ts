@@ -1,0 +1,50 @@
+import {
+  connectNavigation,
+  currentLocation,
+  goToLocation,
+  RouterStartupGate,
+} from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import { SpUtil } from '../../core/storage.ts';
+import { applyStoredApiBaseUrl } from '../../data/server.ts';
+import { AuthRepository, UserRepository } from '../authRepository.ts';
+import { authControllerProvider, isLoggedIn } from './authController.ts';
+import { connectUserScope } from './userScope.ts';
+
+/* One tab of the app without its screens. Tests load this file into several frames, each with its own modules. */
+
+SpUtil.set('is_first_run', false);
+applyStoredApiBaseUrl();
+connectNavigation({ router: (location) => ({ content: location }), mayOpen: () => isLoggedIn() });
+RouterStartupGate.markReady();
+
+/** What the features are told of the account, in order. */
+export const heard: string[] = [];
+
+/** Makes the next binding of an account fail. */
+export const canvases = { isBroken: false };
+
+connectUserScope({
+  services: [
+    {
+      label: '画布缓存',
+      isRequired: true,
+      bind: (id) => {
+        if (canvases.isBroken) throw new Error('no space left');
+        heard.push(`bind ${id}`);
+      },
+      prepareForLogout: async () => {
+        await new Promise((resolve) => setTimeout(resolve, 20));
+        heard.push('save');
+      },
+      clear: () => heard.push('clear'),
+    },
+  ],
+  states: [],
+  publicStates: [],
+});
+
+export { AuthRepository, currentLocation, goToLocation, UserRepository };
+export const auth = container.controller(authControllerProvider);
+export const ready = () => container.ready(authControllerProvider);
+export const userId = () => (isLoggedIn() ? auth.state.value?.user?.id : undefined);

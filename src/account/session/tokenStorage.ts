@@ -1,0 +1,87 @@
+import { parseDateTime } from '../../core/format.ts';
+import { AppLogger } from '../../core/log.ts';
+import { secureStorage } from '../../core/storage.ts';
+import { parseUser, type UserEntity } from '../../data/user.ts';
+
+/** Who is signed in on this device, and the tokens that prove it. */
+export interface TokenSession {
+  readonly accessToken: string;
+  readonly refreshToken: string;
+  readonly accessExpiresAtUtc: Date | undefined;
+  readonly refreshExpiresAtUtc: Date | undefined;
+  /** Missing only where the stored record can't be read. */
+  readonly user: UserEntity | undefined;
+}
+
+const names = {
+  accessToken: 'zenva_access_token',
+  refreshToken: 'zenva_refresh_token',
+  accessExpiresAt: 'zenva_access_expires_at_utc',
+  refreshExpiresAt: 'zenva_refresh_expires_at_utc',
+  user: 'zenva_user_data',
+} as const;
+
+/** Older versions kept the same entries without an ending. */
+const ending = '_v2';
+const formerEntries = Object.fromEntries(Object.values(names).map((name) => [name, undefined]));
+
+/**
+ * The session in the device's secure storage. All tabs share it, and only the holder of the session lock writes
+ * (`AuthController`). It is written and read as a whole, so that no tokens meet those of another session.
+ */
+export const TokenStorage = {
+  async readSession(): Promise<TokenSession | undefined> {
+    const all = Object.values(names);
+    const stored = await secureStorage.readAll([...all, ...all.map((name) => name + ending)]);
+    const session = sessionIn(stored, ending);
+    const former = session ? undefined : sessionIn(stored, '');
+    if (former) {
+      await TokenStorage.saveSession(former).then(
+        () => AppLogger.info('[TokenStorage][readTokenSession] 已将历史凭证迁移为仅限本机的安全存储'),
+        (error: unknown) =>
+          AppLogger.error('[TokenStorage][readTokenSession] 历史凭证安全迁移失败，继续使用原凭证', error),
+      );
+    }
+    return session ?? former;
+  },
+
+  async saveSession(session: TokenSession): Promise<void> {
+    await secureStorage.write({
+      ...formerEntries,
+      [names.accessToken + ending]: session.accessToken,
+      [names.refreshToken + ending]: session.refreshToken,
+      [names.accessExpiresAt + ending]: session.accessExpiresAtUtc?.toISOString(),
+      [names.refreshExpiresAt + ending]: session.refreshExpiresAtUtc?.toISOString(),
+      [names.user + ending]: session.user && JSON.stringify(session.user),
+    });
+  },
+
+  async clear(): Promise<void> {
+    const entries = Object.values(names).map((name) => [name + ending, undefined]);
+    await secureStorage.write({ ...formerEntries, ...Object.fromEntries(entries) });
+  },
+};
+
+function sessionIn(stored: Readonly<Record<string, string>>, end: string): TokenSession | undefined {
+  const accessToken = stored[names.accessToken + end];
+  const refreshToken = stored[names.refreshToken + end];
+  if (!accessToken || !refreshToken) return undefined;
+  return {
+    accessToken,
+    refreshToken,
+    accessExpiresAtUtc: parseDateTime(stored[names.accessExpiresAt + end]),
+    refreshExpiresAtUtc: parseDateTime(stored[names.refreshExpiresAt + end]),
+    user: decodeUser(stored[names.user + end]),
+  };
+}
+
+function decodeUser(text: string | undefined): UserEntity | undefined {
+  if (!text) return undefined;
+  try {
+    return parseUser(JSON.parse(text));
+  } catch (error) {
+    // Without its message, which quotes the record.
+    AppLogger.warning(`[TokenStorage][_decodeUser] 本地用户信息解析失败: ${(error as Error).name}`);
+    return undefined;
+  }
+}

@@ -1,0 +1,21 @@
+import { onDemand } from '../ui/onDemand.tsx';
+import { route } from '../ui/route.tsx';
+
+const NativeCanvasHostPage = onDemand(
+  async () => (await import('./env/NativeCanvasHostPage.tsx')).NativeCanvasHostPage,
+);
+const CustomCanvasPage = onDemand(
+  async () => (await import('./newCanvas/CustomCanvasPage.tsx')).CustomCanvasPage,
+);
+
+export const canvasRoutes = [
+  route('/publish/custom-canvas', CustomCanvasPage),
+  route('/new-canvas', NativeCanvasHostPage, {
+    read: (given) => ({
+      canvasId: given.optionalText('canvas-id') ?? 'new_canvas_preview',
+      documentWidth: given.integer('document-width', 1024),
+      documentHeight: given.integer('document-height', 1024),
+    }),
+    motion: { kind: 'canvas', in: 0, out: 250 },
+  }),
+];

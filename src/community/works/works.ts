@@ -1,0 +1,153 @@
+import * as v from 'valibot';
+import { AppEvent } from '../../core/events.ts';
+import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { validHttpUrl } from '../../data/imageUrl.ts';
+import { BaseRepository, type Cursor } from '../../data/repository.ts';
+import { flag, integer, jsonMap, listOf, optionalText, requiredInteger } from '../../data/schema.ts';
+import { displayAuthorName, userBriefSchema } from '../../data/user.ts';
+
+const workSchema = v.object({
+  id: requiredInteger,
+  userId: requiredInteger,
+  /** 2 is a video. */
+  type: requiredInteger,
+  title: v.string(),
+  description: optionalText,
+  summary: optionalText,
+  displaySummary: optionalText,
+  coverUrl: v.string(),
+  coverWidth: integer,
+  coverHeight: integer,
+  resourceUrls: listOf(v.string()),
+  /** Texts (type 1) and pictures (type 2) in the order in which they are read. */
+  contentBlocks: listOf(jsonMap),
+  videoUrl: optionalText,
+  categoryId: integer,
+  visibility: v.nullish(requiredInteger, 1),
+  viewCount: integer,
+  likeCount: integer,
+  commentCount: integer,
+  collectCount: integer,
+  recommendWeight: integer,
+  hashtags: listOf(v.string()),
+  tags: listOf(jsonMap),
+  createdAt: v.string(),
+  updatedAt: v.string(),
+  aiUsed: flag,
+  isZenvaAi: flag,
+  originalityType: v.nullish(requiredInteger, 1),
+  sourceAuthor: optionalText,
+  allowAiTraining: flag,
+  allowDownload: flag,
+  downloadWatermark: v.nullish(v.boolean(), true),
+  sourceDeclared: flag,
+  /** 0 under review, 1 published, 2 in violation of the rules. */
+  auditStatus: integer,
+  auditReason: optionalText,
+  publishedAt: optionalText,
+  pinned: flag,
+  violationNotice: optionalText,
+  hasPendingRevision: flag,
+  shouldHighlight: flag,
+  liked: flag,
+  collected: flag,
+  author: v.nullish(userBriefSchema, null),
+  roleIds: listOf(v.string()),
+  /** Read by those who show role cards. */
+  roles: listOf(jsonMap),
+});
+
+/** A work of the community, in the form that every endpoint answers. */
+export type Work = Readonly<v.InferOutput<typeof workSchema>>;
+
+export const parseWork = (data: unknown): Work => v.parse(workSchema, data);
+
+/** Carries the id of a work that its author has deleted, wherever in the app. */
+export const workDeleted = new AppEvent<number>('WorkDeletedEvent');
+
+class CommunityWorks extends BaseRepository {
+  /** The recommended works of the community, or those of one tag in the order of `sort`. */
+  fetchWorksFeed(page: {
+    readonly cursor?: Cursor | undefined;
+    readonly limit: number;
+    readonly tagId?: number;
+    readonly sort?: number;
+  }) {
+    const { cursor, limit, ...query } = page;
+    return this.getPage('/api/v1/community/works/feed', parseWork, { cursor, limit }, query);
+  }
+}
+
+export const CommunityWorksRepository = new CommunityWorks();
+
+/** The card of a work in feeds, on profiles and among search results. */
+export interface WorkViewModel extends CardTag, RecommendStamp {
+  readonly id: string;
+  readonly coverUrl: string | undefined;
+  readonly coverWidth: number;
+  readonly coverHeight: number;
+  readonly title: string;
+  readonly authorId: number;
+  readonly authorName: string;
+  readonly authorAvatarUrl: string | null;
+  readonly likeCount: number;
+  readonly isLiked: boolean;
+  readonly isVideo: boolean;
+  readonly contentBlocks: readonly JsonMap[];
+  readonly auditStatus: number;
+  readonly shouldHighlight: boolean;
+  readonly isPinned: boolean;
+  /** When it was published, or made where it isn't yet. */
+  readonly displayTime: string;
+}
+
+interface CardTag {
+  readonly tag?: string;
+  readonly tagId?: number | undefined;
+  readonly isTrendingTag: boolean;
+}
+
+/** Where a recommended card came from, for the events that report what became of it. */
+export interface RecommendStamp {
+  readonly requestId?: string;
+  readonly recommendPosition?: number;
+  readonly recommendSource?: string;
+}
+
+export function toWorkCard(work: Work, stamp: RecommendStamp = {}): WorkViewModel {
+  const picture = work.contentBlocks.find((block) => block.type === 2);
+  const hasSize = work.coverWidth !== 0 && work.coverHeight !== 0;
+  const sized = hasSize || work.contentBlocks.length === 0 ? work : picture;
+  const covers = [work.coverUrl, picture?.imageUrl, ...work.resourceUrls];
+  return {
+    id: String(work.id),
+    coverUrl: covers.map(validHttpUrl).find((url) => url !== undefined),
+    coverWidth: parseIntLenient(sized?.coverWidth) ?? 0,
+    coverHeight: parseIntLenient(sized?.coverHeight) ?? 0,
+    title: work.title,
+    authorId: work.userId,
+    authorName: displayAuthorName(work.author),
+    authorAvatarUrl: work.author?.avatar ?? null,
+    likeCount: work.likeCount,
+    isLiked: work.liked,
+    isVideo: work.type === 2,
+    ...cardTag(work),
+    contentBlocks: work.contentBlocks,
+    auditStatus: work.auditStatus,
+    shouldHighlight: work.shouldHighlight,
+    isPinned: work.pinned,
+    displayTime: work.publishedAt ?? work.createdAt,
+    ...stamp,
+  };
+}
+
+/** The first tag that has passed the review, else the first that the author has typed. */
+function cardTag(work: Work): CardTag {
+  const approved = asJsonMap(work.tags.find((tag) => tag.auditStatus === 1));
+  const name = textOrEmpty(approved?.name);
+  if (approved && name !== '') {
+    return { tag: name, tagId: parseIntLenient(approved.id), isTrendingTag: approved.isTrending === true };
+  }
+  const typed = work.hashtags.map((tag) => tag.trim()).find((tag) => tag !== '');
+  return { ...(typed !== undefined && { tag: typed }), isTrendingTag: false };
+}

@@ -1,0 +1,124 @@
+import { isHttpUrl } from '../../../core/links.ts';
+import { AppLogger } from '../../../core/log.ts';
+import { container, Controller, controllerProvider } from '../../../core/state.ts';
+import { AppButton } from '../../../ui/AppButton.tsx';
+import { showDialog } from '../../../ui/dialogs.tsx';
+import { useValue } from '../../../ui/hooks.ts';
+import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
+import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
+import styles from './AppUpdateDialog.module.css';
+import { AppUpdateService, type AppVersionInfo } from './AppUpdateService.ts';
+
+interface AppUpdateDialogState {
+  readonly phase: 'ready' | 'downloading' | 'downloaded' | 'failed';
+  /** From 0 to 1. */
+  readonly progress: number;
+  /** Where the package lies once it is there. */
+  readonly filePath?: string;
+  readonly errorMessage?: string;
+}
+
+class AppUpdateDialogController extends Controller<AppUpdateDialogState> {
+  override build(): AppUpdateDialogState {
+    // Closing the dialog ends its download.
+    this.ref.onDispose(() => AppUpdateService.cancelDownload());
+    return { phase: 'ready', progress: 0 };
+  }
+
+  async handleUpdate({ downloadUrl }: AppVersionInfo): Promise<void> {
+    if (!isHttpUrl(downloadUrl)) {
+      AppLogger.warning(
+        `[AppUpdateDialogController][handleUpdate] 更新链接异常，平台=ANDROID，链接=${downloadUrl}`,
+      );
+      this.#fail('更新链接异常，请稍后重试');
+      return;
+    }
+    const { ref } = this;
+    this.state = { phase: 'downloading', progress: 0 };
+    const filePath = await AppUpdateService.downloadApk(downloadUrl, (received, total) => {
+      if (total > 0) this.state = { ...this.state, progress: received / total };
+    });
+    if (!ref.isCurrent) return;
+    if (filePath === undefined) {
+      this.#fail('下载失败，请检查网络后重试');
+      return;
+    }
+    this.state = { phase: 'downloaded', progress: 1, filePath };
+    await this.install();
+  }
+
+  async install(): Promise<void> {
+    const { filePath } = this.state;
+    if (filePath === undefined || (await AppUpdateService.installApk(filePath))) return;
+    this.state = { ...this.state, errorMessage: '安装界面打开失败，请稍后重试' };
+  }
+
+  #fail(errorMessage: string): void {
+    this.state = { phase: 'failed', progress: 0, errorMessage };
+  }
+}
+
+const appUpdateDialogControllerProvider = controllerProvider(
+  'appUpdateDialogControllerProvider',
+  () => new AppUpdateDialogController(),
+  { lifetime: 'watched' },
+);
+
+/** Offers the new version; answers when the dialog is closed. One that has to be taken can't be closed. */
+export async function showAppUpdateDialog(info: AppVersionInfo): Promise<void> {
+  container.invalidate(appUpdateDialogControllerProvider);
+  await showDialog(<AppUpdateDialog info={info} />, {
+    isDismissible: !info.isForceUpdate,
+    barrier: '#0000008a',
+    motion: { kind: 'fade', in: 200, out: 150 },
+  });
+}
+
+function AppUpdateDialog({ info }: { readonly info: AppVersionInfo }) {
+  const page = usePage();
+  const buttonHeight = adaptiveValue(useLayout(), 44, 48);
+  const { phase, progress, errorMessage } = useValue(appUpdateDialogControllerProvider);
+  const controller = container.controller(appUpdateDialogControllerProvider);
+  useLeaveGuard(() => !info.isForceUpdate);
+  const update = () => controller.handleUpdate(info);
+  const action = {
+    ready: { label: '去更新', run: update },
+    downloading: { label: '下载中...', run: undefined },
+    downloaded: { label: '立即安装', run: () => controller.install() },
+    failed: { label: '重新下载', run: update },
+  }[phase];
+  const percentage = Math.trunc(Math.min(1, progress) * 100);
+  return (
+    <section className={styles.dialog}>
+      <h2 className={styles.title}>v{info.latestVersion}</h2>
+      <p className={styles.notes}>{info.releaseNotes || '修复了已知问题，优化体验；'}</p>
+      {phase === 'downloading' && (
+        <div className={styles.progress} role="progressbar" aria-label="下载进度" aria-valuenow={percentage}>
+          <div className={styles.track}>
+            <div className={styles.bar} style={{ width: `${percentage}%` }} />
+          </div>
+          {percentage}%
+        </div>
+      )}
+      {errorMessage && (
+        <p className={styles.error} role="alert">
+          {errorMessage}
+        </p>
+      )}
+      <AppButton
+        type="gradient"
+        height={buttonHeight}
+        fontWeight={600}
+        enabled={action.run !== undefined}
+        onTap={action.run}
+      >
+        {action.label}
+      </AppButton>
+      {!info.isForceUpdate && phase !== 'downloading' && (
+        <button className={styles.cancel} onClick={() => page.close()}>
+          取消
+        </button>
+      )}
+    </section>
+  );
+}
