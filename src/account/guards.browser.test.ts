@@ -5,7 +5,10 @@ import { isBanned, requireLogin, restrictionNoticeText } from './guards.ts';
 import { authControllerProvider, isLoggedIn } from './session/authController.ts';
 
 beforeAll(async () => {
-  connectNavigation({ router: (location) => ({ content: location }), mayOpen: () => isLoggedIn() });
+  connectNavigation({
+    router: (location) => ({ content: location }),
+    mayOpen: (location) => location === '/' || isLoggedIn(),
+  });
   RouterStartupGate.markReady();
   await container.ready(authControllerProvider);
   goHome();

@@ -7,10 +7,10 @@ import { phoneOverlayHost } from '../core/phoneOverlay.ts';
 import { container } from '../core/state.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
 import { requirePhoneBinding } from '../account/phone/requirePhoneBinding.ts';
-import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
+import { authControllerProvider } from '../account/session/authController.ts';
 import { connectAccount } from '../account/session/endSession.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
-import { pageOf } from './routes.tsx';
+import { mayOpen, pageOf } from './routes.tsx';
 
 /** Leaves the host's page to be seen. */
 const clearPage: Page = { content: null, isOpaque: false };
@@ -21,7 +21,7 @@ const clearPage: Page = { content: null, isOpaque: false };
  */
 export function bindPhoneOverlayMain(): void {
   applyStoredApiBaseUrl();
-  connectNavigation({ router: overlayPageOf, mayOpen: () => isLoggedIn() });
+  connectNavigation({ router: overlayPageOf, mayOpen });
   connectAccount();
   RouterStartupGate.markReady();
   pages.push(clearPage);

@@ -21,7 +21,7 @@ beforeEach(() => {
   RouterStartupGate.markReady();
   RouterStartupGate.takePendingLocation();
   connectNavigation({
-    mayOpen: (location) => person.isSignedIn || /^\/($|tag\/|role\/7)/.test(location),
+    mayOpen: (location) => person.isSignedIn || /^\/($|tag\/|role\/7|work-detail\/)/.test(location),
     router: (location, extra) => {
       opened.push([location, extra]);
       const isTab = ['/', '/mine'].includes(location);

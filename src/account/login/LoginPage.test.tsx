@@ -38,7 +38,10 @@ let answered: Promise<unknown>;
 beforeEach(async () => {
   SpUtil.set('is_first_run', false);
   SpUtil.set('has_agreed_privacy', true);
-  connectNavigation({ router: () => ({ content: null }), mayOpen: () => isLoggedIn() });
+  connectNavigation({
+    router: () => ({ content: null }),
+    mayOpen: (location) => location === '/' || isLoggedIn(),
+  });
   RouterStartupGate.markReady();
   await container.ready(authControllerProvider);
   pages.push({ content: <p>作品</p> });

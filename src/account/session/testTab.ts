@@ -15,7 +15,10 @@ import { connectUserScope } from './userScope.ts';
 
 SpUtil.set('is_first_run', false);
 applyStoredApiBaseUrl();
-connectNavigation({ router: (location) => ({ content: location }), mayOpen: () => isLoggedIn() });
+connectNavigation({
+  router: (location) => ({ content: location }),
+  mayOpen: (location) => location === '/' || isLoggedIn(),
+});
 RouterStartupGate.markReady();
 
 /** What the features are told of the account, in order. */
