@@ -121,7 +121,10 @@ export async function appendText(path: string, text: string): Promise<void> {
 /** Endings of what is still being written, here or by the browser. */
 const unfinished = ['.writing', '.crswap'] as const;
 
-type FileHandle = FileSystemFileHandle & { move: (name: string) => Promise<void> };
+type FileHandle = FileSystemFileHandle & {
+  /** All engines take these two; Chromium alone takes a name without its folder. */
+  move: (folder: FileSystemDirectoryHandle, name: string) => Promise<void>;
+};
 
 async function write(
   path: string,
@@ -138,7 +141,7 @@ async function write(
   try {
     await fill(stream);
     await stream.close();
-    if (isNew) await handle.move(name);
+    if (isNew) await handle.move(folder, name);
   } catch (error) {
     await stream.abort().catch(() => undefined);
     if (isNew) await folder.removeEntry(writtenName).catch(() => undefined);
