@@ -75,6 +75,26 @@ describe('values and listeners', () => {
     expect(makeTotal).toHaveBeenCalledTimes(3);
   });
 
+  test('a source that changes while a value is made of it counts', () => {
+    const container = new Container();
+    container.onFailure = vi.fn();
+    const works = container.controller(worksProvider);
+    const likes = valueProvider('likes', (ref) => {
+      const [first] = ref.watch(worksProvider);
+      if (first!.likes < 3) works.like(1);
+      return first!.likes;
+    });
+    expect(container.read(likes)).toBe(3);
+
+    const endless = valueProvider('endless', (ref) => {
+      const [, second] = ref.watch(worksProvider);
+      works.like(2);
+      return second!.likes;
+    });
+    container.read(endless);
+    expect(container.onFailure).toHaveBeenCalledExactlyOnceWith('endless', expect.any(Error));
+  });
+
   test('a listener that changes the state again, or fails, keeps nobody from hearing the last word', () => {
     const container = new Container();
     container.onFailure = vi.fn();
@@ -110,6 +130,26 @@ describe('lifetime', () => {
     expect(cleanUp).toHaveBeenCalledOnce();
     container.read(provider);
     expect(make).toHaveBeenCalledTimes(2);
+    vi.useRealTimers();
+  });
+
+  test('what a controller is told waits for its first watcher, and one that never comes is reported', async () => {
+    vi.useFakeTimers();
+    const container = new Container();
+    container.onFailure = vi.fn();
+    const shelf = family((name: string) => controllerProvider(name, () => new Works()));
+    container.controller(shelf('a')).like(1);
+    container.controller(shelf('b')).like(1);
+    await vi.advanceTimersByTimeAsync(5000);
+    const stop = container.listen(shelf('a'), () => {});
+    expect(container.read(shelf('a'))[0]!.likes).toBe(1);
+    await vi.advanceTimersByTimeAsync(100_000);
+    expect(container.onFailure).toHaveBeenCalledExactlyOnceWith('b', expect.any(Error));
+    expect(container.read(shelf('a'))[0]!.likes).toBe(1);
+
+    stop();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(container.read(shelf('a'))[0]!.likes).toBe(0);
     vi.useRealTimers();
   });
 
@@ -155,6 +195,19 @@ describe('asynchronous values', () => {
     loads[1]!.resolve('overtaken');
     await Promise.resolve();
     expect(container.read(provider).value).toBe('newest');
+  });
+
+  test('what was loaded for one account never shows while the next one loads', async () => {
+    const container = new Container();
+    const account = valueProvider('account', () => accountId);
+    let accountId = 1;
+    const drawings = asyncProvider('drawings', (ref) => Promise.resolve(`drawings of ${ref.watch(account)}`));
+    await expect(container.ready(drawings)).resolves.toBe('drawings of 1');
+    accountId = 2;
+    container.invalidate(account);
+    container.invalidate(drawings);
+    expect(container.read(drawings)).toEqual({ value: undefined, error: undefined, isLoading: true });
+    await expect(container.ready(drawings)).resolves.toBe('drawings of 2');
   });
 
   test('a failure reaches the observer, the waiting caller and the state', async () => {

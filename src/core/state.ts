@@ -2,7 +2,8 @@ import { dequal } from 'dequal';
 
 /*
  * The app's state container. A provider names a value and says how it is built; the container builds it when it
- * is first asked for and keeps it for the app's life, or until nobody watches it any more.
+ * is first asked for and keeps it for the app's life, or until nobody watches it any more. The members of a family
+ * do the latter, unless they say otherwise.
  *
  *   export const counterProvider = controllerProvider('counterProvider', () => new CounterController());
  *   class CounterController extends Controller<number> {
@@ -21,14 +22,14 @@ export type Listener<T> = (next: T, previous: T | undefined) => void;
 
 export interface Provider<T, C = unknown> {
   readonly name: string;
-  /** Kept for the app's life, or until nobody watches or holds it. */
-  readonly lifetime: 'app' | 'watched';
+  /** Kept for the app's life, or until its last watcher has gone. What isn't said is "watched" in a family, else "app". */
+  lifetime: 'app' | 'watched' | undefined;
   readonly create: (ref: Ref) => { readonly value: T; readonly controller: C };
   /** Set on the providers of a family. */
   family?: object;
 }
 
-type Options = { readonly lifetime?: Provider<unknown>['lifetime'] };
+type Options = { readonly lifetime?: 'app' | 'watched' };
 
 /**
  * One build's view of the container. When the provider is built again or dropped, `isCurrent` turns false, and
@@ -36,7 +37,7 @@ type Options = { readonly lifetime?: Provider<unknown>['lifetime'] };
  */
 export interface Ref {
   readonly isCurrent: boolean;
-  /** The value before this build. */
+  /** The value before this build, unless it was made of something else: another account's, for example. */
   readonly previous: unknown;
   /** Reads a value, and builds this provider again when it changes. */
   watch<T>(provider: Provider<T>): T;
@@ -73,7 +74,7 @@ export abstract class Controller<T> {
   }
 }
 
-/** What an asynchronous provider holds; the last value stays readable while a new one loads. */
+/** What an asynchronous provider holds; the last value stays readable while it is loaded again. */
 export interface AsyncValue<T> {
   readonly value: T | undefined;
   readonly error: unknown;
@@ -113,7 +114,7 @@ export function controllerProvider<T, C extends Controller<T>>(
 ): Provider<T, C> {
   return {
     name,
-    lifetime: options.lifetime ?? 'app',
+    lifetime: options.lifetime,
     create(ref) {
       const controller = make();
       controller.attach(ref as Build);
@@ -130,7 +131,7 @@ export function valueProvider<T>(
 ): Provider<T, undefined> {
   return {
     name,
-    lifetime: options.lifetime ?? 'app',
+    lifetime: options.lifetime,
     create: (ref) => ({ value: make(ref), controller: undefined }),
   };
 }
@@ -151,25 +152,33 @@ export function asyncProvider<T>(
 
 export type Family<K, P> = (key: K) => P;
 
-/** One provider for each key, for example a controller for each work. */
+/** One provider for each key, for example a controller for each work. Nothing is kept of those that nobody uses. */
 export function family<K extends string | number, P extends Provider<unknown>>(
   make: (key: K) => P,
 ): Family<K, P> {
-  const members = new Map<K, P>();
+  const members = new Map<K, WeakRef<P>>();
+  const unused = new FinalizationRegistry<K>((key) => {
+    if (!members.get(key)?.deref()) members.delete(key);
+  });
   const member = (key: K): P => {
-    let provider = members.get(key);
-    if (!provider) {
-      provider = make(key);
-      provider.family = member;
-      members.set(key, provider);
-    }
+    const known = members.get(key)?.deref();
+    if (known) return known;
+    const provider = make(key);
+    provider.family = member;
+    provider.lifetime ??= 'watched';
+    members.set(key, new WeakRef(provider));
+    unused.register(provider, key);
     return provider;
   };
   return member;
 }
 
-/** Lets a screen that is drawn a moment later still find what it has asked for. */
+/** Lets a screen that is drawn a moment later still find what it has asked for. In milliseconds. */
 const dropDelay = 50;
+/** A controller that somebody has asked for may be at work, or prepare a screen whose code is still on its way. */
+const firstWatcherLimit = 60_000;
+/** A value that changes its own sources each time it is built would never be done. */
+const mostBuilds = 100;
 
 /** What the container keeps of one provider. The types are those of the provider, which only it knows. */
 class Node {
@@ -195,7 +204,7 @@ class Node {
 
   get isWanted(): boolean {
     return (
-      this.provider.lifetime === 'app' ||
+      this.provider.lifetime !== 'watched' ||
       this.listeners.size > 0 ||
       this.dependents.size > 0 ||
       this.holds > 0
@@ -209,9 +218,9 @@ class Build implements Ref {
   readonly previous: unknown;
   readonly #cleanUps: (() => void)[] = [];
 
-  constructor(node: Node) {
+  constructor(node: Node, previous: unknown) {
     this.node = node;
-    this.previous = node.value;
+    this.previous = previous;
   }
 
   watch<T>(provider: Provider<T>): T {
@@ -219,7 +228,8 @@ class Build implements Ref {
     const source = node.container.fresh(provider);
     if (this.isCurrent) {
       source.dependents.add(node);
-      node.sources.set(source, source.version);
+      // The first version that was read counts: a later one would hide that the source has changed in between.
+      if (!node.sources.has(source)) node.sources.set(source, source.version);
     }
     return valueOf(source) as T;
   }
@@ -286,6 +296,7 @@ export class Container {
   controller<C>(provider: Provider<unknown, C>): C {
     const node = this.fresh(provider);
     valueOf(node);
+    this.dropIfUnwanted(node, firstWatcherLimit);
     return node.controller as C;
   }
 
@@ -322,7 +333,7 @@ export class Container {
       if (node.provider !== target && node.provider.family !== target) continue;
       // What an old build still awaits must not write into the time until the next one.
       node.build?.dispose();
-      node.state = 'stale';
+      if (node.state !== 'building') node.state = 'stale';
       this.#markDependents(node);
       this.#changed.add(node);
     }
@@ -348,7 +359,7 @@ export class Container {
       this.#nodes.set(provider, node);
     }
     this.#refresh(node);
-    this.dropIfUnwanted(node);
+    if (node.dropTimer === undefined) this.dropIfUnwanted(node);
     return node;
   }
 
@@ -361,33 +372,50 @@ export class Container {
     this.#notify();
   }
 
-  dropIfUnwanted(node: Node): void {
-    if (node.isWanted || node.dropTimer !== undefined) return;
+  dropIfUnwanted(node: Node, delay = dropDelay): void {
+    if (node.isWanted) return;
+    clearTimeout(node.dropTimer);
     node.dropTimer = setTimeout(() => {
       node.dropTimer = undefined;
       if (node.isWanted || this.#nodes.get(node.provider) !== node) return;
       this.#nodes.delete(node.provider);
       node.build?.dispose();
       this.#forgetSources(node);
-    }, dropDelay);
+      if (delay === firstWatcherLimit && node.version > 1) {
+        const message =
+          'Changed, but never watched, and so forgotten. What has to stay needs the lifetime "app"';
+        this.onFailure(node.provider.name, new Error(message));
+      }
+    }, delay);
   }
 
   #refresh(node: Node): void {
     if (node.state === 'building') throw new Error(`${node.provider.name} needs itself`);
-    if (node.state === 'unsure') {
-      const isUnchanged = [...node.sources].every(([source, version]) => {
-        this.#refresh(source);
-        return source.version === version;
-      });
-      node.state = isUnchanged ? 'fresh' : 'stale';
+    for (let round = 0; node.state !== 'fresh'; round += 1) {
+      const isStale = node.state === 'stale';
+      // First, so that a source that changes from here on is noticed.
+      node.state = 'fresh';
+      const isOutdated = this.#haveSourcesChanged(node);
+      if (!isStale && !isOutdated) continue;
+      if (round === mostBuilds) {
+        return this.onFailure(node.provider.name, new Error('Changes what it is made of, again and again'));
+      }
+      this.#rebuild(node, isOutdated ? undefined : node.value);
     }
-    if (node.state === 'stale') this.#rebuild(node);
   }
 
-  #rebuild(node: Node): void {
+  #haveSourcesChanged(node: Node): boolean {
+    return [...node.sources].some(([source, version]) => {
+      if (source.state === 'building') return true;
+      this.#refresh(source);
+      return source.version !== version;
+    });
+  }
+
+  #rebuild(node: Node, previous: unknown): void {
     node.build?.dispose();
     this.#forgetSources(node);
-    const build = new Build(node);
+    const build = new Build(node, previous);
     node.build = build;
     node.state = 'building';
     node.error = undefined;
@@ -405,7 +433,8 @@ export class Container {
       node.version += 1;
       build.fail(error);
     }
-    node.state = 'fresh';
+    // A source may have changed, or the value been invalidated, while it was built.
+    node.state = build.isCurrent ? 'unsure' : 'stale';
   }
 
   #forgetSources(node: Node): void {
