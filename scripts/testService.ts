@@ -1,12 +1,12 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Hono } from 'hono';
 import * as v from 'valibot';
 import type { TestProject } from 'vitest/node';
 import type { Family } from '../service/api.ts';
 import { bodyOf, ok } from '../service/reply.ts';
 import { startServer } from '../service/server.ts';
+import { deviceOf } from '../service/sessions.ts';
 
 declare module 'vitest' {
   export interface ProvidedContext {
@@ -29,14 +29,14 @@ export default async function setUp(project: TestProject): Promise<() => Promise
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
 /** What tests need and no real client may ask for. */
-export const testControls: Family = ({ users, sessions, store }) =>
-  new Hono()
+export const testControls: Family = ({ users, sessions, store }, { guests }) => {
+  guests
     .post('/test/accounts', async (context) => {
       const { id = users.create('小林').id } = await bodyOf(
         context,
         v.object({ id: v.optional(v.number()) }),
       );
-      return ok(context, { id, ...sessions.open(context, id) });
+      return ok(context, { id, ...sessions.open(deviceOf(context), id) });
     })
     .post('/test/renewals', async (context) => {
       const { refreshToken } = await bodyOf(context, v.object({ refreshToken: v.string() }));
@@ -100,6 +100,7 @@ export const testControls: Family = ({ users, sessions, store }) =>
       if (Number(answer) >= 400) return context.body(null, answer === '403' ? 403 : 404);
       return context.body(onePixel, 200, { 'Content-Type': 'image/png' });
     });
+};
 
 const askedFor = new Set<string>();
 const onePixel = Buffer.from(

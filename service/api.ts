@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { Hono } from 'hono';
+import { Hono, type MiddlewareHandler } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { cors } from 'hono/cors';
 import { account } from './account/account.ts';
@@ -19,35 +19,85 @@ export interface Service {
   readonly sessions: Sessions;
   readonly uploads: Uploads;
   readonly push: PushHub;
+  /** Does this again and again, in milliseconds, for as long as the service runs. */
+  readonly every: (interval: number, action: () => void) => void;
+  readonly close: () => void;
 }
 
-/** A family of endpoints; its paths begin below "/api/v1". */
-export type Family = (service: Service) => Hono;
+/** A request whose sender is known: "context.var.userId". */
+export interface Member {
+  Variables: { userId: number };
+}
+
+/**
+ * Where families put their endpoints; paths begin below "/api/v1". An id in a path is written ":id{\\d+}", and read
+ * with idOf(), so that it never takes the place of a word.
+ */
+export interface Routes {
+  readonly members: Hono<Member>;
+  /** For everybody. Who asks, if it is a member, tells sessions.visitorId(). */
+  readonly guests: Hono;
+}
+
+/** A family of endpoints, with its tables. */
+export type Family = (service: Service, routes: Routes) => void;
 
 const families: readonly Family[] = [account, appVersions, uploadTickets];
 
 export function openService(dataFolder: string): Service {
   const store = new Store(join(dataFolder, 'zenvo.db'));
   const sessions = new Sessions(store);
+  const users = new Users(store);
+  users.onEnd((userId) => sessions.endAll(userId));
+  const timers: NodeJS.Timeout[] = [];
+  const every = (interval: number, action: () => void) => {
+    const attempt = () => {
+      try {
+        action();
+      } catch (error) {
+        console.error(error);
+      }
+    };
+    timers.push(setInterval(attempt, interval).unref());
+  };
   return {
     store,
     sessions,
-    users: new Users(store),
+    users,
     uploads: new Uploads(dataFolder),
-    push: new PushHub(sessions),
+    push: new PushHub(sessions, every),
+    every,
+    close: () => {
+      for (const timer of timers) clearInterval(timer);
+      store.close();
+    },
   };
 }
 
 export function createApi(service: Service, more: readonly Family[] = []): Hono {
+  const routes: Routes = { members: new Hono(), guests: new Hono() };
+  for (const family of [...families, ...more]) family(service, routes);
+
   const api = new Hono();
   api.use(cors({ origin: '*', maxAge: 86_400 }));
   api.use(bodyLimit({ maxSize: 1024 ** 2, onError: () => refuseLarge() }));
-  for (const family of [...families, ...more]) api.route('/', family(service));
+  // Before each endpoint, not before them all: who asks for one that doesn't exist needn't sign in for it.
+  for (const { method, path, handler } of routes.members.routes) {
+    api.on(method, path, knowMember(service.sessions), handler);
+  }
+  api.route('/', routes.guests);
   api.all('*', () => {
     throw new Refusal(404, '接口不存在', 404);
   });
   return api;
 }
+
+const knowMember =
+  (sessions: Sessions): MiddlewareHandler<Member> =>
+  async (context, next) => {
+    context.set('userId', sessions.userId(context));
+    await next();
+  };
 
 function refuseLarge(): never {
   throw new Refusal(413, '请求内容过大', 413);

@@ -1,4 +1,3 @@
-import { Hono } from 'hono';
 import * as v from 'valibot';
 import type { Family } from './api.ts';
 import { ok, queryOf } from './reply.ts';
@@ -13,17 +12,19 @@ interface Release {
 }
 
 /** Tells the app whether there is a newer version. A release is a row that whoever runs the service adds. */
-export const appVersions: Family = ({ store }) => {
-  store.define(`
+export const appVersions: Family = ({ store }, { guests }) => {
+  store.migrate('releases', [
+    `
     create table if not exists releases (
       id integer primary key,
       version text not null,
       min_version text not null default '',
       notes text not null default '',
       url text not null default ''
-    )`);
+    )`,
+  ]);
 
-  return new Hono().get('/community/app-version/check', (context) => {
+  guests.get('/community/app-version/check', (context) => {
     const { currentVersion: current } = queryOf(context, question);
     const release = store.get<Release>('select * from releases order by id desc limit 1');
     return ok(context, {

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
+import type { Service } from './api.ts';
 import type { Session, Sessions } from './sessions.ts';
 
 const path = '/api/v1/push/ws';
@@ -10,6 +11,7 @@ const heartbeat = 30_000;
 const tokenRefused = 4001;
 
 interface Connection {
+  readonly client: WebSocket;
   readonly session: Session;
   hasAnswered: boolean;
 }
@@ -17,16 +19,16 @@ interface Connection {
 /** The open connections of all who have the app in front of them. */
 export class PushHub {
   readonly #sessions: Sessions;
-  readonly #connections = new Map<WebSocket, Connection>();
+  readonly #byUser = new Map<number, Set<Connection>>();
   readonly #server = new WebSocketServer({
     noServer: true,
     maxPayload: 64 * 1024,
     handleProtocols: (offered) => (offered.has('bearer') ? 'bearer' : false),
   });
 
-  constructor(sessions: Sessions) {
+  constructor(sessions: Sessions, every: Service['every']) {
     this.#sessions = sessions;
-    setInterval(() => this.#checkAll(), heartbeat).unref();
+    every(heartbeat, () => this.#checkAll());
   }
 
   /** Takes an upgrade request over, if it is for the push socket. */
@@ -35,43 +37,46 @@ export class PushHub {
     this.#server.handleUpgrade(request, socket, head, (client) => {
       client.on('error', () => client.terminate());
       try {
-        const session = this.#sessions.byAccessToken(tokenOf(request));
-        this.#connections.set(client, { session, hasAnswered: true });
+        this.#keep({ client, session: this.#sessions.byAccessToken(tokenOf(request)), hasAnswered: true });
       } catch {
         // Only now, for a browser tells its pages nothing of an upgrade that is refused.
         client.close(tokenRefused);
       }
-      client.on('pong', () => this.#heard(client));
-      client.on('close', () => this.#connections.delete(client));
     });
     return true;
   }
 
   /** Sends a message to all of a person's devices that are connected; tells whether there is one. */
   send(userId: number, message: object): boolean {
-    const clients = [...this.#connections].filter(
-      ([client, { session }]) => session.user_id === userId && this.#isLive(client, session),
-    );
-    for (const [client] of clients) client.send(JSON.stringify(message));
-    return clients.length > 0;
+    const live = [...(this.#byUser.get(userId) ?? [])].filter((connection) => this.#isLive(connection));
+    for (const { client } of live) client.send(JSON.stringify(message));
+    return live.length > 0;
   }
 
-  #heard(client: WebSocket): void {
-    const connection = this.#connections.get(client);
-    if (connection) connection.hasAnswered = true;
+  #keep(connection: Connection): void {
+    const { client, session } = connection;
+    const own = this.#byUser.get(session.user_id) ?? new Set();
+    this.#byUser.set(session.user_id, own.add(connection));
+    client.on('pong', () => {
+      connection.hasAnswered = true;
+    });
+    client.on('close', () => {
+      own.delete(connection);
+      if (own.size === 0 && this.#byUser.get(session.user_id) === own) this.#byUser.delete(session.user_id);
+    });
   }
 
   #checkAll(): void {
-    for (const [client, connection] of this.#connections) {
-      if (!this.#isLive(client, connection.session)) continue;
-      if (!connection.hasAnswered) client.terminate();
+    for (const connection of [...this.#byUser.values()].flatMap((own) => [...own])) {
+      if (!this.#isLive(connection)) continue;
+      if (!connection.hasAnswered) connection.client.terminate();
       connection.hasAnswered = false;
-      client.ping();
+      connection.client.ping();
     }
   }
 
   /** Closes the connection of a session that has ended. */
-  #isLive(client: WebSocket, session: Session): boolean {
+  #isLive({ client, session }: Connection): boolean {
     const isLive = this.#sessions.isLive(session.id);
     if (!isLive) client.close(tokenRefused);
     return isLive;

@@ -32,6 +32,13 @@ export function queryOf<T>(context: Context, schema: v.GenericSchema<unknown, T>
   return read(schema, context.req.query());
 }
 
+/** The number that stands for ":id{\\d+}" in the path. */
+export function idOf(context: Context, name = 'id'): number {
+  const id = Number(context.req.param(name));
+  if (!Number.isSafeInteger(id)) throw notFound();
+  return id;
+}
+
 function read<T>(schema: v.GenericSchema<unknown, T>, given: unknown): T {
   const result = v.safeParse(schema, given);
   if (!result.success) throw badRequest();

@@ -9,6 +9,7 @@ import { announcements } from './announcements.ts';
 import { createApi, openService, type Family, type Service } from './api.ts';
 import { holdDataFolder } from './dataFolder.ts';
 import { refuse } from './reply.ts';
+import { addSamples } from './samples/samples.ts';
 
 export interface ServerSettings {
   /** 0 takes a free one. */
@@ -17,6 +18,8 @@ export interface ServerSettings {
   /** Where the app comes from: the built files, or its source, reloaded on changes. Without it only the service answers. */
   readonly app?: 'built' | 'source';
   readonly families?: readonly Family[];
+  /** Whether an empty database begins with the samples. */
+  readonly samples?: boolean;
 }
 
 export interface RunningServer {
@@ -49,8 +52,10 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
     server.close();
     throw error;
   });
-  service = openService(settings.dataFolder);
-  const site = serviceSite(service, settings.families);
+  const opened = openService(settings.dataFolder);
+  const site = serviceSite(opened, settings.families);
+  if (settings.samples) await addSamples(opened, site);
+  service = opened;
   if (settings.app === 'source') {
     answer = await withSource(server, site);
   } else {
@@ -60,11 +65,11 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
   for (const request of waiting) answer(...request);
   return {
     port,
-    service,
+    service: opened,
     close: () => {
       server.closeAllConnections();
       server.close();
-      service.store.close();
+      opened.close();
       release();
     },
   };

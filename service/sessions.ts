@@ -39,7 +39,8 @@ export class Sessions {
 
   constructor(store: Store) {
     this.#store = store;
-    store.define(`
+    store.migrate('sessions', [
+      `
       create table if not exists sessions (
         id integer primary key autoincrement,
         user_id integer not null,
@@ -52,12 +53,12 @@ export class Sessions {
         former_refresh text unique,
         is_replaced integer not null default 0
       );
-      create index if not exists sessions_of_user on sessions (user_id)`);
+      create index if not exists sessions_of_user on sessions (user_id)`,
+    ]);
   }
 
-  /** Signs a person in on the device that has sent the request. */
-  open(context: Context, userId: number): Tokens {
-    const { id, kind } = deviceOf(context);
+  /** Signs a person in on a device. */
+  open({ id, kind }: Device, userId: number): Tokens {
     return this.#store.transaction(() => {
       this.#store.run('delete from sessions where refresh_ends < ?', Date.now());
       this.#store.run('delete from sessions where user_id = ? and device_id = ?', userId, id);
@@ -167,8 +168,14 @@ function checkDevice(context: Context, session: Session): void {
   if (session.device_id !== deviceOf(context).id) throw moved();
 }
 
-/** The installation that has sent the request, and whether it runs on a phone or a tablet. */
-export function deviceOf(context: Context): { readonly id: string; readonly kind: string } {
+/** An installation of the app. */
+export interface Device {
+  readonly id: string;
+  readonly kind: 'phone' | 'tablet';
+}
+
+/** The one that has sent the request. */
+export function deviceOf(context: Context): Device {
   const id = context.req.header('X-Device-Id') ?? '';
   if (!/^[\w-]{8,64}$/.test(id)) throw badRequest('缺少设备标识');
   return { id, kind: context.req.header('X-Client-Platform') === 'android-pad' ? 'tablet' : 'phone' };

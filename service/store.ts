@@ -13,15 +13,36 @@ export class Store {
     mkdirSync(dirname(file), { recursive: true });
     rmSync(`${file}.lock`, { recursive: true, force: true });
     this.#database = new sqlite.Database(file);
-    // In this order: the log mode needs the exclusive lock, for want of shared memory.
-    for (const setting of ['locking_mode = exclusive', 'journal_mode = wal', 'synchronous = normal']) {
+    // The first two in this order: the log mode needs the exclusive lock, for want of shared memory. The last has
+    // "insert or replace" count as a deletion too.
+    for (const setting of [
+      'locking_mode = exclusive',
+      'journal_mode = wal',
+      'synchronous = normal',
+      'recursive_triggers = on',
+    ]) {
       this.#database.exec(`pragma ${setting}`);
     }
+    this.#database.exec(
+      'create table if not exists migrations (family text primary key, steps integer not null)',
+    );
   }
 
-  /** Creates what is missing: statements with "if not exists". */
-  define(tables: string): void {
-    this.#database.exec(tables);
+  /**
+   * Brings a family's tables to their present form. Each step is SQL that runs once on every database, in its place:
+   * add steps at the end, and leave alone what others may have run.
+   */
+  migrate(family: string, steps: readonly string[]): void {
+    this.transaction(() => {
+      const row = this.get<{ readonly steps: number }>(
+        'select steps from migrations where family = ?',
+        family,
+      );
+      const missing = steps.slice(row?.steps ?? 0);
+      if (missing.length === 0) return;
+      for (const step of missing) this.#database.exec(step);
+      this.run('insert or replace into migrations values (?, ?)', family, steps.length);
+    });
   }
 
   get<Row>(sql: string, ...values: readonly Value[]): Row | undefined {
@@ -54,4 +75,17 @@ export class Store {
   close(): void {
     this.#database.close();
   }
+}
+
+/**
+ * For a migration: a number that always tells how many rows of a table refer to its row, however they come and go.
+ * countRows('follows', 'follower_id', 'users.following_count')
+ */
+export function countRows(table: string, reference: string, counter: string): string {
+  const [counted, column] = counter.split('.');
+  const trigger = (event: string, row: string, change: string) => `
+    create trigger ${table}_${event}_${column} after ${event} on ${table} begin
+      update ${counted} set ${column} = ${column} ${change} where id = ${row}.${reference};
+    end;`;
+  return trigger('insert', 'new', '+ 1') + trigger('delete', 'old', '- 1');
 }

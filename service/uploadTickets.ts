@@ -1,4 +1,3 @@
-import { Hono } from 'hono';
 import * as v from 'valibot';
 import type { Family } from './api.ts';
 import { bodyOf, ok } from './reply.ts';
@@ -6,14 +5,11 @@ import { bodyOf, ok } from './reply.ts';
 const file = v.object({ contentType: v.string() });
 
 /** Hands out leave to upload the pictures of works, comments and reports. */
-export const uploadTickets: Family = ({ sessions, uploads }) => {
-  const family = new Hono();
+export const uploadTickets: Family = ({ uploads }, { members }) => {
   for (const kind of ['works', 'comments', 'reports']) {
-    family.post(`/community/${kind}/upload-url`, async (context) => {
-      const userId = sessions.userId(context);
+    members.post(`/community/${kind}/upload-url`, async (context) => {
       const { contentType } = await bodyOf(context, file);
-      return ok(context, uploads.ticket(context, kind, userId, contentType));
+      return ok(context, uploads.ticket(context, kind, context.var.userId, contentType));
     });
   }
-  return family;
 };

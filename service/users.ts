@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import { Refusal } from './reply.ts';
-import type { Store } from './store.ts';
+import { countRows, type Store } from './store.ts';
 
 /** What everybody may know of a person, and how the account stands. */
 export interface User {
@@ -21,14 +21,18 @@ export interface User {
   readonly banned_until: string | null;
   readonly created_at: string;
   readonly last_login_at: string;
+  readonly following_count: number;
+  readonly follower_count: number;
 }
 
 export class Users {
   readonly #store: Store;
+  readonly #endings: ((userId: number) => void)[] = [];
 
   constructor(store: Store) {
     this.#store = store;
-    store.define(`
+    store.migrate('users', [
+      `
       create table if not exists users (
         id integer primary key,
         nickname text not null,
@@ -44,7 +48,24 @@ export class Users {
         banned_until text,
         created_at text not null,
         last_login_at text not null
-      )`);
+      )`,
+      `alter table users add column following_count integer not null default 0;
+      alter table users add column follower_count integer not null default 0;
+      create table follows (
+        id integer primary key,
+        follower_id integer not null,
+        followed_id integer not null,
+        created_at text not null,
+        unique (follower_id, followed_id)
+      );
+      create index follows_by_followed on follows (followed_id, id);
+      create index follows_by_follower on follows (follower_id, id);
+      ${countRows('follows', 'follower_id', 'users.following_count')}
+      ${countRows('follows', 'followed_id', 'users.follower_count')}`,
+    ]);
+    this.onEnd((userId) => {
+      store.run('delete from follows where follower_id = ?1 or followed_id = ?1', userId);
+    });
   }
 
   create(nickname: string): User {
@@ -73,13 +94,21 @@ export class Users {
     if (user && isRestricted(user)) throw new Refusal(400_741, '账号当前处于限制状态，暂不支持此操作');
   }
 
+  /** Has an account's end take along what belongs to it: in the same transaction, so the action must not wait. */
+  onEnd(action: (userId: number) => void): void {
+    this.#endings.push(action);
+  }
+
   /** Leaves nothing of the person, but the account's id for what refers to it. */
-  erase(id: number): void {
-    this.#store.run(
-      `update users set nickname = '已注销用户', avatar = '', background = '', bio = '', gender = '', birthday = '',
-       status = 'DELETED' where id = ?`,
-      id,
-    );
+  end(id: number): void {
+    this.#store.transaction(() => {
+      for (const takeAlong of this.#endings) takeAlong(id);
+      this.#store.run(
+        `update users set nickname = '已注销用户', avatar = '', background = '', bio = '', gender = '', birthday = '',
+         status = 'DELETED' where id = ?`,
+        id,
+      );
+    });
   }
 
   #freeZenvaId(): string {

@@ -1,4 +1,3 @@
-import { Hono } from 'hono';
 import type { Family, Service } from '../api.ts';
 import { authRoutes } from './auth.ts';
 import { Deletions } from './deletions.ts';
@@ -18,15 +17,16 @@ export interface Accounts extends Service {
 }
 
 /** Everything from the first login to the end of an account. */
-export const account: Family = (service) => {
-  const { store, users, sessions } = service;
+export const account: Family = (service, routes) => {
+  const { store } = service;
   const accounts: Accounts = {
     ...service,
-    identities: new Identities(store),
+    identities: new Identities(service),
     codes: new SmsCodes(store),
     registrations: new Registrations(store),
     proofs: new Proofs(store),
-    deletions: new Deletions(store, users, sessions),
+    deletions: new Deletions(service),
   };
-  return new Hono().route('/auth', authRoutes(accounts)).route('/users/me', meRoutes(accounts));
+  routes.guests.route('/auth', authRoutes(accounts));
+  routes.members.route('/', meRoutes(accounts));
 };

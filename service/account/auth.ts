@@ -1,9 +1,10 @@
 import { randomInt } from 'node:crypto';
 import { Hono, type Context } from 'hono';
 import * as v from 'valibot';
-import { badRequest, bodyOf, ok, Refusal } from '../reply.ts';
+import { bodyOf, ok, Refusal } from '../reply.ts';
+import { deviceOf } from '../sessions.ts';
 import type { Accounts } from './account.ts';
-import { identityKinds, socialKinds, type Identity } from './identities.ts';
+import { socialKinds, type Identity } from './identities.ts';
 import type { Registration } from './registrations.ts';
 import { ownRecord } from './ownRecord.ts';
 import { maskMobile, mobileField } from './smsCodes.ts';
@@ -15,7 +16,10 @@ export function authRoutes(accounts: Accounts): Hono {
 
   const signIn = (context: Context, userId: number) => {
     store.run('update users set last_login_at = ? where id = ?', new Date().toISOString(), userId);
-    return ok(context, { ...sessions.open(context, userId), user: ownRecord(context, accounts, userId) });
+    return ok(context, {
+      ...sessions.open(deviceOf(context), userId),
+      user: ownRecord(context, accounts, userId),
+    });
   };
 
   /** Signs in whoever has proved to be this, or begins a registration. */
@@ -115,19 +119,5 @@ export function authRoutes(accounts: Accounts): Hono {
       const { refreshToken } = await bodyOf(context, v.object({ refreshToken: v.string() }));
       sessions.end(refreshToken);
       return ok(context);
-    })
-    .post('/unbind', async (context) => {
-      const userId = sessions.userId(context);
-      const { identityType: kind } = await bodyOf(
-        context,
-        v.object({ identityType: v.pipe(v.string(), v.toUpperCase(), v.picklist(identityKinds)) }),
-      );
-      if (kind === 'MOBILE') throw badRequest('手机号不支持解绑，可以更换');
-      const bound = identities.of(userId);
-      if (bound.length === 1 && bound[0]!.kind === kind) {
-        throw new Refusal(400, '这是当前账号唯一的登录方式，请先绑定手机号');
-      }
-      identities.unbind(userId, kind);
-      return ok(context, { success: true });
     });
 }

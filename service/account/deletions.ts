@@ -1,5 +1,5 @@
+import type { Service } from '../api.ts';
 import { Refusal } from '../reply.ts';
-import type { Sessions } from '../sessions.ts';
 import type { Store } from '../store.ts';
 import type { Users } from '../users.ts';
 
@@ -20,13 +20,12 @@ interface Deletion {
 export class Deletions {
   readonly #store: Store;
   readonly #users: Users;
-  readonly #sessions: Sessions;
 
-  constructor(store: Store, users: Users, sessions: Sessions) {
+  constructor({ store, users, every }: Service) {
     this.#store = store;
     this.#users = users;
-    this.#sessions = sessions;
-    store.define(`
+    store.migrate('deletions', [
+      `
       create table if not exists deletions (
         user_id integer primary key,
         requested_at integer not null,
@@ -34,9 +33,9 @@ export class Deletions {
         canceled_at integer,
         finalized_at integer,
         last_session integer not null
-      )`);
-    this.finish();
-    setInterval(() => this.finish(), hour).unref();
+      )`,
+    ]);
+    every(hour, () => this.finish());
   }
 
   isPending(userId: number): boolean {
@@ -95,9 +94,7 @@ export class Deletions {
   #finalize(userId: number): void {
     this.#store.transaction(() => {
       this.#store.run('update deletions set finalized_at = ? where user_id = ?', Date.now(), userId);
-      this.#store.run('delete from identities where user_id = ?', userId);
-      this.#sessions.endAll(userId);
-      this.#users.erase(userId);
+      this.#users.end(userId);
     });
   }
 

@@ -1,3 +1,4 @@
+import type { Service } from '../api.ts';
 import type { Store } from '../store.ts';
 
 export const socialKinds = ['WECHAT', 'QQ', 'DOUYIN', 'APPLE'] as const;
@@ -24,9 +25,10 @@ interface IdentityRow extends Identity {
 export class Identities {
   readonly #store: Store;
 
-  constructor(store: Store) {
+  constructor({ store, users }: Service) {
     this.#store = store;
-    store.define(`
+    store.migrate('identities', [
+      `
       create table if not exists identities (
         kind text not null,
         key text not null,
@@ -35,7 +37,9 @@ export class Identities {
         changed_at integer,
         primary key (kind, key),
         unique (user_id, kind)
-      )`);
+      )`,
+    ]);
+    users.onEnd((userId) => store.run('delete from identities where user_id = ?', userId));
   }
 
   holderOf(kind: IdentityKind, key: string): IdentityRow | undefined {

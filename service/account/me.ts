@@ -1,6 +1,7 @@
 import { Hono, type Context } from 'hono';
 import * as v from 'valibot';
-import { bodyOf, ok, Refusal } from '../reply.ts';
+import type { Member } from '../api.ts';
+import { badRequest, bodyOf, ok, Refusal } from '../reply.ts';
 import type { Accounts } from './account.ts';
 import { identityKinds, type Identity, type SocialKind } from './identities.ts';
 import { ownRecord } from './ownRecord.ts';
@@ -10,8 +11,8 @@ import { socialAccount } from './testAccess.ts';
 const rebindInterval = 30 * 24 * 3_600_000;
 
 /** What a signed-in user sees and changes of the own account: ways to sign in, and its end. */
-export function meRoutes(accounts: Accounts): Hono {
-  const { identities, codes, proofs, deletions, sessions, uploads, users } = accounts;
+export function meRoutes(accounts: Accounts): Hono<Member> {
+  const { identities, codes, proofs, deletions, uploads, users } = accounts;
 
   const bound = (userId: number, kind: Identity['kind']) =>
     identities.of(userId).find((identity) => identity.kind === kind);
@@ -38,8 +39,8 @@ export function meRoutes(accounts: Accounts): Hono {
     return ok(context, { success: true });
   };
 
-  const bindSocial = (kind: SocialKind, label: string) => async (context: Context) => {
-    const userId = sessions.userId(context);
+  const bindSocial = (kind: SocialKind, label: string) => async (context: Context<Member>) => {
+    const { userId } = context.var;
     const { token, force } = await bodyOf(context, v.object({ token: v.string(), force: v.boolean() }));
     const identity = { kind, ...socialAccount(token) };
     const own = bound(userId, kind);
@@ -49,10 +50,10 @@ export function meRoutes(accounts: Accounts): Hono {
 
   const codeBody = v.object({ code: v.string() });
 
-  return new Hono()
-    .get('/', (context) => ok(context, ownRecord(context, accounts, sessions.userId(context))))
+  const me = new Hono<Member>()
+    .get('/', (context) => ok(context, ownRecord(context, accounts, context.var.userId)))
     .get('/auth-bindings', (context) => {
-      const userId = sessions.userId(context);
+      const { userId } = context.var;
       const items = identityKinds.map((kind) => {
         const identity = bound(userId, kind);
         return {
@@ -66,7 +67,7 @@ export function meRoutes(accounts: Accounts): Hono {
       return ok(context, { items });
     })
     .post('/bind-mobile', async (context) => {
-      const userId = sessions.userId(context);
+      const { userId } = context.var;
       const { mobile, code, token } = await bodyOf(
         context,
         v.object({ mobile: mobileField, code: v.string(), token: v.optional(v.string()) }),
@@ -87,7 +88,7 @@ export function meRoutes(accounts: Accounts): Hono {
       return answer;
     })
     .post('/mobile-rebind/verify-old-code', async (context) => {
-      const userId = sessions.userId(context);
+      const { userId } = context.var;
       const { code } = await bodyOf(context, codeBody);
       const { key, changed_at: changed } = ownMobile(userId);
       if (changed !== null && Date.now() - changed < rebindInterval) {
@@ -99,21 +100,21 @@ export function meRoutes(accounts: Accounts): Hono {
     .post('/bind-wechat', bindSocial('WECHAT', '微信'))
     .post('/bind-qq', bindSocial('QQ', 'QQ'))
     .post('/bind-douyin', bindSocial('DOUYIN', '抖音'))
-    .get('/account-deletion/status', (context) => ok(context, deletions.statusOf(sessions.userId(context))))
+    .get('/account-deletion/status', (context) => ok(context, deletions.statusOf(context.var.userId)))
     .post('/account-deletion/sms/send', (context) => {
-      const { key } = ownMobile(sessions.userId(context));
+      const { key } = ownMobile(context.var.userId);
       codes.send(key, 'ACCOUNT_DELETION');
       return ok(context, { success: true, maskedPhone: maskMobile(key) });
     })
     .post('/account-deletion/sms/verify', async (context) => {
-      const userId = sessions.userId(context);
+      const { userId } = context.var;
       const { code } = await bodyOf(context, codeBody);
       codes.use(ownMobile(userId).key, 'ACCOUNT_DELETION', code);
       const { token, expiresAt } = proofs.give(userId, 'deletion');
       return ok(context, { verificationToken: token, expiresAt });
     })
     .post('/account-deletion/confirm', async (context) => {
-      const userId = sessions.userId(context);
+      const { userId } = context.var;
       const { verificationToken } = await bodyOf(context, v.object({ verificationToken: v.string() }));
       // Whoever asks again, for the answer was lost, has no proof any more.
       if (!deletions.isPending(userId)) {
@@ -125,7 +126,22 @@ export function meRoutes(accounts: Accounts): Hono {
       return ok(context, deletions.statusOf(userId));
     })
     .post('/account-deletion/cancel', (context) => {
-      deletions.cancel(sessions.userId(context));
+      deletions.cancel(context.var.userId);
       return ok(context);
     });
+
+  return new Hono<Member>().route('/users/me', me).post('/auth/unbind', async (context) => {
+    const { userId } = context.var;
+    const { identityType: kind } = await bodyOf(
+      context,
+      v.object({ identityType: v.pipe(v.string(), v.toUpperCase(), v.picklist(identityKinds)) }),
+    );
+    if (kind === 'MOBILE') throw badRequest('手机号不支持解绑，可以更换');
+    const all = identities.of(userId);
+    if (all.length === 1 && all[0]!.kind === kind) {
+      throw new Refusal(400, '这是当前账号唯一的登录方式，请先绑定手机号');
+    }
+    identities.unbind(userId, kind);
+    return ok(context, { success: true });
+  });
 }

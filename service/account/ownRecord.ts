@@ -27,6 +27,8 @@ export function ownRecord(context: Context, { users, identities, uploads }: Acco
     zenvaId: user.zenva_id,
     isZenvaIdModified: user.has_chosen_zenva_id === 1,
     profileBackground: urlOf(user.background),
+    followingCount: user.following_count,
+    followerCount: user.follower_count,
     hasBoundPhone: mobile !== undefined,
     maskedPhone: mobile === undefined ? null : maskMobile(mobile),
     hasBoundWechat: bound.has('WECHAT'),

@@ -12,14 +12,16 @@ export class Proofs {
 
   constructor(store: Store) {
     this.#store = store;
-    store.define(`
+    store.migrate('proofs', [
+      `
       create table if not exists proofs (
         user_id integer not null,
         purpose text not null,
         token text not null,
         ends_at integer not null,
         primary key (user_id, purpose)
-      )`);
+      )`,
+    ]);
   }
 
   give(userId: number, purpose: Purpose): { readonly token: string; readonly expiresAt: string } {

@@ -27,7 +27,8 @@ export class Registrations {
 
   constructor(store: Store) {
     this.#store = store;
-    store.define(`
+    store.migrate('registrations', [
+      `
       create table if not exists registrations (
         token text primary key,
         device_id text not null,
@@ -45,7 +46,8 @@ export class Registrations {
         ends_at integer not null,
         used_by integer,
         used_at integer
-      )`);
+      )`,
+    ]);
   }
 
   begin(context: Context, { kind, key, name }: Identity): string {

@@ -27,7 +27,8 @@ export class SmsCodes {
 
   constructor(store: Store) {
     this.#store = store;
-    store.define(`
+    store.migrate('smsCodes', [
+      `
       create table if not exists sms_codes (
         id integer primary key,
         mobile text not null,
@@ -37,7 +38,8 @@ export class SmsCodes {
         tries integer not null default 0,
         is_used integer not null default 0
       );
-      create index if not exists sms_codes_of_number on sms_codes (mobile)`);
+      create index if not exists sms_codes_of_number on sms_codes (mobile)`,
+    ]);
   }
 
   send(mobile: string, scene: Scene): void {

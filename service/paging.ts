@@ -1,0 +1,58 @@
+import type { Context } from 'hono';
+import * as v from 'valibot';
+import { badRequest, queryOf } from './reply.ts';
+
+const largestPage = 50;
+
+const query = v.object({
+  limit: v.optional(v.pipe(v.string(), v.toNumber(), v.integer(), v.minValue(1)), '20'),
+  cursor: v.optional(v.pipe(v.string(), v.toNumber(), v.safeInteger())),
+  cursorToken: v.optional(v.string()),
+});
+
+export interface Page<Item> {
+  readonly items: readonly Item[];
+  readonly hasMore: boolean;
+  /** 0 after the last page. */
+  readonly nextCursor: number;
+  /** For lists whose place takes more than a number; empty after the last page. */
+  readonly nextCursorToken?: string;
+}
+
+/**
+ * One page of a list, as far as the request has come. A place in the list is told by the columns that it is ordered
+ * by, the last of them unique; "start" lies before the first row:
+ *
+ *   const page = readPage(context, { likes: Infinity, id: Infinity }, ({ likes, id }, limit) =>
+ *     store.all<WorkRow>('select * from works where (likes, id) < (?, ?) order by likes desc, id desc limit ?',
+ *       likes, id, limit));
+ *   return ok(context, { ...page, items: page.items.map(…) });
+ */
+export function readPage<Place extends Readonly<Record<string, number>>, Row extends Place>(
+  context: Context,
+  start: Place,
+  read: (after: Place, limit: number) => readonly Row[],
+): Page<Row> {
+  const { limit: wanted, cursor, cursorToken } = queryOf(context, query);
+  const limit = Math.min(wanted, largestPage);
+  const columns = Object.keys(start);
+  const place = cursorToken ? placeOf(cursorToken) : cursor ? [cursor] : undefined;
+  if (place && place.length !== columns.length) throw badRequest();
+  const after = place ? (Object.fromEntries(columns.map((name, i) => [name, place[i]])) as Place) : start;
+
+  const rows = read(after, limit + 1);
+  const items = rows.slice(0, limit);
+  const hasMore = rows.length > limit;
+  const next = hasMore ? columns.map((name) => items.at(-1)![name]!) : [];
+  if (columns.length === 1) return { items, hasMore, nextCursor: next[0] ?? 0 };
+  const nextCursorToken = hasMore ? Buffer.from(JSON.stringify(next)).toString('base64url') : '';
+  return { items, hasMore, nextCursor: 0, nextCursorToken };
+}
+
+function placeOf(token: string): readonly number[] {
+  try {
+    return v.parse(v.array(v.number()), JSON.parse(Buffer.from(token, 'base64url').toString()));
+  } catch {
+    throw badRequest();
+  }
+}
