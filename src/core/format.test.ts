@@ -3,6 +3,7 @@ import { ensureImageExtension, urlPathExtension } from './files.ts';
 import {
   extractItemsList,
   formatByteSize,
+  formatCompactCount,
   formatCount,
   formatCountWan,
   formatRelativeTime,
@@ -18,6 +19,7 @@ test.each([
     formatCount,
     { 9999: '9999', 10000: '1万', 12000: '1.2万', 99999999: '10000万', 100000000: '1亿', 150000000: '1.5亿' },
   ],
+  [formatCompactCount, { 999: '999', 1234: '1.2k', 10000: '1.0万', 123456: '12.3万' }],
   [formatCountWan, { 9999: '9999', 10000: '1.00万', 12345: '1.23万' }],
   [formatByteSize, { 0: '0B', 1023: '1023B', 1024: '1.0KB', 1073741823: '1024.0MB', 1073741824: '1.0GB' }],
 ])('counts and sizes: %o', (format, cases) => {

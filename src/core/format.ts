@@ -48,6 +48,12 @@ export function formatCountWan(count: number): string {
   return count < 10_000 ? String(count) : `${(count / 10_000).toFixed(2)}万`;
 }
 
+/** Beside a heart there is room for little. */
+export function formatCompactCount(count: number): string {
+  if (count < 1000) return String(count);
+  return count < 10_000 ? `${(count / 1000).toFixed(1)}k` : `${(count / 10_000).toFixed(1)}万`;
+}
+
 export function formatByteSize(bytes: number): string {
   if (bytes < 1) return '0B';
   if (bytes < 1024) return `${bytes}B`;

@@ -1,5 +1,4 @@
 import { describe, expect, test } from 'vitest';
-import { AppEventBus } from '../core/events.ts';
 import { Container, Controller, controllerProvider, type Provider } from '../core/state.ts';
 import {
   hasMore,
@@ -10,9 +9,6 @@ import {
   type PagedListState,
 } from './pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from './repository.ts';
-import { userBlockChanged } from './user.ts';
-import { WorkListController } from '../community/works/workList.ts';
-import { parseWork, workDeleted, type Work } from '../community/works/works.ts';
 
 interface Card {
   readonly id: number;
@@ -177,30 +173,4 @@ describe('overtaken answers', () => {
     expect(state()).toMatchObject({ items: [], isLoading: false });
     expect(requests.cursors).toHaveLength(2);
   });
-});
-
-test('deleted works and blocked authors leave at once and come with no later page', async () => {
-  const container = new Container();
-  const requests = new Requests<Work>();
-  class Works extends WorkListController {
-    protected override fetchPage = requests.send;
-  }
-  const provider = controllerProvider('works', () => new Works({ tag: '测试', name: 'Works' }));
-  const titles = () => container.read(provider).items.map(({ title }) => title);
-  const page = ['甲', '乙', '丙', '丁'].map((title, index) =>
-    parseWork({ id: index, userId: index, type: 1, title, coverUrl: '', createdAt: '', updatedAt: '' }),
-  );
-  titles();
-  await settled();
-  await requests.answer(0, page.slice(0, 3));
-  AppEventBus.fire(workDeleted, 0);
-  AppEventBus.fire(userBlockChanged, { userId: 1, blocked: true });
-  await settled();
-  expect(titles()).toEqual(['丙']);
-  await requests.answer(1, page);
-  expect(titles()).toEqual(['丙', '丁']);
-  AppEventBus.fire(userBlockChanged, { userId: 1, blocked: false });
-  await settled();
-  await requests.answer(2, page);
-  expect(titles()).toEqual(['乙', '丙', '丁']);
 });

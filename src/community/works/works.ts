@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { AppEvent } from '../../core/events.ts';
 import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
 import { validHttpUrl } from '../../data/imageUrl.ts';
-import { BaseRepository, type Cursor } from '../../data/repository.ts';
+import { BaseRepository, parseDone, type Cursor } from '../../data/repository.ts';
 import { flag, integer, jsonMap, listOf, optionalText, requiredInteger } from '../../data/schema.ts';
 import { displayAuthorName, userBriefSchema } from '../../data/user.ts';
 
@@ -65,20 +65,44 @@ export const parseWork = (data: unknown): Work => v.parse(workSchema, data);
 /** Carries the id of a work that its author has deleted, wherever in the app. */
 export const workDeleted = new AppEvent<number>('WorkDeletedEvent');
 
-class CommunityWorks extends BaseRepository {
+const detailSchema = v.object({ work: workSchema, liked: flag, collected: flag, followed: flag });
+
+/** A work, and what the signed-in person has done with it and with its author. */
+export type GetWorkResponse = Readonly<v.InferOutput<typeof detailSchema>>;
+
+const works = '/api/v1/community/works';
+
+interface Page {
+  readonly cursor?: Cursor | undefined;
+  readonly limit: number;
+}
+
+/** Every call to the service about works. */
+class WorkCalls extends BaseRepository {
   /** The recommended works of the community, or those of one tag in the order of `sort`. */
-  fetchWorksFeed(page: {
-    readonly cursor?: Cursor | undefined;
-    readonly limit: number;
-    readonly tagId?: number;
-    readonly sort?: number;
-  }) {
-    const { cursor, limit, ...query } = page;
-    return this.getPage('/api/v1/community/works/feed', parseWork, { cursor, limit }, query);
+  fetchWorksFeed({ cursor, limit, ...query }: Page & { readonly tagId?: number; readonly sort?: number }) {
+    return this.getPage(`${works}/feed`, parseWork, { cursor, limit }, query);
+  }
+
+  /** The works of those whom the signed-in person follows. */
+  fetchFollowFeed(page: Page) {
+    return this.getPage(`${works}/follow-feed`, parseWork, page);
+  }
+
+  fetchLatestFeed(page: Page) {
+    return this.getPage(`${works}/latest-feed`, parseWork, page);
+  }
+
+  fetchWorkDetail(id: number) {
+    return this.get(`${works}/${id}`, (data): GetWorkResponse => v.parse(detailSchema, data));
+  }
+
+  deleteOwnWork(id: number) {
+    return this.post(`${works}/${id}/delete-own`, parseDone);
   }
 }
 
-export const CommunityWorksRepository = new CommunityWorks();
+export const WorkRepository = new WorkCalls();
 
 /** The card of a work in feeds, on profiles and among search results. */
 export interface WorkViewModel extends CardTag, RecommendStamp {
@@ -93,6 +117,8 @@ export interface WorkViewModel extends CardTag, RecommendStamp {
   readonly likeCount: number;
   readonly isLiked: boolean;
   readonly isVideo: boolean;
+  /** The card says that the work shows somebody's role. */
+  readonly showUpgradeTag: boolean;
   readonly contentBlocks: readonly JsonMap[];
   readonly auditStatus: number;
   readonly shouldHighlight: boolean;
@@ -131,6 +157,7 @@ export function toWorkCard(work: Work, stamp: RecommendStamp = {}): WorkViewMode
     likeCount: work.likeCount,
     isLiked: work.liked,
     isVideo: work.type === 2,
+    showUpgradeTag: work.type === 2,
     ...cardTag(work),
     contentBlocks: work.contentBlocks,
     auditStatus: work.auditStatus,

@@ -1,0 +1,105 @@
+import dialogPicture from '../../assets/dialog-logout.svg';
+import type { FollowState } from '../../data/user.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { useSelected } from '../../ui/hooks.ts';
+import styles from './FollowButton.module.css';
+import { followControllerProvider, guardedToggleFollow } from './follow.ts';
+
+interface FollowButtonProps {
+  readonly state: FollowState;
+  readonly onTap?: (() => unknown) | undefined;
+  /** A change is on its way. */
+  readonly isLoading?: boolean;
+  /** In rows of lists, and beside the author of a work. */
+  readonly isCompact?: boolean;
+  /** An outline instead of a filled button for whoever isn't followed yet. */
+  readonly isOutlined?: boolean;
+  /** On a picture, as at the top of a profile. */
+  readonly isOnDark?: boolean;
+  /** What it says for whoever isn't followed yet. */
+  readonly label?: string;
+  /** In pixels. */
+  readonly width?: number;
+  readonly height?: number;
+}
+
+/** Shows how one follows somebody, and changes it; to stop following has to be confirmed. */
+export function FollowButton({
+  state,
+  onTap,
+  isLoading = false,
+  isCompact = false,
+  isOutlined = false,
+  isOnDark = false,
+  label = '关注',
+  ...given
+}: FollowButtonProps) {
+  const text = { none: label, followed: '已关注', mutual: '互相关注' }[state];
+  const size = isOnDark
+    ? { width: 100, height: 32, fontSize: 13 }
+    : isCompact || isOutlined
+      ? { width: 80, height: 28, fontSize: 12 }
+      : { width: text.length <= 3 || isLoading ? 88 : 100, height: 36, fontSize: 14, fontWeight: 600 };
+  const { width, height } = { ...size, ...given };
+  if (isLoading) return <span className={styles.loading} role="status" style={{ width, height }} />;
+  const tap = async () => {
+    const isSure =
+      state === 'none' ||
+      (await showConfirmDialog({
+        picture: dialogPicture,
+        content: '确定不再关注该用户吗？',
+        cancelButtonType: 'light',
+      }));
+    if (isSure) await onTap?.();
+  };
+  return (
+    <AppButton
+      {...size}
+      width={width}
+      height={height}
+      cornerRadius={height / 2}
+      type={state === 'none' ? (isOutlined ? 'outline' : 'primary') : isOnDark ? 'glass' : 'outlineDark'}
+      enabled={onTap !== undefined}
+      onTap={tap}
+    >
+      {text}
+    </AppButton>
+  );
+}
+
+interface UserFollowButtonProps extends Omit<FollowButtonProps, 'state' | 'onTap' | 'isLoading'> {
+  readonly userId: number;
+  /** What their record says, for as long as nothing newer is known. */
+  readonly followState: FollowState;
+  /** They follow the signed-in person, as in the list of followers. */
+  readonly isFollower?: boolean;
+  readonly onChange?: ((following: boolean) => unknown) | undefined;
+}
+
+/** The follow button of one person, the same wherever they are shown. */
+export function UserFollowButton({
+  userId,
+  followState,
+  isFollower = false,
+  onChange,
+  ...look
+}: UserFollowButtonProps) {
+  const entry = useSelected(followControllerProvider, (all) => all.get(userId));
+  // Who followed back may have been followed all along.
+  const followed = isFollower || followState === 'mutual' ? 'mutual' : 'followed';
+  const state = entry ? (entry.following ? followed : 'none') : followState;
+  const toggle = async () => {
+    const following = await guardedToggleFollow(userId, state !== 'none');
+    if (following !== undefined) onChange?.(following);
+  };
+  return (
+    <FollowButton
+      {...(isFollower && { label: '回关' })}
+      {...look}
+      state={state}
+      isLoading={entry?.pending ?? false}
+      onTap={toggle}
+    />
+  );
+}

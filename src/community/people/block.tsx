@@ -1,0 +1,69 @@
+import { AppEventBus } from '../../core/events.ts';
+import { AppLogger } from '../../core/log.ts';
+import { userBlockChanged } from '../../data/user.ts';
+import { AvatarImage } from '../../ui/Avatar.tsx';
+import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { hideLoading, showLoading } from '../../ui/loading.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import styles from './block.module.css';
+import { PeopleRepository } from './people.ts';
+
+/* Lists drop what somebody has made as soon as they are blocked: they hear `userBlockChanged`. */
+
+interface Blocked {
+  readonly id: number;
+  readonly name: string;
+  readonly avatarUrl: string | null;
+}
+
+const consequences = '不会推送该用户发布的内容，对方无法查看你的内容，也无法与你互动';
+
+/** Asks whether to block somebody, and does so. Answers whether they are blocked now. */
+export async function askToBlock(user: Blocked, description = consequences): Promise<boolean> {
+  const isSure = await showConfirmDialog({
+    titleView: (
+      <span className={styles.title}>
+        <AvatarImage url={user.avatarUrl ?? ''} size={64} />
+        拉黑 “{user.name}”
+      </span>
+    ),
+    content: description,
+    confirmText: '拉黑',
+    cancelButtonType: 'light',
+    maxWidth: 320,
+  });
+  return isSure === true && blockUser(user.id);
+}
+
+async function blockUser(userId: number): Promise<boolean> {
+  if (userId <= 0) {
+    showOverlayToast('暂时无法拉黑该用户，请稍后重试');
+    return false;
+  }
+  showLoading('正在拉黑...');
+  const result = await PeopleRepository.addToBlacklist(userId);
+  hideLoading();
+  if (!result.success) {
+    showOverlayToast(result.message || '拉黑失败，请稍后重试');
+    return false;
+  }
+  AppEventBus.fire(userBlockChanged, { userId, blocked: true });
+  AppLogger.info(`[作品详情拉黑][WorkDetailBlockHelper.blockAuthor] 拉黑成功并同步列表，用户ID: ${userId}`);
+  showOverlayToast('已拉黑该用户，相关内容已移除');
+  return true;
+}
+
+/** Asks whether to unblock somebody, and does so. Answers whether they are unblocked now. */
+export async function askToUnblock({ id, name }: Pick<Blocked, 'id' | 'name'>): Promise<boolean> {
+  const isSure = await showConfirmDialog({
+    title: `将 “${name}” 解除拉黑`,
+    confirmText: '取消拉黑',
+    cancelButtonType: 'light',
+    maxWidth: 320,
+  });
+  if (!isSure) return false;
+  const result = await PeopleRepository.removeFromBlacklist(id);
+  if (result.success) AppEventBus.fire(userBlockChanged, { userId: id, blocked: false });
+  showOverlayToast(result.success ? '已移出黑名单' : '操作失败，请重试');
+  return result.success;
+}

@@ -1,0 +1,87 @@
+import { guardCommunityAction, isBanned } from '../../account/guards.ts';
+import { authControllerProvider, currentUserIdProvider } from '../../account/session/authController.ts';
+import { TrackingService } from '../../core/analytics.ts';
+import { AppEvent, AppEventBus } from '../../core/events.ts';
+import { AppLogger } from '../../core/log.ts';
+import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { PeopleRepository, type UserProfile } from './people.ts';
+
+/*
+ * Whom the signed-in person follows, as far as that was changed or looked up since they signed in: one state by
+ * user id for the whole app. Whoever isn't in it is followed as their own record says.
+ */
+
+interface FollowEntry {
+  readonly following: boolean;
+  /** A change is on its way. */
+  readonly pending: boolean;
+}
+
+export const userFollowChanged = new AppEvent<{
+  readonly userId: number;
+  readonly following: boolean;
+  readonly profile?: UserProfile;
+}>('UserFollowChangedEvent');
+
+class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
+  override build(): ReadonlyMap<number, FollowEntry> {
+    const { ref } = this;
+    ref.watch(currentUserIdProvider);
+    ref.onDispose(
+      AppEventBus.listen(userFollowChanged, ({ userId, following }) => this.setFollowing(userId, following)),
+    );
+    return new Map();
+  }
+
+  /** Takes over what the service has said. */
+  setFollowing(userId: number, following: boolean, pending = false): void {
+    const entry = this.state.get(userId);
+    if (entry?.following === following && entry.pending === pending) return;
+    this.state = new Map(this.state).set(userId, { following, pending });
+  }
+
+  /**
+   * Follows somebody, or no longer; `shown` is what the person has seen. Answers how it now is, or nothing where
+   * that has failed or another change is still on its way.
+   */
+  async toggleFollow(userId: number, shown: boolean): Promise<boolean | undefined> {
+    const { ref } = this;
+    const user = container.read(authControllerProvider).value?.user;
+    const entry = this.state.get(userId);
+    if (!user || isBanned(user) || entry?.pending) return undefined;
+    const before = entry?.following ?? shown;
+    this.setFollowing(userId, !before, true);
+    const result = await PeopleRepository.toggleUserFollow(userId);
+    if (!ref.isCurrent) return undefined;
+    if (!result.success) {
+      AppLogger.error(
+        `[FollowController][toggleFollow] 关注状态切换失败，目标用户ID: ${userId}`,
+        result.message || '关注状态切换失败',
+      );
+      this.setFollowing(userId, before);
+      return undefined;
+    }
+    const following = result.data;
+    this.setFollowing(userId, following);
+    // The person's own record counts whom they follow.
+    void container.controller(authControllerProvider).refreshUserDeduped();
+    AppEventBus.fire(userFollowChanged, { userId, following });
+    TrackingService.track(following ? 'user_follow' : 'user_unfollow', { target_user_id: userId });
+    return following;
+  }
+}
+
+export const followControllerProvider = controllerProvider(
+  'followControllerProvider',
+  () => new FollowController(),
+);
+
+/** What a tap on a follow button does: only members may follow, and hear when it has failed. */
+export async function guardedToggleFollow(userId: number, shown: boolean): Promise<boolean | undefined> {
+  if (!(await guardCommunityAction())) return undefined;
+  const following = await container.controller(followControllerProvider).toggleFollow(userId, shown);
+  const isPending = container.read(followControllerProvider).get(userId)?.pending;
+  if (following === undefined && !isPending) showOverlayToast('操作失败，请稍后重试');
+  return following;
+}

@@ -1,0 +1,186 @@
+import { useRef } from 'react';
+import { MdOutlineReport, MdPlayArrow } from 'react-icons/md';
+import { isLoggedIn } from '../../account/session/authController.ts';
+import rejectedPicture from '../../assets/work-rejected.svg';
+import reviewPicture from '../../assets/work-review.svg';
+import { TrackingService } from '../../core/analytics.ts';
+import { parseIntLenient } from '../../core/format.ts';
+import { openReportPage, openTagPage, openUserProfile, openWorkDetail } from '../../core/navigation.ts';
+import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { AppCachedImage } from '../../ui/AppImage.tsx';
+import { AvatarImage } from '../../ui/Avatar.tsx';
+import { useSelected } from '../../ui/hooks.ts';
+import { PressScaleWrapper } from '../../ui/motion.tsx';
+import { TagChip } from '../../ui/TagChip.tsx';
+import {
+  adaptiveValue,
+  coverHeightForAspect,
+  feedItemWidth,
+  useLayout,
+  type Layout,
+} from '../../ui/theme.ts';
+import { useExposure } from './exposure.ts';
+import { guardedToggleLike, interactionControllerProvider } from './interactions.ts';
+import { LikeButton } from './LikeButton.tsx';
+import { showViolationNotice } from './violationNotice.tsx';
+import styles from './WorkCard.module.css';
+import { WorkCardMenuHost, type CardMenuItem } from './WorkCardMenu.tsx';
+import type { WorkViewModel } from './works.ts';
+
+/** The ids of the works that were opened since the app has started; their titles are paler. */
+class ClickedWorksController extends Controller<ReadonlySet<string>> {
+  override build(): ReadonlySet<string> {
+    return new Set();
+  }
+
+  add(id: string): void {
+    if (!this.state.has(id)) this.state = new Set(this.state).add(id);
+  }
+}
+
+const clickedWorksControllerProvider = controllerProvider(
+  'clickedWorksControllerProvider',
+  () => new ClickedWorksController(),
+);
+
+export type WorkCardStatus = 'published' | 'underReview' | 'violation';
+
+/** How a work stands with the review, which only its author and those who wait for it want to know. */
+export function reviewStatusOf({ auditStatus }: WorkViewModel): WorkCardStatus {
+  return auditStatus === 0 ? 'underReview' : auditStatus === 2 ? 'violation' : 'published';
+}
+
+/** About how high a card is, for the list that it lies in. */
+export function workCardHeight(layout: Layout, work: WorkViewModel, index: number): number {
+  const texts = adaptiveValue(layout, 68, 88) + (work.tag === undefined ? 0 : adaptiveValue(layout, 24, 28));
+  return coverHeightOf(layout, work, index) + texts;
+}
+
+const coverHeightOf = (layout: Layout, work: WorkViewModel, index: number) =>
+  coverHeightForAspect(layout, { width: work.coverWidth, height: work.coverHeight }, index);
+
+interface WorkCardProps {
+  readonly work: WorkViewModel;
+  /** Its place in the list: covers of unknown size take turns. */
+  readonly index: number;
+  readonly status?: WorkCardStatus;
+  readonly isPinned?: boolean;
+  readonly isHighlighted?: boolean;
+  /** Called before the work is opened. */
+  readonly onTap?: () => unknown;
+  /** What can be done with the work when the card is held: `reportItem` for those of others. */
+  readonly menu?: readonly CardMenuItem[];
+  readonly onMenuOpened?: () => unknown;
+  /** Opens the editor, from the notice of a work that breaks the rules. */
+  readonly onEdit?: () => unknown;
+}
+
+const noItems: readonly CardMenuItem[] = [];
+
+/** The card of a work in every list. Its like is its own: one tap draws nothing else anew. */
+export function WorkCard({
+  work,
+  index,
+  status = 'published',
+  isPinned = false,
+  isHighlighted = false,
+  onTap,
+  menu = noItems,
+  onMenuOpened,
+  onEdit,
+}: WorkCardProps) {
+  const { id, title, coverUrl, tag, tagId } = work;
+  const layout = useLayout();
+  const isClicked = useSelected(clickedWorksControllerProvider, (clicked) => clicked.has(id));
+  const card = useRef<HTMLElement>(null);
+  // After a refresh of the home page, works count as unseen again.
+  useExposure(card, `${id} ${TrackingService.exposureGeneration}`, () =>
+    TrackingService.trackWorkCardExpose(id),
+  );
+
+  const open = () => {
+    TrackingService.track('work_card_click', { work_id: id });
+    container.controller(clickedWorksControllerProvider).add(id);
+    onTap?.();
+    void openWorkDetail(id, { work });
+  };
+  const workId = parseIntLenient(id);
+  const avatarSize = adaptiveValue(layout, 16, 24);
+  return (
+    <article
+      ref={card}
+      className={styles.card}
+      data-highlighted={(isHighlighted && status === 'published') || undefined}
+    >
+      <WorkCardMenuHost items={menu} isForMembers onMenuOpened={onMenuOpened}>
+        <PressScaleWrapper label={title || '未命名作品'} onTap={open}>
+          <div className={styles.cover} style={{ height: coverHeightOf(layout, work, index) }}>
+            {coverUrl !== undefined && (
+              <AppCachedImage
+                url={coverUrl}
+                label={`作品ID:${id}`}
+                decodeWidth={coverPixels(layout)}
+                fadeInDuration={0}
+                placeholder={null}
+              />
+            )}
+            {work.isVideo && <MdPlayArrow className={styles.play} aria-label="视频" />}
+            {isPinned && <span className={styles.pinned}>置顶</span>}
+          </div>
+          <div className={styles.texts}>
+            {title !== '' && <h3 data-clicked={isClicked || undefined}>{title}</h3>}
+            {tag !== undefined && (
+              <TagChip name={tag} isTrending={work.isTrendingTag} onTap={() => openTagPage(tag, tagId)} />
+            )}
+            {work.showUpgradeTag && <span className={styles.role}>我的角色档案</span>}
+            <footer>
+              <button
+                className={styles.author}
+                onClick={() => (isLoggedIn() ? void openUserProfile(work.authorId) : open())}
+              >
+                <AvatarImage url={work.authorAvatarUrl ?? ''} size={avatarSize} />
+                <span>{work.authorName}</span>
+              </button>
+              {workId !== undefined && <CardLike workId={workId} work={work} />}
+            </footer>
+          </div>
+          {status !== 'published' && (
+            <div className={styles.status}>
+              <img src={status === 'underReview' ? reviewPicture : rejectedPicture} alt="" />
+              <strong>{status === 'underReview' ? '审核中' : '作品存在违规内容'}</strong>
+              {status === 'violation' && (
+                <button onClick={() => void showViolationNotice(onEdit)}>查看</button>
+              )}
+            </div>
+          )}
+        </PressScaleWrapper>
+      </WorkCardMenuHost>
+    </article>
+  );
+}
+
+/** The width of the copy that is asked for: more than this nobody sees on a card. */
+function coverPixels(layout: Layout): number {
+  return Math.min(480, Math.ceil(feedItemWidth(layout) * Math.min(2, devicePixelRatio)));
+}
+
+function CardLike({ workId, work }: { readonly workId: number; readonly work: WorkViewModel }) {
+  const countFontSize = adaptiveValue(useLayout(), 10, 12);
+  const shown = useSelected(interactionControllerProvider, (all) => {
+    const { liked, likeCount } = all.get(workId) ?? { liked: work.isLiked, likeCount: work.likeCount };
+    return { liked, likeCount };
+  });
+  return (
+    <LikeButton
+      isActive={shown.liked}
+      count={shown.likeCount}
+      countFontSize={countFontSize}
+      onTap={() => guardedToggleLike(workId, shown)}
+    />
+  );
+}
+
+/** What the menu of a card offers for works of others. */
+export function reportItem(workId: string): CardMenuItem {
+  return { label: '举报', icon: <MdOutlineReport />, act: () => openReportPage(workId, 'work') };
+}

@@ -1,0 +1,23 @@
+import styles from './TagChip.module.css';
+
+interface TagChipProps {
+  /** Without the "#". */
+  readonly name: string;
+  readonly isTrending?: boolean;
+  readonly onTap?: () => unknown;
+}
+
+/** One tag, on a card or below a title. */
+export function TagChip({ name, isTrending = false, onTap }: TagChipProps) {
+  const Chip = onTap ? 'button' : 'span';
+  return (
+    <Chip
+      className={styles.chip}
+      data-trending={isTrending || undefined}
+      aria-label={`标签 ${name}`}
+      onClick={onTap && (() => void onTap())}
+    >
+      <span>#{name}</span>
+    </Chip>
+  );
+}
