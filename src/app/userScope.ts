@@ -1,25 +1,20 @@
 import { CanvasStorage } from '../canvas/documents/canvasList.ts';
 import { drawingPage } from '../core/drawingPage.ts';
-import type { UserScope } from '../account/session/userScope.ts';
-import { compositionCanvasListProvider, compositionStudioLayoutProvider } from '../features/studio/state.ts';
+import type { UserScopedService } from '../account/session/userScope.ts';
 
-/** What belongs to the account that is signed in, in the order in which it is bound and cleared. */
-export const userScope: UserScope = {
-  services: [
-    {
-      label: '画布缓存',
-      async bind(userId) {
-        await CanvasStorage.bindAccount(userId);
-        setTimeout(() => void finishCanvasWork(), 5000);
-      },
-      isRequired: true,
-      prepareForLogout: () => drawingPage.call('closeNativeNewCanvas'),
-      clear: () => CanvasStorage.clearCurrentUser(),
+/** The services with files or a connection of their own for each account, in the order in which they turn to it. */
+export const userScope: readonly UserScopedService[] = [
+  {
+    label: '画布缓存',
+    async bind(userId) {
+      await CanvasStorage.bindAccount(userId);
+      setTimeout(() => void finishCanvasWork(), 5000);
     },
-  ],
-  states: [compositionCanvasListProvider, compositionStudioLayoutProvider],
-  publicStates: [],
-};
+    isRequired: true,
+    prepareForLogout: () => drawingPage.call('closeNativeNewCanvas'),
+    clear: () => CanvasStorage.clearCurrentUser(),
+  },
+];
 
 /** Nobody waits for it, so it doesn't hold up the start. */
 async function finishCanvasWork(): Promise<void> {

@@ -52,7 +52,7 @@ beforeEach(async () => {
 afterEach(async () => {
   pages.closeAll();
   await container.controller(authControllerProvider).clearLocalSession();
-  connectUserScope({ services: [], states: [], publicStates: [] });
+  connectUserScope([]);
   // What the page knows goes with it, once it has left the screen.
   await expect.poll(() => container.read(loginControllerProvider)).toMatchObject({ agreed: false });
 });
@@ -106,11 +106,7 @@ test('a login that the device can’t take leaves nobody signed in, and the scre
   const bind = () => {
     throw new Error('no space left');
   };
-  connectUserScope({
-    services: [{ label: '画布缓存', isRequired: true, bind }],
-    states: [],
-    publicStates: [],
-  });
+  connectUserScope([{ label: '画布缓存', isRequired: true, bind }]);
   consent = { errorCode: 0, code: `test:${randomDigits(10)}` };
   await screen.getByRole('checkbox').click();
   await button('微信登录').click();

@@ -57,6 +57,7 @@ const place = (method: string) => `[账号安全][AuthBindingsController.${metho
 /** The ways to sign in to the account. */
 class AuthBindingsController extends AsyncController<readonly AuthBindingItem[]> {
   protected override async load(): Promise<readonly AuthBindingItem[]> {
+    this.ref.watch(currentUserIdProvider);
     const result = await UserRepository.getAuthBindings();
     if (result.success) return result.data.items;
     throw new Error(result.message || '获取账号绑定信息失败');

@@ -27,7 +27,7 @@ import {
   type Renewal,
 } from './storedSession.ts';
 import { TokenStorage, type TokenSession } from './tokenStorage.ts';
-import { bindUserScope, clearUserScope, prepareForLogout, resetUserStates } from './userScope.ts';
+import { bindUserScope, clearUserScope, prepareForLogout } from './userScope.ts';
 
 export interface AuthState extends Partial<TokenSession> {
   readonly status: 'authenticated' | 'unauthenticated';
@@ -144,7 +144,6 @@ class AuthController extends AsyncController<AuthState> {
       }
       AppLogger.info('[AuthController][login] 登录凭证已安全写入本地会话');
       this.setValue(this.#enter(session));
-      resetUserStates(true);
       otherTabs.postMessage('login');
       return generation === this.#generation;
     });
@@ -157,10 +156,8 @@ class AuthController extends AsyncController<AuthState> {
       const { value } = this.state;
       if (!session?.user || this.#isSomebodyElse(session.user.id)) return;
       if (session.accessToken === value?.accessToken && isEqual(session.user, value.user)) return;
-      const isNew = value?.user === undefined;
-      if (isNew) await bindUserScope(session.user.id);
+      if (value?.user === undefined) await bindUserScope(session.user.id);
       this.setValue(this.#enter(session));
-      if (isNew) resetUserStates(true);
     });
   }
 
@@ -323,7 +320,6 @@ class AuthController extends AsyncController<AuthState> {
     TrackingService.clearAnalyticsUser();
     await clearUserScope();
     this.setValue(guest);
-    resetUserStates(false);
   }
 }
 
@@ -339,7 +335,13 @@ export function isLoggedIn(
   return value?.status === 'authenticated' && value.user !== undefined && !value.isLoggingOut;
 }
 
-/** Whose account it is. What belongs to one account watches it, and is built anew for the next. */
+/**
+ * Whose account it is. State of an account watches it, and is built anew for the next:
+ *
+ *   override build() { this.ref.watch(currentUserIdProvider); return … }
+ *
+ * It changes once the services in `app/userScope.ts` have turned to the next account.
+ */
 export const currentUserIdProvider = valueProvider(
   'currentUserIdProvider',
   (ref) => ref.watch(authControllerProvider).value?.user?.id,

@@ -27,25 +27,21 @@ export const heard: string[] = [];
 /** Makes the next binding of an account fail. */
 export const canvases = { isBroken: false };
 
-connectUserScope({
-  services: [
-    {
-      label: '画布缓存',
-      isRequired: true,
-      bind: (id) => {
-        if (canvases.isBroken) throw new Error('no space left');
-        heard.push(`bind ${id}`);
-      },
-      prepareForLogout: async () => {
-        await new Promise((resolve) => setTimeout(resolve, 20));
-        heard.push('save');
-      },
-      clear: () => heard.push('clear'),
+connectUserScope([
+  {
+    label: '画布缓存',
+    isRequired: true,
+    bind: (id) => {
+      if (canvases.isBroken) throw new Error('no space left');
+      heard.push(`bind ${id}`);
     },
-  ],
-  states: [],
-  publicStates: [],
-});
+    prepareForLogout: async () => {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      heard.push('save');
+    },
+    clear: () => heard.push('clear'),
+  },
+]);
 
 export { AuthRepository, currentLocation, goToLocation, UserRepository };
 export const auth = container.controller(authControllerProvider);

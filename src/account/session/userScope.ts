@@ -1,8 +1,10 @@
 import { inTime } from '../../core/host.ts';
 import { AppLogger } from '../../core/log.ts';
-import { container, type Family, type Provider } from '../../core/state.ts';
 
-/** Something that a feature keeps for one account at a time, or does in its name. */
+/**
+ * Something with files or a connection of its own, which it keeps for one account at a time. Plain state needs none of
+ * this: it watches `currentUserIdProvider`.
+ */
 export interface UserScopedService {
   /** In the log. */
   readonly label: string;
@@ -16,28 +18,18 @@ export interface UserScopedService {
   readonly clear?: () => unknown;
 }
 
-/** All that belongs to the signed-in account. The features stand in the list that the app makes, in its order. */
-export interface UserScope {
-  readonly services: readonly UserScopedService[];
-  /** States of the account: dropped whenever somebody else, or nobody, is signed in. */
-  readonly states: readonly State[];
-  /** What guests see too: built anew for who signs in, but kept when somebody signs out. */
-  readonly publicStates: readonly State[];
-}
+let services: readonly UserScopedService[] = [];
 
-type State = Provider<unknown> | Family<never, unknown>;
-
-let scope: UserScope = { services: [], states: [], publicStates: [] };
-
-export function connectUserScope(given: UserScope): void {
-  scope = given;
+/** Bound and cleared in this order. */
+export function connectUserScope(given: readonly UserScopedService[]): void {
+  services = given;
 }
 
 const place = (method: string) => `[认证链路][AuthController.${method}]`;
 
 /** Fails where a required service does, and then leaves nothing bound. */
 export async function bindUserScope(userId: number): Promise<void> {
-  for (const { label, bind, isRequired } of scope.services) {
+  for (const { label, bind, isRequired } of services) {
     try {
       await bind?.(userId);
     } catch (error) {
@@ -57,7 +49,7 @@ const preparationLimit = 10_000;
 
 export async function prepareForLogout(): Promise<void> {
   await Promise.all(
-    scope.services.map(async ({ label, prepareForLogout: prepare }) => {
+    services.map(async ({ label, prepareForLogout: prepare }) => {
       try {
         await inTime(Promise.resolve(prepare?.()), preparationLimit, () => new Error('未在时限内完成'));
       } catch (error) {
@@ -68,17 +60,11 @@ export async function prepareForLogout(): Promise<void> {
 }
 
 export async function clearUserScope(): Promise<void> {
-  for (const { label, clear } of scope.services) {
+  for (const { label, clear } of services) {
     try {
       await clear?.();
     } catch (error) {
       AppLogger.warning(`${place('_clearUserCacheSafely')} ${label}清理异常，不阻塞退登: ${String(error)}`);
     }
   }
-}
-
-/** Has the states built anew, so that nothing of the last account shows for the next. */
-export function resetUserStates(isSignedIn: boolean): void {
-  const { states, publicStates } = scope;
-  for (const state of isSignedIn ? [...states, ...publicStates] : states) container.invalidate(state);
 }

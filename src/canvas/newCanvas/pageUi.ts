@@ -1,3 +1,4 @@
+import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { Controller, controllerProvider } from '../../core/state.ts';
 
 export interface CompositionPageUiState {
@@ -10,6 +11,7 @@ export interface CompositionPageUiState {
 
 class CompositionPageUi extends Controller<CompositionPageUiState> {
   override build(): CompositionPageUiState {
+    this.ref.watch(currentUserIdProvider);
     return { isCreatingCanvas: false, renamingCanvasId: undefined, pendingOpenCanvasId: undefined };
   }
 

@@ -1,3 +1,4 @@
+import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { canvasChanged, CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
@@ -21,13 +22,17 @@ import {
 /** The canvases of the account that is signed in. */
 export const compositionCanvasListProvider = asyncProvider<readonly CanvasDocumentMeta[]>(
   'compositionCanvasListProvider',
-  async () => (CanvasStorage.currentUserId === undefined ? [] : CanvasStorage.getCanvasListAsync()),
+  async (ref) => {
+    ref.watch(currentUserIdProvider);
+    return CanvasStorage.currentUserId === undefined ? [] : CanvasStorage.getCanvasListAsync();
+  },
 );
 
 const canvasIds = async () => (await CanvasStorage.getCanvasListAsync()).map(({ id }) => id);
 
 class CompositionStudioLayoutNotifier extends AsyncController<CompositionLayout> {
   protected override async load(): Promise<CompositionLayout> {
+    this.ref.watch(currentUserIdProvider);
     if (CanvasStorage.currentUserId === undefined) return emptyLayout;
     return CompositionLayoutStorage.loadLayout(await canvasIds());
   }
@@ -93,15 +98,18 @@ export interface CompositionSelectionState {
   readonly selectedCanvasIds: ReadonlySet<string>;
 }
 
+const nothingSelected: CompositionSelectionState = { isSelectionMode: false, selectedCanvasIds: new Set() };
+
 class CompositionSelection extends Controller<CompositionSelectionState> {
   override build(): CompositionSelectionState {
-    return { isSelectionMode: false, selectedCanvasIds: new Set() };
+    this.ref.watch(currentUserIdProvider);
+    return nothingSelected;
   }
 
   /** Leaving the mode forgets the selection. */
   toggleSelectionMode(): void {
     const { isSelectionMode } = this.state;
-    this.state = isSelectionMode ? this.build() : { ...this.state, isSelectionMode: true };
+    this.state = isSelectionMode ? nothingSelected : { ...this.state, isSelectionMode: true };
   }
 
   /** Selects all of them, or none where all are selected. */
@@ -116,7 +124,7 @@ class CompositionSelection extends Controller<CompositionSelectionState> {
   }
 
   clearCompositionSelection(): void {
-    this.state = this.build();
+    this.state = nothingSelected;
   }
 }
 
