@@ -2,18 +2,21 @@ import { app, ChannelEnd } from '../src/core/host.ts';
 import { answerAnalytics } from './analytics.ts';
 import { answerAppLinks } from './appLinks.ts';
 import { answerDevice } from './device.ts';
-import { answerDrawing } from './drawing.ts';
+import { answerDrawing, type LoadTools } from './drawing.ts';
 import { answerSocialLogins } from './socialLogins.ts';
 
-/** Puts the browser in the place of a mobile host. A channel without an answer here fails at once. */
-export function connectBrowserHost(): ChannelEnd {
+/**
+ * Puts the browser in the place of a mobile host. A channel without an answer here fails at once. The drawing page gets
+ * its tools when it is opened.
+ */
+export function connectBrowserHost(loadTools: LoadTools = async () => []): ChannelEnd {
   const host = new ChannelEnd();
   host.connect(app);
   app.connect(host);
   answerAnalytics(host);
   answerAppLinks(host);
   answerDevice(host);
-  answerDrawing(host);
+  answerDrawing(host, loadTools);
   answerSocialLogins(host);
   return host;
 }

@@ -1,4 +1,5 @@
 import { HostError, type ChannelEnd } from '../src/core/host.ts';
+import type { DeskTool } from '../src/canvas/desk/tool.ts';
 import { drawingPageChannel, type DrawingPageMethods } from '../src/core/drawingPage.ts';
 import type { PlatformViewMethods } from '../src/core/platformViews.ts';
 import type { AttachedView, Engine } from './engine/index.ts';
@@ -6,6 +7,8 @@ import type { AttachedView, Engine } from './engine/index.ts';
 const answered = ['new_zenva_plugin', 'art.zenva.canvas/pelnix', 'canvas_transform'];
 /** Where the engine speaks first. Its events all come as the one method `event`. */
 const told = ['new_zenva_plugin/events', 'art.zenva.canvas/pelnix', 'canvas_transform'];
+
+export type LoadTools = () => Promise<readonly DeskTool[]>;
 
 let engine: Promise<Engine> | undefined;
 
@@ -21,7 +24,7 @@ export function drawingEngine(): Promise<Engine> {
 }
 
 /** The drawing engine's channels, and the view that the app shows it in. */
-export function answerDrawing(host: ChannelEnd): void {
+export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
   let open: Promise<Engine> | undefined;
   const connect = async () => {
     const opened = await drawingEngine();
@@ -45,13 +48,13 @@ export function answerDrawing(host: ChannelEnd): void {
     host.answerAll(name, async (method, argument) => (await connected()).call(name, method, argument));
   }
 
-  const loadPage = () => Promise.all([import('./drawingPage/index.tsx'), drawingEngine()]);
+  const loadPage = () => Promise.all([import('./drawingPage/index.tsx'), drawingEngine(), loadTools()]);
   let loading: ReturnType<typeof loadPage> | undefined;
   host.channel<object, Omit<DrawingPageMethods, 'brushCatalogInvalidated'>>(drawingPageChannel).answer({
     openNativeNewCanvas: async (request) => {
       loading = loadPage();
-      const [{ openDrawingPage }, opened] = await loading;
-      return openDrawingPage(host, opened, request);
+      const [{ openDrawingPage }, opened, tools] = await loading;
+      return openDrawingPage(host, opened, tools, request);
     },
     closeNativeNewCanvas: async () => {
       // A page that is still on its way must not open after the session has ended.

@@ -4,5 +4,5 @@ import { connectBrowserHost } from '../host/browser.ts';
 import { main } from './app/main.tsx';
 
 // Only the entry files know what stands in for a mobile host; another host brings entries of its own.
-connectBrowserHost();
+connectBrowserHost(async () => (await import('./app/deskTools.ts')).deskTools);
 void main();

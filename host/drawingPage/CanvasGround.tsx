@@ -1,17 +1,20 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OpenCanvasRequest } from '../../src/core/drawingPage.ts';
-import { useLayout, type Layout, type ScreenSize } from '../../src/ui/theme.ts';
-import { BrushCursor } from './BrushCursor.tsx';
+import { BrushCursor } from '../../src/canvas/desk/tools/BrushCursor.tsx';
+import type { Drawing } from '../../src/canvas/desk/drawing.ts';
+import { placeDocument } from '../../src/canvas/page/placeDocument.ts';
+import { useLayout } from '../../src/ui/theme.ts';
+import type { Engine } from '../engine/index.ts';
 import styles from './CanvasGround.module.css';
-import type { Drawing } from './drawing.ts';
 
 interface CanvasGroundProps {
+  readonly engine: Engine;
   readonly request: OpenCanvasRequest;
   readonly drawing: Drawing | undefined;
 }
 
 /** The canvas; until the engine shows it, the preview that it was opened with, which grows from its place. */
-export function CanvasGround({ request, drawing }: CanvasGroundProps) {
+export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
   const view = useRef<HTMLDivElement>(null);
   const cursor = useRef<HTMLDivElement>(null);
   const preview = useRef<HTMLDivElement>(null);
@@ -27,7 +30,6 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
 
   useEffect(() => {
     if (!drawing) return undefined;
-    const { engine } = drawing;
     const attached = engine.attach(view.current!);
     const stop = engine.onEvent(({ type }) => {
       if (type === 'presented') setIsPresented(true);
@@ -36,12 +38,11 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
       stop();
       attached.detach();
     };
-  }, [drawing]);
+  }, [engine, drawing]);
 
   const { x, y, width: shownWidth } = place;
   useEffect(() => {
     if (!drawing) return undefined;
-    const { engine } = drawing;
     const show = () => engine.tell('view', 'show', { x, y }, shownWidth);
     show();
     // When the device is turned, the engine only hears of it now.
@@ -60,7 +61,7 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
       turn.disconnect();
       stop();
     };
-  }, [drawing, x, y, shownWidth]);
+  }, [engine, drawing, x, y, shownWidth]);
 
   useEffect(() => {
     if (!sourceRect || !preview.current) return;
@@ -112,30 +113,4 @@ export function CanvasGround({ request, drawing }: CanvasGroundProps) {
       )}
     </>
   );
-}
-
-/** Where the whole document lies, clear of the tools: its middle and its width in logical pixels. */
-export function placeDocument(
-  { width, height, isExpanded }: Layout,
-  document: ScreenSize,
-): { readonly x: number; readonly y: number; readonly width: number } {
-  const margins = {
-    top: isExpanded ? 84 : 64,
-    right: isExpanded ? 64 : 10,
-    bottom: isExpanded ? 20 : 16,
-    left: 64,
-  };
-  const room = {
-    width: Math.max(80, width - margins.left - margins.right),
-    height: Math.max(80, height - margins.top - margins.bottom),
-  };
-  // Small documents aren't blown up until their pixels show.
-  const scale = Math.min(room.width / document.width, room.height / document.height, 2 / devicePixelRatio);
-  // On a phone held upright, sheets cover what lies low.
-  const high = !isExpanded && height > width ? 0.4 : 0.5;
-  return {
-    x: margins.left + room.width / 2,
-    y: margins.top + Math.max(room.height * high, (document.height * scale) / 2),
-    width: document.width * scale,
-  };
 }

@@ -1,3 +1,4 @@
+import type { DeskApp, Notices } from '../../src/canvas/desk/app.ts';
 import {
   drawingPageChannel,
   type DrawingPageMethods,
@@ -6,13 +7,8 @@ import {
 } from '../../src/core/drawingPage.ts';
 import type { CallOptions, Channel, ChannelEnd } from '../../src/core/host.ts';
 
-type Given<M extends keyof DrawingPageRequests> = Omit<
-  Parameters<DrawingPageRequests[M]>[0],
-  keyof PageSession
->;
-
-/** The app, as the page speaks to it while one canvas is open. */
-export class App {
+/** The app at the other end of the host's channel. */
+export class App implements DeskApp {
   readonly #channel: Channel<DrawingPageRequests, DrawingPageMethods>;
   readonly #session: PageSession;
 
@@ -23,7 +19,7 @@ export class App {
 
   ask<M extends keyof DrawingPageRequests>(
     method: M,
-    given: Given<M>,
+    given: object,
     options?: CallOptions,
   ): ReturnType<DrawingPageRequests[M]> {
     const channel = this.#channel as unknown as {
@@ -32,12 +28,10 @@ export class App {
     return channel.call(method, { ...this.#session, ...given }, options);
   }
 
-  /** Until the returned function is called. */
-  onBrushesChanged(listener: () => void): () => void {
-    return this.#channel.answer({
-      brushCatalogInvalidated: ({ sessionId }) => {
-        if (sessionId === this.#session.sessionId) listener();
-      },
-    });
+  onNotice<N extends keyof Notices>(notice: N, listener: Notices[N]): () => void {
+    const hear = (told: Parameters<Notices[N]>[0]) => {
+      if (told.sessionId === this.#session.sessionId) listener(told);
+    };
+    return this.#channel.answer({ [notice]: hear } as Partial<DrawingPageMethods>);
   }
 }

@@ -1,10 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { deskTools } from '../../src/app/deskTools.ts';
+import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
 import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
 import { keyOf, layerBox, loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
+import { connectDrawingPage } from '../../src/core/drawingPage.ts';
 import { pages } from '../../src/core/navigation.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import '../../src/ui/theme.css';
@@ -12,9 +15,10 @@ import { currentLayout } from '../../src/ui/theme.ts';
 import { connectBrowserHost } from '../browser.ts';
 import { drawingEngine } from '../drawing.ts';
 import type { Engine } from '../engine/index.ts';
-import { placeDocument } from './CanvasGround.tsx';
+import { placeDocument } from '../../src/canvas/page/placeDocument.ts';
 
-connectBrowserHost();
+connectBrowserHost(async () => deskTools);
+connectDrawingPage(async () => pageAnswers);
 
 const workers = new Map<string, Worker>();
 globalThis.Worker = class extends Worker {

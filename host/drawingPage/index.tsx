@@ -1,3 +1,5 @@
+import { openDrawing, type Drawing } from '../../src/canvas/desk/drawing.ts';
+import type { DeskTool } from '../../src/canvas/desk/tool.ts';
 import type { OpenCanvasAnswer, OpenCanvasRequest } from '../../src/core/drawingPage.ts';
 import type { ChannelEnd } from '../../src/core/host.ts';
 import { AppLogger } from '../../src/core/log.ts';
@@ -9,7 +11,6 @@ import { showOverlayToast } from '../../src/ui/notices.tsx';
 import { PageBoundary } from '../../src/ui/PageBoundary.tsx';
 import type { Engine } from '../engine/index.ts';
 import { App } from './app.ts';
-import { openDrawing, type Drawing } from './drawing.ts';
 import { DrawingPage } from './DrawingPage.tsx';
 
 const motion = { kind: 'fade', in: 200, out: 220 } as const;
@@ -23,13 +24,14 @@ let engineIsFree: Promise<unknown> = Promise.resolve();
 export async function openDrawingPage(
   host: ChannelEnd,
   engine: Engine,
+  tools: readonly DeskTool[],
   request: OpenCanvasRequest,
 ): Promise<OpenCanvasAnswer> {
   const app = new App(host, request.canvasId);
   const opening = engineIsFree.then(() => openDrawing(engine, app, request));
   const content = (
     <PageBoundary>
-      <DrawingPage request={request} opening={opening} />
+      <DrawingPage engine={engine} tools={tools} request={request} opening={opening} />
     </PageBoundary>
   );
   const page = pages.push({ content, motion });

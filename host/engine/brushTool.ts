@@ -4,7 +4,8 @@ import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
 import type { Size } from './pictures.ts';
 import type { Studio } from './studio.ts';
-import type { Color, Pen } from './strokes.ts';
+import type { Color } from '../../src/canvas/desk/engine.ts';
+import type { Pen } from './strokes.ts';
 
 export interface BrushSettings {
   /** As the app describes a brush. */

@@ -2,7 +2,7 @@ import { Compositor } from '../../src/core/pixels/compositor.ts';
 import type { Rect } from '../../src/core/pixels/geometry.ts';
 import type { Stack } from '../../src/core/pixels/stack.ts';
 import { Region, type Surface } from '../../src/core/pixels/surface.ts';
-import type { EngineEvent } from './events.ts';
+import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
 import { Screen } from './screen.ts';
 import type { Selection } from './selection.ts';
 import { SelectionScreen } from './selectionScreen.ts';

@@ -1,23 +1,13 @@
 import { plainLook } from './events.ts';
-import type { Pixels, Rect } from '../../src/core/pixels/geometry.ts';
-import type { LayerLook } from './layerTool.ts';
+import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import type { Size } from './pictures.ts';
 import { Later } from './remote.ts';
-import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
+import type { Checkpoint, LayerFile, SavedLayer, Snapshot } from '../../src/canvas/desk/engine.ts';
+import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Desk } from './desk.ts';
 import type { Studio } from './studio.ts';
 import { halve } from './warp.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-
-/** A layer as it lies in the app's files. */
-export interface LayerFile extends LayerLook {
-  readonly name: string;
-  /** Without one the layer is empty. */
-  readonly path?: string;
-  /** From the left, and from the bottom up to the picture's lower edge. */
-  readonly offsetX: number;
-  readonly offsetY: number;
-}
 
 export interface LayerImage {
   readonly layerId: number;
@@ -28,36 +18,6 @@ export interface LayerImage {
   readonly height: number;
   readonly documentWidth: number;
   readonly documentHeight: number;
-}
-
-/** A picture of a layer that was written for a save. */
-export interface SavedLayer {
-  readonly layerId: number;
-  readonly imagePath: string;
-  readonly offsetX: number;
-  readonly offsetY: number;
-  readonly width: number;
-  readonly height: number;
-}
-
-export interface Checkpoint extends Snapshot {
-  readonly saved: readonly SavedLayer[];
-  readonly previewPath: string;
-}
-
-export interface LayerEntry {
-  readonly layer: Omit<Layer, 'surface'>;
-  /** Around its paint, in document pixels from the top; nothing for an empty layer. */
-  readonly bounds: Rect | undefined;
-  /** Another one after every change of its pixels. */
-  readonly version: number;
-}
-
-export interface Snapshot {
-  /** The bottom one first. */
-  readonly layers: readonly LayerEntry[];
-  readonly activeId: number;
-  readonly ground: Ground;
 }
 
 /** Longer side of a work's preview, at most. */

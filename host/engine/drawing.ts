@@ -1,3 +1,4 @@
+import type { Recording } from '../../src/canvas/desk/engine.ts';
 import { HostError } from '../../src/core/host.ts';
 import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
@@ -22,12 +23,6 @@ export interface Change {
   readonly after: Stack;
   readonly painted: readonly Pick<Patch, 'surface' | 'rect'>[];
 }
-
-/**
- * How a change is remembered: as a step to undo; as a value that still moves, which becomes a step together with the
- * last one; or not at all, and then it also holds in all that can be undone to.
- */
-export type Recording = 'step' | 'live' | 'none';
 
 const mostSteps = 200;
 const mostBytes = 300e6;

@@ -1,19 +1,9 @@
+import type { FillOptions } from '../../src/canvas/desk/engine.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import { takePatches, type Patch } from './drawing.ts';
 import { findArea, paintArea, paintedRect, type PaintOptions } from './fill.ts';
 import { depthsOf, growSelection, type Selection } from './selection.ts';
 import type { Studio } from './studio.ts';
-import type { Color } from './strokes.ts';
-
-export interface FillOptions {
-  readonly color: Color;
-  /** The largest difference of a colour channel. */
-  readonly tolerance: number;
-  /** Pixels that the area is grown by, or shrunk. */
-  readonly growth: number;
-  /** Edges of all visible layers count, not only the layer's own. */
-  readonly seesAll: boolean;
-}
 
 /** What a preview shows at most, and how deep inside it each pixel lies. */
 interface Preview {

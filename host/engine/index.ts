@@ -1,12 +1,11 @@
 import { CanvasView } from './canvasView.ts';
 import { Crew } from './crew.ts';
-import type { EngineEvent } from './events.ts';
+import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
 import { AppLink } from './messages/appLink.ts';
 import type { PictureTools } from './pictures.ts';
 import type { Remote, RemoteTools } from './remote.ts';
 import type { EngineTools } from './worker.ts';
 
-export type { EngineEvent } from './events.ts';
 export type { EngineTools } from './worker.ts';
 
 /**

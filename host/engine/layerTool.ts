@@ -2,13 +2,12 @@ import { copyLayerName, nextDefaultLayerName } from '../../src/canvas/layers/lay
 import { HostError } from '../../src/core/host.ts';
 import { blendPixels } from '../../src/core/pixels/blend.ts';
 import type { Desk } from './desk.ts';
-import { takePatches, type Patch, type Recording } from './drawing.ts';
+import { takePatches, type Patch } from './drawing.ts';
+import type { LayerLook, Recording } from '../../src/canvas/desk/engine.ts';
 import { plainLook } from './events.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
 import type { Studio } from './studio.ts';
 import { Surface, wordsOf } from '../../src/core/pixels/surface.ts';
-
-export type LayerLook = Partial<Omit<Layer, 'id' | 'surface'>>;
 
 /** Makes, moves, merges and removes layers, and changes how they look: each time one step to undo. */
 export class LayerTool {

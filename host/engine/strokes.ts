@@ -2,14 +2,13 @@ import { HostError } from '../../src/core/host.ts';
 import type { Brush } from './brush/brush.ts';
 import type { BrushImages } from './brush/images.ts';
 import { Stroke, type PenPoint } from './brush/stroke.ts';
+import type { Color } from '../../src/canvas/desk/engine.ts';
 import type { Desk } from './desk.ts';
 import type { Patch } from './drawing.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Selection } from './selection.ts';
 import { Region, Surface } from '../../src/core/pixels/surface.ts';
-
-export type Color = readonly [red: number, green: number, blue: number];
 
 /** What the next stroke is drawn with. */
 export interface Pen {

@@ -4,7 +4,7 @@ import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import { readPng } from '../../src/core/pixels/png.ts';
 import { Desk } from './desk.ts';
 import type { Canvases } from './display.ts';
-import type { EngineEvent } from './events.ts';
+import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
 import type { PictureTools } from './pictures.ts';
 import { RemoteTools, type Port } from './remote.ts';
 import { Strokes } from './strokes.ts';

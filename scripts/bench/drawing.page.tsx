@@ -1,5 +1,8 @@
 import { createRoot } from 'react-dom/client';
 import { connectBrowserHost } from '../../host/browser.ts';
+import { deskTools } from '../../src/app/deskTools.ts';
+import { pageAnswers } from '../../src/app/pageAnswers.ts';
+import { connectDrawingPage } from '../../src/core/drawingPage.ts';
 import { writeFile } from '../../src/core/files.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { saveCheckpoint } from '../../src/canvas/documents/save.ts';
@@ -94,6 +97,7 @@ function spotsOf(data: Uint8ClampedArray): Spot[] {
   return spots.map(({ left, right, top, bottom }) => ({ x: (left + right) / 2, y: (top + bottom) / 2 }));
 }
 
-connectBrowserHost();
+connectBrowserHost(async () => deskTools);
+connectDrawingPage(async () => pageAnswers);
 createRoot(document.querySelector('#root')!).render(<AppScreen />);
 Object.assign(globalThis, { drawing });

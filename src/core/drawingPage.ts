@@ -117,6 +117,18 @@ export type DrawingPageRequests = {
 /** The app's end. */
 export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(drawingPageChannel);
 
+export type PageAnswers = Partial<DrawingPageRequests>;
+
+/** What answers the page: each request beside its owner, all loaded when a canvas is opened. */
+let loadAnswers: () => Promise<PageAnswers> = async () => ({});
+
+/** Set once, at the start. */
+export function connectDrawingPage(load: typeof loadAnswers): void {
+  loadAnswers = load;
+}
+
+export const loadPageAnswers = (): Promise<PageAnswers> => loadAnswers();
+
 /** 1 draws, 2 erases. */
 export type DrawMode = 1 | 2;
 

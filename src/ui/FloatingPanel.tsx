@@ -2,7 +2,7 @@ import type { CSSProperties, ReactNode } from 'react';
 import { MdOutlinePushPin, MdPushPin } from 'react-icons/md';
 import styles from './FloatingPanel.module.css';
 import { usePullDown } from './pullDown.ts';
-import { useLayout } from './theme.ts';
+import { useLayout, type Layout } from './theme.ts';
 
 interface FloatingPanelProps {
   readonly title: string;
@@ -61,10 +61,9 @@ export function FloatingPanel({
 }
 
 /** Whether panels rise from the lower edge: a phone held upright has no room beside the drawing. */
-export function usePanelsAreSheets(): boolean {
-  const { isExpanded, isLandscape } = useLayout();
-  return !isExpanded && !isLandscape;
-}
+export const panelsAreSheets = ({ isExpanded, isLandscape }: Layout): boolean => !isExpanded && !isLandscape;
+
+export const usePanelsAreSheets = (): boolean => panelsAreSheets(useLayout());
 
 interface PanelButtonProps {
   readonly label: string;

@@ -1,6 +1,6 @@
 import { HostError, missingHandler } from '../../../src/core/host.ts';
 import type { Hover } from '../canvasView.ts';
-import type { EngineEvent, ViewportMatrix } from '../events.ts';
+import type { EngineEvent, ViewportMatrix } from '../../../src/canvas/desk/engine.ts';
 import type { Engine, MessageHandler } from '../index.ts';
 import { canvasAnswers } from './canvasAnswers.ts';
 import { pluginAnswers } from './pluginAnswers.ts';

@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { HostError } from '../../../src/core/host.ts';
 import type { BrushSettings } from '../brushTool.ts';
-import type { Recording } from '../drawing.ts';
+import type { Recording } from '../../../src/canvas/desk/engine.ts';
 import type { Combination } from '../selection.ts';
 
 /** What answers the methods of one channel. */

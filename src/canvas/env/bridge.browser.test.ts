@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createCanvasDocument } from '../documents/canvasLifecycle.ts';
 import { clearDevice, colorOf, pictureFile } from '../documents/testCanvas.ts';
+import { pageAnswers } from '../../app/pageAnswers.ts';
 import { drawingPageChannel } from '../../core/drawingPage.ts';
 import { app, ChannelEnd } from '../../core/host.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';
@@ -18,7 +19,7 @@ beforeEach(async () => {
   await clearDevice();
   const canvas = await createCanvasDocument({ name: '画布', source: 'test', width: 300, height: 200 });
   session = { canvasId: canvas.id, sessionId: 'first' };
-  unbind = new NativeAiBusinessBridge().bindNewCanvasNativeChannel();
+  unbind = new NativeAiBusinessBridge(pageAnswers).bindNewCanvasNativeChannel();
 });
 afterEach(() => unbind());
 

@@ -1,4 +1,4 @@
-import { brushRequests, firstBrush } from '../../brush/store/pageRequests.ts';
+import { firstBrush } from '../../brush/store/pageRequests.ts';
 import { CanvasDocumentRestoreService } from '../documents/restore.ts';
 import { saveCheckpoint } from '../documents/save.ts';
 import { changeLayers } from '../layers/layerStore.ts';
@@ -8,6 +8,7 @@ import {
   type BrushPayload,
   type DrawingPageRequests,
   type DrawMode,
+  type PageAnswers,
   type PageSession,
 } from '../../core/drawingPage.ts';
 import { isPlainName } from '../../core/files.ts';
@@ -31,10 +32,16 @@ type Handler = (request: never) => Promise<object>;
 export class NativeAiBusinessBridge {
   /** Since the page has begun to load its canvas, until it has left it. */
   #session: PageSession | undefined;
+  readonly #answers: PageAnswers;
+
+  /** With the answers of those who own the other matters. */
+  constructor(answers: PageAnswers) {
+    this.#answers = answers;
+  }
 
   /** Until the returned function is called. What the page still waits for then is refused. */
   bindNewCanvasNativeChannel(): () => void {
-    const requests = Object.entries<Handler>({ ...comingRequests, ...brushRequests, ...this.#requests });
+    const requests = Object.entries<Handler>({ ...this.#answers, ...this.#requests });
     const stop = drawingPage.answer(
       Object.fromEntries(
         requests.map(([method, handle]) => [
@@ -165,20 +172,3 @@ const quietAiPanel = {
   referenceImages: [],
   referenceImagesRestoring: false,
 };
-
-const notAvailable: Handler = async () => ({ ok: false, error: '该功能即将上线，敬请期待' });
-
-/** What pages can ask for and the app doesn't have yet. */
-const comingRequests = Object.fromEntries(
-  `requestAiGeneration cancelAiGeneration selectAiHistory updateAiPrompt updateAiCfgScale selectAiWorkflow
-   toggleAiRealtime abortAndEnableAiRealtime switchAiRealtimeAfterComplete requestApplyGeneratedImage
-   commitAppliedAiLayer addAiReferenceImages removeAiReferenceImage checkPhoneBinding refreshBoundUser
-   completePhoneBindingLogin prepareInsertImage commitInsertedImageLayer rollbackInsertedImageLayer
-   suppressSmartSourceLive prepareBrushObserve
-   brushCatalogAction openBrushPropertyEditor patchBrushPropertyEditor prepareBrushPropertyLiveSync
-   finishBrushPropertyEditor cancelBrushPropertyEditor listBrushLibrary applyBrushLibrarySelection
-   pickBrushLibraryImage exportCanvasToAlbum exportProjectFile ensurePlaybackArchive exportPlaybackToAlbum
-   recordPlaybackAiLoading recordPlaybackAiResult`
-    .split(/\s+/)
-    .map((method) => [method, notAvailable]),
-);

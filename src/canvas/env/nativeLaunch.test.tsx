@@ -3,7 +3,9 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { connectBrowserHost } from '../../../host/browser.ts';
 import { drawingEngine } from '../../../host/drawing.ts';
-import { drawingPage } from '../../core/drawingPage.ts';
+import { deskTools } from '../../app/deskTools.ts';
+import { pageAnswers } from '../../app/pageAnswers.ts';
+import { connectDrawingPage, drawingPage } from '../../core/drawingPage.ts';
 import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { pages } from '../../core/navigation.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
@@ -15,7 +17,8 @@ import { openNativeCanvas } from './nativeLaunch.ts';
 const size = { width: 300, height: 400 };
 let canvasId: string;
 
-connectBrowserHost();
+connectBrowserHost(async () => deskTools);
+connectDrawingPage(async () => pageAnswers);
 
 beforeEach(async () => {
   await CanvasStorage.bindAccount(7);

@@ -1,4 +1,9 @@
-import { drawingPage, type OpenCanvasAnswer, type PhysicalRect } from '../../core/drawingPage.ts';
+import {
+  drawingPage,
+  loadPageAnswers,
+  type OpenCanvasAnswer,
+  type PhysicalRect,
+} from '../../core/drawingPage.ts';
 import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';
@@ -57,7 +62,7 @@ export async function openNativeCanvas(
       await leaving;
     }
     leaving = new Promise((resolve) => (left = resolve));
-    unbind = new NativeAiBusinessBridge().bindNewCanvasNativeChannel();
+    unbind = new NativeAiBusinessBridge(await loadPageAnswers()).bindNewCanvasNativeChannel();
     logTaggedInfo(tag, 'openNativeCanvas', `直启原生画布页 canvasId=${canvasId}`);
     const answer = await drawingPage.call(
       'openNativeNewCanvas',

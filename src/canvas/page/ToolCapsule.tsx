@@ -1,38 +1,30 @@
 import { useRef, useState, type PointerEvent, type ReactNode } from 'react';
-import { MdArrowBackIosNew, MdBrush, MdLayers } from 'react-icons/md';
+import { MdArrowBackIosNew } from 'react-icons/md';
 import { formatCssColor, type Argb } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import styles from './ToolCapsule.module.css';
 
-interface ToolCapsuleProps {
-  readonly color: Argb;
-  readonly tool: 'brush' | 'eraser';
-  /** The colour panel is open, or a colour is looked for on the canvas. */
-  readonly isColorActive: boolean;
-  readonly isLayerPanelOpen: boolean;
-  readonly onColor: () => void;
-  /** The colour was dragged to a place of the window. */
-  readonly onDropColor: (x: number, y: number) => void;
-  readonly onBrush: () => void;
-  readonly onEraser: () => void;
-  readonly onLayers: () => void;
+interface TopBarProps {
+  readonly onBack: () => void;
+  readonly children?: ReactNode;
 }
 
-/** The tools above a canvas. */
-export function ToolCapsule(props: ToolCapsuleProps) {
-  const { color, tool, isColorActive, isLayerPanelOpen, onColor, onDropColor } = props;
+/** Above a canvas: the way out, and the tools once they are there. */
+export function TopBar({ onBack, children }: TopBarProps) {
+  return (
+    <div className={styles.bar}>
+      <button className={styles.round} aria-label="返回" onClick={onBack}>
+        <MdArrowBackIosNew />
+      </button>
+      {children}
+    </div>
+  );
+}
+
+export function ToolCapsule({ children }: { readonly children: ReactNode }) {
   return (
     <div className={styles.capsule} role="toolbar" aria-label="工具">
-      <ColorButton color={color} isOn={isColorActive} onTap={onColor} onDrop={onDropColor} />
-      <ToolButton label="画笔" isOn={tool === 'brush'} onTap={props.onBrush}>
-        <MdBrush />
-      </ToolButton>
-      <ToolButton label="橡皮擦" isOn={tool === 'eraser'} onTap={props.onEraser}>
-        <EraserIcon />
-      </ToolButton>
-      <ToolButton label="图层" isOn={isLayerPanelOpen} onTap={props.onLayers}>
-        <MdLayers />
-      </ToolButton>
+      {children}
     </div>
   );
 }
@@ -44,7 +36,7 @@ interface ToolButtonProps {
   readonly children: ReactNode;
 }
 
-function ToolButton({ label, isOn, onTap, children }: ToolButtonProps) {
+export function ToolButton({ label, isOn, onTap, children }: ToolButtonProps) {
   return (
     <button
       className={styles.tool}
@@ -71,7 +63,7 @@ interface ColorButtonProps {
 const dragStart = 8;
 
 /** Opens the colours, and can be dragged: the colour is poured out where it is dropped. */
-function ColorButton({ color, isOn, onTap, onDrop }: ColorButtonProps) {
+export function ColorButton({ color, isOn, onTap, onDrop }: ColorButtonProps) {
   const start = useRef<{ readonly x: number; readonly y: number } | undefined>(undefined);
   /** The click that follows a drag is none. */
   const hasDragged = useRef(false);
@@ -124,17 +116,8 @@ function ColorButton({ color, isOn, onTap, onDrop }: ColorButtonProps) {
   );
 }
 
-/** The way out of a canvas. */
-export function TopBarBackButton({ onTap }: { readonly onTap: () => void }) {
-  return (
-    <button className={styles.round} aria-label="返回" onClick={onTap}>
-      <MdArrowBackIosNew />
-    </button>
-  );
-}
-
 /** The icon family has none. */
-function EraserIcon() {
+export function EraserIcon() {
   return (
     <svg viewBox="0 0 24 24" width="1em" height="1em" fill="currentColor" aria-hidden="true">
       <path d="M16.24 3.56l4.2 4.2a2 2 0 0 1 0 2.83L12.03 19H20v2H7.4l-3.84-3.84a2 2 0 0 1 0-2.83L14.41 3.56a1.3 1.3 0 0 1 1.83 0zM8.5 12.2l-3.5 3.55L8.24 19H9.2l3.95-3.95z" />

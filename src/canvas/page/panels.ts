@@ -1,10 +1,8 @@
-export type PanelName = 'color' | 'brushes' | 'layers';
-
-/** Which panels of tools are open above a canvas. */
+/** Which panels of tools are open above a canvas, by the names of the tools. */
 export interface Panels {
-  readonly open: readonly PanelName[];
+  readonly open: readonly string[];
   /** They stay until they are closed themselves. */
-  readonly pinned: readonly PanelName[];
+  readonly pinned: readonly string[];
 }
 
 export const Panels = {
@@ -12,14 +10,17 @@ export const Panels = {
 
   hasUnpinned: ({ open, pinned }: Panels): boolean => open.some((name) => !pinned.includes(name)),
 
+  /** Only one sheet has room, and none can be pinned. */
+  asSheets: ({ open }: Panels): Panels => ({ open: open.slice(-1), pinned: [] }),
+
   /** A panel that opens takes the place of those that aren't pinned. */
-  toggle(panels: Panels, name: PanelName): Panels {
+  toggle(panels: Panels, name: string): Panels {
     if (panels.open.includes(name)) return Panels.close(panels, name);
     const { open, pinned } = Panels.closeUnpinned(panels);
     return { open: [...open, name], pinned };
   },
 
-  close: ({ open, pinned }: Panels, name: PanelName): Panels => ({
+  close: ({ open, pinned }: Panels, name: string): Panels => ({
     open: open.filter((other) => other !== name),
     pinned,
   }),
@@ -29,7 +30,7 @@ export const Panels = {
     pinned,
   }),
 
-  togglePinned: ({ open, pinned }: Panels, name: PanelName): Panels => ({
+  togglePinned: ({ open, pinned }: Panels, name: string): Panels => ({
     open,
     pinned: pinned.includes(name) ? pinned.filter((other) => other !== name) : [...pinned, name],
   }),

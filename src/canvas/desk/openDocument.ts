@@ -1,7 +1,7 @@
-import type { InitialSnapshot, OpenCanvasRequest, RestoredLayer } from '../../src/core/drawingPage.ts';
-import type { LayerFile } from '../engine/documentTool.ts';
-import type { Engine } from '../engine/index.ts';
-import type { App } from './app.ts';
+import type { InitialSnapshot, OpenCanvasRequest, RestoredLayer } from '../../core/drawingPage.ts';
+
+import type { DrawingEngine, LayerFile } from './engine.ts';
+import type { DeskApp } from './app.ts';
 
 export interface OpenDocument {
   readonly width: number;
@@ -18,8 +18,8 @@ export interface OpenDocument {
 
 /** Puts the stored canvas into the engine. It fails rather than open a painted canvas blank. */
 export async function openDocument(
-  engine: Engine,
-  app: App,
+  engine: DrawingEngine,
+  app: DeskApp,
   request: OpenCanvasRequest,
 ): Promise<OpenDocument> {
   const { documentWidth: width, documentHeight: height } = request;

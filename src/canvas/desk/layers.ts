@@ -1,10 +1,10 @@
-import type { LayerActions, PanelBackground, PanelLayer } from '../../src/canvas/layers/LayerPanel.tsx';
-import { rgbFromColor, type Argb } from '../../src/core/format.ts';
-import { AppLogger } from '../../src/core/log.ts';
-import { Controller } from '../../src/core/state.ts';
-import { showOverlayToast } from '../../src/ui/notices.tsx';
-import type { Snapshot } from '../engine/documentTool.ts';
-import type { Engine, EngineEvent } from '../engine/index.ts';
+import type { LayerActions, PanelBackground, PanelLayer } from '../layers/LayerPanel.tsx';
+import { rgbFromColor, type Argb } from '../../core/format.ts';
+import { AppLogger } from '../../core/log.ts';
+import { Controller } from '../../core/state.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+
+import type { DrawingEngine, EngineEvent, Snapshot } from './engine.ts';
 
 interface Layers {
   /** The top one first. */
@@ -19,13 +19,13 @@ interface Layers {
 
 /** The layers of the open document as the engine has them, and what the person does with them. */
 export class LayerController extends Controller<Layers> implements LayerActions {
-  readonly #engine: Engine;
+  readonly #engine: DrawingEngine;
   /** Layers made from those of an AI are of an AI too. */
   readonly #aiLayers: Set<number>;
   #isReading = false;
   #isOutdated = false;
 
-  constructor(engine: Engine, aiLayers: Set<number>) {
+  constructor(engine: DrawingEngine, aiLayers: Set<number>) {
     super();
     this.#engine = engine;
     this.#aiLayers = aiLayers;

@@ -1,15 +1,18 @@
 import { useEffect, useEffectEvent } from 'react';
+import { usePage } from '../../ui/PageStackView.tsx';
 
 /** What keys do, by their names with the modifiers before them: "mod+shift+z". Mod is the command key on a Mac. */
-export type Shortcuts = Readonly<Record<string, (() => void) | undefined>>;
+type Shortcuts = Readonly<Record<string, (() => void) | undefined>>;
 
 /** Keys that do something while they are held. */
-export type HeldKeys = Readonly<Record<string, (isHeld: boolean) => void>>;
+type HeldKeys = Readonly<Record<string, (isHeld: boolean) => void>>;
 
-/** For people with a keyboard. A field that is typed in keeps its keys. */
-export function useShortcuts(isActive: () => boolean, shortcuts: Shortcuts, held: HeldKeys): void {
+/** For people with a keyboard. A field that is typed in keeps its keys, and so does the page above. */
+export function useShortcuts(shortcuts: Shortcuts, held: HeldKeys = {}): void {
+  const page = usePage();
   const press = useEffectEvent((event: KeyboardEvent) => {
-    if (!isActive() || (event.target as Element).matches('input:not([type="range"]), textarea')) return;
+    const isTyping = (event.target as Element).matches('input:not([type="range"]), textarea');
+    if (page.stack.top !== page || isTyping) return;
     const key = event.key.toLowerCase();
     const isCommand = event.ctrlKey || event.metaKey;
     const hold = isCommand ? undefined : held[key];

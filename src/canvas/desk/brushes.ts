@@ -1,13 +1,13 @@
-import { completeBrush, readBrush, sizeRangeOf } from '../../src/brush/model/brush.ts';
-import type { BrushCatalog, BrushPayload, DrawMode, InitialSnapshot } from '../../src/core/drawingPage.ts';
-import { rgbFromColor, type Argb } from '../../src/core/format.ts';
-import { AppLogger } from '../../src/core/log.ts';
-import { Controller } from '../../src/core/state.ts';
-import { showOverlayToast } from '../../src/ui/notices.tsx';
-import type { Engine } from '../engine/index.ts';
-import type { App } from './app.ts';
+import { completeBrush, readBrush, sizeRangeOf } from '../../brush/model/brush.ts';
+import type { BrushCatalog, BrushPayload, DrawMode, InitialSnapshot } from '../../core/drawingPage.ts';
+import { rgbFromColor, type Argb } from '../../core/format.ts';
+import { AppLogger } from '../../core/log.ts';
+import { Controller } from '../../core/state.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import type { DrawingEngine } from './engine.ts';
+import type { DeskApp } from './app.ts';
 
-export type Tool = 'brush' | 'eraser';
+export type BrushKind = 'brush' | 'eraser';
 
 interface BrushInHand {
   readonly properties: BrushPayload['properties'];
@@ -15,7 +15,7 @@ interface BrushInHand {
 }
 
 interface Brushes {
-  readonly tool: Tool;
+  readonly tool: BrushKind;
   readonly brush: BrushInHand;
   readonly eraser: BrushInHand;
   readonly color: Argb;
@@ -23,7 +23,7 @@ interface Brushes {
   readonly recentColors: readonly Argb[];
 }
 
-const drawModes: Readonly<Record<Tool, DrawMode>> = { brush: 1, eraser: 2 };
+const drawModes: Readonly<Record<BrushKind, DrawMode>> = { brush: 1, eraser: 2 };
 
 /** A colour is remembered once it has come to rest, in milliseconds. */
 const colorRest = 400;
@@ -31,14 +31,14 @@ const mostRecentColors = 18;
 
 /** What the person draws with. It goes to the engine at once, and to the app to be remembered. */
 export class BrushController extends Controller<Brushes> {
-  readonly #engine: Engine;
-  readonly #app: App;
+  readonly #engine: DrawingEngine;
+  readonly #app: DeskApp;
   readonly #snapshot: InitialSnapshot;
   #lastChoice = 0;
   #newColor: Argb | undefined;
   #colorTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(engine: Engine, app: App, snapshot: InitialSnapshot) {
+  constructor(engine: DrawingEngine, app: DeskApp, snapshot: InitialSnapshot) {
     super();
     this.#engine = engine;
     this.#app = app;
@@ -57,7 +57,11 @@ export class BrushController extends Controller<Brushes> {
     };
     this.#hand(first, true);
     this.#try(this.#engine.tools.brush.setColor([red, green, blue]), '颜色未能交给引擎');
-    this.ref.onDispose(this.#app.onBrushesChanged(() => this.#try(this.#loadCatalogs(), '笔刷目录读取失败')));
+    this.ref.onDispose(
+      this.#app.onNotice('brushCatalogInvalidated', () =>
+        this.#try(this.#loadCatalogs(), '笔刷目录读取失败'),
+      ),
+    );
     this.#try(this.#loadColors(), '最近颜色读取失败');
     this.#try(this.#loadCatalogs(), '笔刷目录读取失败');
     return first;
@@ -78,7 +82,7 @@ export class BrushController extends Controller<Brushes> {
     }
   }
 
-  #change(tool: Tool, change: Partial<BrushInHand>): void {
+  #change(tool: BrushKind, change: Partial<BrushInHand>): void {
     this.state = { ...this.state, [tool]: { ...this.state[tool], ...change } };
   }
 
@@ -88,7 +92,7 @@ export class BrushController extends Controller<Brushes> {
     this.#try(this.#engine.tools.brush.choose(settings), '笔刷加载失败', true);
   }
 
-  chooseTool(tool: Tool): void {
+  chooseTool(tool: BrushKind): void {
     const event = { eventName: 'canvas_tool_use', properties: { tool } };
     this.#try(this.#app.ask('trackEvent', event), '事件未上报');
     if (tool === this.state.tool) return;

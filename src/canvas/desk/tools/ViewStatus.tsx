@@ -1,20 +1,18 @@
 import { useEffect, useState } from 'react';
-import type { Engine } from '../engine/index.ts';
-import { useViewport } from './useViewport.ts';
+import type { Viewport } from '../viewport.ts';
 import styles from './ViewStatus.module.css';
 
 /** How long it stays after the last move, in milliseconds. */
 const stay = 1600;
 
 interface ViewStatusProps {
-  readonly engine: Engine;
+  readonly shown: Viewport | undefined;
   /** Has the whole document shown again. */
   readonly onFit: () => void;
 }
 
 /** Says how large and how far turned the document is while the person moves it, and takes it back. */
-export function ViewStatus({ engine, onFit }: ViewStatusProps) {
-  const shown = useViewport(engine);
+export function ViewStatus({ shown, onFit }: ViewStatusProps) {
   const text = shown && `${Math.round(shown.zoom * 100)}%${angleText(shown.angle)}`;
   /** What it says without anybody having moved the document. */
   const [still, setStill] = useState<string>();

@@ -1,9 +1,9 @@
 import { useRef } from 'react';
-import type { Engine } from '../engine/index.ts';
+import type { DrawingEngine } from '../engine.ts';
 import styles from './ViewHand.module.css';
 
 interface ViewHandProps {
-  readonly engine: Engine;
+  readonly engine: DrawingEngine;
   readonly action: 'move' | 'turn';
 }
 

@@ -1,22 +1,26 @@
-import type { OpenCanvasRequest } from '../../src/core/drawingPage.ts';
-import { controllerProvider } from '../../src/core/state.ts';
-import type { Engine } from '../engine/index.ts';
-import type { App } from './app.ts';
+import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
+import { controllerProvider } from '../../core/state.ts';
+import type { DeskApp } from './app.ts';
 import { BrushController } from './brushes.ts';
+import type { DrawingEngine } from './engine.ts';
+import { HandController } from './hands.ts';
 import { LayerController } from './layers.ts';
 import { openDocument } from './openDocument.ts';
 import { SaveController } from './saving.ts';
+import { ViewportController } from './viewport.ts';
 
 export type Drawing = Awaited<ReturnType<typeof openDrawing>>;
 
 /** All that belongs to one canvas while it is open. */
-export async function openDrawing(engine: Engine, app: App, request: OpenCanvasRequest) {
+export async function openDrawing(engine: DrawingEngine, app: DeskApp, request: OpenCanvasRequest) {
   const document = await openDocument(engine, app, request);
   const options = { lifetime: 'watched' } as const;
   return {
     engine,
     app,
     document,
+    hands: controllerProvider('drawingHands', () => new HandController(), options),
+    viewport: controllerProvider('drawingViewport', () => new ViewportController(engine), options),
     layers: controllerProvider(
       'drawingLayers',
       () => new LayerController(engine, document.aiLayers),

@@ -1,9 +1,8 @@
 import type { Ref } from 'react';
-import { completeBrush, readBrush } from '../../src/brush/model/brush.ts';
-import { useValue } from '../../src/ui/hooks.ts';
+import { completeBrush, readBrush } from '../../../brush/model/brush.ts';
+import { useValue } from '../../../ui/hooks.ts';
+import type { Drawing } from '../drawing.ts';
 import styles from './BrushCursor.module.css';
-import type { Drawing } from './drawing.ts';
-import { useViewport } from './useViewport.ts';
 
 interface BrushCursorProps {
   readonly drawing: Drawing;
@@ -14,7 +13,7 @@ interface BrushCursorProps {
 /** As wide as the brush, for those who see where they point before they draw. */
 export function BrushCursor({ drawing, ref }: BrushCursorProps) {
   const { tool, ...brushes } = useValue(drawing.brushes);
-  const scale = useViewport(drawing.engine)?.scale ?? 1;
+  const scale = useValue(drawing.viewport)?.scale ?? 1;
   const { currentSize } = completeBrush(readBrush(brushes[tool].properties));
   const size = Math.max(5, currentSize * scale);
   return (

@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react';
-import type { Engine } from '../engine/index.ts';
+import type { DrawingEngine } from '../engine.ts';
 
 /** In logical pixels. */
 const side = 44;
 
 interface LayerThumbnailProps {
-  readonly engine: Engine;
+  readonly engine: DrawingEngine;
   readonly document: { readonly width: number; readonly height: number };
   readonly layerId: string;
   /** Another one where the layer's pixels have changed. */

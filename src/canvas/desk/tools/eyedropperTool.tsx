@@ -1,25 +1,15 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react';
-import {
-  clampLoupeCentre,
-  EyedropperLoupe,
-  liftPointForLoupe,
-} from '../../src/canvas/page/EyedropperLoupe.tsx';
-import type { Argb } from '../../src/core/format.ts';
-import type { Pixels } from '../../src/core/pixels/geometry.ts';
-import type { Engine } from '../engine/index.ts';
+import { clampLoupeCentre, EyedropperLoupe, liftPointForLoupe } from '../../page/EyedropperLoupe.tsx';
+import type { Argb } from '../../../core/format.ts';
+import type { Pixels } from '../../../core/pixels/geometry.ts';
+import { container } from '../../../core/state.ts';
+import { useValue } from '../../../ui/hooks.ts';
+import { useShortcuts } from '../shortcuts.ts';
+import { useDrawing, type DeskTool } from '../tool.ts';
 import styles from './Eyedropper.module.css';
 
 /** Pixels of the screen that the loupe shows to each side of its middle. */
 const reach = 8;
-
-interface EyedropperProps {
-  readonly engine: Engine;
-  /** Opened by a button: the next touch of the canvas looks for a colour. */
-  readonly isOn: boolean;
-  readonly color: Argb;
-  readonly onColor: (color: Argb) => void;
-  readonly onEnd: () => void;
-}
 
 interface Seen {
   readonly x: number;
@@ -28,8 +18,21 @@ interface Seen {
   readonly color: Argb;
 }
 
-/** Takes a colour from the canvas: opened by a button, or by a finger that is held still. */
-export function Eyedropper({ engine, isOn, color, onColor, onEnd }: EyedropperProps) {
+/**
+ * Takes a colour from the canvas. Opened by a button or a key, it waits for the next touch; a finger that is held still
+ * opens it by itself.
+ */
+export const eyedropperTool: DeskTool = { name: 'eyedropper', Overlay };
+
+function Overlay() {
+  const { engine, ...drawing } = useDrawing();
+  const { color } = useValue(drawing.brushes);
+  const isOn = useValue(drawing.hands).aid === 'eyedropper';
+  const hands = container.controller(drawing.hands);
+  useShortcuts(
+    { i: () => hands.borrow(isOn ? undefined : 'eyedropper') },
+    { alt: (isHeld) => hands.hold('eyedropper', isHeld) },
+  );
   const ground = useRef<HTMLDivElement>(null);
   const [seen, setSeen] = useState<Seen>();
   const looking = useRef<Promise<Argb | undefined>>(undefined);
@@ -61,11 +64,11 @@ export function Eyedropper({ engine, isOn, color, onColor, onEnd }: EyedropperPr
   const end = async (isCancelled = false) => {
     const last = looking.current;
     const found = await last;
-    if (found !== undefined && !isCancelled) onColor(found);
+    if (found !== undefined && !isCancelled) container.controller(drawing.brushes).setColor(found);
     // The next finger may be there already.
     if (looking.current !== last) return;
     close();
-    onEnd();
+    hands.hold('eyedropper', false);
   };
 
   const hear = useEffectEvent((phase: string, x: number, y: number) => {

@@ -1,11 +1,11 @@
-import type { SaveCanvasRequest } from '../../src/core/drawingPage.ts';
-import { openTemporaryFolder } from '../../src/core/files.ts';
-import { HostError } from '../../src/core/host.ts';
-import { AppLogger } from '../../src/core/log.ts';
-import { Controller } from '../../src/core/state.ts';
-import type { Checkpoint } from '../engine/documentTool.ts';
-import type { Engine } from '../engine/index.ts';
-import type { App } from './app.ts';
+import type { SaveCanvasRequest } from '../../core/drawingPage.ts';
+import { openTemporaryFolder } from '../../core/files.ts';
+import { HostError } from '../../core/host.ts';
+import { AppLogger } from '../../core/log.ts';
+import { Controller } from '../../core/state.ts';
+
+import type { Checkpoint, DrawingEngine } from './engine.ts';
+import type { DeskApp } from './app.ts';
 import type { OpenDocument } from './openDocument.ts';
 
 /** A change is saved this long after the last one, in milliseconds, … */
@@ -22,8 +22,8 @@ interface Saving {
 
 /** Has the app save the drawing. What a save that fails was to bring comes with the next one. */
 export class SaveController extends Controller<Saving> {
-  readonly #engine: Engine;
-  readonly #app: App;
+  readonly #engine: DrawingEngine;
+  readonly #app: DeskApp;
   readonly #document: OpenDocument;
   /** The versions of the layers whose pixels the app has. */
   #saved: ReadonlyMap<number, number>;
@@ -31,7 +31,7 @@ export class SaveController extends Controller<Saving> {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #running: Promise<boolean> | undefined;
 
-  constructor(engine: Engine, app: App, document: OpenDocument) {
+  constructor(engine: DrawingEngine, app: DeskApp, document: OpenDocument) {
     super();
     this.#engine = engine;
     this.#app = app;

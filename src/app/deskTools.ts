@@ -1,0 +1,9 @@
+import type { DeskTool } from '../canvas/desk/tool.ts';
+import { brushTool } from '../canvas/desk/tools/brushTool.tsx';
+import { colorTool } from '../canvas/desk/tools/colorTool.tsx';
+import { eyedropperTool } from '../canvas/desk/tools/eyedropperTool.tsx';
+import { layerTool } from '../canvas/desk/tools/layerTool.tsx';
+import { viewTool } from '../canvas/desk/tools/viewTool.tsx';
+
+/** What people draw with, in the order of the buttons above the canvas. */
+export const deskTools: readonly DeskTool[] = [viewTool, eyedropperTool, colorTool, brushTool, layerTool];

@@ -1,0 +1,172 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { container } from '../../core/state.ts';
+import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
+import { useValue } from '../../ui/hooks.ts';
+import { hideLoading, showLoading } from '../../ui/loading.tsx';
+import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
+import { Panels } from '../page/panels.ts';
+import { ToolCapsule, TopBar } from '../page/ToolCapsule.tsx';
+import styles from './Desk.module.css';
+import type { Drawing } from './drawing.ts';
+import { useShortcuts } from './shortcuts.ts';
+import { DrawingContext, type DeskTool } from './tool.ts';
+
+interface DeskProps {
+  readonly drawing: Drawing;
+  /** In the order of their buttons. */
+  readonly tools: readonly DeskTool[];
+}
+
+/** All controls around the canvas, put together from the tools. */
+export function Desk({ drawing, tools }: DeskProps) {
+  const { engine, saving } = drawing;
+  const page = usePage();
+  const isSheet = usePanelsAreSheets();
+  const all = useValue(drawing.hands).panels;
+  const panels = isSheet ? Panels.asSheets(all) : all;
+  const hands = container.controller(drawing.hands);
+  // Always there: who takes back a stroke at once is quicker than the news that it can be taken back.
+  const layers = container.controller(drawing.layers);
+
+  const holdsTaps = Panels.hasUnpinned(panels);
+  useEffect(() => engine.tell('view', 'holdTaps', holdsTaps), [engine, holdsTaps]);
+  useEffect(
+    () =>
+      engine.onEvent(({ type }) => {
+        if (type === 'canvasTapped' || type === 'strokeStarted') hands.closePanels();
+        else if (type === 'twoFingerTap') layers.undo();
+        else if (type === 'threeFingerTap') layers.redo();
+      }),
+    [engine, hands, layers],
+  );
+  useShortcuts({
+    'mod+z': () => layers.undo(),
+    'mod+shift+z': () => layers.redo(),
+    'mod+y': () => layers.redo(),
+    'mod+s': () => void container.controller(saving).save(),
+    escape: () => {
+      hands.borrow(undefined);
+      hands.closePanels();
+    },
+  });
+
+  const isLeaving = useRef(false);
+  useLeaveGuard(() => {
+    // The phone's way back first closes what covers half of the canvas.
+    if (isSheet && panels.open.length > 0 && !isLeaving.current) {
+      hands.closePanels();
+      return false;
+    }
+    isLeaving.current = false;
+    return leave(drawing);
+  });
+  useSavingWhenHidden(drawing);
+
+  return (
+    <DrawingContext value={drawing}>
+      {tools.map(({ name, Overlay }) => Overlay && <Overlay key={name} />)}
+      {tools.map(({ name, Controls }) => Controls && <Controls key={name} />)}
+      <SaveProblem saving={saving} />
+      <TopBar
+        onBack={() => {
+          isLeaving.current = true;
+          page.leave();
+        }}
+      >
+        <ToolCapsule>{tools.map(({ name, Button }) => Button && <Button key={name} />)}</ToolCapsule>
+      </TopBar>
+      <div className={styles.panels} data-sheet={isSheet || undefined}>
+        {tools.map(
+          ({ name, Panel }) =>
+            Panel && (
+              <PanelPlace key={name} isOpen={panels.open.includes(name)}>
+                <Panel
+                  isPinned={panels.pinned.includes(name)}
+                  onTogglePinned={() => hands.togglePinned(name)}
+                  onClose={() => hands.closePanel(name)}
+                />
+              </PanelPlace>
+            ),
+        )}
+      </div>
+    </DrawingContext>
+  );
+}
+
+/** Keeps a panel until it has left the screen. */
+function PanelPlace({ isOpen, children }: { readonly isOpen: boolean; readonly children: ReactNode }) {
+  const [isThere, setIsThere] = useState(isOpen);
+  if (isOpen && !isThere) setIsThere(true);
+  if (!isThere) return null;
+  return (
+    <div
+      className={styles.panel}
+      data-leaving={!isOpen || undefined}
+      inert={!isOpen}
+      onAnimationEnd={({ target, currentTarget }) => {
+        if (target === currentTarget && !isOpen) setIsThere(false);
+      }}
+    >
+      {children}
+    </div>
+  );
+}
+
+/** Says that the work isn't safe, for as long as that is so. */
+function SaveProblem({ saving }: Pick<Drawing, 'saving'>) {
+  const { problem } = useValue(saving);
+  if (problem === undefined) return null;
+  return (
+    <div className={styles.problem} role="alert">
+      <span>{problem}</span>
+      <button onClick={() => void container.controller(saving).save()}>重试</button>
+    </div>
+  );
+}
+
+/** Waiting for less isn't worth a word, in milliseconds. */
+const patience = 600;
+
+/** Saves, and answers whether the page may close. */
+async function leave({ engine, saving, brushes, hands }: Drawing): Promise<boolean> {
+  container.controller(brushes).rememberColor();
+  for (;;) {
+    const timer = setTimeout(() => showLoading('正在保存'), patience);
+    // A stroke may still wait for its brush, as when a canvas was opened a moment ago.
+    await engine.tools.view.stop().catch(() => undefined);
+    await container.controller(hands).finish();
+    const isSaved = await container.controller(saving).save();
+    clearTimeout(timer);
+    hideLoading();
+    if (isSaved) return true;
+    const answer = await showConfirmDialog({
+      title: '作品还没有保存',
+      content: container.read(saving).problem ?? '保存未完成，请重试',
+      confirmText: '重试',
+      cancelText: '不保存离开',
+    });
+    if (answer !== true) return answer === false;
+  }
+}
+
+/** A hidden page may never be seen again. Who closes or reloads it before all is saved is asked first. */
+function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
+  useEffect(() => {
+    const save = () => {
+      if (document.visibilityState !== 'hidden') return;
+      container.controller(brushes).rememberColor();
+      app.ask('flushForLifecycle', {}).catch(() => undefined);
+      void container.controller(saving).save('requestFlushFast');
+    };
+    const ask = (event: Event) => {
+      if (!container.controller(saving).isSafe) event.preventDefault();
+    };
+    document.addEventListener('visibilitychange', save);
+    addEventListener('beforeunload', ask);
+    return () => {
+      document.removeEventListener('visibilitychange', save);
+      removeEventListener('beforeunload', ask);
+    };
+  }, [app, brushes, saving]);
+}

@@ -1,0 +1,229 @@
+import type { Pixels, Rect } from '../../core/pixels/geometry.ts';
+import type { Ground, Layer } from '../../core/pixels/stack.ts';
+
+/*
+ * The drawing engine as the desk knows it. Places on the screen are logical pixels of the engine's view, places in the
+ * document its own pixels.
+ */
+
+export interface DrawingEngine {
+  readonly tools: {
+    readonly document: DocumentCalls;
+    readonly layers: LayerCalls;
+    readonly brush: BrushCalls;
+    readonly fill: FillCalls;
+    readonly view: ViewCalls;
+  };
+  /** For what must be done at once, while calls are still at work. */
+  readonly tell: ViewMoves;
+  /** Where the view lies in the window. */
+  readonly view: { readonly origin: { readonly left: number; readonly top: number } } | undefined;
+  /** Until the returned function is called. */
+  onEvent(listener: (event: EngineEvent) => void): () => void;
+}
+
+export interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+export type Color = readonly [red: number, green: number, blue: number];
+
+/**
+ * How a change is remembered: as a step to undo; as a value that still moves, which becomes a step together with the
+ * last one; or not at all, and then it also holds in all that can be undone to.
+ */
+export type Recording = 'step' | 'live' | 'none';
+
+interface DocumentCalls {
+  /** An empty document. It takes strokes only after `start`. */
+  create(width: number, height: number): Promise<void>;
+  /** Adds stored layers on top, the bottom one first, and answers their numbers. All come, or none. */
+  load(files: readonly LayerFile[]): Promise<number[]>;
+  start(): Promise<void>;
+  snapshot(): Promise<Snapshot>;
+  /** Writes a preview and the pictures of all layers but those that have a known version. */
+  save(known: ReadonlyMap<number, number>, folder: string): Promise<Checkpoint>;
+  undo(): Promise<void>;
+  redo(): Promise<void>;
+  /** The whole document with only this layer, its longer side as given. */
+  thumbnail(layerId: number, side: number): Promise<Pixels>;
+}
+
+export type LayerLook = Partial<Omit<Layer, 'id' | 'surface'>>;
+
+/** A layer as it lies in the app's files. */
+export interface LayerFile extends LayerLook {
+  readonly name: string;
+  /** Without one the layer is empty. */
+  readonly path?: string;
+  /** From the left, and from the bottom up to the picture's lower edge. */
+  readonly offsetX: number;
+  readonly offsetY: number;
+}
+
+export interface LayerEntry {
+  readonly layer: Omit<Layer, 'surface'>;
+  /** Around its paint, in document pixels from the top; nothing for an empty layer. */
+  readonly bounds: Rect | undefined;
+  /** Another one after every change of its pixels. */
+  readonly version: number;
+}
+
+export interface Snapshot {
+  /** The bottom one first. */
+  readonly layers: readonly LayerEntry[];
+  readonly activeId: number;
+  readonly ground: Ground;
+}
+
+/** A picture of a layer that was written for a save. */
+export interface SavedLayer {
+  readonly layerId: number;
+  readonly imagePath: string;
+  readonly offsetX: number;
+  readonly offsetY: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface Checkpoint extends Snapshot {
+  readonly saved: readonly SavedLayer[];
+  readonly previewPath: string;
+}
+
+interface LayerCalls {
+  /** Directly above another layer, or on top. */
+  createLayer(above?: number): Promise<number>;
+  copyLayer(layerId: number): Promise<number>;
+  deleteLayers(layerIds: readonly number[]): Promise<void>;
+  clearLayer(layerId: number): Promise<void>;
+  mergeLayerDown(sourceId: number, targetId: number): Promise<number>;
+  /** Directly above another one; without one, to the bottom. */
+  moveLayers(layerIds: readonly number[], above?: number): Promise<void>;
+  switchToLayer(layerId: number): Promise<void>;
+  setLayerName(layerId: number, name: string): Promise<void>;
+  setLayerHidden(layerId: number, isHidden: boolean): Promise<void>;
+  setLayerLocked(layerId: number, isLocked: boolean): Promise<void>;
+  setLayerAlphaLock(layerId: number, isAlphaLocked: boolean): Promise<void>;
+  setLayerClipMask(layerId: number, isClipped: boolean): Promise<void>;
+  setLayerBlend(layerId: number, blendType: number): Promise<void>;
+  setLayerOpacity(layerId: number, opacity: number, recording?: Recording): Promise<void>;
+  setBackground(ground: Partial<Ground>, recording?: Recording): Promise<void>;
+}
+
+interface BrushCalls {
+  choose(settings: {
+    readonly properties: Readonly<Record<string, unknown>>;
+    readonly erases: boolean;
+    /** The head or the texture is another one than before. */
+    readonly hasNewImages: boolean;
+  }): Promise<void>;
+  setColor(color: Color): Promise<void>;
+}
+
+interface FillCalls {
+  /** Pours colour out at a place of the document. */
+  fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void>;
+}
+
+export interface FillOptions {
+  readonly color: Color;
+  /** The largest difference of a colour channel. */
+  readonly tolerance: number;
+  /** Pixels that the area is grown by, or shrunk. */
+  readonly growth: number;
+  /** Edges of all visible layers count, not only the layer's own. */
+  readonly seesAll: boolean;
+}
+
+interface ViewCalls {
+  /** Ends a stroke that is on its way. */
+  stop(): Promise<void>;
+  toDocument(x: number, y: number): Promise<readonly [number, number]>;
+  /** What the screen shows around a point; the point itself is the pixel in the middle. */
+  look(point: Point, reach: number): Promise<Pixels>;
+}
+
+interface ViewMoves {
+  /** The whole document, upright and as wide as given around a point. */
+  (tool: 'view', method: 'show', center: Point, width: number): void;
+  /** Takes what lies under a point to another one, scaled and turned around it. */
+  (tool: 'view', method: 'move', from: Point, to: Point, factor: number, turn: number): void;
+  /** While a panel is open, a tap closes it and leaves no dot. */
+  (tool: 'view', method: 'holdTaps', holdsTaps: boolean): void;
+}
+
+/** What the engine tells of, with what it tells. */
+export interface EngineEventData {
+  strokeStarted: { readonly layerId: number; readonly source?: 'colorDrop' };
+  strokeEnded: { readonly layerId: number; readonly source?: 'colorDrop' };
+  strokeCancelled: { readonly layerId: number };
+  undoRedoChanged: { readonly undoSize: number; readonly redoSize: number };
+  viewportMatrixChanged: ViewportMatrix;
+  transformStateChanged: { readonly nativeTwoFingerActive: boolean };
+  canvasTapped: None;
+  twoFingerTap: None;
+  threeFingerTap: None;
+  /** The screen gets a new frame. Points of the pen tell their time by the page's clock, frames by the wall's. */
+  presented: { readonly drawnAt: number; readonly newestPoint: number };
+  eyedropperGestureChanged: {
+    readonly phase: 'start' | 'update' | 'end' | 'cancel';
+    readonly pointerId: number;
+    readonly x: number;
+    readonly y: number;
+    readonly documentX: number;
+    readonly documentY: number;
+    readonly documentWidth: number;
+    readonly documentHeight: number;
+  };
+  layerCreated: {
+    readonly layerId: number;
+    readonly name: string;
+    readonly uponLayerId: number;
+    readonly isLayerGroup: false;
+  };
+  layerImageReady: { readonly layerId: number };
+  layerCleared: { readonly layerId: number };
+  layerDeleted: { readonly layerId: number };
+  layerSelected: { readonly layerId: number };
+  layerMoved: { readonly layerId: number; readonly targetBelowLayerId: number };
+  layerHiddenChanged: { readonly layerId: number; readonly hidden: boolean };
+  layerAlphaChanged: { readonly layerId: number; readonly alpha: number };
+  layerBlendChanged: { readonly layerId: number; readonly blendType: number };
+  layerNameChanged: { readonly layerId: number; readonly name: string };
+  layerLockChanged: { readonly layerId: number; readonly locked: boolean };
+  layerAlphaLockChanged: { readonly layerId: number; readonly alphaLocked: boolean };
+  layerClipMaskChanged: { readonly layerId: number; readonly clipMask: boolean };
+  backgroundLayerChanged: {
+    readonly r: number;
+    readonly g: number;
+    readonly b: number;
+    readonly isHidden: boolean;
+  };
+  layerEditBlocked: { readonly reason: 'locked' | 'hidden'; readonly layerId: number };
+  selectionChanged: { readonly hasSelection: boolean };
+  warpStateChanged: {
+    readonly open: boolean;
+    readonly layerIds: readonly number[];
+    readonly bounds: readonly [left: number, top: number, width: number, height: number];
+    readonly nativeInteraction: false;
+  };
+  compositionFrameReady: { readonly queuedFrames: number };
+  renderInvalidated: None;
+  /** The engine was started again, but what was open can't be brought back. */
+  documentLost: None;
+}
+type None = Record<never, never>;
+
+export interface ViewportMatrix {
+  /** 4 × 4, column by column, from document pixels to device pixels of the view. */
+  readonly matrix: readonly number[];
+  readonly pixelScale: number;
+  readonly viewWidth: number;
+  readonly viewHeight: number;
+}
+
+export type EngineEvent = {
+  [Type in keyof EngineEventData]: { readonly type: Type; readonly data: EngineEventData[Type] };
+}[keyof EngineEventData];

@@ -1,0 +1,78 @@
+import { Controller } from '../../core/state.ts';
+import { panelsAreSheets } from '../../ui/FloatingPanel.tsx';
+import { currentLayout } from '../../ui/theme.ts';
+import { Panels } from '../page/panels.ts';
+
+interface Hands {
+  /** The tool that the next touch of the canvas works with. */
+  readonly tool: string;
+  /** One that is taken up in between, such as the eyedropper; the tool stays in the other hand. */
+  readonly aid: string | undefined;
+  readonly panels: Panels;
+}
+
+/** Which tools the person has in hand, and which panels are open. */
+export class HandController extends Controller<Hands> {
+  /** Ends what the tool in hand has begun. */
+  #end: (() => unknown) | undefined;
+
+  override build(): Hands {
+    return { tool: 'brush', aid: undefined, panels: Panels.none };
+  }
+
+  /** Takes up a tool, and closes all panels. `end` is called when another one takes its place or the canvas closes. */
+  take(tool: string, end?: () => unknown): void {
+    void this.finish();
+    this.#end = end;
+    this.state = { tool, aid: undefined, panels: Panels.none };
+  }
+
+  /** Puts a tool away; it may have gone before. */
+  putAway(tool: string): void {
+    if (this.state.tool === tool) this.take('brush');
+  }
+
+  /** Ends what the tool in hand has begun, and waits for it. */
+  async finish(): Promise<void> {
+    const end = this.#end;
+    this.#end = undefined;
+    await end?.();
+  }
+
+  /** For as long as it is needed; without a name, all goes on as before. */
+  borrow(aid: string | undefined): void {
+    if (aid !== this.state.aid) this.state = { ...this.state, aid };
+  }
+
+  /** For as long as a key is held. */
+  hold(aid: string, isHeld: boolean): void {
+    if (isHeld) this.borrow(aid);
+    else if (this.state.aid === aid) this.borrow(undefined);
+  }
+
+  togglePanel(name: string): void {
+    this.#show(Panels.toggle(this.#panels, name));
+  }
+
+  togglePinned(name: string): void {
+    this.#show(Panels.togglePinned(this.#panels, name));
+  }
+
+  closePanel(name: string): void {
+    this.#show(Panels.close(this.#panels, name));
+  }
+
+  /** Pinned ones stay. */
+  closePanels(): void {
+    this.#show(Panels.closeUnpinned(this.#panels));
+  }
+
+  get #panels(): Panels {
+    const { panels } = this.state;
+    return panelsAreSheets(currentLayout()) ? Panels.asSheets(panels) : panels;
+  }
+
+  #show(panels: Panels): void {
+    this.state = { ...this.state, panels };
+  }
+}

@@ -1,0 +1,49 @@
+import { useEffect } from 'react';
+import { MdLayers } from 'react-icons/md';
+import { container } from '../../../core/state.ts';
+import { useValue } from '../../../ui/hooks.ts';
+import { showOverlayToast } from '../../../ui/notices.tsx';
+import { LayerPanel } from '../../layers/LayerPanel.tsx';
+import { ToolButton } from '../../page/ToolCapsule.tsx';
+import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
+import { LayerThumbnail } from './LayerThumbnail.tsx';
+
+export const layerTool: DeskTool = { name: 'layers', Button, Panel };
+
+function Button() {
+  const { engine, hands } = useDrawing();
+  useEffect(
+    () =>
+      engine.onEvent(({ type, data }) => {
+        if (type !== 'layerEditBlocked') return;
+        showOverlayToast(data.reason === 'locked' ? '图层已锁定' : '图层已隐藏，无法绘制');
+      }),
+    [engine],
+  );
+  return (
+    <ToolButton
+      label="图层"
+      isOn={useValue(hands).panels.open.includes('layers')}
+      onTap={() => container.controller(hands).togglePanel('layers')}
+    >
+      <MdLayers />
+    </ToolButton>
+  );
+}
+
+function Panel(frame: PanelFrame) {
+  const { engine, document, ...drawing } = useDrawing();
+  const { layers, selectedId, background, versions } = useValue(drawing.layers);
+  return (
+    <LayerPanel
+      {...frame}
+      layers={layers}
+      selectedId={selectedId}
+      background={background}
+      actions={container.controller(drawing.layers)}
+      thumbnail={({ id }) => (
+        <LayerThumbnail engine={engine} document={document} layerId={id} version={versions.get(id) ?? 0} />
+      )}
+    />
+  );
+}

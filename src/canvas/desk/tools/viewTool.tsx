@@ -1,0 +1,45 @@
+import { container } from '../../../core/state.ts';
+import { useValue } from '../../../ui/hooks.ts';
+import { currentLayout } from '../../../ui/theme.ts';
+import { placeDocument } from '../../page/placeDocument.ts';
+import type { Drawing } from '../drawing.ts';
+import { useShortcuts } from '../shortcuts.ts';
+import { useDrawing, type DeskTool } from '../tool.ts';
+import { ViewHand } from './ViewHand.tsx';
+import { ViewStatus } from './ViewStatus.tsx';
+
+/** Moves, turns and scales what people see of the document; fingers on the canvas do the same without it. */
+export const viewTool: DeskTool = { name: 'view', Overlay, Controls };
+
+function fit({ engine, document }: Drawing): void {
+  const { x, y, width } = placeDocument(currentLayout(), document);
+  engine.tell('view', 'show', { x, y }, width);
+}
+
+function Overlay() {
+  const drawing = useDrawing();
+  const { engine } = drawing;
+  const { aid } = useValue(drawing.hands);
+  const hands = container.controller(drawing.hands);
+  const zoom = (factor: number) => {
+    const middle = { x: innerWidth / 2, y: innerHeight / 2 };
+    engine.tell('view', 'move', middle, middle, factor, 0);
+  };
+  useShortcuts(
+    {
+      'mod+0': () => fit(drawing),
+      'mod+=': () => zoom(1.25),
+      'mod+-': () => zoom(0.8),
+    },
+    {
+      ' ': (isHeld) => hands.hold('move', isHeld),
+      r: (isHeld) => hands.hold('turn', isHeld),
+    },
+  );
+  return (aid === 'move' || aid === 'turn') && <ViewHand engine={engine} action={aid} />;
+}
+
+function Controls() {
+  const drawing = useDrawing();
+  return <ViewStatus shown={useValue(drawing.viewport)} onFit={() => fit(drawing)} />;
+}

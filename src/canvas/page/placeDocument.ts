@@ -1,0 +1,27 @@
+import type { Layout, ScreenSize } from '../../ui/theme.ts';
+
+/** Where the whole document lies, clear of the tools: its middle and its width in logical pixels. */
+export function placeDocument(
+  { width, height, isExpanded }: Layout,
+  document: ScreenSize,
+): { readonly x: number; readonly y: number; readonly width: number } {
+  const margins = {
+    top: isExpanded ? 84 : 64,
+    right: isExpanded ? 64 : 10,
+    bottom: isExpanded ? 20 : 16,
+    left: 64,
+  };
+  const room = {
+    width: Math.max(80, width - margins.left - margins.right),
+    height: Math.max(80, height - margins.top - margins.bottom),
+  };
+  // Small documents aren't blown up until their pixels show.
+  const scale = Math.min(room.width / document.width, room.height / document.height, 2 / devicePixelRatio);
+  // On a phone held upright, sheets cover what lies low.
+  const high = !isExpanded && height > width ? 0.4 : 0.5;
+  return {
+    x: margins.left + room.width / 2,
+    y: margins.top + Math.max(room.height * high, (document.height * scale) / 2),
+    width: document.width * scale,
+  };
+}
