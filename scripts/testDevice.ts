@@ -21,9 +21,10 @@ export class TestDevice {
     path: string,
     body?: object,
     accessToken = this.tokens?.accessToken,
+    method = body ? 'POST' : 'GET',
   ): Promise<{ readonly code: number; readonly message: string; readonly data: unknown }> {
     const response = await fetch(`${this.#origin}/api/v1${path}`, {
-      method: body ? 'POST' : 'GET',
+      method,
       headers: { ...this.#headers, ...(accessToken && { Authorization: `Bearer ${accessToken}` }) },
       ...(body && { body: JSON.stringify(body) }),
     });

@@ -54,6 +54,15 @@ export const testControls: Family = ({ users, sessions, store }, { guests }) => 
         await wait(Number(context.req.query('delay') ?? 0));
       }
     })
+    // Works are reviewed at once: 0 puts one under review, 1 lets it pass, 2 is a violation.
+    .post('/test/reviews', async (context) => {
+      const { workId, status, reason } = await bodyOf(
+        context,
+        v.object({ workId: v.number(), status: v.picklist([0, 1, 2]), reason: v.optional(v.string(), '') }),
+      );
+      store.run('update works set audit_status = ?, audit_reason = ? where id = ?', status, reason, workId);
+      return ok(context);
+    })
     .post('/test/releases', async (context) => {
       const { version, minVersion, url } = await bodyOf(
         context,

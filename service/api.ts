@@ -4,6 +4,7 @@ import { bodyLimit } from 'hono/body-limit';
 import { cors } from 'hono/cors';
 import { account } from './account/account.ts';
 import { appVersions } from './appVersions.ts';
+import { community } from './community/community.ts';
 import { PushHub } from './push.ts';
 import { Refusal } from './reply.ts';
 import { Sessions } from './sessions.ts';
@@ -42,7 +43,7 @@ export interface Routes {
 /** A family of endpoints, with its tables. */
 export type Family = (service: Service, routes: Routes) => void;
 
-const families: readonly Family[] = [account, appVersions, uploadTickets];
+const families: readonly Family[] = [account, appVersions, uploadTickets, ...community];
 
 export function openService(dataFolder: string): Service {
   const store = new Store(join(dataFolder, 'zenvo.db'));

@@ -38,7 +38,7 @@ export const appVersions: Family = ({ store }, { guests }) => {
   });
 };
 
-function isOlder(version: string, than: string): boolean {
+export function isOlder(version: string, than: string): boolean {
   const [left, right] = [version, than].map((text) => text.split('.').map(Number));
   for (let index = 0; index < right!.length; index += 1) {
     const difference = (left![index] ?? 0) - right![index]!;

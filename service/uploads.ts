@@ -71,6 +71,12 @@ export class Uploads {
     return key !== undefined && existsSync(this.#pathOf(key)) ? key : undefined;
   }
 
+  /** How large a stored picture is shown. */
+  async sizeOf(objectKey: string): Promise<{ readonly width: number; readonly height: number }> {
+    const { autoOrient } = await sharp(this.#pathOf(objectKey), largestPicture).metadata();
+    return { width: autoOrient.width, height: autoOrient.height };
+  }
+
   /** What answers below "/uploads/". */
   routes(): Hono {
     const routes = new Hono();

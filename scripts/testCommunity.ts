@@ -1,0 +1,116 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll } from 'vitest';
+import type { Page } from '../service/paging.ts';
+import { startServer, type RunningServer } from '../service/server.ts';
+import type { Ticket } from '../service/uploads.ts';
+import { TestDevice } from './testDevice.ts';
+import { testControls } from './testService.ts';
+
+/** A work or a comment as lists carry it, as far as tests look at it. */
+export type Item = { readonly id: number } & Readonly<Record<string, unknown>>;
+
+/** Somebody who takes part in the community. */
+export class Member extends TestDevice {
+  id = 0;
+
+  async get(path: string): Promise<Record<string, unknown>> {
+    return (await this.call(`/community${path}`)) as Record<string, unknown>;
+  }
+
+  async post(path: string, body: object = {}): Promise<Record<string, unknown>> {
+    return (await this.call(`/community${path}`, body)) as Record<string, unknown>;
+  }
+
+  /** What the answer carries, or the code of the refusal. */
+  async put(path: string, body: object): Promise<unknown> {
+    const { code, data } = await this.ask(`/community${path}`, body, undefined, 'PUT');
+    return code === 0 ? data : code;
+  }
+
+  /** The ids on one page of a list, or on several. */
+  async ids(path: string, pages = 1, limit = 20): Promise<readonly number[]> {
+    const ids: number[] = [];
+    for (let cursor = '', page = 0; page < pages; page += 1) {
+      const answer = (await this.get(
+        `${path}${path.includes('?') ? '&' : '?'}limit=${limit}${cursor}`,
+      )) as unknown;
+      const { items, nextCursor, nextCursorToken: token } = answer as Page<Item>;
+      ids.push(...items.map((item) => item.id));
+      if (!nextCursor && !token) break;
+      cursor = token ? `&cursorToken=${token}` : `&cursor=${nextCursor}`;
+    }
+    return ids;
+  }
+
+  /** Uploads a picture, or gives the address of the one that it has uploaded. */
+  async picture(kind = 'works'): Promise<string> {
+    const ticket = (await this.post(`/${kind}/upload-url`, {
+      contentType: 'image/png',
+    })) as unknown as Ticket;
+    await fetch(ticket.uploadUrl, { method: 'PUT', body: await onePicture });
+    return ticket.fileUrl;
+  }
+
+  async publish(work: object = {}): Promise<number> {
+    return (await this.post('/works/publish', await this.work(work))).id as number;
+  }
+
+  /** What the editor sends. */
+  async work(changes: object = {}): Promise<object> {
+    this.#picture ??= await this.picture();
+    return {
+      type: 1,
+      title: '晚风',
+      summary: '',
+      contentBlocks: [{ type: 2, sort: 0, id: 1, imageUrl: this.#picture }],
+      visibility: 1,
+      aiUsed: false,
+      originalityType: 1,
+      allowAiTraining: false,
+      allowDownload: true,
+      downloadWatermark: true,
+      sourceDeclared: false,
+      roleIds: [],
+      ...changes,
+    };
+  }
+
+  #picture: string | undefined;
+}
+
+const onePicture = sharp({ create: { width: 60, height: 80, channels: 3, background: '#fc8' } })
+  .png()
+  .toBuffer();
+
+type Several<Count extends number, Found extends Member[] = []> = Found['length'] extends Count
+  ? Found
+  : Several<Count, [...Found, Member]>;
+
+/** Has the tests of a file share a service with an empty community. */
+export function testCommunity() {
+  const folder = mkdtempSync(join(tmpdir(), 'zenvo-community-'));
+  let server: RunningServer;
+  beforeAll(async () => {
+    server = await startServer({ port: 0, dataFolder: folder, families: [testControls] });
+  });
+  afterAll(() => {
+    server.close();
+    rmSync(folder, { recursive: true });
+  });
+  const guest = (kind?: 'android-pad') => new Member(`http://localhost:${server.port}`, kind);
+  const signIn = async (member: Member, account?: Member) => {
+    member.id = (await member.signIn(account)).id;
+    return member;
+  };
+  return {
+    guest,
+    service: () => server.service,
+    join: <Count extends number>(count: Count) =>
+      Promise.all(Array.from({ length: count }, () => signIn(guest()))) as Promise<Several<Count>>,
+    /** The same person on another device. */
+    tabletOf: (member: Member) => signIn(guest('android-pad'), member),
+  };
+}

@@ -1,0 +1,85 @@
+import * as v from 'valibot';
+import type { Family } from '../api.ts';
+import { authorsOf } from '../authors.ts';
+import { readPage } from '../paging.ts';
+import { badRequest, bodyOf, notFound, ok, queryOf } from '../reply.ts';
+
+/**
+ * For the SQL of whatever people see of each other: those between whom and the viewer, ?1, one has blocked the other.
+ * A guest, null, has nobody.
+ */
+export const hiddenPeople = `(
+  select blocked_id from blocks where blocker_id = ?1 union all
+  select blocker_id from blocks where blocked_id = ?1)`;
+
+export const targetUser = v.object({ targetUserId: v.pipe(v.number(), v.safeInteger()) });
+
+/** Whom people have blocked. It holds in both directions: neither finds anything of the other. */
+export const blacklist: Family = (service, { members }) => {
+  const { store, users } = service;
+  store.migrate('blacklist', [
+    `create table blocks (
+      id integer primary key,
+      blocker_id integer not null,
+      blocked_id integer not null,
+      unique (blocker_id, blocked_id)
+    );
+    create index blocks_of_blocker on blocks (blocker_id, id);
+    create index blocks_of_blocked on blocks (blocked_id, blocker_id);`,
+  ]);
+  users.onEnd((userId) => store.run('delete from blocks where blocker_id = ?1 or blocked_id = ?1', userId));
+
+  members
+    .post('/community/blacklist/add', async (context) => {
+      const { userId } = context.var;
+      const { targetUserId } = await bodyOf(context, targetUser);
+      if (targetUserId === userId) throw badRequest('不能拉黑自己');
+      if (users.find(targetUserId)?.status !== 'active') throw notFound('用户不存在或已注销');
+      store.transaction(() => {
+        store.run(
+          'insert or ignore into blocks (blocker_id, blocked_id) values (?, ?)',
+          userId,
+          targetUserId,
+        );
+        store.run(
+          `delete from follows where follower_id = ?1 and followed_id = ?2 or follower_id = ?2 and followed_id = ?1`,
+          userId,
+          targetUserId,
+        );
+      });
+      return ok(context, { success: true });
+    })
+    .post('/community/blacklist/remove', async (context) => {
+      const { targetUserId } = await bodyOf(context, targetUser);
+      store.run(
+        'delete from blocks where blocker_id = ? and blocked_id = ?',
+        context.var.userId,
+        targetUserId,
+      );
+      return ok(context, { success: true });
+    })
+    .get('/community/blacklist/relation', (context) => {
+      const { targetUserId } = queryOf(context, v.object({ targetUserId: v.pipe(v.string(), v.toNumber()) }));
+      const relation = store.get<{ readonly own: 0 | 1; readonly theirs: 0 | 1 }>(
+        `select exists (select 1 from blocks where blocker_id = ?1 and blocked_id = ?2) as own,
+          exists (select 1 from blocks where blocker_id = ?2 and blocked_id = ?1) as theirs`,
+        context.var.userId,
+        targetUserId,
+      )!;
+      return ok(context, { iBlockedHim: relation.own === 1, heBlockedMe: relation.theirs === 1 });
+    })
+    .get('/community/blacklist/list', (context) => {
+      const { userId } = context.var;
+      const { items, nextCursor } = readPage(context, { id: Infinity }, ({ id }, limit) =>
+        store.all<{ readonly id: number; readonly blocked_id: number }>(
+          'select id, blocked_id from blocks where blocker_id = ? and id < ? order by id desc limit ?',
+          userId,
+          id,
+          limit,
+        ),
+      );
+      const ids = items.map((item) => item.blocked_id);
+      const people = authorsOf(service, context, ids, userId);
+      return ok(context, { list: ids.map((id) => people.get(id)), nextCursor });
+    });
+};

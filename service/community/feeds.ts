@@ -1,0 +1,194 @@
+import type { Context } from 'hono';
+import * as v from 'valibot';
+import type { Family } from '../api.ts';
+import { readPage, type Page } from '../paging.ts';
+import { bodyOf, idOf, ok, queryOf } from '../reply.ts';
+import { hiddenPeople } from './blacklist.ts';
+import { worksOf } from './workRecords.ts';
+import { visibleWorks } from './works.ts';
+
+const minute = 60_000;
+const day = 24 * 60 * minute;
+
+/** By how much a work that the person has seen lately stands lower in the recommended feed. */
+const seenBefore = 3 * day;
+const memory = { works: 500, time: 7 * day };
+
+/** For how long after its publication the author finds the own work outlined among the latest. */
+const highlightTime = 5 * minute;
+
+/** A work, and its place in the list. */
+interface Row {
+  readonly id: number;
+  readonly place: number;
+}
+
+const tagQuery = v.object({
+  tagId: v.optional(v.pipe(v.string(), v.toNumber(), v.integer())),
+  sort: v.optional(v.picklist(['0', '1'])),
+});
+
+const event = v.object({ eventId: v.string(), workId: v.nullish(v.pipe(v.number(), v.safeInteger())) });
+const events = v.object({ events: v.pipe(v.array(event), v.maxLength(500)) });
+
+/** The lists of works that people scroll through. */
+export const feeds: Family = (service, { guests, members }) => {
+  const { store, sessions, users, every } = service;
+  store.migrate('feeds', [
+    `create table seen_works (
+      user_id integer not null,
+      work_id integer not null,
+      at integer not null,
+      primary key (user_id, work_id)
+    ) without rowid;
+    create index seen_works_by_age on seen_works (at);`,
+  ]);
+  users.onEnd((userId) => store.run('delete from seen_works where user_id = ?', userId));
+  every(day, () => store.run('delete from seen_works where at < ?', Date.now() - memory.time));
+
+  const answer = (context: Context, viewerId: number | undefined, page: Page<Row>, more?: object) => {
+    const ids = page.items.map((row) => row.id);
+    return ok(context, { ...page, ...more, items: worksOf(service, context, viewerId, ids) });
+  };
+
+  /**
+   * When each person has begun to read the recommended feed from its top. What they have seen since then keeps its
+   * place, or it would come again further down.
+   */
+  const begun = new Map<number, number>();
+
+  const recommended = (context: Context, viewerId: number | undefined) =>
+    readPage(context, { place: Infinity }, ({ place }, limit) => {
+      if (viewerId !== undefined && place === Infinity) begun.set(viewerId, Date.now());
+      return store.all<Row>(
+        `select * from (
+           select id, heat as place from works
+           where is_open = 1 and heat < ?2 and user_id not in ${hiddenPeople}
+             and id not in (select work_id from seen_works where user_id = ?1 and at < ?4)
+           order by heat desc limit ?3)
+         union all select * from (
+           select works.id, heat - ?5 as place from seen_works join works on works.id = work_id
+           where seen_works.user_id = ?1 and at < ?4
+             and is_open = 1 and place < ?2 and works.user_id not in ${hiddenPeople}
+           order by place desc limit ?3)
+         order by place desc limit ?3`,
+        viewerId ?? null,
+        place,
+        limit,
+        begun.get(viewerId ?? 0) ?? 0,
+        seenBefore * 1000,
+      );
+    });
+
+  const tagged = (context: Context, viewerId: number | undefined, tagId: number, order: 'heat' | 'fresh') =>
+    readPage(context, { place: Infinity }, ({ place }, limit) =>
+      store.all<Row>(
+        `select works.id, work_tags.${order} as place from work_tags join works on works.id = work_id
+         where tag_id = ?2 and work_tags.${order} < ?3 and is_open = 1 and user_id not in ${hiddenPeople}
+         order by work_tags.${order} desc limit ?4`,
+        viewerId ?? null,
+        tagId,
+        place,
+        limit,
+      ),
+    );
+
+  guests
+    .get('/community/works/feed', (context) => {
+      const viewerId = sessions.visitorId(context);
+      const { tagId, sort } = queryOf(context, tagQuery);
+      if (tagId === undefined) return answer(context, viewerId, recommended(context, viewerId));
+      const counts = store.get<object>(
+        'select view_count as tagViewCount, interaction_count as tagInteractionCount from tags where id = ?',
+        tagId,
+      );
+      const page = tagged(context, viewerId, tagId, sort === '1' ? 'fresh' : 'heat');
+      return answer(context, viewerId, page, counts ?? { tagViewCount: 0, tagInteractionCount: 0 });
+    })
+    .get('/community/works/latest-feed', (context) => {
+      const viewerId = sessions.visitorId(context);
+      const page = readPage(context, { fresh: Infinity, id: Infinity }, ({ fresh, id }, limit) =>
+        store.all<{ readonly fresh: number; readonly id: number }>(
+          `select fresh, id from works
+           where is_open = 1 and (fresh, id) < (?2, ?3) and user_id not in ${hiddenPeople}
+           order by fresh desc limit ?4`,
+          viewerId ?? null,
+          fresh,
+          id,
+          limit,
+        ),
+      );
+      const works = worksOf(
+        service,
+        context,
+        viewerId,
+        page.items.map((row) => row.id),
+      );
+      const isNews = (work: (typeof works)[number]) =>
+        work.userId === viewerId && Date.parse(work.publishedAt) > Date.now() - highlightTime;
+      return ok(context, {
+        ...page,
+        items: works.map((work) => ({ ...work, shouldHighlight: isNews(work) })),
+      });
+    })
+    .post('/community/recommend/events', async (context) => {
+      const userId = sessions.visitorId(context);
+      const { events: given } = await bodyOf(context, events);
+      if (userId !== undefined) {
+        const seen = given.flatMap(({ workId }) => workId ?? []);
+        store.transaction(() => {
+          store.run(
+            `insert or replace into seen_works select ?, id, ? from works
+             where id in (select value from json_each(?))`,
+            userId,
+            Date.now(),
+            JSON.stringify(seen),
+          );
+          store.run(
+            `delete from seen_works where user_id = ?1 and work_id in (
+               select work_id from seen_works where user_id = ?1 order by at desc limit -1 offset ?2)`,
+            userId,
+            memory.works,
+          );
+        });
+      }
+      return ok(context, { accepted: given.length, rejected: 0, rejectedEventIds: [] });
+    });
+
+  // The author sees all of the own works there, others what is open to them.
+  guests.get('/community/users/:id{\\d+}/works', (context) => {
+    const viewerId = sessions.visitorId(context);
+    const author = idOf(context);
+    const page = readPage(context, { place: Infinity }, ({ place }, limit) =>
+      store.all<Row>(
+        `select id, shelf as place from works where user_id = ?2 and shelf < ?3 and ${visibleWorks}
+         order by shelf desc limit ?4`,
+        viewerId ?? null,
+        author,
+        place,
+        limit,
+      ),
+    );
+    return answer(context, viewerId, page);
+  });
+
+  members.get('/community/works/follow-feed', (context) => {
+    const { userId } = context.var;
+    // The next works can only come from those whose own next works are the newest.
+    const page = readPage(context, { place: Infinity }, ({ place }, limit) =>
+      store.all<Row>(
+        `with authors as (
+           select followed_id as author, (
+             select max(fresh) from works where is_open = 1 and user_id = followed_id and fresh < ?2) as newest
+           from follows where follower_id = ?1 order by newest desc limit ?3)
+         select works.id, fresh as place from authors join works on works.id in (
+           select id from works where is_open = 1 and user_id = author and fresh < ?2 order by fresh desc limit ?3)
+         order by place desc limit ?3`,
+        userId,
+        place,
+        limit,
+      ),
+    );
+    return answer(context, userId, page);
+  });
+};

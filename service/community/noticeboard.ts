@@ -1,0 +1,92 @@
+import type { Context } from 'hono';
+import * as v from 'valibot';
+import { isOlder } from '../appVersions.ts';
+import type { Family } from '../api.ts';
+import { ok, queryOf } from '../reply.ts';
+
+interface Banner {
+  readonly id: number;
+  readonly title: string;
+  readonly cover: string;
+  readonly target_url: string;
+  readonly sort_order: number;
+  readonly start_time: string | null;
+  readonly end_time: string | null;
+}
+
+interface Tutorial {
+  readonly id: number;
+  readonly name: string;
+  readonly min_version: string;
+  readonly max_version: string;
+  readonly cover: string;
+  readonly video: string;
+}
+
+/**
+ * What whoever runs the service shows everybody: banners above the feeds and lessons for new creators. Each is a row
+ * that they add; pictures and films are addresses, or keys of uploaded files.
+ */
+export const noticeboard: Family = ({ store, uploads }, { guests }) => {
+  store.migrate('noticeboard', [
+    `create table banners (
+      id integer primary key,
+      title text not null,
+      cover text not null,
+      target_url text not null default '',
+      sort_order integer not null default 0,
+      start_time text,
+      end_time text
+    );
+    create table tutorials (
+      id integer primary key,
+      name text not null,
+      min_version text not null default '',
+      max_version text not null default '',
+      cover text not null,
+      video text not null
+    );`,
+  ]);
+  const urlOf = (context: Context, file: string) =>
+    /^https?:/.test(file) ? file : uploads.urlOf(context, file);
+
+  guests
+    .get('/community/banners', (context) => {
+      const now = new Date().toISOString();
+      const banners = store.all<Banner>(
+        `select * from banners where coalesce(start_time, '') <= ?1 and coalesce(end_time, '9') > ?1
+         order by sort_order, id`,
+        now,
+      );
+      const items = banners.map((banner) => ({
+        id: banner.id,
+        title: banner.title,
+        coverUrl: urlOf(context, banner.cover),
+        targetUrl: banner.target_url,
+        sortOrder: banner.sort_order,
+        startTime: banner.start_time,
+        endTime: banner.end_time,
+      }));
+      return ok(context, { items });
+    })
+    .get('/community/newbie-tutorials', (context) => {
+      const { version } = queryOf(
+        context,
+        v.object({ version: v.pipe(v.string(), v.regex(/^\d+(\.\d+)*$/)) }),
+      );
+      const fitting = store
+        .all<Tutorial>('select * from tutorials order by id')
+        .filter(({ min_version: min, max_version: max }) => {
+          return !(min && isOlder(version, min)) && !(max && isOlder(max, version));
+        });
+      const items = fitting.map((tutorial) => ({
+        id: tutorial.id,
+        name: tutorial.name,
+        minVersion: tutorial.min_version,
+        maxVersion: tutorial.max_version,
+        coverUrl: urlOf(context, tutorial.cover),
+        videoUrl: urlOf(context, tutorial.video),
+      }));
+      return ok(context, { found: items.length > 0, items });
+    });
+};

@@ -1,0 +1,101 @@
+import type { Context } from 'hono';
+import type { Family, Service } from '../api.ts';
+import { authorsOf } from '../authors.ts';
+import { readPage } from '../paging.ts';
+import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
+import { hiddenPeople, targetUser } from './blacklist.ts';
+
+const noUser = () => notFound('用户不存在或已注销');
+
+/** People as the lists of follows show them, in the order of their ids. */
+export function peopleOf(
+  service: Service,
+  context: Context,
+  viewerId: number | undefined,
+  userIds: readonly number[],
+) {
+  const authors = authorsOf(service, context, userIds, viewerId);
+  const counts = service.store.all<{
+    readonly id: number;
+    readonly following_count: number;
+    readonly follower_count: number;
+  }>(
+    `select users.id, following_count, follower_count
+     from json_each(?) page join users on users.id = page.value order by page.key`,
+    JSON.stringify(userIds),
+  );
+  return counts.map(({ id, following_count: followingCount, follower_count: followerCount }) => {
+    const author = authors.get(id)!;
+    const following = author.followState !== 'none';
+    return { ...author, followingCount, followerCount, following, isSelf: id === viewerId };
+  });
+}
+
+/** Who follows whom. */
+export const people: Family = (service, { members }) => {
+  const { store, users } = service;
+
+  members.post('/community/users/follow', async (context) => {
+    const { userId } = context.var;
+    users.checkMayAct(userId);
+    const { targetUserId } = await bodyOf(context, targetUser);
+    if (targetUserId === userId) throw badRequest('不能关注自己');
+    const following = store.transaction(() => {
+      const isThere = store.get(
+        `select 1 from users where id = ?2 and status <> 'DELETED' and id not in ${hiddenPeople}`,
+        userId,
+        targetUserId,
+      );
+      if (!isThere) throw noUser();
+      const { changes } = store.run(
+        'delete from follows where follower_id = ? and followed_id = ?',
+        userId,
+        targetUserId,
+      );
+      if (changes > 0) return false;
+      store.run(
+        'insert into follows (follower_id, followed_id, created_at) values (?, ?, ?)',
+        userId,
+        targetUserId,
+        new Date().toISOString(),
+      );
+      return true;
+    });
+    return ok(context, { following });
+  });
+
+  /** Rows have a place in the list and a person; ?1 is the viewer, ?2 whose list it is, ?3 the place, ?4 the limit. */
+  const list = (path: string, sql: string) =>
+    members.get(`/community/users/:id{\\d+}/${path}`, (context) => {
+      const { userId } = context.var;
+      const owner = idOf(context);
+      const page = readPage(context, { place: Infinity }, ({ place }, limit) =>
+        store.all<{ readonly place: number; readonly person: number }>(sql, userId, owner, place, limit),
+      );
+      const ids = page.items.map((row) => row.person);
+      return ok(context, { ...page, items: peopleOf(service, context, userId, ids) });
+    });
+
+  list(
+    'following',
+    `select id as place, followed_id as person from follows
+     where follower_id = ?2 and id < ?3 and person not in ${hiddenPeople} and ?2 not in ${hiddenPeople}
+     order by id desc limit ?4`,
+  );
+  list(
+    'followers',
+    `select id as place, follower_id as person from follows
+     where followed_id = ?2 and id < ?3 and person not in ${hiddenPeople} and ?2 not in ${hiddenPeople}
+     order by id desc limit ?4`,
+  );
+  // Those who have published nothing come last: their places are smaller than those of any work.
+  list(
+    'following/updated',
+    `select place, person from (
+       select followed_id as person, coalesce(
+         (select max(fresh) from works where is_open = 1 and user_id = followed_id), id) as place
+       from follows where follower_id = ?2
+     ) where place < ?3 and person not in ${hiddenPeople} and ?2 not in ${hiddenPeople}
+     order by place desc limit ?4`,
+  );
+};

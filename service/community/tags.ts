@@ -1,0 +1,83 @@
+import * as v from 'valibot';
+import type { Family } from '../api.ts';
+import { ok, queryOf } from '../reply.ts';
+import type { Store } from '../store.ts';
+
+export interface Tag {
+  readonly id: number;
+  readonly name: string;
+  /** Belongs to a running activity; whoever runs the service says so. */
+  readonly is_trending: 0 | 1;
+  readonly work_count: number;
+}
+
+/** A tag as works and searches carry it. */
+export const tagRecord = ({ id, name, is_trending: isTrending, work_count: useCount }: Tag) => ({
+  id,
+  name,
+  useCount,
+  isTrending: isTrending === 1,
+  auditStatus: 1,
+});
+
+/** What authors write their works under. Letter case and width make no other tag. */
+export const tags: Family = ({ store }, { guests }) => {
+  store.migrate('tags', [
+    `create table tags (
+      id integer primary key autoincrement,
+      key text not null unique,
+      name text not null,
+      is_trending integer not null default 0,
+      work_count integer not null default 0,
+      view_count integer not null default 0,
+      interaction_count integer not null default 0
+    );
+    create index tags_by_use on tags (is_trending, work_count);`,
+  ]);
+
+  guests
+    .get('/community/publish/recommend-tags', (context) => {
+      const popular = store.all<Tag>(
+        'select * from tags where work_count > 0 or is_trending order by is_trending desc, work_count desc limit 10',
+      );
+      return ok(context, { tags: popular.map(tagRecord) });
+    })
+    .get('/community/search', (context) => {
+      const { keyword, limit } = queryOf(context, search);
+      const key = keyOf(keyword);
+      const found = store.all<Tag>(
+        `select * from tags where key >= ?1 and key < ?1 || char(0x10ffff)
+         order by key = ?1 desc, work_count desc limit ?2`,
+        key,
+        limit,
+      );
+      return ok(context, { tags: key === '' ? [] : found.map(tagRecord) });
+    });
+};
+
+const search = v.object({
+  type: v.literal('tag'),
+  keyword: v.string(),
+  limit: v.optional(v.pipe(v.string(), v.toNumber(), v.integer(), v.minValue(1), v.maxValue(50)), '10'),
+});
+
+/** An author names tags by their ids, or new ones by their names. */
+export const tagChoice = v.union([
+  v.object({ id: v.pipe(v.number(), v.safeInteger()) }),
+  v.object({ name: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(60)) }),
+]);
+
+/** The ids of the tags that an author has named; those that nobody has used yet are made. */
+export function chosenTags(store: Store, choices: readonly v.InferOutput<typeof tagChoice>[]): Set<number> {
+  const ids = choices.map((choice) => {
+    if ('id' in choice) return store.get<Tag>('select id from tags where id = ?', choice.id)?.id;
+    const name = choice.name.replace(/^#+/, '');
+    const key = keyOf(name);
+    if (key === '') return undefined;
+    store.run('insert or ignore into tags (key, name) values (?, ?)', key, name);
+    return store.get<Tag>('select id from tags where key = ?', key)!.id;
+  });
+  return new Set(ids.filter((id) => id !== undefined));
+}
+
+const keyOf = (name: string) => name.normalize('NFKC').trim().toLowerCase();

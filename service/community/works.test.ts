@@ -1,0 +1,241 @@
+import { describe, expect, test } from 'vitest';
+import { testCommunity, type Item, type Member } from '../../scripts/testCommunity.ts';
+
+const { join, guest, tabletOf, service } = testCommunity();
+
+const lists = (author: Member) => [
+  '/works/feed',
+  '/works/latest-feed',
+  '/works/follow-feed',
+  `/users/${author.id}/works`,
+];
+const review = (workId: number, status: 0 | 1 | 2) => guest().call('/test/reviews', { workId, status });
+
+describe('a work', () => {
+  test('comes out as its author has made it', async () => {
+    const [author, reader] = await join(2);
+    const picture = await author.picture();
+    const id = await author.publish({
+      title: '雨中的猫',
+      summary: '#猫 的一天',
+      contentBlocks: [
+        { type: 1, sort: 1, id: 7, text: '<b>不是标记</b>' },
+        { type: 2, sort: 0, id: 8, imageUrl: picture },
+      ],
+      tags: [{ name: '#猫' }, { name: '#ＯＣ立绘' }, { name: 'oc立绘' }],
+    });
+    const { work, followed } = await reader.get(`/works/${id}`);
+    expect(followed).toBe(false);
+    expect(work).toMatchObject({
+      title: '雨中的猫',
+      coverUrl: picture,
+      coverWidth: 60,
+      coverHeight: 80,
+      hashtags: ['猫', 'ＯＣ立绘'],
+      contentBlocks: [
+        { type: 2, imageUrl: picture },
+        { type: 1, text: '<b>不是标记</b>' },
+      ],
+      author: { id: author.id },
+      viewCount: 1,
+    });
+    const { tags } = await reader.get('/search?type=tag&keyword=OC');
+    expect(tags).toMatchObject([{ name: 'ＯＣ立绘', useCount: 1 }]);
+
+    await author.put(`/works/${id}`, await author.work({ title: '晴天的猫', tags: null }));
+    expect((await reader.get(`/works/${id}`)).work).toMatchObject({
+      title: '晴天的猫',
+      tags: [],
+      viewCount: 2,
+    });
+  });
+
+  test('is published once, however often the request comes', async () => {
+    const [author] = await join(1);
+    await author.work();
+    const tries = await Promise.all([1, 2, 3].map(() => author.publish({ requestId: '1767100000000' })));
+    expect(new Set(tries).size).toBe(1);
+    expect(await author.ids(`/users/${author.id}/works`)).toEqual([tries[0]]);
+  });
+
+  test.each([
+    ['没有图片', { contentBlocks: [{ type: 1, sort: 0, id: 1, text: '只有文字' }] }, '请至少保留一张图片'],
+    [
+      '别处的图片',
+      { contentBlocks: [{ type: 2, sort: 0, id: 1, imageUrl: 'https://example.com/uploads/a.png' }] },
+      '图片未上传成功，请重新选择',
+    ],
+    ['没有标题', { title: '  ' }, '请求参数错误'],
+  ])('is refused: %s', async (_, changes, message) => {
+    const [author] = await join(1);
+    const answer = await author.ask('/community/works/publish', await author.work(changes));
+    expect(answer.message).toBe(message);
+  });
+
+  test('is changed, pinned and deleted by its author alone', async () => {
+    const [author, other] = await join(2);
+    const [first, second] = [await author.publish(), await author.publish()];
+    const change = (member: Member) =>
+      Promise.all([
+        author.work().then((work) => member.put(`/works/${first}`, work)),
+        member.post(`/works/${first}/pin`, { pinned: true }),
+      ]);
+    expect(await change(other)).toEqual([404, 404]);
+    expect(await other.post(`/works/${first}/delete-own`)).toBe(404);
+    expect(await change(author)).toEqual([{ id: first }, { pinned: true }]);
+    expect(await other.ids(`/users/${author.id}/works`, 2, 1)).toEqual([first, second]);
+
+    // The answer may have been lost.
+    for (let times = 0; times < 2; times += 1) {
+      expect(await author.post(`/works/${first}/delete-own`)).toEqual({ success: true });
+    }
+    expect(await other.get(`/works/${first}`)).toBe(404);
+    expect(await other.ids(`/users/${author.id}/works`)).toEqual([second]);
+  });
+
+  test('that is private, under review or in violation is there for its author alone', async () => {
+    const [author, reader] = await join(2);
+    await reader.post('/users/follow', { targetUserId: author.id });
+    const hidden = [await author.publish({ visibility: 2 }), await author.publish(), await author.publish()];
+    await reader.post('/interactions/like', { targetId: hidden[1], targetType: 1 });
+    await review(hidden[1]!, 0);
+    await review(hidden[2]!, 2);
+    for (const list of lists(author)) {
+      expect(await reader.ids(list), list).not.toEqual(expect.arrayContaining([expect.toBeOneOf(hidden)]));
+    }
+    expect(await reader.ids(`/users/${reader.id}/likes`)).toEqual([]);
+    for (const id of hidden) {
+      for (const member of [reader, guest()]) expect(await member.get(`/works/${id}`)).toBe(404);
+      expect(await reader.post('/interactions/collect', { targetId: id })).toBe(404);
+      expect(await author.get(`/works/${id}`)).toMatchObject({ work: { id } });
+    }
+    expect(await author.ids(`/users/${author.id}/works`)).toEqual(hidden.toReversed());
+  });
+});
+
+test('between two people of whom one has blocked the other nothing is found', async () => {
+  const [one, other] = await join(2);
+  const workOf = new Map([
+    [one, await one.publish()],
+    [other, await other.publish()],
+  ]);
+  const pairs = [
+    [one, other],
+    [other, one],
+  ] as const;
+  for (const [reader, author] of pairs) {
+    await reader.post('/users/follow', { targetUserId: author.id });
+    await reader.post('/interactions/like', { targetId: workOf.get(author), targetType: 1 });
+  }
+  expect(await one.post('/blacklist/add', { targetUserId: other.id })).toEqual({ success: true });
+  for (const [reader, author] of pairs) {
+    const work = workOf.get(author)!;
+    for (const list of [...lists(author), `/users/${reader.id}/likes`]) {
+      expect(await reader.ids(list), list).not.toContain(work);
+    }
+    expect(await reader.get(`/works/${work}`)).toBe(404);
+    expect(await reader.post('/interactions/like', { targetId: work, targetType: 1 })).toBe(404);
+    expect(await reader.post('/users/follow', { targetUserId: author.id })).toBe(404);
+    expect(await reader.ids(`/users/${author.id}/followers`)).toEqual([]);
+  }
+  expect(service().users.find(one.id)).toMatchObject({ following_count: 0, follower_count: 0 });
+  expect((await one.get('/blacklist/list')).list).toMatchObject([{ id: other.id }]);
+  expect(await other.get(`/blacklist/relation?targetUserId=${one.id}`)).toEqual({
+    iBlockedHim: false,
+    heBlockedMe: true,
+  });
+
+  await one.post('/blacklist/remove', { targetUserId: other.id });
+  expect(await other.get(`/works/${workOf.get(one)}`)).toMatchObject({ liked: true, followed: false });
+});
+
+test('likes and collections are there once, and turn round with each request', async () => {
+  const [author, reader] = await join(2);
+  const tablet = await tabletOf(reader);
+  const id = await author.publish({ tags: [{ name: '计数' }] });
+  const like = (member: Member) => member.post('/interactions/like', { targetId: id, targetType: 1 });
+  // Two devices at once: the second finds it liked, takes the like back, and sees that from its answer.
+  const answers = await Promise.all([like(reader), like(tablet)]);
+  expect(answers).toEqual(
+    expect.arrayContaining([
+      { active: true, likeCount: 1 },
+      { active: false, likeCount: 0 },
+    ]),
+  );
+  await like(reader);
+  expect(await reader.post('/interactions/collect', { targetId: id })).toEqual({
+    active: true,
+    collectCount: 1,
+  });
+  expect(await reader.get(`/works/${id}`)).toMatchObject({
+    liked: true,
+    collected: true,
+    work: { likeCount: 1, collectCount: 1, liked: true },
+  });
+  expect(await author.get(`/works/${id}`)).toMatchObject({ liked: false, work: { likeCount: 1 } });
+  expect(await reader.ids(`/users/${reader.id}/collects`)).toEqual([id]);
+  expect(await author.get(`/users/${reader.id}/collects`)).toBe(403);
+
+  const { tags } = (await reader.get(`/works/${id}`)).work as { tags: Item[] };
+  expect(await reader.get(`/works/feed?tagId=${tags[0]!.id}&sort=0`)).toMatchObject({
+    items: [{ id }],
+    tagViewCount: 2,
+    tagInteractionCount: 2,
+  });
+  service().users.end(reader.id);
+  expect(await author.get(`/works/${id}`)).toMatchObject({ work: { likeCount: 0, collectCount: 0 } });
+});
+
+describe('a feed', () => {
+  test('has every work once, page by page, also while others are published', async () => {
+    const [reader, ...authors] = await join(4);
+    const published: number[] = [];
+    for (let round = 0; round < 3; round += 1) {
+      for (const author of authors) {
+        if (round === 0) await reader.post('/users/follow', { targetUserId: author.id });
+        published.push(await author.publish({ tags: [{ name: '翻页' }] }));
+      }
+    }
+    const { tags } = (await reader.get(`/works/${published[0]}`)).work as { tags: Item[] };
+    for (const list of [
+      '/works/latest-feed',
+      '/works/follow-feed',
+      `/works/feed?tagId=${tags[0]!.id}&sort=1`,
+    ]) {
+      const all = await reader.ids(list, 100, 2);
+      expect(all.slice(0, 9), list).toEqual(published.toReversed());
+      expect(new Set(all).size).toBe(all.length);
+    }
+    const recommended = await reader.ids('/works/feed', 100, 2);
+    expect(new Set(recommended).size).toBe(recommended.length);
+    expect(recommended).toEqual(expect.arrayContaining(published));
+
+    await authors[0]!.publish();
+    expect(await reader.ids(`/users/${reader.id}/following/updated`, 9, 1)).toEqual(
+      [authors[0]!, authors[2]!, authors[1]!].map(({ id }) => id),
+    );
+  });
+
+  test("recommends what is liked, from many authors, and first what the person hasn't seen", async () => {
+    const [busy, calm, reader] = await join(3);
+    const flood = [await busy.publish(), await busy.publish(), await busy.publish()];
+    const single = await calm.publish();
+    const order = async (wanted: readonly number[]) =>
+      (await reader.ids('/works/feed', 100)).filter((id) => wanted.includes(id));
+    expect(await order([...flood, single])).toEqual([single, ...flood]);
+    await calm.post('/interactions/like', { targetId: flood[1], targetType: 1 });
+    expect(await order([...flood, single])).toEqual([flood[1], single, flood[0], flood[2]]);
+
+    // What is seen while the list is read comes no second time further down; the next time it comes later.
+    const first = await reader.get('/works/feed?limit=1');
+    const [seen] = first.items as Item[];
+    const event = { eventId: 'a', eventType: 'IMPRESSION', workId: seen!.id };
+    expect(await reader.post('/recommend/events', { events: [event] })).toMatchObject({ accepted: 1 });
+    const rest = await reader.ids(`/works/feed?cursor=${Number(first.nextCursor)}`, 1, 50);
+    expect(rest).not.toContain(seen!.id);
+    expect(rest).toContain(single);
+    const again = await reader.ids('/works/feed', 100);
+    expect(again.at(-1)).toBe(seen!.id);
+    expect(new Set(again).size).toBe(again.length);
+  });
+});

@@ -1,0 +1,292 @@
+import * as v from 'valibot';
+import type { Family, Service } from '../api.ts';
+import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
+import { countRows } from '../store.ts';
+import { hiddenPeople } from './blacklist.ts';
+import { chosenTags, tagChoice } from './tags.ts';
+import { worksOf } from './workRecords.ts';
+
+/**
+ * For SQL on works: what the viewer, ?1, may see. People see all of their own; of others what is public, has passed
+ * the review, and isn't hidden from them.
+ */
+export const visibleWorks = `(works.is_open = 1 and works.user_id not in ${hiddenPeople} or works.user_id = ?1)`;
+
+/** How the service says that there is no such work, or none for this viewer. */
+export const noWork = () => notFound('作品不存在或已删除');
+
+export function checkWorkVisible({ store }: Service, viewerId: number | undefined, workId: number): void {
+  const work = store.get(`select 1 from works where id = ?2 and ${visibleWorks}`, viewerId ?? null, workId);
+  if (!work) throw noWork();
+}
+
+const integer = v.pipe(v.number(), v.safeInteger());
+const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest));
+const blockPlace = { id: integer, sort: integer };
+
+const blocks = v.pipe(
+  v.array(
+    v.variant('type', [
+      v.object({ type: v.literal(1), ...blockPlace, text: text(20_000) }),
+      v.object({
+        type: v.literal(2),
+        ...blockPlace,
+        objectKey: v.nullish(v.string()),
+        imageUrl: v.nullish(v.string()),
+        isZenvaAi: v.optional(v.boolean(), false),
+      }),
+    ]),
+  ),
+  v.maxLength(200),
+);
+
+/** What the author says of the work. It goes out as it has come in. */
+const statement = v.object({
+  aiUsed: v.boolean(),
+  originalityType: v.picklist([1, 2]),
+  sourceAuthor: v.nullish(text(100)),
+  allowAiTraining: v.boolean(),
+  allowDownload: v.boolean(),
+  downloadWatermark: v.boolean(),
+  sourceDeclared: v.boolean(),
+});
+
+const edited = v.object({
+  ...statement.entries,
+  title: v.pipe(text(100), v.trim(), v.minLength(1, '请输入作品标题')),
+  summary: v.optional(text(500), ''),
+  contentBlocks: blocks,
+  tags: v.nullish(v.pipe(v.array(tagChoice), v.maxLength(100)), []),
+  visibility: v.picklist([1, 2]),
+  roleIds: v.optional(v.pipe(v.array(text(64)), v.maxLength(20)), []),
+});
+
+const published = v.object({
+  ...edited.entries,
+  /** The same with each try, so that a work whose answer was lost isn't published twice. */
+  requestId: v.optional(text(64)),
+  /** Of a film; its first picture is the cover. */
+  videoUrl: v.nullish(v.string()),
+});
+
+/** What people publish. Times are in milliseconds. */
+export const works: Family = (service, { members, guests }) => {
+  const { store, users, sessions, uploads } = service;
+  store.migrate('works', [tables]);
+  users.onEnd((userId) => store.run('delete from works where user_id = ?', userId));
+
+  /** The blocks as they are stored: with keys and sizes of pictures, in their order. */
+  const readBlocks = async (given: v.InferOutput<typeof blocks>) => {
+    const read = given.map(async (block) => {
+      if (block.type === 1) return block;
+      const { type, id, sort, isZenvaAi } = block;
+      const objectKey = uploads.keyOf(
+        block.objectKey ? `/uploads/${block.objectKey}` : (block.imageUrl ?? ''),
+      );
+      if (objectKey === undefined) throw badRequest('图片未上传成功，请重新选择');
+      const { width, height } = await uploads.sizeOf(objectKey);
+      return { type, id, sort, objectKey, isZenvaAi, coverWidth: width, coverHeight: height };
+    });
+    const sorted = (await Promise.all(read)).toSorted((a, b) => a.sort - b.sort);
+    const cover = sorted.find((block) => block.type === 2);
+    if (!cover) throw badRequest('请至少保留一张图片');
+    return { blocks: JSON.stringify(sorted), cover };
+  };
+
+  /** Whatever an author can change later, for a work that is there. */
+  const write = (
+    workId: number,
+    work: v.InferOutput<typeof edited>,
+    { blocks: stored, cover }: Awaited<ReturnType<typeof readBlocks>>,
+    now: number,
+  ) => {
+    store.run(
+      `update works set title = ?, intro = ?, cover = ?, cover_width = ?, cover_height = ?, visibility = ?,
+         audit_status = 1, audit_reason = null, updated_at = ?, statement = ?, blocks = ? where id = ?`,
+      work.title,
+      work.summary,
+      cover.objectKey,
+      cover.coverWidth,
+      cover.coverHeight,
+      work.visibility,
+      now,
+      JSON.stringify(v.parse(statement, work)),
+      stored,
+      workId,
+    );
+    store.run('delete from work_tags where work_id = ?', workId);
+    for (const tagId of chosenTags(store, work.tags ?? [])) {
+      store.run(
+        'insert into work_tags (work_id, tag_id, heat, fresh) select id, ?, heat, fresh from works where id = ?',
+        tagId,
+        workId,
+      );
+    }
+    store.run('delete from work_roles where work_id = ?', workId);
+    for (const roleId of new Set(work.roleIds)) {
+      store.run('insert into work_roles (work_id, role_id) values (?, ?)', workId, roleId);
+    }
+  };
+
+  const ownWork = (userId: number, workId: number) => {
+    if (!store.get('select 1 from works where id = ? and user_id = ?', workId, userId)) throw noWork();
+  };
+
+  guests.get('/community/works/:id{\\d+}', (context) => {
+    const viewerId = sessions.visitorId(context);
+    const workId = idOf(context);
+    checkWorkVisible(service, viewerId, workId);
+    store.run(
+      'update works set view_count = view_count + 1 where id = ? and user_id is not ?',
+      workId,
+      viewerId ?? null,
+    );
+    const [work] = worksOf(service, context, viewerId, [workId]);
+    const { liked, collected, author } = work!;
+    return ok(context, { work, liked, collected, followed: author!.followState !== 'none' });
+  });
+
+  members
+    .post('/community/works/publish', async (context) => {
+      const { userId } = context.var;
+      users.checkMayAct(userId);
+      const work = await bodyOf(context, published);
+      const content = await readBlocks(work.contentBlocks);
+      const video = work.videoUrl ? uploads.keyOf(work.videoUrl) : '';
+      if (video === undefined) throw badRequest('视频未上传成功，请重新选择');
+      const id = store.transaction(() => {
+        const requestId = work.requestId ?? null;
+        const known = store.get<{ readonly id: number }>(
+          'select id from works where user_id = ? and request_id = ?',
+          userId,
+          requestId,
+        );
+        if (known) return known.id;
+        const now = Date.now();
+        const created = store.run(
+          `insert into works (user_id, request_id, type, video, published_at, crowd) values (?1, ?2, ?3, ?4, ?5,
+             (select count(*) from works where user_id = ?1 and published_at > ?5 - 86400000))`,
+          userId,
+          requestId,
+          video ? 2 : 1,
+          video,
+          now,
+        );
+        write(created.id, work, content, now);
+        return created.id;
+      });
+      return ok(context, { id });
+    })
+    .put('/community/works/:id{\\d+}', async (context) => {
+      const { userId } = context.var;
+      const workId = idOf(context);
+      users.checkMayAct(userId);
+      ownWork(userId, workId);
+      const work = await bodyOf(context, edited);
+      const content = await readBlocks(work.contentBlocks);
+      store.transaction(() => {
+        ownWork(userId, workId);
+        write(workId, work, content, Date.now());
+      });
+      return ok(context, { id: workId });
+    })
+    .post('/community/works/:id{\\d+}/delete-own', (context) => {
+      const workId = idOf(context);
+      // One that is gone already may have been deleted by a request whose answer was lost.
+      if (store.get('select 1 from works where id = ?', workId)) ownWork(context.var.userId, workId);
+      store.run('delete from works where id = ?', workId);
+      return ok(context, { success: true });
+    })
+    .post('/community/works/:id{\\d+}/pin', async (context) => {
+      const workId = idOf(context);
+      ownWork(context.var.userId, workId);
+      const { pinned } = await bodyOf(context, v.object({ pinned: v.boolean() }));
+      store.run('update works set is_pinned = ? where id = ?', Number(pinned), workId);
+      return ok(context, { pinned });
+    });
+};
+
+/*
+ * "fresh" and "heat" are what lists are ordered by; the last three digits make them unique, so that they also tell a
+ * place in a list. A work is as hot as one that is so much newer: by 6 hours with the first like, with the third, the
+ * seventh and so on. Who publishes much in a day gets every next work 3 hours lower, so that no list is full of one
+ * author.
+ */
+const tables = `
+  create table works (
+    id integer primary key autoincrement,
+    user_id integer not null,
+    request_id text,
+    type integer not null,
+    visibility integer not null default 1,
+    audit_status integer not null default 1,
+    published_at integer not null,
+    updated_at integer not null default 0,
+    crowd integer not null,
+    is_pinned integer not null default 0,
+    view_count integer not null default 0,
+    like_count integer not null default 0,
+    collect_count integer not null default 0,
+    comment_count integer not null default 0,
+    is_open integer as (visibility = 1 and audit_status = 1),
+    fresh integer as (published_at * 1000 + id % 1000),
+    shelf integer as (fresh + is_pinned * 4503599627370496),
+    heat integer as (cast(published_at + 21600000 * log2(1 + like_count + 2 * collect_count + comment_count)
+      - 10800000 * crowd as integer) * 1000 + id % 1000),
+    audit_reason text,
+    title text not null default '',
+    intro text not null default '',
+    cover text not null default '',
+    cover_width integer not null default 0,
+    cover_height integer not null default 0,
+    video text not null,
+    statement text not null default '{}',
+    blocks text not null default '[]',
+    unique (user_id, request_id)
+  );
+  create index works_by_heat on works (heat, user_id) where is_open = 1;
+  create index works_by_age on works (fresh, user_id) where is_open = 1;
+  create index works_of_author on works (user_id, shelf);
+  create index open_works_of_author on works (user_id, fresh, like_count) where is_open = 1;
+
+  create table work_tags (
+    work_id integer not null,
+    tag_id integer not null,
+    heat integer not null,
+    fresh integer not null,
+    primary key (work_id, tag_id)
+  ) without rowid;
+  create index work_tags_by_heat on work_tags (tag_id, heat);
+  create index work_tags_by_age on work_tags (tag_id, fresh);
+  ${countRows('work_tags', 'tag_id', 'tags.work_count')}
+  ${['insert', 'delete']
+    .map((event) => {
+      const [row, sign] = event === 'insert' ? ['new', '+'] : ['old', '-'];
+      return `create trigger work_tags_${event}_sums after ${event} on work_tags begin
+        update tags set view_count = tags.view_count ${sign} works.view_count,
+          interaction_count = interaction_count ${sign} (like_count + collect_count + comment_count)
+        from works where tags.id = ${row}.tag_id and works.id = ${row}.work_id;
+      end;`;
+    })
+    .join('')}
+  create trigger works_tell_tags
+  after update of published_at, view_count, like_count, collect_count, comment_count on works begin
+    update work_tags set heat = new.heat, fresh = new.fresh where work_id = new.id;
+    update tags set view_count = view_count + new.view_count - old.view_count,
+      interaction_count = interaction_count + new.like_count + new.collect_count + new.comment_count
+        - old.like_count - old.collect_count - old.comment_count
+    where id in (select tag_id from work_tags where work_id = new.id);
+  end;
+
+  create table work_roles (
+    id integer primary key,
+    work_id integer not null,
+    role_id text not null,
+    unique (work_id, role_id)
+  );
+  create index work_roles_of_role on work_roles (role_id, work_id);
+
+  create trigger works_take_along before delete on works begin
+    delete from work_tags where work_id = old.id;
+    delete from work_roles where work_id = old.id;
+  end;`;
