@@ -1,11 +1,23 @@
 import type { Family } from '../api.ts';
 import { blacklist } from './blacklist.ts';
+import { comments } from './comments.ts';
 import { feeds } from './feeds.ts';
 import { noticeboard } from './noticeboard.ts';
 import { people } from './people.ts';
 import { reactions } from './reactions.ts';
+import { reports } from './reports.ts';
 import { tags } from './tags.ts';
 import { works } from './works.ts';
 
 /** The community. Later families build on the tables of earlier ones. */
-export const community: readonly Family[] = [blacklist, tags, works, reactions, people, feeds, noticeboard];
+export const community: readonly Family[] = [
+  blacklist,
+  tags,
+  works,
+  comments,
+  reactions,
+  people,
+  feeds,
+  noticeboard,
+  reports,
+];

@@ -158,8 +158,8 @@ test('likes and collections are there once, and turn round with each request', a
   const answers = await Promise.all([like(reader), like(tablet)]);
   expect(answers).toEqual(
     expect.arrayContaining([
-      { active: true, likeCount: 1 },
-      { active: false, likeCount: 0 },
+      { active: true, count: 1 },
+      { active: false, count: 0 },
     ]),
   );
   await like(reader);

@@ -1,0 +1,51 @@
+import * as v from 'valibot';
+import type { Family } from '../api.ts';
+import { badRequest, bodyOf, notFound, ok } from '../reply.ts';
+import { visibleComment } from './comments.ts';
+import { checkWorkVisible } from './works.ts';
+
+/** The type is 1 for a work, 2 for a comment, 3 for a person. */
+const report = v.object({
+  targetId: v.pipe(v.number(), v.safeInteger()),
+  targetType: v.picklist([1, 2, 3]),
+  reason: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(500)),
+  images: v.optional(v.pipe(v.array(v.string()), v.maxLength(3)), []),
+});
+
+/** What people tell of works, comments and each other. Whoever runs the service reads it in the table. */
+export const reports: Family = (service, { members }) => {
+  const { store, users, uploads } = service;
+  store.migrate('reports', [
+    `create table reports (
+      id integer primary key,
+      user_id integer not null,
+      target_type integer not null,
+      target_id integer not null,
+      reason text not null,
+      images text not null,
+      created_at text not null
+    );
+    create index reports_of_user on reports (user_id);`,
+  ]);
+  users.onEnd((userId) => store.run('delete from reports where user_id = ?', userId));
+
+  members.post('/community/reports', async (context) => {
+    const { userId } = context.var;
+    const { targetId, targetType, reason, images } = await bodyOf(context, report);
+    if (targetType === 1) checkWorkVisible(service, userId, targetId);
+    else if (targetType === 2) visibleComment(service, userId, targetId);
+    else if (users.find(targetId)?.status !== 'active') throw notFound('用户不存在或已注销');
+    const keys = images.map((url) => uploads.keyOf(url));
+    if (keys.includes(undefined)) throw badRequest('图片未上传成功，请重新选择');
+    const { id } = store.run(
+      `insert into reports (user_id, target_type, target_id, reason, images, created_at) values (?, ?, ?, ?, ?, ?)`,
+      userId,
+      targetType,
+      targetId,
+      reason,
+      JSON.stringify(keys),
+      new Date().toISOString(),
+    );
+    return ok(context, { id });
+  });
+};
