@@ -6,9 +6,13 @@ export class TestDevice {
   readonly #headers: Record<string, string>;
   tokens: Tokens | undefined;
 
-  constructor(origin: string, kind: 'android-phone' | 'android-pad' = 'android-phone') {
+  constructor(origin: string, kind: 'android-phone' | 'android-pad' = 'android-phone', address?: string) {
     this.#origin = origin;
-    this.#headers = { 'X-Device-Id': crypto.randomUUID(), 'X-Client-Platform': kind };
+    this.#headers = {
+      'X-Device-Id': crypto.randomUUID(),
+      'X-Client-Platform': kind,
+      ...(address && { 'X-Forwarded-For': address }),
+    };
   }
 
   /** What the envelope carries, or the code of the refusal. */

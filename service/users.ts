@@ -32,8 +32,7 @@ export class Users {
   constructor(store: Store) {
     this.#store = store;
     store.migrate('users', [
-      `
-      create table if not exists users (
+      `create table if not exists users (
         id integer primary key,
         nickname text not null,
         avatar text not null default '',

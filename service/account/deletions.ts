@@ -25,8 +25,7 @@ export class Deletions {
     this.#store = store;
     this.#users = users;
     store.migrate('deletions', [
-      `
-      create table if not exists deletions (
+      `create table if not exists deletions (
         user_id integer primary key,
         requested_at integer not null,
         ends_at integer not null,

@@ -190,7 +190,10 @@ class LoginController extends Controller<LoginState> {
 
   async #completeRegistration(): Promise<void> {
     const { token, method, phone } = this.state.registration!;
-    const login = dataOf(await AuthRepository.completeRegisterV2(token), '完成注册失败，请重试');
+    const result = await AuthRepository.completeRegisterV2(token);
+    // The number or the invitation may have been taken meanwhile: the person can try another one, or none.
+    if (!result.success && result.errorKind === 'business') this.#change({ registration: { token, method } });
+    const login = dataOf(result, '完成注册失败，请重试');
     await this.#enter(login, method, phone);
   }
 
