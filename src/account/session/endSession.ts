@@ -4,7 +4,7 @@ import { container } from '../../core/state.ts';
 import { connectSession, refreshAfterResume } from '../../data/http.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { guardRestrictedAccount } from '../guards.ts';
-import { authControllerProvider, isLoggedIn } from './authController.ts';
+import { authControllerProvider, currentUserIdProvider, isLoggedIn } from './authController.ts';
 import { recordAuthTrace } from './authTrace.ts';
 import { otherTabs } from './storedSession.ts';
 import { TokenStorage } from './tokenStorage.ts';
@@ -29,6 +29,7 @@ function share(way: 'logout' | 'clear' | 'lost', location?: string): Promise<voi
 
 async function end(way: 'logout' | 'clear' | 'lost', location: string | undefined): Promise<void> {
   const auth = container.controller(authControllerProvider);
+  const owner = container.read(currentUserIdProvider);
   const lostToken = way === 'lost' ? auth.state.value?.accessToken : undefined;
   await prepareForLogout();
   if (way === 'logout') {
@@ -40,7 +41,9 @@ async function end(way: 'logout' | 'clear' | 'lost', location: string | undefine
   }
   await auth.clearLocalSession(lostToken);
   if (way === 'lost') await tryTo(() => auth.adoptStoredSession());
-  if (location !== undefined && !isLoggedIn()) goToLocation(location);
+  // No page or dialog of one account stays open for another.
+  const isBack = isLoggedIn() && container.read(currentUserIdProvider) === owner;
+  if (location !== undefined && !isBack) goToLocation(location);
 }
 
 /** The service has ended the session: says why, once. */

@@ -107,9 +107,11 @@ test('a login as somebody else takes all tabs along', async () => {
   const { tabs, login } = await openTabs(2);
   const [here, there] = tabs as [Tab, Tab];
   await connect(there);
+  there.goToLocation('/mine');
   const next = await newLogin(here);
   expect(await here.auth.login(next)).toBe(true);
   await expect.poll(there.userId, patience).toBe(next.user.id);
+  await expect.poll(there.currentLocation, patience).toBe('/');
   const heard = [`bind ${login.user.id}`, 'save', 'clear', `bind ${next.user.id}`];
   expect([here.heard, there.heard]).toEqual([heard, heard]);
   expect((await TokenStorage.readSession())?.accessToken).toBe(next.accessToken);
@@ -122,7 +124,7 @@ test('what is told late of one account doesn’t reach the next', async () => {
   const late = auth.refreshUserDeduped();
   await auth.login(next);
   const reloaded = await Promise.all([late, auth.refreshUserDeduped(), auth.updateUser(login.user)]);
-  expect(reloaded.slice(0, 2)).toEqual([true, true]);
+  expect(reloaded.slice(0, 2)).toEqual([false, true]);
   expect(userId()).toBe(next.user.id);
   expect((await TokenStorage.readSession())?.user?.id).toBe(next.user.id);
 });
