@@ -273,12 +273,13 @@ interface UploadSources {
   readonly onAlbum: () => unknown;
 }
 
-/** Asks where a picture comes from; the sheet is closed before the chosen way starts. */
-export async function showUploadSourceSheet({ onStudio, onAlbum }: UploadSources): Promise<void> {
+/** Asks where a picture comes from; the sheet is closed before the chosen way starts. Answers whether one was chosen. */
+export async function showUploadSourceSheet({ onStudio, onAlbum }: UploadSources): Promise<boolean> {
   const choose = (await showSheet(<UploadSourceSheet onStudio={onStudio} onAlbum={onAlbum} />)) as
     | (() => unknown)
     | undefined;
   choose?.();
+  return choose !== undefined;
 }
 
 function UploadSourceSheet({ onStudio, onAlbum }: UploadSources) {
