@@ -167,7 +167,7 @@ class LoginController extends Controller<LoginState> {
   skipOAuthPhoneBinding(invitationCode: string): Promise<void> {
     return this.#submit(async () => {
       await this.#bindInvitation(invitationCode);
-      await this.#completeRegistration();
+      await this.#completeRegistration({ withoutPhone: true });
     });
   }
 
@@ -179,13 +179,15 @@ class LoginController extends Controller<LoginState> {
     this.#change({ registration: { ...registration, isInvitationBound: true } });
   }
 
-  async #completeRegistration(): Promise<void> {
+  async #completeRegistration({ withoutPhone = false } = {}): Promise<void> {
     const { token, method, phone } = this.state.registration!;
     const result = await AuthRepository.completeRegisterV2(token);
-    // The number or the invitation may have been taken meanwhile: the person can try another one, or none.
-    if (!result.success && result.errorKind === 'business') this.#change({ registration: { token, method } });
-    const login = dataOf(result, '完成注册失败，请重试');
-    await this.#enter(login, method, phone);
+    if (!result.success && result.errorKind === 'business') {
+      // A number bound earlier, or the invitation, may have been taken since: neither counts any more.
+      this.#change({ registration: { token, method } });
+      if (withoutPhone) return this.#completeRegistration();
+    }
+    await this.#enter(dataOf(result, '完成注册失败，请重试'), method, phone);
   }
 
   async #enter(login: LoginResponse, method: LoginMethod, phone?: string): Promise<void> {
