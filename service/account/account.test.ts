@@ -1,10 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { TestDevice } from '../../scripts/testDevice.ts';
 import { startServer, type RunningServer } from '../server.ts';
 import type { Tokens } from '../sessions.ts';
+import type { Ticket } from '../uploads.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'zenvo-account-'));
 const code = '123456';
@@ -299,13 +301,21 @@ describe('the deletion of an account', () => {
     expect(await tablet.call('/users/me/account-deletion/status')).toMatchObject({ status: 'PENDING' });
   });
 
-  test('frees the number after a week', async () => {
+  test('frees the number after a week, and takes along what the person has uploaded', async () => {
     const [device, mobile] = [new Client(), newMobile()];
     const { user } = await device.login(mobile);
+    const file = { contentType: 'image/png' };
+    const { uploadUrl, fileUrl } = (await device.call('/community/works/upload-url', file)) as Ticket;
+    const body = await sharp({ create: { width: 9, height: 9, channels: 3, background: '#72b3ff' } })
+      .png()
+      .toBuffer();
+    await fetch(uploadUrl, { method: 'PUT', body });
+    expect((await fetch(fileUrl)).status).toBe(200);
     expect(await device.requestDeletion()).toMatchObject({ status: 'PENDING' });
     later(7 * day + 1);
     expect((await new Client().login(mobile)).user.id).not.toBe(user.id);
     expect(await device.call('/users/me')).toBe(401_001);
+    await expect.poll(async () => (await fetch(fileUrl)).status).toBe(404);
   });
 
   test('is taken back by a word, or by whoever signs in again and stays', async () => {

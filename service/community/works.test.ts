@@ -182,7 +182,7 @@ test('likes and collections are there once, and turn round with each request', a
     tagViewCount: 2,
     tagInteractionCount: 2,
   });
-  service().users.end(reader.id);
+  await service().users.end(reader.id);
   expect(await author.get(`/works/${id}`)).toMatchObject({ work: { likeCount: 0, collectCount: 0 } });
 });
 
