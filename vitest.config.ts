@@ -44,8 +44,8 @@ export default defineConfig({
           setupFiles: './scripts/emptyBrowser.ts',
           // On a busy machine seconds are soon over, and a test that draws loads the whole engine first.
           testTimeout: 90_000,
-          // A busy machine can spoil a gesture.
-          retry: 2,
+          // A busy machine can spoil a gesture. The run ends with a list of the tests that needed it: each hides a race.
+          retry: 1,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 8000 } },
           include: [`${folders}/*.test.tsx`, `${folders}/*.browser.test.ts`],
