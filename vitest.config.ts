@@ -25,17 +25,22 @@ export default defineConfig({
       {
         extends: './vite.config.ts',
         optimizeDeps: {
+          // All that the app and the tests import: what is found only while tests run reloads the page under them.
           include: [
+            'dequal',
+            'fflate',
+            'idb',
             'react',
             'react-dom',
             'react-dom/client',
-            'react/jsx-dev-runtime',
-            'vitest-browser-react',
-            // Found only while tests run, these would reload the page under them.
-            'dequal',
-            'idb',
+            'react-easy-crop',
+            'react-icons',
             'react-icons/md',
+            'react/jsx-dev-runtime',
+            'react/jsx-runtime',
+            'uqr',
             'valibot',
+            'vitest-browser-react',
           ],
         },
         test: {

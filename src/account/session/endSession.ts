@@ -2,6 +2,7 @@ import { AppLogger } from '../../core/log.ts';
 import { goToLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { connectSession, refreshAfterResume } from '../../data/http.ts';
+import { hasServerChanged } from '../../data/server.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { guardRestrictedAccount } from '../guards.ts';
 import { authControllerProvider, currentUserIdProvider, isLoggedIn } from './authController.ts';
@@ -56,12 +57,12 @@ function forceLogout(action: string, detail: string, message: string): void {
   });
 }
 
-/** Another tab has signed in or out, or renewed the tokens. */
+/** Another tab has signed in or out, renewed the tokens, or gone to another server. */
 async function followOtherTabs(): Promise<void> {
   const { user } = await container.ready(authControllerProvider);
   const stored = await TokenStorage.readSession();
-  if (user && stored?.user?.id !== user.id) await share('lost', '/');
-  else if (stored) await container.controller(authControllerProvider).adoptStoredSession();
+  if (user && (stored?.user?.id !== user.id || hasServerChanged())) await share('lost', '/');
+  else await container.controller(authControllerProvider).adoptStoredSession();
 }
 
 /** A page that lay in the background may have missed what other tabs did, and the end of its tokens. */

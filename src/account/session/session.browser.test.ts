@@ -117,6 +117,22 @@ test('a login as somebody else takes all tabs along', async () => {
   expect((await TokenStorage.readSession())?.accessToken).toBe(next.accessToken);
 });
 
+test('a tab goes along to the server that another one has chosen, and takes no token to the wrong one', async () => {
+  const { tabs } = await openTabs(2);
+  const [here, there] = tabs as [Tab, Tab];
+  const { endSession } = await connect(here);
+  await connect(there);
+  const [old, next] = [apiBaseUrl(), apiBaseUrl().replace('localhost', '127.0.0.1')];
+  await endSession('logout');
+  here.storeApiBaseUrl(next);
+  const login = await newLogin(here);
+  await here.auth.login(login);
+  await expect.poll(there.userId, patience).toBe(login.user.id);
+  expect([there.apiBaseUrl(), next === old]).toEqual([next, false]);
+  expect(await there.UserRepository.fetchCurrentUser()).toMatchObject({ data: { id: login.user.id } });
+  here.storeApiBaseUrl(old);
+});
+
 test('what is told late of one account doesn’t reach the next', async () => {
   const { tabs, login } = await openTabs(1);
   const { auth, userId } = tabs[0]!;
