@@ -116,7 +116,8 @@ export class CanvasView {
     const expected = this.#guesses
       .filter((guess) => guess.pointerId === event.pointerId && guess.timeStamp > event.timeStamp)
       .map((guess) => sampleOf(guess, left, top));
-    this.#crew.tell('view', 'point', { id: event.pointerId, kind, phase, samples, expected });
+    const contact = Math.max(event.width, event.height);
+    this.#crew.tell('view', 'point', { id: event.pointerId, kind, phase, samples, expected, contact });
   }
 
   #hover(event: PointerEvent, isActive: boolean): void {
@@ -124,6 +125,7 @@ export class CanvasView {
     const { left, top } = this.origin;
     const { x, y, azimuth } = sampleOf(event, left, top);
     this.#listener.hovered({ isActive, x, y, azimuth });
+    this.#crew.tell('view', 'hover', isActive, event.timeStamp);
   }
 
   /** Trackpads pinch with the control key held, and move without. */

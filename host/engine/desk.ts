@@ -21,8 +21,6 @@ export class Desk {
   readonly drawing: Drawing;
   readonly display: Display;
   readonly emit: Surroundings['emit'];
-  /** The layer that is drawn on. */
-  activeId = 0;
   lastId = 0;
   /** Stored layers are still put in place, so nobody can draw. */
   isOpening = true;
@@ -45,6 +43,11 @@ export class Desk {
 
   get height(): number {
     return this.drawing.height;
+  }
+
+  /** The layer that is drawn on. */
+  get activeId(): number {
+    return this.drawing.activeId;
   }
 
   get stack(): Stack {
@@ -83,7 +86,9 @@ export class Desk {
     for (const { surface, rect } of painted) this.display.repaint(surface, rect);
     this.#copy.update(this.drawing, this.activeId, painted);
     for (const event of layerEvents(before, after)) this.emit(event);
-    if (!after.layers.some(({ id }) => id === this.activeId)) this.#activateNeighbour(change);
+    const isThere = (layerId: number) => after.layers.some(({ id }) => id === layerId);
+    if (change.activeId !== undefined && isThere(change.activeId)) this.select(change.activeId);
+    else if (!isThere(this.activeId)) this.#activateNeighbour(change);
     const surfaces = new Set(tellsPixels ? painted.map(({ surface }) => surface) : []);
     for (const { id, surface } of after.layers) {
       if (surfaces.has(surface)) this.emit({ type: 'layerImageReady', data: { layerId: id } });
@@ -94,7 +99,7 @@ export class Desk {
   };
 
   select(layerId: number): void {
-    this.activeId = this.drawing.layer(layerId).id;
+    this.drawing.activeId = this.drawing.layer(layerId).id;
     this.#copy.update(this.drawing, this.activeId);
     this.emit({ type: 'layerSelected', data: { layerId } });
   }
@@ -103,8 +108,8 @@ export class Desk {
   #activateNeighbour({ before, after }: Change): void {
     const index = before.layers.findIndex(({ id }) => id === this.activeId);
     const next = after.layers[Math.max(0, Math.min(index - 1, after.layers.length - 1))];
-    this.activeId = next?.id ?? 0;
-    if (next) this.emit({ type: 'layerSelected', data: { layerId: next.id } });
+    if (next) this.select(next.id);
+    else this.drawing.activeId = 0;
   }
 
   /** For a surface that is about to come with its picture, see `SafeCopy`. */

@@ -3,6 +3,7 @@ import type { Rect } from '../../src/core/pixels/geometry.ts';
 import type { Stack } from '../../src/core/pixels/stack.ts';
 import { Region, type Surface } from '../../src/core/pixels/surface.ts';
 import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
+import type { MovingPicture } from './moving.ts';
 import { Screen } from './screen.ts';
 import type { Selection } from './selection.ts';
 import { SelectionScreen } from './selectionScreen.ts';
@@ -40,6 +41,7 @@ export class Display {
   #frame = 0;
   #draw: (() => void) | undefined;
   #isMoved = false;
+  #moving: MovingPicture | undefined;
 
   constructor(width: number, height: number, scene: Scene, emit: (event: EngineEvent) => void) {
     this.#scene = scene;
@@ -92,6 +94,13 @@ export class Display {
     this.#showSoon();
   }
 
+  /** Shows layers on their way instead of the picture; to be called whenever they have moved. */
+  showMoving(moving: MovingPicture | undefined): void {
+    this.#moving = moving;
+    this.#isMoved ||= !moving;
+    this.#showSoon();
+  }
+
   /** Has something drawn right before the next frame, so once a frame at most. */
   drawSoon(draw: () => void): void {
     this.#draw = draw;
@@ -118,13 +127,14 @@ export class Display {
     this.#draw?.();
     this.#draw = undefined;
     this.#frame = 0;
-    this.picture();
-    const parts = this.#unshown.take();
-    if (parts.length > 0) this.#screen?.show(parts);
-    if (this.#isMoved) {
-      this.#screen?.showAll();
-      this.#selectionScreen?.draw();
+    if (this.#moving) this.#screen?.showMoving(this.#moving);
+    else {
+      this.picture();
+      const parts = this.#unshown.take();
+      if (parts.length > 0) this.#screen?.show(parts);
+      if (this.#isMoved) this.#screen?.showAll();
     }
+    if (this.#isMoved) this.#selectionScreen?.draw();
     this.#isMoved = false;
     const drawnAt = performance.timeOrigin + performance.now();
     if (this.#screen) this.#emit({ type: 'presented', data: { drawnAt, newestPoint: this.newestPoint } });

@@ -52,8 +52,10 @@ export class DocumentTool {
     desk.lastId = Math.max(0, ...layers.map(({ id }) => id));
     desk.commit(desk.drawing.change(() => ({ ground, layers }), 'none'));
     if (activeId > 0) desk.select(activeId);
-    // That has gone with the other worker.
+    // These have gone with the other worker.
     desk.emit({ type: 'selectionChanged', data: { hasSelection: false } });
+    const noWarp = { open: false, layerIds: [], bounds: [0, 0, 0, 0], nativeInteraction: false } as const;
+    desk.emit({ type: 'warpStateChanged', data: noWarp });
     this.start();
     return true;
   }

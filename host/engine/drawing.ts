@@ -15,6 +15,8 @@ interface Step {
   /** Only where layers came, went, moved or changed their look. */
   stack: Stack | undefined;
   readonly patches: readonly Patch[];
+  /** The layer that was drawn on then. */
+  activeId: number;
 }
 
 /** What one change did. */
@@ -22,6 +24,8 @@ export interface Change {
   readonly before: Stack;
   readonly after: Stack;
   readonly painted: readonly Pick<Patch, 'surface' | 'rect'>[];
+  /** The layer that was drawn on, when the change takes layers back or brings them back. */
+  readonly activeId?: number;
 }
 
 const mostSteps = 200;
@@ -31,6 +35,8 @@ const mostBytes = 300e6;
 export class Drawing {
   readonly width: number;
   readonly height: number;
+  /** The layer that is drawn on. */
+  activeId = 0;
   #stack: Stack = { ground: { color: [255, 255, 255], isHidden: false }, layers: [] };
   #past: Step[] = [];
   #future: Step[] = [];
@@ -83,10 +89,10 @@ export class Drawing {
     return { before: this.#stack, after: this.#stack, painted: patches };
   }
 
-  #remember(step: Step): void {
+  #remember(step: Omit<Step, 'activeId'>): void {
     this.#still = undefined;
     this.#future = [];
-    this.#past.push(step);
+    this.#past.push({ ...step, activeId: this.activeId });
     while (this.#past.length > 1 && (this.#past.length > mostSteps || this.#rememberedBytes() > mostBytes)) {
       this.#past.shift();
     }
@@ -124,7 +130,11 @@ export class Drawing {
     }
     for (const patch of step.patches) patch.pixels = patch.surface.swap(patch.rect, patch.pixels);
     to.push(step);
-    return { before, after: this.#stack, painted: step.patches };
+    const change = { before, after: this.#stack, painted: step.patches };
+    if (hasSameLayers(before, this.#stack)) return change;
+    const { activeId } = step;
+    step.activeId = this.activeId;
+    return { ...change, activeId };
   }
 
   forgetSteps(): void {
@@ -132,6 +142,11 @@ export class Drawing {
     this.#future = [];
     this.#still = undefined;
   }
+}
+
+function hasSameLayers({ layers }: Stack, other: Stack): boolean {
+  const ids = new Set(other.layers.map(({ id }) => id));
+  return layers.length === ids.size && layers.every(({ id }) => ids.has(id));
 }
 
 /** Keeps the pixels of a part before they change. */

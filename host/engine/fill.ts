@@ -10,27 +10,39 @@ export function findArea(
   tolerance: number,
 ): Selection {
   const values = new Uint8Array(width * height);
-  const seed = words[y * width + x]!;
-  const fits = (i: number) =>
-    values[i] === 0 && (words[i] === seed || difference(words[i]!, seed) <= tolerance);
-  const open = [y * width + x];
+  const start = y * width + x;
+  const seed = words[start]!;
+  /** Colours come in runs, so most need no measuring. */
+  let last = seed;
+  /** Parts of rows that may hold more of the area: where each starts and ends. */
+  const open = [start, start + 1];
   while (open.length > 0) {
-    const start = open.pop()!;
-    if (!fits(start)) continue;
-    const row = start - (start % width);
-    let left = start;
-    let right = start;
-    while (left > row && fits(left - 1)) left -= 1;
-    while (right < row + width - 1 && fits(right + 1)) right += 1;
-    values.fill(255, left, right + 1);
-    for (const next of [-width, width]) {
-      if (row + next < 0 || row + next >= values.length) continue;
-      let isInside = false;
-      for (let i = left + next; i <= right + next; i += 1) {
-        const isFitting = fits(i);
-        if (isFitting && !isInside) open.push(i);
-        isInside = isFitting;
+    const end = open.pop()!;
+    const begin = open.pop()!;
+    const rowStart = begin - (begin % width);
+    const rowEnd = rowStart + width;
+    for (let i = begin; i < end; i += 1) {
+      if (values[i] !== 0) continue;
+      let word = words[i]!;
+      if (word !== last && difference(word, seed) > tolerance) continue;
+      last = word;
+      let left = i;
+      while (left > rowStart && values[left - 1] === 0) {
+        word = words[left - 1]!;
+        if (word !== last && difference(word, seed) > tolerance) break;
+        last = word;
+        left -= 1;
       }
+      i += 1;
+      while (i < rowEnd && values[i] === 0) {
+        word = words[i]!;
+        if (word !== last && difference(word, seed) > tolerance) break;
+        last = word;
+        i += 1;
+      }
+      values.fill(255, left, i);
+      if (rowStart > 0) open.push(left - width, i - width);
+      if (rowEnd < values.length) open.push(left + width, i + width);
     }
   }
   return { width, height, values };
@@ -40,12 +52,19 @@ export function findArea(
 function difference(a: number, b: number): number {
   const alphaA = a >>> 24;
   const alphaB = b >>> 24;
-  let most = Math.abs(alphaA - alphaB);
-  for (let shift = 0; shift < 24; shift += 8) {
-    const channel = Math.abs(((a >>> shift) & 255) * alphaA - ((b >>> shift) & 255) * alphaB) / 255;
-    if (channel > most) most = channel;
+  if (alphaA === 255 && alphaB === 255) {
+    return Math.max(
+      Math.abs((a & 255) - (b & 255)),
+      Math.abs(((a >>> 8) & 255) - ((b >>> 8) & 255)),
+      Math.abs(((a >>> 16) & 255) - ((b >>> 16) & 255)),
+    );
   }
-  return most;
+  return Math.max(
+    Math.abs(alphaA - alphaB),
+    Math.abs((a & 255) * alphaA - (b & 255) * alphaB) / 255,
+    Math.abs(((a >>> 8) & 255) * alphaA - ((b >>> 8) & 255) * alphaB) / 255,
+    Math.abs(((a >>> 16) & 255) * alphaA - ((b >>> 16) & 255) * alphaB) / 255,
+  );
 }
 
 export interface PaintOptions {

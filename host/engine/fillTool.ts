@@ -1,4 +1,5 @@
 import type { FillOptions } from '../../src/canvas/desk/engine.ts';
+import type { Desk } from './desk.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import { takePatches, type Patch } from './drawing.ts';
 import { findArea, paintArea, paintedRect, type PaintOptions } from './fill.ts';
@@ -19,7 +20,8 @@ const previewTolerance = 32;
 
 /** Pours colour into areas. Between `openPreview` and `closePreview` it only shows how that would look. */
 export class FillTool {
-  #isPreview = false;
+  /** The document that shows previews instead of taking fills. */
+  #previewed: Desk | undefined;
   #preview: Preview | undefined;
   readonly #studio: Studio;
 
@@ -28,31 +30,32 @@ export class FillTool {
   }
 
   async openPreview(): Promise<void> {
-    await this.#studio.ready();
-    this.#isPreview = true;
+    this.#previewed = await this.#studio.ready();
   }
 
   closePreview(): void {
-    this.#isPreview = false;
+    this.#previewed = undefined;
     if (this.#preview) this.#studio.settle?.();
   }
 
-  /** From a place in document pixels. */
+  /** From a place in document pixels. Outside the selection, nothing happens. */
   async fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void> {
-    const desk = await (this.#isPreview ? this.#studio.whole() : this.#studio.ready());
+    const isPreview = this.#previewed !== undefined && this.#previewed === this.#studio.openDesk;
+    const desk = await (isPreview ? this.#studio.whole() : this.#studio.ready());
     const layer = desk.drawing.layer(layerId);
     const { surface, isLocked, isHidden, isAlphaLocked: keepsAlpha } = layer;
-    if (!desk.has(x, y)) return;
+    const place = Math.floor(y) * desk.width + Math.floor(x);
+    if (!desk.has(x, y) || desk.selectionInForce?.values[place] === 0) return;
     if (isLocked || isHidden) {
       const reason = isLocked ? 'locked' : 'hidden';
-      if (!this.#isPreview) desk.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
+      if (!isPreview) desk.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
       return;
     }
     const { color, tolerance, growth, seesAll } = options;
     const find = (difference: number) =>
       findArea(seesAll ? desk.display.picture() : surface, Math.floor(x), Math.floor(y), difference);
     const paint = { color, selection: desk.selectionInForce, keepsAlpha };
-    if (this.#isPreview) {
+    if (isPreview) {
       this.#preview ??= previewOf(surface, find(previewTolerance));
       // Whatever comes between finds the layer as it was. More previews may follow it, and stay previews.
       this.#studio.settle = () => {

@@ -1,10 +1,10 @@
 import { copyLayerName, nextDefaultLayerName } from '../../src/canvas/layers/layerRecord.ts';
 import { HostError } from '../../src/core/host.ts';
-import { blendPixels } from '../../src/core/pixels/blend.ts';
 import type { Desk } from './desk.ts';
 import { takePatches, type Patch } from './drawing.ts';
 import type { LayerLook, Recording } from '../../src/canvas/desk/engine.ts';
 import { plainLook } from './events.ts';
+import { mergeLayers } from './merge.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
 import type { Studio } from './studio.ts';
 import { Surface, wordsOf } from '../../src/core/pixels/surface.ts';
@@ -17,7 +17,7 @@ export class LayerTool {
     this.#studio = studio;
   }
 
-  /** Directly above another layer, or on top. */
+  /** Above another layer, or on top. */
   async createLayer(above?: number): Promise<number> {
     const desk = await this.#studio.ready();
     return insertLayer(desk, newLayer(desk, new Surface(desk.width, desk.height)), above);
@@ -47,20 +47,30 @@ export class LayerTool {
     const source = desk.drawing.layer(layerId);
     const surface = new Surface(desk.width, desk.height);
     surface.copy(source.surface, surface.whole);
-    const copy = { ...source, id: desk.newId(), name: copyLayerName(source.name), surface };
+    const look = { isHidden: false, isLocked: false, isAlphaLocked: false };
+    const copy = { ...source, ...look, id: desk.newId(), name: copyLayerName(source.name), surface };
     return insertLayer(desk, copy, layerId);
   }
 
   async deleteLayers(layerIds: readonly number[]): Promise<void> {
-    const { drawing, commit } = await this.#studio.ready();
-    const gone = new Set(layerIds.map((id) => drawing.layer(id).id));
-    commit(drawing.change((stack) => ({ ...stack, layers: stack.layers.filter(({ id }) => !gone.has(id)) })));
+    const desk = await this.#studio.ready();
+    // While a document opens, its layers are copied, and the first ones go.
+    const find = (id: number) => (desk.isOpening ? desk.drawing.layer(id) : editableLayer(desk, id));
+    const gone = new Set(layerIds.map(find));
+    desk.commit(
+      desk.drawing.change((stack) => ({
+        ...stack,
+        layers: stack.layers.filter((layer) => !gone.has(layer)),
+      })),
+    );
   }
 
   /** Removes all others. */
   async keepLayers(layerIds: readonly number[]): Promise<void> {
-    const { layers } = (await this.#studio.ready()).drawing.stack;
-    await this.deleteLayers(layers.map(({ id }) => id).filter((id) => !layerIds.includes(id)));
+    const { drawing, commit } = await this.#studio.ready();
+    const layers = drawing.stack.layers.filter(({ id }) => layerIds.includes(id));
+    if (layers.length < drawing.stack.layers.length)
+      commit(drawing.change((stack) => ({ ...stack, layers })));
   }
 
   async clearLayer(layerId: number): Promise<void> {
@@ -74,14 +84,17 @@ export class LayerTool {
     desk.emit({ type: 'layerCleared', data: { layerId } });
   }
 
-  /** The lower layer takes up what the upper one shows, and keeps its id, name, place and blend mode. */
+  /**
+   * The lower layer takes up what the one right above it shows, and keeps its id, name and place. The picture stays
+   * as it is; where it can't, this fails with `LAYER_LOCKED`, `LAYER_HIDDEN` or `LAYER_CLIPPED`, for one of the two
+   * is, or others are clipped to the upper one.
+   */
   async mergeLayerDown(sourceId: number, targetId: number): Promise<number> {
     const desk = await this.#studio.ready();
-    const source = desk.drawing.layer(sourceId);
+    const source = editableLayer(desk, sourceId);
     const target = editableLayer(desk, targetId);
-    if (source === target) throw new HostError('INVALID_ARGUMENT', 'A layer can not be merged into itself');
-    const patches = mergePixels(source, target);
-    const edit = (layer: Layer) => (layer.id === targetId ? { ...layer, opacity: 1 } : layer);
+    const { patches, look } = mergeLayers(desk.stack, source, target);
+    const edit = (layer: Layer) => (layer.id === targetId ? { ...layer, ...look } : layer);
     desk.commit(
       desk.drawing.change(
         (stack) => ({ ...stack, layers: stack.layers.filter(({ id }) => id !== sourceId).map(edit) }),
@@ -160,7 +173,10 @@ export class LayerTool {
 
 export function insertLayer(desk: Desk, layer: Layer, above?: number, patches?: readonly Patch[]): number {
   const { layers } = desk.stack;
-  const index = above === undefined ? layers.length : layers.indexOf(desk.drawing.layer(above)) + 1;
+  let index = above === undefined ? layers.length : layers.indexOf(desk.drawing.layer(above)) + 1;
+  // Between a layer and those clipped to it, it would take them over, and their paint would vanish. A document that
+  // opens copies its layers one by one, and the old ones go.
+  while (!desk.isOpening && !layer.isClipped && layers[index]?.isClipped) index += 1;
   const edit = (stack: { readonly ground: Ground; readonly layers: readonly Layer[] }) => ({
     ...stack,
     layers: stack.layers.toSpliced(index, 0, layer),
@@ -179,25 +195,4 @@ export function editableLayer(desk: Desk, layerId: number): Layer {
 function newLayer(desk: Desk, surface: Surface): Layer {
   const name = nextDefaultLayerName(desk.stack.layers.map((layer) => layer.name));
   return { ...plainLook, id: desk.newId(), name, surface };
-}
-
-function mergePixels(source: Layer, target: Layer): Patch[] {
-  const { surface } = target;
-  const isFaded = target.opacity < 1;
-  const area = isFaded ? surface.whole : source.surface.bounds();
-  if (!area) return [];
-  const patches = takePatches(surface, area);
-  if (isFaded) {
-    // What comes from above must not be faded by the target's opacity, so that goes into the pixels.
-    const faded = new Surface(surface.width, surface.height);
-    blendPixels(faded, surface, area, { blend: 0, opacity: target.opacity });
-    faded.touch(area);
-    surface.copy(faded, area);
-  }
-  blendPixels(surface, source.surface, area, {
-    ...source,
-    keepsAlpha: source.isClipped && !target.isClipped,
-  });
-  surface.touch(area);
-  return patches;
 }

@@ -1,10 +1,8 @@
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
+import type { MovingPicture } from './moving.ts';
 import type { Frame, Viewport } from './viewport.ts';
 import { halve, transformedRect } from './warp.ts';
-
-/** From here on each document pixel shows as a square. */
-const sharpZoom = 3;
 
 /** Shows the picture on a canvas of the page, where the viewport has it. */
 export class Screen {
@@ -46,6 +44,12 @@ export class Screen {
       this.#reflect(picture.whole);
     }
     this.#draw([{ left: 0, top: 0, width: canvas.width, height: canvas.height }]);
+  }
+
+  /** In place of the picture, until that is shown again. */
+  showMoving(moving: MovingPicture): void {
+    fitCanvas(this.#context.canvas, this.#viewport.frame);
+    moving.draw(this.#context, this.#viewport);
   }
 
   /** Parts of the picture have changed. */
@@ -92,7 +96,7 @@ export class Screen {
     context.clip();
     context.clearRect(0, 0, context.canvas.width, context.canvas.height);
     context.setTransform(a * scale, d * scale, b * scale, e * scale, c, f);
-    context.imageSmoothingEnabled = this.#viewport.zoom < sharpZoom;
+    context.imageSmoothingEnabled = this.#viewport.isSmooth;
     context.drawImage(this.#mirror!.canvas, 0, 0);
     context.restore();
   }

@@ -1,3 +1,4 @@
+import type { Combination } from '../../src/canvas/desk/engine.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 
 /** How far each pixel of the document is chosen, from 0 to 255. */
@@ -6,8 +7,6 @@ export interface Selection {
   readonly height: number;
   readonly values: Uint8Array<ArrayBuffer>;
 }
-
-export type Combination = 'replace' | 'add' | 'subtract';
 
 export function emptySelection(width: number, height: number): Selection {
   return { width, height, values: new Uint8Array(width * height) };
@@ -50,25 +49,63 @@ export function combineSelections(
   const values = old ? old.values.slice() : new Uint8Array(shape.values.length);
   for (let i = 0; i < values.length; i += 1) {
     const added = shape.values[i]!;
-    if (combination === 'add') values[i] = Math.max(values[i]!, added);
-    else values[i] = Math.min(values[i]!, 255 - added);
+    if (added === 0) continue;
+    const value = values[i]!;
+    if (combination === 'add') values[i] = Math.max(value, added);
+    else if (combination === 'subtract') values[i] = Math.min(value, 255 - added);
+    else values[i] = value + added - Math.round((2 * value * added) / 255);
   }
   return { ...shape, values };
 }
 
 /** The smallest rectangle that holds all that is chosen. */
-export function selectionBounds({ width, values }: Selection): Rect | undefined {
-  const start = values.findIndex((value) => value > 0);
-  if (start < 0) return undefined;
-  const top = Math.floor(start / width);
-  const bottom = Math.floor(values.findLastIndex((value) => value > 0) / width);
-  let [left, right] = [width, 0];
+export function selectionBounds({ width, height, values }: Selection): Rect | undefined {
+  let first = 0;
+  while (first < values.length && values[first] === 0) first += 1;
+  if (first === values.length) return undefined;
+  let last = values.length - 1;
+  while (values[last] === 0) last -= 1;
+  const [top, bottom] = [Math.floor(first / width), Math.min(height - 1, Math.floor(last / width))];
+  let [left, right] = [width, -1];
   for (let y = top; y <= bottom; y += 1) {
-    const row = values.subarray(y * width, (y + 1) * width);
-    for (let x = 0; x < left; x += 1) if (row[x]! > 0) left = x;
-    for (let x = width - 1; x > right; x -= 1) if (row[x]! > 0) right = x;
+    const row = y * width;
+    let x = 0;
+    while (x < left && values[row + x] === 0) x += 1;
+    left = Math.min(left, x);
+    x = width - 1;
+    while (x > right && values[row + x] === 0) x -= 1;
+    right = Math.max(right, x);
   }
-  return { left, top, width: Math.max(left, right) - left + 1, height: bottom - top + 1 };
+  return { left, top, width: right - left + 1, height: bottom - top + 1 };
+}
+
+/** Most selections are small: changes them only as far around them as a change can reach. */
+function changeNearby(
+  selection: Selection,
+  reach: number,
+  change: (part: Selection) => Selection,
+): Selection {
+  const bounds = selectionBounds(selection);
+  if (!bounds) return selection;
+  const { width, height, values } = selection;
+  const around = {
+    left: bounds.left - reach,
+    top: bounds.top - reach,
+    width: bounds.width + 2 * reach,
+    height: bounds.height + 2 * reach,
+  };
+  const area = intersect(around, { left: 0, top: 0, width, height })!;
+  const part = emptySelection(area.width, area.height);
+  const rowAt = (y: number) => (area.top + y) * width + area.left;
+  for (let y = 0; y < area.height; y += 1) {
+    part.values.set(values.subarray(rowAt(y), rowAt(y) + area.width), y * area.width);
+  }
+  const changed = change(part).values;
+  const result = emptySelection(width, height);
+  for (let y = 0; y < area.height; y += 1) {
+    result.values.set(changed.subarray(y * area.width, (y + 1) * area.width), rowAt(y));
+  }
+  return result;
 }
 
 /**
@@ -77,6 +114,10 @@ export function selectionBounds({ width, values }: Selection): Rect | undefined 
  */
 export function growSelection(selection: Selection, pixels: number, isRound: boolean): Selection {
   if (pixels === 0) return selection;
+  return changeNearby(selection, Math.abs(pixels) + 1, (part) => grow(part, pixels, isRound));
+}
+
+function grow(selection: Selection, pixels: number, isRound: boolean): Selection {
   const isChosen = pixels > 0;
   const reach = Math.abs(pixels);
   const { width, height } = selection;
@@ -138,12 +179,13 @@ export function depthsOf({ width, height, values }: Selection): Uint8Array {
 /** Softens the edge. Three even blurs are as good as a bell curve. */
 export function featherSelection(selection: Selection, pixels: number): Selection {
   if (pixels === 0) return selection;
-  const { width, height } = selection;
   const radius = Math.max(1, Math.round(pixels / 2));
-  let values = selection.values;
-  for (let pass = 0; pass < 3; pass += 1)
-    values = blurColumns(blurRows(values, width, radius), width, radius);
-  return { width, height, values };
+  return changeNearby(selection, 3 * radius + 1, ({ width, height, values }) => {
+    let blurred = values;
+    for (let pass = 0; pass < 3; pass += 1)
+      blurred = blurColumns(blurRows(blurred, width, radius), width, radius);
+    return { width, height, values: blurred };
+  });
 }
 
 function blurRows(values: Uint8Array, width: number, radius: number): Uint8Array<ArrayBuffer> {
@@ -186,53 +228,89 @@ function blurColumns(values: Uint8Array, width: number, radius: number): Uint8Ar
  * with the chosen pixels on its right.
  */
 export function outlineSelection({ width, height, values }: Selection): number[][] {
-  /** Straight pieces by where they begin. Two can begin at one corner, where pixels touch with their tips. */
-  const pieces = new Map<number, number[]>();
-  const place = (x: number, y: number) => y * (width + 1) + x;
-  const add = (from: number, to: number) => {
-    const others = pieces.get(from);
-    if (others) others.push(to);
-    else pieces.set(from, [to]);
+  const xs: number[] = [];
+  const ys: number[] = [];
+  /** Which corner comes after each. */
+  const next: number[] = [];
+  const corner = (x: number, y: number) => {
+    xs.push(x);
+    ys.push(y);
+    return next.push(-1) - 1;
   };
-  /** Where the upright piece at each x began, and which way it runs. */
-  const uprightStarts = new Int32Array(width + 1);
-  const uprights = new Int8Array(width + 1);
+  const link = (from: number, to: number, isForward: boolean) => {
+    if (isForward) next[from] = to;
+    else next[to] = from;
+  };
+  /** Where the row above goes in and out of the selection, and at which corner each of these upright lines began. */
+  let above: Crossings = { places: [], corners: [] };
   for (let y = 0; y <= height; y += 1) {
-    let flatStart = 0;
-    let flat = 0;
-    let left = 0;
-    for (let x = 0; x <= width; x += 1) {
-      const isInRow = x < width;
-      const here = isInRow && y < height && values[y * width + x]! >= 128 ? 1 : 0;
-      const above = isInRow && y > 0 && values[(y - 1) * width + x]! >= 128 ? 1 : 0;
-      if (here - above !== flat) {
-        if (flat > 0) add(place(flatStart, y), place(x, y));
-        else if (flat < 0) add(place(x, y), place(flatStart, y));
-        flat = here - above;
-        flatStart = x;
+    const here: Crossings = { places: y < height ? crossingsIn(values, y * width, width) : [], corners: [] };
+    let [i, j] = [0, 0];
+    /** The corner that the level line in work came from, and whether it has the selection below it. */
+    let start = -1;
+    let isBelow = false;
+    while (i < above.places.length || j < here.places.length) {
+      const upper = above.places[i] ?? Infinity;
+      const lower = here.places[j] ?? Infinity;
+      const x = Math.min(upper, lower);
+      // A line that just runs on has no corner here.
+      if (upper === lower && i % 2 === j % 2) {
+        here.corners.push(above.corners[i]!);
+        i += 1;
+        j += 1;
+        continue;
       }
-      const upright = uprights[x]!;
-      if (here - left !== upright) {
-        const start = uprightStarts[x]!;
-        if (upright > 0) add(place(x, y), place(x, start));
-        else if (upright < 0) add(place(x, start), place(x, y));
-        uprights[x] = here - left;
-        uprightStarts[x] = y;
+      // Where two areas touch with their tips, both lines turn: two corners at one place.
+      if (upper === x) {
+        const at = corner(x, y);
+        link(at, above.corners[i]!, i % 2 === 0);
+        i += 1;
+        if (start >= 0) link(start, at, isBelow);
+        start = start >= 0 ? -1 : at;
+        isBelow = j % 2 === 1;
       }
-      left = here;
+      if (lower === x) {
+        const at = corner(x, y);
+        here.corners.push(at);
+        j += 1;
+        if (start >= 0) link(start, at, isBelow);
+        start = start >= 0 ? -1 : at;
+        isBelow = j % 2 === 1;
+      }
     }
+    above = here;
   }
+  return loopsOf(xs, ys, next);
+}
+
+interface Crossings {
+  readonly places: readonly number[];
+  readonly corners: number[];
+}
+
+function crossingsIn(values: Uint8Array, start: number, width: number): number[] {
+  const places: number[] = [];
+  let isInside = false;
+  for (let x = 0; x < width; x += 1) {
+    if (values[start + x]! >= 128 === isInside) continue;
+    isInside = !isInside;
+    places.push(x);
+  }
+  if (isInside) places.push(width);
+  return places;
+}
+
+function loopsOf(xs: readonly number[], ys: readonly number[], next: number[]): number[][] {
   const loops: number[][] = [];
-  for (const [first, ends] of pieces) {
-    while (ends.length > 0) {
-      const loop: number[] = [];
-      let at = first;
-      do {
-        loop.push(at % (width + 1), Math.floor(at / (width + 1)));
-        at = pieces.get(at)!.pop()!;
-      } while (at !== first);
-      loops.push(loop);
+  for (let first = 0; first < next.length; first += 1) {
+    const loop: number[] = [];
+    for (let at = first; next[at]! >= 0;) {
+      loop.push(xs[at]!, ys[at]!);
+      const following = next[at]!;
+      next[at] = -1;
+      at = following;
     }
+    if (loop.length > 0) loops.push(loop);
   }
   return loops;
 }

@@ -1,8 +1,11 @@
+import type { Combination, Point, SelectedPart, SimilarOptions } from '../../src/canvas/desk/engine.ts';
 import { HostError } from '../../src/core/host.ts';
+import { intersect, type Pixels, type Rect } from '../../src/core/pixels/geometry.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 import type { Desk } from './desk.ts';
 import { takePatches } from './drawing.ts';
+import { plainLook } from './events.ts';
 import { findArea } from './fill.ts';
-import type { Rect } from '../../src/core/pixels/geometry.ts';
 import { editableLayer, insertLayer } from './layerTool.ts';
 import {
   combineSelections,
@@ -12,32 +15,25 @@ import {
   growSelection,
   rectangleSelection,
   selectionBounds,
-  type Combination,
   type Selection,
 } from './selection.ts';
 import type { Studio } from './studio.ts';
-import { Surface } from '../../src/core/pixels/surface.ts';
 
-export interface SimilarOptions {
-  /** Without one, the whole picture counts. */
-  readonly layerId?: number | undefined;
-  /** The largest difference of a colour channel. */
-  readonly tolerance: number;
-  readonly growth: number;
-  readonly combination: Combination;
-}
-
-/** Chooses the part of the document that strokes and fills are kept to. All places are in document pixels. */
+/**
+ * Chooses the part of the document that strokes, fills and transforms are kept to, and shows it on the view. This is
+ * the only place that knows it: `selectionChanged` tells whether there is one. All places are in document pixels. A
+ * selection is no step to undo, and goes with the document.
+ */
 export class SelectionTool {
   /** The selection as it was before its edge began to move. */
-  #still: Selection | undefined;
+  #still: { readonly desk: Desk; readonly selection: Selection } | undefined;
   readonly #studio: Studio;
 
   constructor(studio: Studio) {
     this.#studio = studio;
   }
 
-  /** Whether strokes and fills heed the selection. */
+  /** Whether strokes, fills and transforms heed the selection. They do until they are told otherwise. */
   setInForce(isInForce: boolean): void {
     this.#studio.desk.heedsSelection = isInForce;
   }
@@ -49,6 +45,7 @@ export class SelectionTool {
   }
 
   clear(): void {
+    this.#still = undefined;
     this.#set(undefined);
   }
 
@@ -57,9 +54,26 @@ export class SelectionTool {
     this.#combine(rectangleSelection(width, height, rect), combination);
   }
 
+  /** The ellipse that fills the rectangle. */
   selectEllipse(rect: Rect, combination: Combination): void {
     const { width, height } = this.#studio.desk;
     this.#combine(ellipseSelection(width, height, rect), combination);
+  }
+
+  /** What a line runs around. It needn't be closed, and where it crosses itself, every second part stays out. */
+  selectLasso(points: readonly Point[], combination: Combination): void {
+    const { width, height } = this.#studio.desk;
+    const area = intersect(boxAround(points), { left: 0, top: 0, width, height });
+    if (!area) {
+      this.#combine(emptySelection(width, height), combination);
+      return;
+    }
+    const canvas = new OffscreenCanvas(area.width, area.height);
+    const context = canvas.getContext('2d', { willReadFrequently: true })!;
+    for (const { x, y } of points) context.lineTo(x - area.left, y - area.top);
+    context.fill('evenodd');
+    const image = context.getImageData(0, 0, area.width, area.height);
+    this.#combine(shapeOf(image, width, height, area.left, area.top), combination);
   }
 
   /** The shape of a picture's alpha, with the picture's corner at a place of the document. */
@@ -69,15 +83,9 @@ export class SelectionTool {
     top: number,
     combination: Combination,
   ): Promise<void> {
-    const { width, height, data } = await this.#studio.pictures.tools.png.read(image);
-    const desk = await this.#studio.whole();
-    const shape = emptySelection(desk.width, desk.height);
-    for (let y = Math.max(0, -top); y < height && top + y < desk.height; y += 1) {
-      for (let x = Math.max(0, -left); x < width && left + x < desk.width; x += 1) {
-        shape.values[(top + y) * desk.width + left + x] = data[(y * width + x) * 4 + 3]!;
-      }
-    }
-    this.#combine(shape, combination);
+    const pixels = await this.#studio.pictures.tools.png.read(image);
+    const { width, height } = await this.#studio.whole();
+    this.#combine(shapeOf(pixels, width, height, left, top), combination);
   }
 
   /** What is connected with a pixel and looks like it. */
@@ -86,45 +94,68 @@ export class SelectionTool {
     const desk = await this.#studio.whole();
     if (!desk.has(x, y)) return;
     const surface = layerId === undefined ? desk.display.picture() : desk.drawing.layer(layerId).surface;
-    this.#combine(
-      growSelection(findArea(surface, Math.floor(x), Math.floor(y), tolerance), growth, true),
-      combination,
-    );
+    const area = findArea(surface, Math.floor(x), Math.floor(y), tolerance);
+    this.#combine(growSelection(area, growth, true), combination);
   }
 
+  /** Whatever changes the selection ends an adjustment of the one before. */
   #combine(shape: Selection, combination: Combination): void {
+    this.#still = undefined;
     this.#set(combineSelections(this.#studio.desk.selection, shape, combination));
   }
 
   /** The edge begins to move. Each change up to `finish` starts from here, not from the one before. */
   begin(): void {
-    this.#still = this.#studio.desk.selection;
+    const { desk } = this.#studio;
+    this.finish(true);
+    this.#still = desk.selection && { desk, selection: desk.selection };
   }
 
+  /** Outwards, or inwards for a negative number. */
   grow(pixels: number, isRound: boolean): void {
-    if (this.#still) this.#set(growSelection(this.#still, pixels, isRound));
+    this.#adjust((still) => growSelection(still, pixels, isRound));
   }
 
   feather(pixels: number): void {
-    if (this.#still) this.#set(featherSelection(this.#still, pixels));
+    this.#adjust((still) => featherSelection(still, pixels));
   }
 
+  #adjust(change: (still: Selection) => Selection): void {
+    if (this.#still?.desk === this.#studio.desk) this.#set(change(this.#still.selection));
+  }
+
+  /** Nothing happens when no change is under way, so whoever leaves may always call it. */
   finish(keeps: boolean): void {
-    if (this.#still && !keeps) this.#set(this.#still);
+    if (!keeps) this.#adjust((still) => still);
     this.#still = undefined;
   }
 
-  /** Puts the selected pixels of a layer on a new one above it. With `cuts` they leave the old one. */
+  /** Nothing when nothing is selected. */
+  read(): SelectedPart | undefined {
+    const { selection } = this.#studio.desk;
+    const area = selection && selectionBounds(selection);
+    if (!selection || !area) return undefined;
+    const values = new Uint8Array(area.width * area.height);
+    for (let y = 0; y < area.height; y += 1) {
+      const start = (area.top + y) * selection.width + area.left;
+      values.set(selection.values.subarray(start, start + area.width), y * area.width);
+    }
+    return { ...area, values };
+  }
+
+  /**
+   * Puts the selected pixels of a layer on a new one above it, and answers its id. With `cuts` they leave the old one.
+   */
   async toNewLayer(layerId: number, cuts: boolean): Promise<number> {
     const desk = await this.#studio.ready();
     const source = cuts ? editableLayer(desk, layerId) : desk.drawing.layer(layerId);
     const area = desk.selection && selectionBounds(desk.selection);
     if (!desk.selection || !area) throw new HostError('NO_SELECTION', 'Nothing is selected');
-    const surface = new Surface(desk.width, desk.height);
-    surface.copy(source.surface, area);
     const patches = cuts ? takePatches(source.surface, area) : [];
-    moveSelected(desk, source.surface, surface, area, cuts);
-    return insertLayer(desk, { ...source, id: desk.newId(), name: '选区内容', surface }, layerId, patches);
+    const surface = takeSelected(source.surface, desk.selection, area, cuts);
+    const { opacity, blend, isClipped } = source;
+    const look = { ...plainLook, opacity, blend, isClipped, name: '选区内容' };
+    return insertLayer(desk, { ...look, id: desk.newId(), surface }, layerId, patches);
   }
 
   #set(selection: Selection | undefined): void {
@@ -134,17 +165,44 @@ export class SelectionTool {
   }
 }
 
-function moveSelected(desk: Desk, source: Surface, target: Surface, area: Rect, cuts: boolean): void {
-  const { values } = desk.selection!;
-  for (let y = area.top; y < area.top + area.height; y += 1) {
-    for (let x = area.left; x < area.left + area.width; x += 1) {
-      const i = y * desk.width + x;
-      const alpha = target.data[i * 4 + 3]!;
-      const taken = Math.round((alpha * values[i]!) / 255);
-      target.data[i * 4 + 3] = taken;
-      if (cuts) source.data[i * 4 + 3] = alpha - taken;
+function boxAround(points: readonly Point[]): Rect {
+  const xs = points.map(({ x }) => x);
+  const ys = points.map(({ y }) => y);
+  const [left, top] = [Math.floor(Math.min(...xs)), Math.floor(Math.min(...ys))];
+  return { left, top, width: Math.ceil(Math.max(...xs)) - left, height: Math.ceil(Math.max(...ys)) - top };
+}
+
+/** The alpha of a picture that lies somewhere in the document. */
+function shapeOf(
+  { width, height, data }: Pixels,
+  documentWidth: number,
+  documentHeight: number,
+  left: number,
+  top: number,
+): Selection {
+  const shape = emptySelection(documentWidth, documentHeight);
+  for (let y = Math.max(0, -top); y < height && top + y < documentHeight; y += 1) {
+    for (let x = Math.max(0, -left); x < width && left + x < documentWidth; x += 1) {
+      shape.values[(top + y) * documentWidth + left + x] = data[(y * width + x) * 4 + 3]!;
     }
   }
-  target.touch(area);
+  return shape;
+}
+
+/** What is selected of a surface, as far as it is. With `cuts` the surface keeps only the rest. */
+export function takeSelected(source: Surface, selection: Selection, area: Rect, cuts: boolean): Surface {
+  const taken = new Surface(source.width, source.height);
+  taken.copy(source, area);
+  for (let y = area.top; y < area.top + area.height; y += 1) {
+    for (let x = area.left; x < area.left + area.width; x += 1) {
+      const i = y * source.width + x;
+      const alpha = taken.data[i * 4 + 3]!;
+      const share = Math.round((alpha * selection.values[i]!) / 255);
+      taken.data[i * 4 + 3] = share;
+      if (cuts) source.data[i * 4 + 3] = alpha - share;
+    }
+  }
+  taken.touch(area);
   if (cuts) source.touch(area);
+  return taken;
 }

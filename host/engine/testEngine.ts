@@ -12,6 +12,8 @@ export interface TestEngine {
   /** A stroke through places of the document. Without `lifts`, the pen stays down. */
   readonly draw: (places: readonly (readonly [x: number, y: number])[], lifts?: boolean) => void;
   readonly lift: () => void;
+  /** The document as the screen shows it. */
+  readonly look: () => Uint8ClampedArray;
 }
 
 export const documentSize = { width: 200, height: 100 };
@@ -47,6 +49,12 @@ export function openTestEngine(): TestEngine {
       if (lifts) point('up', places.slice(-1));
     },
     lift: () => point('up', [[0, 0]]),
+    look() {
+      const { width, height } = documentSize;
+      const context = new OffscreenCanvas(width, height).getContext('2d')!;
+      context.drawImage(element.querySelector('canvas')!, -margin, -margin);
+      return context.getImageData(0, 0, width, height).data;
+    },
   };
 }
 

@@ -110,7 +110,10 @@ test('a layer is moved while one looks on, and is where it was when that is not 
       result: [before.left, before.top, before.width, before.height],
     });
     for (const stage of [1, 2, 3]) await call('warpOnLayers', { lids: [layerId], matrix: moved, stage });
-    expect(await paintOf()).toMatchObject({ left: before.left + 60, top: before.top + 20 });
+    const blueAt = (x: number, y: number) => engine.look()[(y * documentSize.width + x) * 4 + 2]!;
+    await expect.poll(() => [blueAt(50, 50), blueAt(110, 70)]).toEqual([255, 50]);
+    // A save has it as it was, until the person has decided.
+    expect(await paintOf()).toEqual(before);
     await call('stopWarpOnLayers', { lids: [layerId], apply });
     expect(await paintOf()).toEqual(
       apply ? { ...before, left: before.left + 60, top: before.top + 20 } : before,
@@ -124,6 +127,109 @@ test('a layer is moved while one looks on, and is where it was when that is not 
   ]);
   await call('undo');
   expect(await paintOf()).toEqual(before);
+});
+
+test('layers look the same on their way as at rest, whatever they are blended with and clipped to', async () => {
+  const { layers, warp, selection } = engine.engine.tools;
+  const ids: number[] = [];
+  for (const [blend, isClipped, opacity] of [
+    [0, false, 1],
+    [1, false, 0.7],
+    [1, true, 0.8],
+    [0, true, 1],
+    [3, false, 0.6],
+    [0, false, 0.5],
+  ] as const) {
+    const id = ids.length + 1;
+    const words = Uint32Array.from({ length: 200 * 100 }, (_, i) =>
+      ((i % 200) + (i >> 9)) % (20 + id * 5) < 15
+        ? 0
+        : ((id === 2 ? 255 : 150) << 24) | ((id * 0x2b4d67 + (i >> 8)) & 0xffffff),
+    );
+    ids.push(
+      await layers.createLayerWithImage(
+        writePng({ ...documentSize, data: new Uint8ClampedArray(words.buffer) }),
+      ),
+    );
+    await layers.setLayerBlend(ids.at(-1)!, blend);
+    await layers.setLayerClipMask(ids.at(-1)!, isClipped);
+    await layers.setLayerOpacity(ids.at(-1)!, opacity);
+  }
+  const nextFrame = async () => {
+    await new Promise<void>((resolve) => {
+      const stop = engine.engine.onEvent(({ type }) => {
+        if (type !== 'presented') return;
+        stop();
+        resolve();
+      });
+    });
+    // The page shows it a moment later.
+    await new Promise(requestAnimationFrame);
+    await new Promise(requestAnimationFrame);
+  };
+  const wanted = readPng((await engine.ask('getWorkImage', documentSize)) as Uint8Array)!.data;
+  const difference = () =>
+    engine.look().reduce((most, value, i) => Math.max(most, Math.abs(value - wanted[i]!)), 0);
+  for (const id of ids) {
+    await warp.begin([id]);
+    await nextFrame();
+    await expect.poll(difference).toBeLessThanOrEqual(3);
+    await warp.finish(false);
+    if (id === ids[3])
+      await selection.selectRectangle({ left: 30, top: 20, width: 70, height: 50 }, 'replace');
+  }
+});
+
+test('only what is selected of a layer is moved, over the rest, and undone in one step', async () => {
+  const { call, engine: own } = engine;
+  const { selection, warp } = own.tools;
+  await draw(across);
+  const before = (await paintOf())!;
+  await selection.selectLasso(
+    [
+      { x: -9, y: -9 },
+      { x: 100, y: -9 },
+      { x: 100, y: 120 },
+      { x: -9, y: 120 },
+    ],
+    'replace',
+  );
+  expect(await selection.read()).toMatchObject({ left: 0, top: 0, width: 100, height: 100 });
+  const bounds = (await warp.begin([layerId]))!;
+  expect(bounds.left + bounds.width).toBe(100);
+  await warp.transform([1, 0, 40, 0, 1, 30, 0, 0, 1]);
+  // A step back ends it first, and takes it back then.
+  const { length } = engine.events;
+  await call('undo');
+  const told = engine.events.slice(length).map(({ type }) => type);
+  expect(told).toEqual(expect.arrayContaining(['selectionChanged', 'warpStateChanged']));
+  expect(await paintOf()).toEqual(before);
+  await call('redo');
+  expect(await paintOf()).toMatchObject({
+    left: before.left + 40,
+    top: before.top,
+    height: before.height + 30,
+  });
+});
+
+test('layers come back as the one that is drawn on, and none comes between clipped ones and their base', async () => {
+  const { call, engine: own } = engine;
+  const { layers, document } = own.tools;
+  const state = async () => {
+    const { activeId, layers: stack } = await document.snapshot();
+    return [activeId, stack.map(({ layer }) => layer.id)];
+  };
+  const clipped = await layers.createLayer();
+  await layers.setLayerClipMask(clipped, true);
+  const top = await layers.createLayer(layerId);
+  expect(await state()).toEqual([top, [layerId, clipped, top]]);
+  await layers.switchToLayer(clipped);
+  await layers.deleteLayers([clipped]);
+  expect(await state()).toEqual([layerId, [layerId, top]]);
+  await call('undo');
+  expect(await state()).toEqual([clipped, [layerId, clipped, top]]);
+  await layers.setLayerLocked(clipped, true);
+  await expect(layers.deleteLayers([clipped])).rejects.toMatchObject({ code: 'LAYER_LOCKED' });
 });
 
 test('a fill shows itself first, and is one step', async () => {

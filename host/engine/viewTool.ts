@@ -27,8 +27,7 @@ export class ViewTool {
 
   detach(): void {
     this.#pointers.stop();
-    // Whoever has put the pen away draws on the next canvas with a finger.
-    this.#pointers.hasPen = false;
+    this.#pointers.forgetPen();
     this.#studio.setView(undefined, this.#studio.frame);
   }
 
@@ -53,6 +52,11 @@ export class ViewTool {
         for (const one of held) this.#pointers.handle(one);
       });
     } else this.#pointers.handle(input);
+  }
+
+  /** A pen comes near or goes away, without touching. */
+  hover(isNear: boolean, time: number): void {
+    this.#pointers.hover(isNear, time);
   }
 
   /** Ends a stroke that is on its way. */

@@ -1,4 +1,5 @@
-import { applyMatrix, invert, type Matrix3 } from './warp.ts';
+import type { Matrix3 } from '../../src/canvas/desk/engine.ts';
+import { applyMatrix, invert } from './warp.ts';
 
 /** How the person has moved the document: seen from its place in the middle, in logical pixels and radians. */
 export interface View {
@@ -23,6 +24,7 @@ const leastScale = 0.1;
 const mostScale = 40;
 /** So much of the document stays in sight, wherever it is moved. */
 const inSight = 60;
+const sharpZoom = 3;
 
 /** Where the document lies on the screen. */
 export class Viewport {
@@ -51,6 +53,11 @@ export class Viewport {
   /** Device pixels for each document pixel. */
   get zoom(): number {
     return this.#fit * this.view.scale * this.frame.pixelRatio;
+  }
+
+  /** Where pixels of the document look large, they show as squares. */
+  get isSmooth(): boolean {
+    return this.zoom < sharpZoom;
   }
 
   /** From document pixels to device pixels of the view. */

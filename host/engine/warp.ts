@@ -1,3 +1,4 @@
+import type { Matrix3 } from '../../src/canvas/desk/engine.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
@@ -6,9 +7,6 @@ export interface Piece {
   readonly rect: Rect;
   readonly pixels: Uint32Array<ArrayBuffer>;
 }
-
-/** Row by row: takes a point (x, y, 1) of the document to where it is shown. */
-export type Matrix3 = readonly [number, number, number, number, number, number, number, number, number];
 
 export function invert([a, b, c, d, e, f, g, h, i]: Matrix3): Matrix3 | undefined {
   const determinant = a * (e * i - f * h) - b * (d * i - f * g) + c * (d * h - e * g);
@@ -55,57 +53,87 @@ export function transformedRect(matrix: Matrix3, { left, top, width, height }: R
   };
 }
 
-/** Draws the piece transformed onto a surface that is blank there. `isDraft` is quicker and rougher. */
-export function drawTransformed(
-  target: Surface,
-  piece: Piece,
-  matrix: Matrix3,
-  isDraft: boolean,
-): Rect | undefined {
+/** Draws the piece transformed onto a blank surface, and answers where. */
+export function drawTransformed(target: Surface, piece: Piece, matrix: Matrix3): Rect | undefined {
   const back = invert(matrix);
   const area = back && intersect(transformedRect(matrix, piece.rect), target.whole);
   if (!back || !area) return undefined;
   let { pixels, rect } = piece;
   let shrunk = 1;
-  if (!isDraft) {
-    // Each drawn pixel looks at four of the piece; more of them than that are put together first.
-    const { width, height } = transformedRect(matrix, rect);
-    const scale = Math.sqrt((width * height) / (rect.width * rect.height));
-    for (; scale * shrunk < 0.5 && Math.min(rect.width, rect.height) > 1; shrunk *= 2) {
-      ({ pixels, rect } = halve(pixels, rect));
-    }
+  // Each drawn pixel looks at a few of the piece; more of them than that are put together first.
+  const { width, height } = transformedRect(matrix, rect);
+  const scale = Math.sqrt((width * height) / (rect.width * rect.height));
+  for (; scale * shrunk < 0.5 && Math.min(rect.width, rect.height) > 1; shrunk *= 2) {
+    ({ pixels, rect } = halve(pixels, rect));
   }
   const [a, b, c, d, e, f, g, h, i] = back;
-  const { words, width } = target;
   for (let y = area.top; y < area.top + area.height; y += 1) {
     for (let x = area.left; x < area.left + area.width; x += 1) {
       const w = g * (x + 0.5) + h * (y + 0.5) + i;
       const u = ((a * (x + 0.5) + b * (y + 0.5) + c) / w - piece.rect.left) / shrunk;
       const v = ((d * (x + 0.5) + e * (y + 0.5) + f) / w - piece.rect.top) / shrunk;
-      if (isDraft) {
-        const isInside = u >= 0 && v >= 0 && u < rect.width && v < rect.height;
-        if (isInside) words[y * width + x] = pixels[Math.floor(v) * rect.width + Math.floor(u)]!;
-      } else words[y * width + x] = sample(pixels, rect, u - 0.5, v - 0.5);
+      target.words[y * target.width + x] = sample(pixels, rect, u - 0.5, v - 0.5);
     }
   }
   target.touch(area);
   return area;
 }
 
-/** The mean of the four pixels around a point, each as far as it is near. */
+/** The colour at a point between pixels. Lines stay as sharp as they were. */
 function sample(pixels: Uint32Array, { width, height }: Rect, u: number, v: number): number {
   const x = Math.floor(u + 1e-6);
   const y = Math.floor(v + 1e-6);
+  if (x < -1 || y < -1 || x >= width || y >= height) return 0;
   const fx = u - x;
   const fy = v - y;
-  const at = (px: number, py: number) =>
-    px < 0 || py < 0 || px >= width || py >= height ? 0 : pixels[py * width + px]!;
-  const first = at(x, y);
-  // Moved by whole pixels, or even: nothing may change.
-  if (fx < 1e-3 && fy < 1e-3) return first;
-  const [second, third, fourth] = [at(x + 1, y), at(x, y + 1), at(x + 1, y + 1)];
-  if (first === second && first === third && first === fourth) return first;
-  return mean(first, (1 - fx) * (1 - fy), second, fx * (1 - fy), third, (1 - fx) * fy, fourth, fx * fy);
+  const isInside = x >= 1 && y >= 1 && x < width - 2 && y < height - 2;
+  const at = y * width + x;
+  if (isInside || (x >= 0 && y >= 0)) {
+    const first = pixels[at]!;
+    // Moved by whole pixels: nothing may change.
+    if (fx < 1e-3 && fy < 1e-3) return first;
+    // Most paint is even.
+    if (
+      isInside &&
+      first === pixels[at + 1] &&
+      first === pixels[at + width] &&
+      first === pixels[at + width + 1]
+    )
+      return first;
+  }
+  const [x0, x1, x2, x3] = cubicWeights(fx);
+  const weightsY = cubicWeights(fy);
+  let [red, green, blue, alpha] = [0, 0, 0, 0];
+  for (let j = 0; j < 4; j += 1) {
+    const row = y - 1 + j;
+    if (row < 0 || row >= height) continue;
+    for (let k = 0; k < 4; k += 1) {
+      const column = x - 1 + k;
+      if (column < 0 || column >= width) continue;
+      const word = pixels[row * width + column]!;
+      // By their alpha, so that clear pixels don't darken the edge.
+      const part = weightsY[j]! * (k < 2 ? (k === 0 ? x0 : x1) : k === 2 ? x2 : x3) * (word >>> 24);
+      red += (word & 255) * part;
+      green += ((word >>> 8) & 255) * part;
+      blue += ((word >>> 16) & 255) * part;
+      alpha += part;
+    }
+  }
+  if (alpha < 0.5) return 0;
+  const byte = (value: number) => Math.min(255, Math.max(0, Math.round(value)));
+  return (
+    (byte(red / alpha) | (byte(green / alpha) << 8) | (byte(blue / alpha) << 16) | (byte(alpha) << 24)) >>> 0
+  );
+}
+
+/** Of four pixels in a row, for a point between the two in the middle. */
+function cubicWeights(f: number): readonly [number, number, number, number] {
+  return [
+    f * (-0.5 + f * (1 - 0.5 * f)),
+    1 + f * f * (1.5 * f - 2.5),
+    f * (0.5 + f * (2 - 1.5 * f)),
+    f * f * (0.5 * f - 0.5),
+  ];
 }
 
 /** Weighs colours by their alpha, so that clear pixels don't darken the edge. */

@@ -1,91 +1,124 @@
+import { HostError } from '../../src/core/host.ts';
+import { blendPixels, layerBlends } from '../../src/core/pixels/blend.ts';
+import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
+import type { Layer } from '../../src/core/pixels/stack.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 import type { Desk } from './desk.ts';
 import { takePatches } from './drawing.ts';
-import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import { editableLayer } from './layerTool.ts';
-import type { Layer } from '../../src/core/pixels/stack.ts';
+import { MovingPicture, type Cut } from './moving.ts';
+import { selectionBounds } from './selection.ts';
+import { takeSelected } from './selectionTool.ts';
 import type { Studio } from './studio.ts';
-import { drawTransformed, transformedRect, type Matrix3, type Piece } from './warp.ts';
-
-interface Warped {
-  readonly layer: Layer;
-  readonly piece: Piece;
-  /** Where it is drawn now. */
-  shown: Rect | undefined;
-}
+import type { Matrix3 } from '../../src/canvas/desk/engine.ts';
+import { drawTransformed } from './warp.ts';
 
 const identity: Matrix3 = [1, 0, 0, 0, 1, 0, 0, 0, 1];
 
-/** Moves, turns and scales what layers hold, while the person looks on. */
+interface Warp {
+  readonly desk: Desk;
+  readonly cuts: readonly Cut[];
+  readonly bounds: Rect;
+  readonly picture: MovingPicture;
+}
+
+/**
+ * Moves, turns and scales what layers hold, or what is selected of them, while the person looks on. The layers' own
+ * pixels change only at the end, as one step to undo: until then saves and pictures have them as they were.
+ *
+ * Whatever changes the document ends a transform and keeps it: a step back, a stroke, closing. `warpStateChanged`
+ * tells of it.
+ */
 export class WarpTool {
-  #warped: Warped[] = [];
-  #matrix = identity;
+  #warp: Warp | undefined;
   readonly #studio: Studio;
 
   constructor(studio: Studio) {
     this.#studio = studio;
   }
 
-  /** Answers the rectangle around all that the layers hold; nothing when they are empty. */
+  /**
+   * Answers the rectangle around all that is going to be moved, in document pixels; nothing when there is no paint.
+   * Fails with `LAYER_LOCKED` or `LAYER_HIDDEN`.
+   */
   async begin(layerIds: readonly number[]): Promise<Rect | undefined> {
     const desk = await this.#studio.ready();
+    const layers = layerIds.map((id) => editableLayer(desk, id));
+    if (layers.some(({ isHidden }) => isHidden))
+      throw new HostError('LAYER_HIDDEN', 'Nobody would see how a hidden layer moves');
+    const cuts = layers.flatMap((layer) => cutOut(desk, layer) ?? []);
     let bounds: Rect | undefined;
-    const warped: Warped[] = [];
-    for (const layer of layerIds.map((id) => editableLayer(desk, id))) {
-      const rect = layer.surface.bounds();
-      if (!rect) continue;
-      bounds = unite(bounds, rect);
-      warped.push({ layer, piece: { rect, pixels: layer.surface.cut(rect)! }, shown: rect });
-    }
+    for (const { piece } of cuts) bounds = unite(bounds, piece.rect);
     if (!bounds) return undefined;
-    this.#warped = warped;
-    // Whatever comes next finds the layers where they were moved to.
+    this.#warp = { desk, cuts, bounds, picture: new MovingPicture(desk.stack, cuts) };
     this.#studio.settle = () => this.finish(true);
-    this.#tell(desk, true, bounds);
+    // The frame around what moves takes the place of the selection's line.
+    if (desk.selectionInForce) desk.display.showSelection(undefined);
+    desk.display.showMoving(this.#warp.picture);
+    this.#tell(true);
     return bounds;
   }
 
-  /** Shows the layers transformed. The matrix starts from how they lay at the beginning. */
+  /** The matrix leads from how all lay at the beginning, so no change adds to the one before. */
   transform(matrix: Matrix3): void {
-    this.#matrix = matrix;
-    this.#draw(matrix, true);
+    if (!this.#warp) return;
+    const { desk, picture } = this.#warp;
+    picture.matrix = matrix;
+    desk.display.showMoving(picture);
   }
 
+  /** Nothing happens when no transform is under way, so whoever leaves may always call it. */
   finish(keeps: boolean): void {
-    const first = this.#warped[0];
-    if (!first) return;
+    if (!this.#warp) return;
+    const { desk, cuts, picture } = this.#warp;
+    const { matrix } = picture;
     this.#studio.settle = undefined;
-    const { desk } = this.#studio;
-    this.#draw(identity, false);
-    if (keeps && this.#matrix.some((value, i) => Math.abs(value - identity[i]!) > 1e-9)) {
-      const patches = this.#warped.flatMap(({ layer, piece }) => {
-        const reached = transformedRect(this.#matrix, piece.rect);
-        return takePatches(layer.surface, unite(piece.rect, reached)!);
-      });
-      this.#draw(this.#matrix, false);
-      desk.commit(desk.drawing.painted(patches));
-    }
-    this.#tell(desk, false, first.piece.rect);
-    this.#warped = [];
-    this.#matrix = identity;
+    desk.display.showMoving(undefined);
+    if (keeps && matrix.some((value, i) => Math.abs(value - identity[i]!) > 1e-9)) {
+      desk.commit(desk.drawing.painted(cuts.flatMap((cut) => putDown(cut, matrix))));
+      if (desk.selectionInForce) {
+        desk.selection = undefined;
+        desk.emit({ type: 'selectionChanged', data: { hasSelection: false } });
+      }
+    } else desk.display.showSelection(desk.selection);
+    this.#tell(false);
+    this.#warp = undefined;
   }
 
-  #draw(matrix: Matrix3, isDraft: boolean): void {
-    const { desk } = this.#studio;
-    for (const warped of this.#warped) {
-      const { surface } = warped.layer;
-      const old = warped.shown;
-      if (old) surface.put(old, undefined);
-      if (matrix === identity) surface.put(warped.piece.rect, warped.piece.pixels);
-      warped.shown =
-        matrix === identity ? warped.piece.rect : drawTransformed(surface, warped.piece, matrix, isDraft);
-      const changed = unite(old, warped.shown);
-      if (changed) desk.display.repaint(surface, changed);
-    }
+  #tell(open: boolean): void {
+    const { desk, cuts, bounds } = this.#warp!;
+    const { left, top, width, height } = bounds;
+    const layerIds = cuts.map(({ layer }) => layer.id);
+    const data = { open, layerIds, bounds: [left, top, width, height], nativeInteraction: false } as const;
+    desk.emit({ type: 'warpStateChanged', data });
   }
+}
 
-  #tell(desk: Desk, open: boolean, { left, top, width, height }: Rect): void {
-    const layerIds = this.#warped.map(({ layer }) => layer.id);
-    const bounds = [left, top, width, height] as const;
-    desk.emit({ type: 'warpStateChanged', data: { open, layerIds, bounds, nativeInteraction: false } });
+function cutOut(desk: Desk, layer: Layer): Cut | undefined {
+  const { surface } = layer;
+  const selection = desk.selectionInForce;
+  const area = selection && selectionBounds(selection);
+  if (!selection || !area) {
+    const rect = surface.bounds();
+    return rect && { layer, piece: { rect, pixels: surface.cut(rect)! }, rest: undefined };
   }
+  const rest = new Surface(surface.width, surface.height);
+  rest.copy(surface, surface.whole);
+  const taken = takeSelected(rest, selection, area, true);
+  const rect = taken.bounds();
+  return rect && { layer, piece: { rect, pixels: taken.cut(rect)! }, rest };
+}
+
+/** Lays the piece where it was moved to, over what stayed of its layer. */
+function putDown({ layer: { surface }, piece, rest }: Cut, matrix: Matrix3) {
+  const moved = new Surface(surface.width, surface.height);
+  const area = drawTransformed(moved, piece, matrix);
+  const patches = takePatches(surface, unite(piece.rect, area)!);
+  if (rest) surface.copy(rest, piece.rect);
+  else surface.put(piece.rect, undefined);
+  if (area) {
+    blendPixels(surface, moved, area, { blend: layerBlends.normal, opacity: 1 });
+    surface.touch(area);
+  }
+  return patches;
 }

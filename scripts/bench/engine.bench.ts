@@ -39,6 +39,10 @@ export default async function measureEngine() {
       const reads: number[] = [];
       for (let i = 0; i < 5; i += 1) reads.push(await call('readLayer'));
 
+      const selections: number[] = [];
+      for (let i = 0; i < 8; i += 1) selections.push(await call('selectSimilar'));
+      const steps = (await call('transform')).toSorted((a, b) => a - b);
+
       await call('takeDelays');
       const downs: number[] = [];
       for (let i = 0; i < 15; i += 1) {
@@ -60,6 +64,9 @@ export default async function measureEngine() {
         'the same for 95 % of the points, slowed': ms(slowDelays[Math.floor(slowDelays.length * 0.95)]),
         'from pen down to its frame': ms(median(downs)),
         'from undo to its frame': ms(median(undos)),
+        'selecting by wand': ms(median(selections)),
+        'between frames of a transform, median': ms(median(steps)),
+        'the same for 95 % of the frames': ms(steps[Math.floor(steps.length * 0.95)]),
         'PNG of a full layer': ms(median(reads)),
         'memory of 8 full layers': mb(full - empty),
         'memory of 200 strokes to undo': mb(remembered - full),

@@ -76,6 +76,37 @@ const bench = {
     return performance.now() - start;
   },
 
+  /** From the wand's tap to the frame after it, for an area that fills most of the document. */
+  async selectSimilar(): Promise<number> {
+    const { activeId } = await tools.document.snapshot();
+    const start = performance.now();
+    await tools.selection.selectSimilar(side / 2, side / 2, {
+      layerId: activeId,
+      tolerance: 255,
+      growth: 0,
+      combination: 'replace',
+    });
+    const taken = performance.now() - start;
+    await tools.selection.clear();
+    return taken;
+  },
+
+  /** Between the frames that show a full layer on its way, while a finger turns and moves it. */
+  async transform(): Promise<number[]> {
+    const { activeId } = await tools.document.snapshot();
+    await tools.warp.begin([activeId]);
+    await nextFrame();
+    frames.length = 0;
+    for (let i = 0; i < 120; i += 1) {
+      const [cos, sin] = [Math.cos(i / 100), Math.sin(i / 100)];
+      engine.tell('warp', 'transform', [cos, -sin, 500, sin, cos, i, 0, 0, 1]);
+      await new Promise(requestAnimationFrame);
+    }
+    const times = frames.map(({ time }) => time);
+    await tools.warp.finish(false);
+    return times.slice(1).map((time, i) => time - times[i]!);
+  },
+
   /** How long it takes to lay 8 dabs of 128 pixels on the middle one of the layers, and to put all together. */
   frames(): number[] {
     const layers = blends.map((blend, id) => {

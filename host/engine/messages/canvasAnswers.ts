@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { HostError } from '../../../src/core/host.ts';
 import type { LayerFile } from '../../../src/canvas/desk/engine.ts';
-import type { Matrix3 } from '../warp.ts';
+import type { Matrix3 } from '../../../src/canvas/desk/engine.ts';
 import type { AppLink } from './appLink.ts';
 import { chooseBrush, observeBrush, resolveImagePath, systemBrushes } from './brushMessages.ts';
 import {

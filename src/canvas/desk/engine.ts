@@ -11,6 +11,8 @@ export interface DrawingEngine {
     readonly document: DocumentCalls;
     readonly layers: LayerCalls;
     readonly brush: BrushCalls;
+    readonly selection: SelectionCalls;
+    readonly warp: WarpCalls;
     readonly fill: FillCalls;
     readonly view: ViewCalls;
   };
@@ -93,11 +95,16 @@ export interface Checkpoint extends Snapshot {
 }
 
 interface LayerCalls {
-  /** Directly above another layer, or on top. */
+  /** Above another layer, or on top. */
   createLayer(above?: number): Promise<number>;
   copyLayer(layerId: number): Promise<number>;
+  /** Fails with `LAYER_LOCKED` when one is. */
   deleteLayers(layerIds: readonly number[]): Promise<void>;
   clearLayer(layerId: number): Promise<void>;
+  /**
+   * Into the layer right below. The picture stays as it is; where it can't, this fails with `LAYER_LOCKED`,
+   * `LAYER_HIDDEN` or `LAYER_CLIPPED`: one of the two is, or others are clipped to the upper one.
+   */
   mergeLayerDown(sourceId: number, targetId: number): Promise<number>;
   /** Directly above another one; without one, to the bottom. */
   moveLayers(layerIds: readonly number[], above?: number): Promise<void>;
@@ -122,8 +129,74 @@ interface BrushCalls {
   setColor(color: Color): Promise<void>;
 }
 
+/** What a new shape does to the selection; `invert` turns over what lies inside the shape. */
+export type Combination = 'replace' | 'add' | 'subtract' | 'invert';
+
+/**
+ * Strokes, fills and transforms are kept to what is selected. The engine shows it on its view, and `selectionChanged`
+ * tells whether there is anything. It is no step to undo, and goes with the document.
+ */
+interface SelectionCalls {
+  selectRectangle(rect: Rect, combination: Combination): Promise<void>;
+  /** The ellipse that fills the rectangle. */
+  selectEllipse(rect: Rect, combination: Combination): Promise<void>;
+  /** What a line through places of the document runs around. It needn't be closed. */
+  selectLasso(points: readonly Point[], combination: Combination): Promise<void>;
+  /** What is connected with a place of the document and looks like it. */
+  selectSimilar(x: number, y: number, options: SimilarOptions): Promise<void>;
+  clear(): Promise<void>;
+  /** The marching line alone, as at first, or what isn't selected dimmed as well. */
+  showOutlineOnly(isOutlineOnly: boolean): Promise<void>;
+  /** The edge begins to move. Each `grow` and `feather` up to `finish` starts from here, not from the one before. */
+  begin(): Promise<void>;
+  /** Outwards, or inwards for a negative number. */
+  grow(pixels: number, isRound: boolean): Promise<void>;
+  feather(pixels: number): Promise<void>;
+  /** Nothing happens when no change is under way, so whoever leaves may always call it. */
+  finish(keeps: boolean): Promise<void>;
+  /** Nothing when nothing is selected. */
+  read(): Promise<SelectedPart | undefined>;
+  /**
+   * Puts the selected pixels of a layer on a new one above it, and answers its number. With `cuts` they leave the old
+   * one. Fails with `NO_SELECTION`, and `LAYER_LOCKED` when it cuts.
+   */
+  toNewLayer(layerId: number, cuts: boolean): Promise<number>;
+}
+
+export interface SimilarOptions {
+  /** Without one, the whole picture counts. */
+  readonly layerId?: number | undefined;
+  /** The largest difference of a colour channel. */
+  readonly tolerance: number;
+  readonly growth: number;
+  readonly combination: Combination;
+}
+
+/** The part of the document that holds all that is selected, with how far each of its pixels is, from 0 to 255. */
+export interface SelectedPart extends Rect {
+  readonly values: Uint8Array<ArrayBuffer>;
+}
+
+/** Row by row: takes a point (x, y, 1) of the document to where it is shown. */
+export type Matrix3 = readonly [number, number, number, number, number, number, number, number, number];
+
+/**
+ * Moves, turns and scales layers, or what is selected of them. Their own pixels change only at the end, as one step to
+ * undo: until then saves and pictures have them as they were. Whatever changes the document meanwhile ends the
+ * transform first and keeps it: a step back, a stroke, closing. `warpStateChanged` tells of it.
+ */
+interface WarpCalls {
+  /**
+   * Answers the rectangle around all that is going to be moved; nothing when there is no paint. Fails with
+   * `LAYER_LOCKED` or `LAYER_HIDDEN`.
+   */
+  begin(layerIds: readonly number[]): Promise<Rect | undefined>;
+  /** Nothing happens when no transform is under way, so whoever leaves may always call it. */
+  finish(keeps: boolean): Promise<void>;
+}
+
 interface FillCalls {
-  /** Pours colour out at a place of the document. */
+  /** Pours colour out at a place of the document. Outside the selection, nothing happens. */
   fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void>;
 }
 
@@ -152,6 +225,8 @@ interface ViewMoves {
   (tool: 'view', method: 'move', from: Point, to: Point, factor: number, turn: number): void;
   /** While a panel is open, a tap closes it and leaves no dot. */
   (tool: 'view', method: 'holdTaps', holdsTaps: boolean): void;
+  /** The matrix leads from how all lay when the transform began, so no change adds to the one before. */
+  (tool: 'warp', method: 'transform', matrix: Matrix3): void;
 }
 
 /** What the engine tells of, with what it tells. */

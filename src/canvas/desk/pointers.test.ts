@@ -25,7 +25,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-/** `touch 1 down 10,20` and so on; `wait 500` lets time go by. */
+/** `touch 1 down 10,20` and so on, `palm` for a wide touch; `wait 500` lets time go by. */
 function play(...steps: readonly string[]): string[] {
   for (const step of steps) {
     const [kind, id, phase, place = '0,0'] = step.split(' ') as [string, string, string, string?];
@@ -37,7 +37,15 @@ function play(...steps: readonly string[]): string[] {
     time += 10;
     const [x = 0, y = 0] = place.split(',').map(Number);
     const sample = { x, y, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time };
-    pointers.handle({ id: Number(id), kind, phase, samples: [sample] } as PointerInput);
+    const contact = kind === 'palm' ? 90 : 20;
+    const input = {
+      id: Number(id),
+      kind: kind === 'pen' ? 'pen' : 'touch',
+      phase,
+      samples: [sample],
+      contact,
+    };
+    pointers.handle(input as PointerInput);
   }
   return said.splice(0);
 }
@@ -106,16 +114,33 @@ test.each([
     ['touch 1 down', 'wait 500', 'pen 2 down', 'pen 2 up', 'touch 1 up'],
     ['pick start', 'pick cancel', 'begin 1', 'draw', 'end'],
   ],
+  [
+    'a palm beside the finger that draws changes nothing',
+    [
+      'touch 1 down',
+      'touch 1 move 30,0',
+      'palm 2 down 90,90',
+      'touch 1 move 60,0',
+      'palm 2 up',
+      'touch 1 up',
+    ],
+    ['begin 2', 'draw', 'end'],
+  ],
 ])('%s', (_, steps, expected) => {
   expect(play(...steps)).toEqual(expected);
 });
 
-test('once a pen was seen, fingers are palms: they only move the document', () => {
+test('once a pen was seen, fingers draw nothing: they move the document, or pick a colour', () => {
   expect(
     play('touch 1 down', 'touch 1 move 9,0', 'pen 2 down', 'touch 3 down', 'pen 2 move 9,9', 'pen 2 up'),
   ).toEqual(['begin 2', 'cancel', 'begin 1', 'draw', 'end']);
   expect(play('touch 3 up', 'touch 1 up', 'touch 4 down', 'touch 4 move 50,0', 'touch 4 up')).toEqual([]);
+  // The hand that has just drawn may still rest there.
   expect(play('touch 4 down', 'wait 600', 'touch 4 up', 'touch 4 down', 'touch 4 up')).toEqual([]);
+  expect(play('wait 1000', 'palm 4 down', 'wait 600', 'palm 4 up')).toEqual([]);
+  expect(play('touch 4 down', 'wait 600', 'touch 4 up')).toEqual(['pick start', 'pick end']);
+  pointers.hover(true, time);
+  expect(play('touch 4 down', 'wait 600', 'touch 4 up')).toEqual([]);
   expect(play('touch 5 down', 'touch 6 down 0,100', 'touch 6 move 0,150', 'touch 6 move 0,200')).toEqual([
     'hold',
     '×1.3 ↻0',

@@ -17,6 +17,8 @@ export interface PointerInput {
   readonly samples: readonly Sample[];
   /** Where the browser expects the pointer next. */
   readonly expected?: readonly Sample[];
+  /** How wide a finger touches, in logical pixels. */
+  readonly contact?: number;
 }
 
 /** What the pointers together ask for. */
@@ -38,6 +40,7 @@ interface Finger {
   readonly down: Sample;
   last: Sample;
   travel: number;
+  contact: number;
 }
 
 type State =
@@ -68,17 +71,21 @@ const tapTime = 380;
 const holdTime = 500;
 /** A finger's stroke older than this was meant, so a second finger ends it instead of taking it back. */
 const youngStroke = 400;
+/** No fingertip touches as widely as a palm. */
+const palmWidth = 64;
+/** A hand that has just held the pen here, or still does, rests on the screen. */
+const penTime = 1000;
 
 /**
- * Tells strokes, taps and two-finger moves apart. A pen always draws; once one was seen, fingers no longer do, for
- * then they are palms.
+ * Tells strokes, taps and two-finger moves apart. A pen always draws. Once one was seen a finger no longer does, but
+ * held still it picks a colour.
  */
 export class Pointers {
   isDrawingEnabled = true;
   /** While a panel is open, a tap closes it and leaves no dot. */
   holdsTaps = false;
-  /** One was seen, so fingers are palms. */
-  hasPen = false;
+  /** When a pen was last near, by the time of its points; endless while it hovers. */
+  #penTime: number | undefined;
   #state: State = { name: 'idle' };
   readonly #fingers = new Map<number, Finger>();
   #holdTimer: ReturnType<typeof setTimeout> | undefined;
@@ -97,17 +104,30 @@ export class Pointers {
     return this.#state.name === 'drawing';
   }
 
-  handle({ id, kind, phase, samples, expected = [] }: PointerInput): void {
+  /** A pen comes near or goes away, without touching. */
+  hover(isNear: boolean, time: number): void {
+    this.#penTime = isNear ? Infinity : time;
+  }
+
+  /** Whoever has put the pen away draws on the next canvas with a finger. */
+  forgetPen(): void {
+    this.#penTime = undefined;
+  }
+
+  handle({ id, kind, phase, samples, expected = [], contact = 0 }: PointerInput): void {
     const isTouch = kind === 'touch';
+    if (kind === 'pen') this.#penTime = samples.at(-1)!.time;
     if (phase === 'down') {
-      if (isTouch) this.#fingerDown(id, samples);
+      if (isTouch) this.#fingerDown(id, samples, contact);
       else this.#penDown(id, kind, samples);
       return;
     }
     const finger = this.#fingers.get(id);
+    if (isTouch && !finger) return;
     const last = samples.at(-1)!;
     if (finger) {
       finger.travel = Math.max(finger.travel, distance(finger.down, last));
+      finger.contact = Math.max(finger.contact, contact);
       if (finger.travel > tapSlop) clearTimeout(this.#holdTimer);
     }
     if (phase === 'move') this.#move(id, samples, expected);
@@ -132,7 +152,6 @@ export class Pointers {
   }
 
   #penDown(id: number, kind: 'mouse' | 'pen', samples: readonly Sample[]): void {
-    if (kind === 'pen') this.hasPen = true;
     const state = this.#state;
     if (state.name === 'drawing' && !state.isTouch) return;
     if (state.name === 'drawing') this.#gestures.cancelStroke();
@@ -140,10 +159,12 @@ export class Pointers {
     this.#begin(id, false, samples);
   }
 
-  #fingerDown(id: number, samples: readonly Sample[]): void {
+  #fingerDown(id: number, samples: readonly Sample[], contact: number): void {
     const state = this.#state;
     if ((state.name === 'drawing' || state.name === 'waiting') && !state.isTouch) return;
-    this.#fingers.set(id, { down: samples[0]!, last: samples.at(-1)!, travel: 0 });
+    // A hand may rest beside the finger that draws. Alone and without a pen it may be a thick thumb.
+    if (contact > palmWidth && (this.#fingers.size > 0 || this.#penTime !== undefined)) return;
+    this.#fingers.set(id, { down: samples[0]!, last: samples.at(-1)!, travel: 0, contact });
     clearTimeout(this.#holdTimer);
     if (this.#fingers.size === 1) {
       this.#holdTimer = setTimeout(() => this.#hold(id), holdTime);
@@ -167,7 +188,7 @@ export class Pointers {
 
   #draw(id: number, isTouch: boolean, samples: readonly Sample[]): void {
     clearTimeout(this.#holdTimer);
-    const mayDraw = this.isDrawingEnabled && !(isTouch && this.hasPen);
+    const mayDraw = this.isDrawingEnabled && !(isTouch && this.#penTime !== undefined);
     const isDrawing = mayDraw && this.#gestures.beginStroke(samples);
     if (isDrawing) this.#state = { name: 'drawing', id, isTouch };
     else this.#state = isTouch ? { name: 'spent' } : { name: 'idle' };
@@ -244,8 +265,10 @@ export class Pointers {
 
   #hold(id: number): void {
     const finger = this.#fingers.get(id);
-    // A palm rests for long, and must not change the colour.
-    if (!finger || this.#fingers.size > 1 || !this.isDrawingEnabled || this.hasPen) return;
+    if (!finger || this.#fingers.size > 1 || !this.isDrawingEnabled) return;
+    // A palm rests for long too, and must not change the colour.
+    const isPenNear = this.#penTime !== undefined && this.#penTime + penTime > finger.down.time;
+    if (isPenNear || finger.contact > palmWidth) return;
     this.#state = { name: 'picking', id };
     this.#gestures.pickColor('start', finger.last, id);
   }

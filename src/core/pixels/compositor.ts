@@ -4,7 +4,7 @@ import type { Ground, Layer, Stack } from './stack.ts';
 import { Surface } from './surface.ts';
 
 /** A layer and those clipped to it, which it carries as if painted on it. */
-interface Group {
+export interface Group {
   readonly base: Layer;
   readonly clipped: readonly Layer[];
 }
@@ -77,7 +77,8 @@ export class Compositor {
   }
 }
 
-function visibleGroups(layers: readonly Layer[]): Group[] {
+/** Hidden layers hide what is clipped to them. */
+export function visibleGroups(layers: readonly Layer[]): Group[] {
   const groups: { base: Layer; clipped: Layer[] }[] = [];
   for (const layer of layers) {
     const group = groups.at(-1);
