@@ -3,7 +3,6 @@ import type { ClipboardMethods, DeviceMethods } from '../src/core/device.ts';
 import { fileName, readFile } from '../src/core/files.ts';
 import type { ChannelEnd } from '../src/core/host.ts';
 import { showClosedView } from './closedView.ts';
-import { offerDownload } from './download.ts';
 
 export function answerDevice(host: ChannelEnd): void {
   host.channel<object, DeviceMethods>('zenva.art/device').answer({
@@ -32,6 +31,11 @@ export function answerDevice(host: ChannelEnd): void {
 async function download(path: string): Promise<boolean> {
   const file = await readFile(path);
   if (!file) return false;
-  offerDownload(file, fileName(path));
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(file);
+  link.download = fileName(path);
+  link.click();
+  // The browser needs the address until it has taken over.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
   return true;
 }

@@ -1,16 +1,11 @@
-import { openTemporaryFolder } from '../../src/core/files.ts';
+import { joinPath, openTemporaryFolder } from '../../src/core/files.ts';
 import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import { PngWriter } from '../../src/core/pixels/png.ts';
 import { paintIn, tileSize, type Surface } from '../../src/core/pixels/surface.ts';
+import { openSyncFile, type SyncFile } from '../../src/core/syncFiles.ts';
 import type { StoredTile } from './pictures.ts';
 
 type Pixels = Uint32Array<ArrayBuffer>;
-
-/** What workers can do with a file besides. */
-interface SyncFile {
-  read(buffer: Pixels, options: { readonly at: number }): number;
-  write(buffer: Pixels, options: { readonly at: number }): number;
-}
 
 interface Tile {
   readonly length: number;
@@ -141,10 +136,5 @@ export class TileFile {
 
 async function openFile(): Promise<SyncFile> {
   const { path } = await openTemporaryFolder();
-  let folder = await navigator.storage.getDirectory();
-  for (const name of path.split('/').filter(Boolean)) {
-    folder = await folder.getDirectoryHandle(name, { create: true });
-  }
-  const handle = await folder.getFileHandle('tiles', { create: true });
-  return (handle as unknown as { createSyncAccessHandle(): Promise<SyncFile> }).createSyncAccessHandle();
+  return openSyncFile(joinPath(path, 'tiles'));
 }

@@ -1,5 +1,4 @@
 import type { Family, Service } from '../api.ts';
-import { Attempts } from './attempts.ts';
 import { authRoutes } from './auth.ts';
 import { Deletions } from './deletions.ts';
 import { Identities } from './identities.ts';
@@ -10,7 +9,6 @@ import { SmsCodes } from './smsCodes.ts';
 
 /** What the endpoints of accounts work with. */
 export interface Accounts extends Service {
-  readonly attempts: Attempts;
   readonly identities: Identities;
   readonly codes: SmsCodes;
   readonly registrations: Registrations;
@@ -20,23 +18,15 @@ export interface Accounts extends Service {
 
 /** Everything from the first login to the end of an account. */
 export const account: Family = (service, routes) => {
-  const { store, users } = service;
-  const attempts = new Attempts(service);
+  const { store } = service;
   const accounts: Accounts = {
     ...service,
-    attempts,
-    identities: new Identities(store),
-    codes: new SmsCodes(service, attempts),
-    registrations: new Registrations(store, attempts),
+    identities: new Identities(service),
+    codes: new SmsCodes(store),
+    registrations: new Registrations(store),
     proofs: new Proofs(store),
     deletions: new Deletions(service),
   };
-  users.onEnd((userId) => {
-    for (const { kind, key } of accounts.identities.of(userId)) {
-      if (kind === 'MOBILE') accounts.codes.forget(key);
-      accounts.identities.unbind(userId, kind);
-    }
-  });
   routes.guests.route('/auth', authRoutes(accounts));
   routes.members.route('/', meRoutes(accounts));
 };

@@ -77,10 +77,7 @@ export const comments: Family = (service, { guests, members }) => {
     store.run('delete from comments where id in (?, ?) and is_deleted and reply_count = 0', id, parentId);
   };
   users.onEnd((userId) => {
-    const some = 'select * from comments where user_id = ? and not is_deleted limit 100';
-    const found = store.all<Row>(some, userId);
-    found.forEach(remove);
-    return found.length > 0;
+    for (const comment of store.all<Row>('select * from comments where user_id = ?', userId)) remove(comment);
   });
 
   guests.get('/community/comments', (context) => {

@@ -21,6 +21,16 @@ async function removeAll() {
 beforeEach(removeAll);
 afterEach(removeAll);
 
+const writing = Object.getOwnPropertyDescriptor(FileSystemFileHandle.prototype, 'createWritable')!;
+afterEach(() => {
+  Object.defineProperty(FileSystemFileHandle.prototype, 'createWritable', writing);
+});
+
+/** As Safari before 26. */
+function leaveWritingToWorkers() {
+  delete (FileSystemFileHandle.prototype as Partial<FileSystemFileHandle>).createWritable;
+}
+
 /** A second tab: the same origin with modules of its own. */
 async function openSecondTab(): Promise<typeof import('./files.ts')> {
   const frame = document.createElement('iframe');
@@ -47,7 +57,11 @@ test('changes of one file happen in the order in which they were asked for, also
   );
 });
 
-test('a write that finds the device full fails, leaves the old file, and no part of a new one', async () => {
+test.each([
+  ['where pages write', false],
+  ['where only workers write', true],
+])('a write that finds the device full fails, and leaves the old file alone, %s', async (_, isInWorker) => {
+  if (isInWorker) leaveWritingToWorkers();
   const path = `${folder}/work.json`;
   await writeFile(path, 'old');
   await cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize: 1 });
@@ -62,7 +76,11 @@ test('a write that finds the device full fails, leaves the old file, and no part
   }
 });
 
-test('a reader meets whole files only, however often they are replaced', async () => {
+test.each([
+  ['where pages write', false],
+  ['where only workers write', true],
+])('a reader meets whole files only, however often they are replaced, %s', async (_, isInWorker) => {
+  if (isInWorker) leaveWritingToWorkers();
   const path = `${folder}/preview.png`;
   const contents = ['a', 'b'].map((letter) => letter.repeat(1_000_000));
   const writes = Array.from({ length: 8 }, (_, index) => [

@@ -31,9 +31,6 @@ export function followStack(stack: PageStack): void {
     }
   };
 
-  /** Past the entries of an earlier load. */
-  const leaveApp = () => history.go(-first - position - 1);
-
   addEventListener('popstate', (event) => {
     const next = entryNumber(event.state) - first;
     const steps = position - next;
@@ -42,13 +39,14 @@ export function followStack(stack: PageStack): void {
       clearTimeout(moving);
       moving = undefined;
     } else if (next < 0) {
-      // Back from the first page.
+      // Back from the first page: out of the app, past the entries of the earlier load.
       first += next;
       position = 0;
       last = 0;
-      return leaveApp();
+      history.go(-first - 1);
+      return;
     } else {
-      for (let step = 0; step < steps; step += 1) stack.back(leaveApp);
+      for (let step = 0; step < steps; step += 1) stack.back();
     }
     follow();
   });

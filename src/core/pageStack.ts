@@ -76,31 +76,23 @@ export class Entry {
     return this.inner;
   }
 
-  get isGuarded(): boolean {
-    return this.#guards.size > 0;
-  }
-
   /** Has the guard asked before the person leaves, until the returned function is called. */
   holdBack(guard: LeaveGuard): () => void {
     this.#guards.add(guard);
-    this.stack.changed();
-    return () => {
-      this.#guards.delete(guard);
-      this.stack.changed();
-    };
+    return () => this.#guards.delete(guard);
   }
 
-  /** Closes the entry, or goes where it is told to, unless a guard wants it to stay: at once where there is none. */
-  leave(go = () => this.close()): void {
-    if (!this.isGuarded) go();
-    else if (!this.#isAsking) void this.#ask(go);
+  /** Closes the entry, unless a guard wants it to stay: at once where there is none. */
+  leave(): void {
+    if (this.#guards.size === 0) this.close();
+    else if (!this.#isAsking) void this.#ask();
   }
 
-  async #ask(go: () => void): Promise<void> {
+  async #ask(): Promise<void> {
     this.#isAsking = true;
     try {
       for (const guard of this.#guards) if (!(await guard())) return;
-      go();
+      this.close();
     } finally {
       this.#isAsking = false;
     }
@@ -129,12 +121,10 @@ export class PageStack {
     return this.#entries.at(-1);
   }
 
-  /** How many steps back there are, with those inside the pages. The last page counts where it wants to be asked. */
+  /** How many steps back there are, with those inside the pages. */
   get stepsBack(): number {
     const inside = this.#entries.reduce((sum, { inner }) => sum + (inner?.stepsBack ?? 0), 0);
-    const [lowest] = this.#entries;
-    const isCounted = !lowest || lowest.isGuarded || this.#outer !== undefined;
-    return this.#entries.length - (isCounted ? 0 : 1) + inside;
+    return Math.max(0, this.#entries.length - (this.#outer ? 0 : 1)) + inside;
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -196,17 +186,13 @@ export class PageStack {
     if (lowest) this.close(lowest);
   }
 
-  /**
-   * The phone's way back: out of the innermost page, if nothing holds it. False where there is no page to leave. The
-   * last one stays on the stack: its guards are asked too, and where they let go, `leaveLast` says what happens.
-   */
-  back(leaveLast = () => {}): boolean {
+  /** The phone's way back: out of the innermost page, if nothing holds it. False where there is no page to leave. */
+  back(): boolean {
     const { top } = this;
     if (!top) return false;
     if (top.inner?.back()) return true;
-    const isLast = !this.#outer && this.#entries.length === 1;
-    if (isLast && !top.isGuarded) return false;
-    top.leave(isLast ? leaveLast : undefined);
+    if (!this.#outer && this.#entries.length === 1) return false;
+    top.leave();
     return true;
   }
 

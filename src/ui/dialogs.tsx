@@ -6,14 +6,13 @@ import { Clauses } from './Clauses.tsx';
 import styles from './dialogs.module.css';
 import { showOverlayToast } from './notices.tsx';
 import { PageBoundary } from './PageBoundary.tsx';
-import { usePage } from './PageStackView.tsx';
+import { useLeaveGuard, usePage } from './PageStackView.tsx';
 import { usePullDown } from './pullDown.ts';
 import { adaptiveValue, useLayout } from './theme.ts';
 
 interface DialogOptions {
-  /** Whether a tap beside it closes it, and whether the way back does. */
+  /** False where a tap beside it does nothing. The way back still closes it: `useLeaveGuard` holds that. */
   readonly isDismissible?: boolean;
-  readonly isBackDismissible?: boolean;
   /** The colour that lies over the page. */
   readonly barrier?: string;
   readonly blursBelow?: boolean;
@@ -77,7 +76,6 @@ interface DialogFrameProps extends Omit<FrameOptions, 'motion'> {
 function DialogFrame({
   place,
   isDismissible = true,
-  isBackDismissible = true,
   barrier = 'var(--barrier)',
   blursBelow,
   besides,
@@ -90,7 +88,6 @@ function DialogFrame({
     page.leave();
     return !page.isOpen;
   });
-  useEffect(() => (isBackDismissible ? undefined : page.holdBack(() => false)), [page, isBackDismissible]);
   useEffect(() => {
     // Its first heading is what a screen reader calls the dialog.
     const title = card.current?.querySelector('h1, h2, h3');
@@ -102,7 +99,7 @@ function DialogFrame({
       <div
         className={styles.barrier}
         style={{ background: barrier, backdropFilter: blursBelow ? 'blur(6px)' : undefined }}
-        onClick={() => isDismissible && (isBackDismissible ? page.leave() : page.close())}
+        onClick={() => isDismissible && page.leave()}
       />
       <div
         ref={card}
@@ -168,7 +165,6 @@ interface ConfirmOptions {
 export async function showConfirmDialog(options: ConfirmOptions): Promise<boolean | undefined> {
   const answer = await showDialog(<ConfirmDialogBody {...options} />, {
     isDismissible: options.barrierDismissible ?? true,
-    isBackDismissible: options.backDismissible ?? true,
   });
   if (options.waitForClose) await new Promise((resolve) => setTimeout(resolve, dialogMotion.out));
   if (answer === true) options.onConfirm?.();
@@ -189,9 +185,11 @@ function ConfirmDialogBody({
   picture,
   maxWidth = 300,
   verticalButtons = false,
+  backDismissible = true,
 }: ConfirmOptions) {
   const page = usePage();
   const height = adaptiveValue(useLayout(), 44, 50);
+  useLeaveGuard(() => backDismissible);
   const cancel = showCancel && (
     <AppButton type={cancelButtonType} height={height} onTap={() => page.close(false)}>
       {cancelText}
@@ -275,13 +273,12 @@ interface UploadSources {
   readonly onAlbum: () => unknown;
 }
 
-/** Asks where a picture comes from; the sheet is closed before the chosen way starts. Answers whether one was chosen. */
-export async function showUploadSourceSheet({ onStudio, onAlbum }: UploadSources): Promise<boolean> {
+/** Asks where a picture comes from; the sheet is closed before the chosen way starts. */
+export async function showUploadSourceSheet({ onStudio, onAlbum }: UploadSources): Promise<void> {
   const choose = (await showSheet(<UploadSourceSheet onStudio={onStudio} onAlbum={onAlbum} />)) as
     | (() => unknown)
     | undefined;
   choose?.();
-  return choose !== undefined;
 }
 
 function UploadSourceSheet({ onStudio, onAlbum }: UploadSources) {

@@ -29,15 +29,14 @@ class LoadingController extends Controller<Loading | undefined> {
 
   show(loading: Loading): void {
     this.state = loading;
-    const owner = currentPage();
+    const owner = currentPage(pages);
     if (owner === this.#owner) return;
     this.#owner = owner;
     // A page that goes away can't be relied on to hide what it has shown.
     void owner?.result.then(() => owner === this.#owner && this.hide());
   }
 
-  hide(shown = this.state): void {
-    if (shown !== this.state) return;
+  hide(): void {
     this.#owner = undefined;
     this.state = undefined;
   }
@@ -45,21 +44,14 @@ class LoadingController extends Controller<Loading | undefined> {
 
 export const loadingProvider = controllerProvider('loadingProvider', () => new LoadingController());
 
-/** The page that fills the screen, below dialogs. */
-export function currentPage(stack: PageStack = pages): Entry | undefined {
+function currentPage(stack: PageStack): Entry | undefined {
   const entry = stack.entries.findLast(({ page }) => page.isOpaque !== false);
   return (entry?.inner && currentPage(entry.inner)) ?? entry;
 }
 
-/**
- * Keeps everybody from the whole screen until `hideLoading`, or until the page that is open now goes away. The answered
- * function ends just this one. What a person has asked for goes through `submit` (`submit.ts`), which calls it.
- */
-export function showLoading(text?: string, mask: Loading['mask'] = 'black'): () => void {
-  const loading = { text, mask };
-  const controller = container.controller(loadingProvider);
-  controller.show(loading);
-  return () => controller.hide(loading);
+/** Keeps everybody from the whole screen until `hideLoading`, or until the page that is open now goes away. */
+export function showLoading(text?: string, mask: Loading['mask'] = 'black'): void {
+  container.controller(loadingProvider).show({ text, mask });
 }
 
 export function hideLoading(): void {

@@ -11,7 +11,6 @@ import {
 } from '../../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../../core/storage.ts';
 import { applyAccessToken, clearAccessToken, type TokenRefreshResult } from '../../data/http.ts';
-import { applyStoredApiBaseUrl } from '../../data/server.ts';
 import type { UserEntity } from '../../data/user.ts';
 import { AuthRepository, UserRepository, type LoginResponse } from '../authRepository.ts';
 import { recordAuthTrace } from './authTrace.ts';
@@ -150,14 +149,12 @@ class AuthController extends AsyncController<AuthState> {
     });
   }
 
-  /** Takes over the session that another tab has stored, with its server, unless this one must leave its own first. */
+  /** Takes over the session that another tab has stored, unless this one must leave its own first. */
   adoptStoredSession(): Promise<void> {
     return exclusively(async () => {
       const session = await TokenStorage.readSession();
       const { value } = this.state;
-      if (this.#isSomebodyElse(session?.user?.id)) return;
-      applyStoredApiBaseUrl();
-      if (!session?.user) return;
+      if (!session?.user || this.#isSomebodyElse(session.user.id)) return;
       if (session.accessToken === value?.accessToken && isEqual(session.user, value.user)) return;
       if (value?.user === undefined) await bindUserScope(session.user.id);
       this.setValue(this.#enter(session));

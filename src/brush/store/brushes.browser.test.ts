@@ -18,13 +18,15 @@ import {
   writeFile,
 } from '../../core/files.ts';
 import { readPng, writePng } from '../../core/pixels/png.ts';
+import { StorageBox } from '../../core/storage.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests as page, firstBrush } from './pageRequests.ts';
 
 const session = { canvasId: 'canvas', sessionId: 'session' };
+/** Where the library lay at first. */
 const libraryFile = joinPath(folders.support, 'brush_overrides_v2.json');
 /** As another tab has it. */
-const library = new BrushLibrary('brush_overrides_v2.json');
+const library = new BrushLibrary();
 
 let host: ChannelEnd;
 
@@ -35,6 +37,7 @@ beforeAll(() => {
 beforeEach(async () => {
   localStorage.clear();
   await removeFile(folders.support);
+  await new StorageBox('brushes').clear();
 });
 
 async function catalog(drawMode: DrawMode = 1): Promise<BrushCatalog> {
@@ -129,18 +132,31 @@ test('recent colours come newest first, each once, and eighteen at most', async 
   expect(await recent()).toHaveLength(18);
 });
 
+test('a library that lies in its old file is taken over once', async () => {
+  const brush = { brushId: 'Created_10001', currentSize: 33 };
+  const stored = {
+    version: 3,
+    userBrushesByGroupId: { pencil: [brush] },
+    displayNames: { Created_10001: '我的' },
+  };
+  await writeFile(libraryFile, JSON.stringify(stored));
+  const tabs = Array.from({ length: 4 }, () => new BrushLibrary());
+  const ids = await Promise.all(tabs.map((tab) => tab.add('pencil', '新的', {})));
+  expect(await library.find(brush.brushId)).toMatchObject({ title: '我的', settings: { currentSize: 33 } });
+  for (const id of ids) expect(await library.find(id)).toBeDefined();
+  await library.remove(brush.brushId);
+  expect(await library.find(brush.brushId)).toBeUndefined();
+});
+
 test.each([
   ['that is cut off', '{"version":3,"byBrush'],
   ['of another kind', '[1, 2]'],
-])('a library %s leaves people their brushes, and is kept for a rescue', async (_, text) => {
+])('an old file %s leaves people their brushes, and is kept for a rescue', async (_, text) => {
   await writeFile(libraryFile, text);
   expect((await firstBrush(1)).properties.brushId).toBe('export_硬笔_基础');
-  expect(await readText(libraryFile)).toBe(text);
   await library.change('export_硬笔_基础', { currentSize: 20 });
   expect((await firstBrush(1)).properties.currentSize).toBe(20);
-  const files = (await listFolder(folders.support)).map(({ path }) => path);
-  const aside = files.find((path) => path.startsWith(`${libraryFile}.damaged`));
-  expect(await readText(aside!)).toBe(text);
+  expect(await readText(libraryFile)).toBe(text);
 });
 
 test('an own brush is drawn with its own head, or with a plain one when that file has gone', async () => {
@@ -192,7 +208,7 @@ test('a changed brush of ours can lose a setting, and be again as it came', asyn
 });
 
 test('tabs that change brushes at the same moment keep all changes', async () => {
-  const tabs = Array.from({ length: 6 }, () => new BrushLibrary('brush_overrides_v2.json'));
+  const tabs = Array.from({ length: 6 }, () => new BrushLibrary());
   const ids = await Promise.all(tabs.map((tab, i) => tab.add('pencil', `笔刷${i}`, {})));
   expect(new Set(ids).size).toBe(6);
   expect((await library.groups()).at(-1)!.brushes).toHaveLength(10);

@@ -1,6 +1,7 @@
 import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
-import { copyFile, folders, joinPath, readText, removeFile, updateText } from '../../core/files.ts';
+import { folders, joinPath, readText, removeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
+import { StorageBox } from '../../core/storage.ts';
 import { readBrush, type Brush } from '../model/brush.ts';
 import { fileImages, imageFilesOf } from './rasterFiles.ts';
 import { builtInGroups, type BrushGroup, type LibraryBrush } from './builtIn.ts';
@@ -23,17 +24,17 @@ interface StoredLibrary {
   readonly eraserByBrushId: Records<JsonMap>;
 }
 
+const box = new StorageBox('brushes');
+const recordKey = 'brush_overrides_v2';
+
+/** Where the library lay before it became a record. */
+const oldFile = joinPath(folders.support, 'brush_overrides_v2.json');
+
 /**
- * The brushes that come with the app, as the person has changed them, and their own. All changes lie in one file. It
+ * The brushes that come with the app, as the person has changed them, and their own. All changes lie in one record. It
  * is read anew each time, for other tabs write it, too.
  */
 export class BrushLibrary {
-  readonly #path: string;
-
-  constructor(fileName: string) {
-    this.#path = joinPath(folders.support, fileName);
-  }
-
   /** In the order in which they are shown; there are always some. */
   async groups(tool: BrushTool = 'draw'): Promise<readonly BrushGroup[]> {
     const stored = await this.#read();
@@ -129,7 +130,8 @@ export class BrushLibrary {
   /** What can't be read leaves the brushes as they came. */
   async #read(): Promise<StoredLibrary> {
     try {
-      return readLibrary(await readText(this.#path));
+      await takeOverFile();
+      return readLibrary(await box.get(recordKey));
     } catch (error) {
       AppLogger.error('[笔刷存储][BrushLibrary] 笔刷库无法读取，使用内置笔刷', error);
       return readLibrary(undefined);
@@ -149,19 +151,26 @@ export class BrushLibrary {
   }
 
   async #update(change: (stored: StoredLibrary) => StoredLibrary): Promise<void> {
-    const update = () => updateText(this.#path, (text) => JSON.stringify(change(readLibrary(text))));
-    try {
-      await update();
-    } catch (error) {
-      if (!(error instanceof SyntaxError)) throw error;
-      // Somebody may still get the person's brushes out of it.
-      const aside = `${this.#path}.damaged-${Date.now()}`;
-      AppLogger.error(`[笔刷存储][BrushLibrary] 笔刷库已损坏，保留副本 ${aside}`, error);
-      await copyFile(this.#path, aside);
-      await removeFile(this.#path);
-      await update();
-    }
+    await takeOverFile();
+    await box.update(recordKey, (stored) => change(readLibrary(stored)));
   }
+}
+
+async function takeOverFile(): Promise<void> {
+  if ((await box.get(recordKey)) !== undefined) return;
+  const text = await readText(oldFile);
+  if (text === undefined) return;
+  let library: StoredLibrary;
+  try {
+    library = readLibrary(JSON.parse(text));
+  } catch (error) {
+    // It stays where it is: somebody may still get the person's brushes out of it.
+    AppLogger.error(`[笔刷存储][BrushLibrary] 笔刷库已损坏，保留文件 ${oldFile}`, error);
+    return;
+  }
+  // Another tab may have been first.
+  await box.update(recordKey, (stored) => stored ?? library);
+  await removeFile(oldFile);
 }
 
 function filesOf(stored: StoredLibrary, brushId: string): readonly string[] {
@@ -171,9 +180,9 @@ function filesOf(stored: StoredLibrary, brushId: string): readonly string[] {
   return [own, stored.byBrushId[brushId], stored.eraserByBrushId[brushId]].flatMap(imageFilesOf);
 }
 
-function readLibrary(text: string | undefined): StoredLibrary {
-  const map = text === undefined ? {} : asJsonMap(JSON.parse(text));
-  if (!map) throw new SyntaxError('笔刷库不是 JSON 对象');
+function readLibrary(stored: unknown): StoredLibrary {
+  const map = stored === undefined ? {} : asJsonMap(stored);
+  if (!map) throw new Error('笔刷库不是对象');
   const entries = <T>(key: string, read: (value: unknown) => T | undefined): Records<T> =>
     Object.fromEntries(
       Object.entries(asJsonMap(map[key]) ?? {}).flatMap(([id, value]) => {

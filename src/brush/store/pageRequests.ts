@@ -15,7 +15,7 @@ import { strokePreview } from '../model/previews.ts';
 import type { BrushGroup } from './builtIn.ts';
 import { BrushLibrary, type BrushTool } from './library.ts';
 
-const library = new BrushLibrary('brush_overrides_v2.json');
+const library = new BrushLibrary();
 
 const toolOf = (drawMode: DrawMode): BrushTool => (drawMode === 2 ? 'eraser' : 'draw');
 

@@ -41,7 +41,7 @@ export function LikeButton({
   const look = {
     '--size': `${iconSize}px`,
     '--active': activeColor,
-    '--count-color': countColor,
+    '--ink': countColor,
     fontSize: countFontSize,
   } as CSSProperties;
   const text =

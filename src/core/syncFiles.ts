@@ -1,0 +1,41 @@
+/* Files as workers alone can open them: read and written at once, in place. */
+
+export interface SyncFile {
+  read(buffer: BufferSource, options: { readonly at: number }): number;
+  write(buffer: BufferSource, options?: { readonly at: number }): number;
+  truncate(size: number): void;
+  flush(): void;
+  close(): void;
+}
+
+export async function openFolder(path: string, create: boolean): Promise<FileSystemDirectoryHandle> {
+  let folder = await navigator.storage.getDirectory();
+  for (const name of path.split('/')) {
+    if (name !== '') folder = await folder.getDirectoryHandle(name, { create });
+  }
+  return folder;
+}
+
+/** Opens a file, or makes it, and keeps it from everybody else until it is closed. */
+export async function openSyncFile(path: string): Promise<SyncFile> {
+  const end = path.lastIndexOf('/');
+  const folder = await openFolder(path.slice(0, end), true);
+  const handle = await folder.getFileHandle(path.slice(end + 1), { create: true });
+  return (handle as unknown as { createSyncAccessHandle(): Promise<SyncFile> }).createSyncAccessHandle();
+}
+
+/** A failure leaves a part of the content. */
+export async function fillFile(path: string, content: Blob): Promise<void> {
+  const file = await openSyncFile(path);
+  try {
+    file.truncate(0);
+    const bytes = await content.arrayBuffer();
+    // A full disk makes some browsers throw, and others write less than they were given.
+    if (file.write(bytes, { at: 0 }) < bytes.byteLength) {
+      throw new DOMException(`${path} finds no room`, 'QuotaExceededError');
+    }
+    file.flush();
+  } finally {
+    file.close();
+  }
+}
