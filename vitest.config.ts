@@ -25,17 +25,22 @@ export default defineConfig({
       {
         extends: './vite.config.ts',
         optimizeDeps: {
+          // All that the app and the tests import: what is found only while tests run reloads the page under them.
           include: [
+            'dequal',
+            'fflate',
+            'idb',
             'react',
             'react-dom',
             'react-dom/client',
-            'react/jsx-dev-runtime',
-            'vitest-browser-react',
-            // Found only while tests run, these would reload the page under them.
-            'dequal',
-            'idb',
+            'react-easy-crop',
+            'react-icons',
             'react-icons/md',
+            'react/jsx-dev-runtime',
+            'react/jsx-runtime',
+            'uqr',
             'valibot',
+            'vitest-browser-react',
           ],
         },
         test: {
@@ -44,8 +49,8 @@ export default defineConfig({
           setupFiles: './scripts/emptyBrowser.ts',
           // On a busy machine seconds are soon over, and a test that draws loads the whole engine first.
           testTimeout: 90_000,
-          // A busy machine can spoil a gesture.
-          retry: 2,
+          // A busy machine can spoil a gesture. The run ends with a list of the tests that needed it: each hides a race.
+          retry: 1,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 8000 } },
           include: [`${folders}/*.test.tsx`, `${folders}/*.browser.test.ts`],

@@ -3,6 +3,8 @@ import { answerAnalytics } from './analytics.ts';
 import { answerAppLinks } from './appLinks.ts';
 import { answerDevice } from './device.ts';
 import { answerDrawing, type LoadTools } from './drawing.ts';
+import { answerGallery } from './gallery.ts';
+import { answerSharing } from './sharing.ts';
 import { answerSocialLogins } from './socialLogins.ts';
 
 /**
@@ -17,6 +19,8 @@ export function connectBrowserHost(loadTools: LoadTools = async () => []): Chann
   answerAppLinks(host);
   answerDevice(host);
   answerDrawing(host, loadTools);
+  answerGallery(host);
+  answerSharing(host);
   answerSocialLogins(host);
   return host;
 }

@@ -3,6 +3,7 @@ import type { ClipboardMethods, DeviceMethods } from '../src/core/device.ts';
 import { fileName, readFile } from '../src/core/files.ts';
 import type { ChannelEnd } from '../src/core/host.ts';
 import { showClosedView } from './closedView.ts';
+import { offerDownload } from './download.ts';
 
 export function answerDevice(host: ChannelEnd): void {
   host.channel<object, DeviceMethods>('zenva.art/device').answer({
@@ -31,11 +32,6 @@ export function answerDevice(host: ChannelEnd): void {
 async function download(path: string): Promise<boolean> {
   const file = await readFile(path);
   if (!file) return false;
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(file);
-  link.download = fileName(path);
-  link.click();
-  // The browser needs the address until it has taken over.
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+  offerDownload(file, fileName(path));
   return true;
 }

@@ -81,7 +81,8 @@ export function createApi(service: Service, more: readonly Family[] = []): Hono 
 
   const api = new Hono();
   api.use(cors({ origin: '*', maxAge: 86_400 }));
-  api.use(bodyLimit({ maxSize: 1024 ** 2, onError: () => refuseLarge() }));
+  // Whatever is sent gets parsed, and deep nesting takes its time.
+  api.use(bodyLimit({ maxSize: 256 * 1024, onError: () => refuseLarge() }));
   // Before each endpoint, not before them all: who asks for one that doesn't exist needn't sign in for it.
   for (const { method, path, handler } of routes.members.routes) {
     api.on(method, path, knowMember(service.sessions), handler);

@@ -96,7 +96,7 @@ test('pages of a list follow each other without a gap or a repetition', async ()
   expect(popular).toHaveLength(7);
   expect(new Set(popular.map(({ id }) => id))).toEqual(new Set([viewer, ...people]));
 
-  users.end(people[0]!);
+  await users.end(people[0]!);
   expect(users.find(viewer)).toMatchObject({ following_count: 5, follower_count: 1 });
 });
 

@@ -40,8 +40,7 @@ export class Sessions {
   constructor(store: Store) {
     this.#store = store;
     store.migrate('sessions', [
-      `
-      create table if not exists sessions (
+      `create table if not exists sessions (
         id integer primary key autoincrement,
         user_id integer not null,
         device_id text not null,
@@ -94,6 +93,15 @@ export class Sessions {
   /** Signs out where this refresh token belongs, also while it is being replaced. */
   end(refreshToken: string): void {
     this.#store.run('delete from sessions where refresh = ?1 or former_refresh = ?1', digest(refreshToken));
+  }
+
+  /** Signs out everywhere but on the device that has sent the request. */
+  endOthers(context: Context, userId: number): void {
+    this.#store.run(
+      'delete from sessions where user_id = ? and device_id <> ?',
+      userId,
+      deviceOf(context).id,
+    );
   }
 
   endAll(userId: number): void {

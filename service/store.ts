@@ -58,6 +58,16 @@ export class Store {
     return { changes, id: Number(lastInsertRowid) };
   }
 
+  /** Deletes rows for some milliseconds, so as not to keep others waiting, and tells whether there may be more. */
+  deleteSome(table: string, condition: string, ...values: readonly Value[]): boolean {
+    const few = `select rowid from ${table} where ${condition} limit 20`;
+    const end = performance.now() + 10;
+    while (this.run(`delete from ${table} where rowid in (${few})`, ...values).changes > 0) {
+      if (performance.now() > end) return true;
+    }
+    return false;
+  }
+
   /** All of it or nothing. The action must not wait for anything. */
   transaction<T>(action: () => T): T {
     if (this.#database.inTransaction) return action();

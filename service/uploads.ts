@@ -1,13 +1,12 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { createWriteStream, existsSync } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono, type Context } from 'hono';
-import { bodyLimit } from 'hono/body-limit';
 import { cors } from 'hono/cors';
 import sharp from 'sharp';
 import { badRequest, Refusal } from './reply.ts';
@@ -40,6 +39,8 @@ export interface Ticket {
  */
 export class Uploads {
   readonly #folder: string;
+  /** A new work's picture is asked for by many at once. */
+  readonly #copiesInMaking = new Map<string, Promise<void>>();
   /** Tickets count for as long as the service runs. */
   readonly #secret = randomBytes(32);
 
@@ -77,14 +78,22 @@ export class Uploads {
     return { width: autoOrient.width, height: autoOrient.height };
   }
 
+  /** Deletes all that somebody has uploaded. */
+  async removeOf(userId: number): Promise<void> {
+    const namesIn = (folder: string) => readdir(join(this.#folder, folder)).catch(() => []);
+    const sizes = await namesIn('smaller');
+    for (const folder of ['uploads', ...sizes.map((size) => join('smaller', size))]) {
+      for (const kind of await namesIn(folder)) {
+        await rm(join(this.#folder, folder, kind, String(userId)), { recursive: true, force: true });
+      }
+    }
+  }
+
   /** What answers below "/uploads/". */
   routes(): Hono {
     const routes = new Hono();
     routes.use(cors());
-    const onError = () => {
-      throw new Refusal(413, '文件过大', 413);
-    };
-    routes.put('*', bodyLimit({ maxSize: largestFile, onError }), (context) => this.#receive(context));
+    routes.put('*', (context) => this.#receive(context));
     routes.get('*', async (context, next) => {
       const path = await this.#find(context);
       context.header('Cache-Control', 'public, max-age=31536000, immutable');
@@ -108,7 +117,7 @@ export class Uploads {
     const partial = `${file}.${randomBytes(4).toString('hex')}`;
     await mkdir(dirname(file), { recursive: true });
     try {
-      await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(partial));
+      await pipeline(Readable.fromWeb(body as ReadableStream), limitSize, createWriteStream(partial));
       const format = await formatOf(partial);
       if (!format || !key.endsWith(`.${format}`)) throw new Refusal(400, '图片无法读取', 400);
       await rename(partial, file);
@@ -129,14 +138,9 @@ export class Uploads {
     if (width === undefined) throw new Refusal(400, '不支持的图片处理参数', 400);
     const copy = join(this.#folder, 'smaller', `w${width}`, `${key}.webp`);
     if (existsSync(copy)) return copy;
-    const partial = `${copy}.${randomBytes(4).toString('hex')}`;
-    await mkdir(dirname(copy), { recursive: true });
-    await sharp(file, { ...largestPicture, animated: true })
-      .autoOrient()
-      .resize({ width: Number(width), withoutEnlargement: true })
-      .webp({ quality: 80 })
-      .toFile(partial);
-    await rename(partial, copy);
+    const making = this.#copiesInMaking.get(copy) ?? makeCopy(file, Number(width), copy);
+    this.#copiesInMaking.set(copy, making);
+    await making.finally(() => this.#copiesInMaking.delete(copy));
     return copy;
   }
 
@@ -146,6 +150,27 @@ export class Uploads {
 
   #sign(key: string, expires: string): Buffer {
     return createHmac('sha256', this.#secret).update(`${key} ${expires}`).digest();
+  }
+}
+
+async function makeCopy(file: string, width: number, copy: string): Promise<void> {
+  const partial = `${copy}.${randomBytes(4).toString('hex')}`;
+  await mkdir(dirname(copy), { recursive: true });
+  await sharp(file, { ...largestPicture, animated: true })
+    .autoOrient()
+    .resize({ width, withoutEnlargement: true })
+    .webp({ quality: 80 })
+    .toFile(partial);
+  await rename(partial, copy);
+}
+
+/** Counts what comes, for what a request says of its length needn't be true. */
+async function* limitSize(parts: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {
+  let size = 0;
+  for await (const part of parts) {
+    size += part.length;
+    if (size > largestFile) throw new Refusal(413, '文件过大', 413);
+    yield part;
   }
 }
 

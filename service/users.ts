@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { setImmediate } from 'node:timers/promises';
 import { Refusal } from './reply.ts';
 import { countRows, type Store } from './store.ts';
 
@@ -27,13 +28,12 @@ export interface User {
 
 export class Users {
   readonly #store: Store;
-  readonly #endings: ((userId: number) => void)[] = [];
+  readonly #endings: ((userId: number) => unknown)[] = [];
 
   constructor(store: Store) {
     this.#store = store;
     store.migrate('users', [
-      `
-      create table if not exists users (
+      `create table if not exists users (
         id integer primary key,
         nickname text not null,
         avatar text not null default '',
@@ -63,9 +63,7 @@ export class Users {
       ${countRows('follows', 'follower_id', 'users.following_count')}
       ${countRows('follows', 'followed_id', 'users.follower_count')}`,
     ]);
-    this.onEnd((userId) => {
-      store.run('delete from follows where follower_id = ?1 or followed_id = ?1', userId);
-    });
+    this.onEnd((userId) => store.deleteSome('follows', 'follower_id = ?1 or followed_id = ?1', userId));
   }
 
   create(nickname: string): User {
@@ -94,21 +92,28 @@ export class Users {
     if (user && isRestricted(user)) throw new Refusal(400_741, '账号当前处于限制状态，暂不支持此操作');
   }
 
-  /** Has an account's end take along what belongs to it: in the same transaction, so the action must not wait. */
-  onEnd(action: (userId: number) => void): void {
+  /**
+   * Has an account's end take along what belongs to it. An action that leaves a part for later, so that nobody has to
+   * wait for it, answers true and is called again.
+   */
+  onEnd(action: (userId: number) => unknown): void {
     this.#endings.push(action);
   }
 
-  /** Leaves nothing of the person, but the account's id for what refers to it. */
-  end(id: number): void {
-    this.#store.transaction(() => {
-      for (const takeAlong of this.#endings) takeAlong(id);
-      this.#store.run(
-        `update users set nickname = '已注销用户', avatar = '', background = '', bio = '', gender = '', birthday = '',
-         status = 'DELETED' where id = ?`,
-        id,
-      );
-    });
+  /** Leaves nothing of the person, but the account's id for what refers to it. Nobody can be this person from now on. */
+  async end(id: number): Promise<void> {
+    const takeAlong = (actions: readonly ((userId: number) => unknown)[]) =>
+      this.#store.transaction(() => actions.filter((action) => action(id) === true));
+    let unfinished = takeAlong(this.#endings);
+    this.#store.run(
+      `update users set nickname = '已注销用户', avatar = '', background = '', bio = '', gender = '', birthday = '',
+       status = 'DELETED' where id = ?`,
+      id,
+    );
+    while (unfinished.length > 0) {
+      await setImmediate();
+      unfinished = takeAlong(unfinished);
+    }
   }
 
   #freeZenvaId(): string {

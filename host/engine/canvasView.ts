@@ -1,5 +1,5 @@
 import type { Crew } from './crew.ts';
-import type { PointerInput, Sample } from './pointers.ts';
+import type { PointerInput, Sample } from '../../src/canvas/desk/pointers.ts';
 import type { Frame } from './viewport.ts';
 
 export interface Hover {

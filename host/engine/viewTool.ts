@@ -2,7 +2,7 @@ import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import type { Desk } from './desk.ts';
 import type { Canvases } from './display.ts';
 import type { PenPoint } from './brush/stroke.ts';
-import { Pointers, type Gestures, type PointerInput, type Sample } from './pointers.ts';
+import { Pointers, type Gestures, type PointerInput, type Sample } from '../../src/canvas/desk/pointers.ts';
 import { callsUnderWay } from './remote.ts';
 import type { Studio } from './studio.ts';
 import type { Frame, Point, View } from './viewport.ts';

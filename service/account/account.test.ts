@@ -1,10 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { TestDevice } from '../../scripts/testDevice.ts';
 import { startServer, type RunningServer } from '../server.ts';
 import type { Tokens } from '../sessions.ts';
+import type { Ticket } from '../uploads.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'zenvo-account-'));
 const code = '123456';
@@ -40,8 +42,8 @@ interface Login extends Tokens {
 }
 
 class Client extends TestDevice {
-  constructor(kind?: 'android-pad') {
-    super(`http://localhost:${server.port}`, kind);
+  constructor(kind?: 'android-pad', address?: string) {
+    super(`http://localhost:${server.port}`, kind, address);
   }
 
   /** What the person reads where the service refuses, else nothing. */
@@ -83,40 +85,85 @@ class Client extends TestDevice {
 }
 
 describe('the code of a text message', () => {
-  const login = (mobile: string, typed = code) =>
-    new Client().refusal('/auth/login/mobile', { mobile, code: typed });
-  const send = (mobile: string) => new Client().refusal('/auth/sms/send', { mobile, scene: 'LOGIN' });
+  const login = (device: Client, mobile: string, typed = code) =>
+    device.refusal('/auth/login/mobile', { mobile, code: typed });
+  const send = (device: Client, mobile: string) =>
+    device.refusal('/auth/sms/send', { mobile, scene: 'LOGIN' });
 
   test('counts once, for five minutes and five tries', async () => {
-    const mobile = newMobile();
-    expect(await login(mobile)).toBe('请先获取验证码');
-    await send(mobile);
-    for (let count = 0; count < 5; count += 1) expect(await login(mobile, '000000')).toBe('验证码错误');
-    expect(await login(mobile)).toBe('验证码错误次数过多，请重新获取');
+    const [device, mobile] = [new Client(), newMobile()];
+    expect(await login(device, mobile)).toBe('请先获取验证码');
+    await send(device, mobile);
+    for (let count = 0; count < 5; count += 1)
+      expect(await login(device, mobile, '000000')).toBe('验证码错误');
+    expect(await login(device, mobile)).toBe('验证码错误次数过多，请重新获取');
     later(61_000);
-    await send(mobile);
+    await send(device, mobile);
     later(5 * 60_000 + 1);
-    expect(await login(mobile)).toBe('验证码已过期，请重新获取');
-    await send(mobile);
-    expect(await login(mobile)).toBeUndefined();
-    expect(await login(mobile)).toBe('验证码已使用，请重新获取');
+    expect(await login(device, mobile)).toBe('验证码已过期，请重新获取');
+    await send(device, mobile);
+    expect(await login(device, mobile)).toBeUndefined();
+    expect(await login(device, mobile)).toBe('验证码已使用，请重新获取');
   });
 
   test('is sent once a minute, and ten times a day to those who never use it', async () => {
-    const mobile = newMobile();
-    expect(await send(mobile)).toBeUndefined();
-    expect(await send(mobile)).toBe('验证码发送过于频繁，请稍后再试');
-    await login(mobile);
-    expect(await send(mobile)).toBeUndefined();
+    const [device, mobile] = [new Client(), newMobile()];
+    expect(await send(device, mobile)).toBeUndefined();
+    expect(await send(device, mobile)).toBe('验证码发送过于频繁，请稍后再试');
+    await login(device, mobile);
+    expect(await send(device, mobile)).toBeUndefined();
     for (let count = 0; count < 9; count += 1) {
       later(61_000);
-      expect(await send(mobile)).toBeUndefined();
+      expect(await send(device, mobile)).toBeUndefined();
     }
     later(61_000);
-    expect(await send(mobile)).toBe('今日获取验证码次数已达上限，请明天再试');
+    expect(await send(device, mobile)).toBe('今日获取验证码次数已达上限，请明天再试');
     later(day);
-    expect(await send(mobile)).toBeUndefined();
+    expect(await send(device, mobile)).toBeUndefined();
   });
+
+  test('comes to its owner whatever strangers ask for and guess', async () => {
+    const [owner, mobile] = [new Client(), newMobile()];
+    await owner.login(mobile);
+    const newcomer = new Client();
+    await send(newcomer, mobile);
+    // Each time as another device; one address is stopped first, and then, for people unknown, the number.
+    const answers: (string | undefined)[] = [];
+    for (let count = 0; count < 40; count += 1) {
+      const stranger = new Client(undefined, `203.0.113.${count % 4}`);
+      answers.push(await send(stranger, mobile));
+      await login(stranger, mobile, '000000');
+    }
+    expect(answers.filter((answer) => answer === undefined)).toHaveLength(29);
+    expect(await send(new Client(), mobile)).toBe('今日获取验证码次数已达上限，请明天再试');
+    expect(await login(newcomer, mobile)).toBeUndefined();
+    expect(await send(owner, mobile)).toBeUndefined();
+    expect(await login(owner, mobile)).toBeUndefined();
+  });
+});
+
+test('nobody can try out which numbers are registered, or which invitations count', async () => {
+  /** How often it could be tried. */
+  const tries = async (newDevice: () => Client, path: string, bodyOf: (count: number) => object) => {
+    for (let count = 0; ; count += 1) {
+      if ((await newDevice().refusal(path, bodyOf(count)))?.endsWith('请明天再试')) return count;
+    }
+  };
+  const check = () => ({ mobile: newMobile() });
+  const device = new Client(undefined, '198.51.100.1');
+  expect(await tries(() => device, '/auth/mobile/registration/check', check)).toBe(20);
+  // A network of the new kind gives each of its devices as many addresses as it likes.
+  const hydra = () =>
+    new Client(undefined, `2001:db8:0:7::${Math.floor(Math.random() * 65_536).toString(16)}`);
+  expect(await tries(hydra, '/auth/mobile/registration/check', check)).toBe(100);
+
+  const login = await device.call('/auth/login/oauth', { provider: 'QQ', token: 'test:猜测' });
+  const { registerToken } = login as Login;
+  const guess = (count: number) => ({ registerToken, invitationCode: `GUESS${count}` });
+  expect(await tries(() => device, '/auth/register/v2/bind-invitation', guess)).toBe(10);
+  expect(await device.refusal('/auth/register/complete', { registerToken, invitationCode: '' })).toBe(
+    undefined,
+  );
 });
 
 describe('a registration', () => {
@@ -177,6 +224,20 @@ describe('a registration', () => {
     expect(user).toMatchObject({ nickname: '青石', hasBoundPhone: true });
     expect((await new Client().login(mobile)).user.id).toBe(user.id);
   });
+
+  test('goes on without a number that somebody else has taken meanwhile', async () => {
+    const [device, mobile] = [new Client(), newMobile()];
+    const { registerToken } = (await device.call('/auth/login/oauth', {
+      provider: 'QQ',
+      token: 'test:慢一步',
+    })) as Login;
+    await device.call('/auth/sms/send', { mobile, scene: 'LOGIN' });
+    await device.call('/auth/register/v2/bind-mobile', { registerToken, mobile, code });
+    await new Client().login(mobile);
+    const complete = () => device.ask('/auth/register/v2/complete', { registerToken });
+    expect((await complete()).message).toBe('该手机号已被其他账号绑定，请更换手机号');
+    expect((await complete()).data).toMatchObject({ user: { nickname: '慢一步', hasBoundPhone: false } });
+  });
 });
 
 describe('ways to sign in', () => {
@@ -228,13 +289,33 @@ describe('ways to sign in', () => {
 });
 
 describe('the deletion of an account', () => {
-  test('frees the number after a week', async () => {
+  test('signs out the other devices at once', async () => {
+    const [phone, tablet, mobile] = [new Client(), new Client('android-pad'), newMobile()];
+    await phone.login(mobile);
+    await tablet.login(mobile);
+    await phone.requestDeletion();
+    expect(await tablet.call('/users/me')).toBe(401_001);
+    expect(await tablet.call('/auth/refresh', { refreshToken: tablet.tokens!.refreshToken })).toBe(401_010);
+    expect(await phone.call('/users/me/account-deletion/status')).toMatchObject({ status: 'PENDING' });
+    await tablet.login(mobile);
+    expect(await tablet.call('/users/me/account-deletion/status')).toMatchObject({ status: 'PENDING' });
+  });
+
+  test('frees the number after a week, and takes along what the person has uploaded', async () => {
     const [device, mobile] = [new Client(), newMobile()];
     const { user } = await device.login(mobile);
+    const file = { contentType: 'image/png' };
+    const { uploadUrl, fileUrl } = (await device.call('/community/works/upload-url', file)) as Ticket;
+    const body = await sharp({ create: { width: 9, height: 9, channels: 3, background: '#72b3ff' } })
+      .png()
+      .toBuffer();
+    await fetch(uploadUrl, { method: 'PUT', body });
+    expect((await fetch(fileUrl)).status).toBe(200);
     expect(await device.requestDeletion()).toMatchObject({ status: 'PENDING' });
     later(7 * day + 1);
     expect((await new Client().login(mobile)).user.id).not.toBe(user.id);
     expect(await device.call('/users/me')).toBe(401_001);
+    await expect.poll(async () => (await fetch(fileUrl)).status).toBe(404);
   });
 
   test('is taken back by a word, or by whoever signs in again and stays', async () => {

@@ -1,4 +1,5 @@
 import type { Family, Service } from '../api.ts';
+import { Attempts } from './attempts.ts';
 import { authRoutes } from './auth.ts';
 import { Deletions } from './deletions.ts';
 import { Identities } from './identities.ts';
@@ -9,6 +10,7 @@ import { SmsCodes } from './smsCodes.ts';
 
 /** What the endpoints of accounts work with. */
 export interface Accounts extends Service {
+  readonly attempts: Attempts;
   readonly identities: Identities;
   readonly codes: SmsCodes;
   readonly registrations: Registrations;
@@ -18,15 +20,23 @@ export interface Accounts extends Service {
 
 /** Everything from the first login to the end of an account. */
 export const account: Family = (service, routes) => {
-  const { store } = service;
+  const { store, users } = service;
+  const attempts = new Attempts(service);
   const accounts: Accounts = {
     ...service,
-    identities: new Identities(service),
-    codes: new SmsCodes(store),
-    registrations: new Registrations(store),
+    attempts,
+    identities: new Identities(store),
+    codes: new SmsCodes(service, attempts),
+    registrations: new Registrations(store, attempts),
     proofs: new Proofs(store),
     deletions: new Deletions(service),
   };
+  users.onEnd((userId) => {
+    for (const { kind, key } of accounts.identities.of(userId)) {
+      if (kind === 'MOBILE') accounts.codes.forget(key);
+      accounts.identities.unbind(userId, kind);
+    }
+  });
   routes.guests.route('/auth', authRoutes(accounts));
   routes.members.route('/', meRoutes(accounts));
 };

@@ -10,9 +10,11 @@ import { ownRecord } from './ownRecord.ts';
 import { maskMobile, mobileField } from './smsCodes.ts';
 import { socialAccount } from './testAccess.ts';
 
+const mobileTaken = () => new Refusal(400, '该手机号已被其他账号绑定，请更换手机号');
+
 /** Signing in and out, and the registration of those who do it for the first time. */
 export function authRoutes(accounts: Accounts): Hono {
-  const { identities, codes, registrations, sessions, store, users } = accounts;
+  const { attempts, identities, codes, registrations, sessions, store, users } = accounts;
 
   const signIn = (context: Context, userId: number) => {
     store.run('update users set last_login_at = ? where id = ?', new Date().toISOString(), userId);
@@ -38,7 +40,6 @@ export function authRoutes(accounts: Accounts): Hono {
       const { kind, key, name, mobile } = registration;
       // Somebody else may have been faster.
       if (identities.holderOf(kind, key)) throw new Refusal(400, '该账号已注册，请直接登录');
-      if (mobile !== null) checkIsFree(mobile);
       const { id } = users.create(kind === 'MOBILE' ? `创作者${randomInt(1000, 10_000)}` : name);
       identities.bind(id, { kind, key, name });
       if (mobile !== null) identities.bind(id, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) });
@@ -48,12 +49,13 @@ export function authRoutes(accounts: Accounts): Hono {
 
   const complete = (context: Context, token: string) => {
     const registration = registrations.find(context, token);
-    return signIn(context, registration.user_id ?? createAccount(registration));
-  };
-
-  const checkIsFree = (mobile: string) => {
-    if (identities.holderOf('MOBILE', mobile))
-      throw new Refusal(400, '该手机号已被其他账号绑定，请更换手机号');
+    const { mobile, user_id: userId } = registration;
+    if (mobile !== null && userId === null && identities.holderOf('MOBILE', mobile)) {
+      // Taken meanwhile: the registration can go on without it, or with another one.
+      registrations.bindMobile(registration, null);
+      throw mobileTaken();
+    }
+    return signIn(context, userId ?? createAccount(registration));
   };
 
   const tokenBody = v.object({ registerToken: v.string() });
@@ -63,16 +65,17 @@ export function authRoutes(accounts: Accounts): Hono {
     .post('/sms/send', async (context) => {
       const scene = v.picklist(['LOGIN', 'MOBILE_REBIND_OLD', 'MOBILE_REBIND_NEW']);
       const given = await bodyOf(context, v.object({ mobile: mobileField, scene }));
-      codes.send(given.mobile, given.scene);
+      codes.send(context, given.mobile, given.scene);
       return ok(context);
     })
     .post('/mobile/registration/check', async (context) => {
       const { mobile } = await bodyOf(context, v.object({ mobile: mobileField }));
+      attempts.count(context, 'registrationCheck', mobile);
       return ok(context, { registered: identities.holderOf('MOBILE', mobile) !== undefined });
     })
     .post('/login/mobile', async (context) => {
       const { mobile, code } = await bodyOf(context, v.object({ mobile: mobileField, code: v.string() }));
-      codes.use(mobile, 'LOGIN', code);
+      codes.use(context, mobile, 'LOGIN', code);
       return welcome(context, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) });
     })
     .post('/login/oauth', async (context) => {
@@ -84,12 +87,12 @@ export function authRoutes(accounts: Accounts): Hono {
     })
     .post('/register/complete', async (context) => {
       const { registerToken, invitationCode } = await bodyOf(context, invitationBody);
-      registrations.invite(registrations.find(context, registerToken), invitationCode);
+      registrations.invite(context, registrations.find(context, registerToken), invitationCode);
       return complete(context, registerToken);
     })
     .post('/register/v2/bind-invitation', async (context) => {
       const { registerToken, invitationCode } = await bodyOf(context, invitationBody);
-      registrations.invite(registrations.find(context, registerToken), invitationCode);
+      registrations.invite(context, registrations.find(context, registerToken), invitationCode);
       return ok(context, { success: true });
     })
     .post('/register/v2/bind-mobile', async (context) => {
@@ -100,8 +103,8 @@ export function authRoutes(accounts: Accounts): Hono {
       const registration = registrations.find(context, registerToken);
       // Asked again, for the answer was lost, the same code would be refused.
       if (registration.mobile !== mobile) {
-        codes.use(mobile, 'LOGIN', code);
-        checkIsFree(mobile);
+        codes.use(context, mobile, 'LOGIN', code);
+        if (identities.holderOf('MOBILE', mobile)) throw mobileTaken();
         registrations.bindMobile(registration, mobile);
       }
       return ok(context, { success: true });

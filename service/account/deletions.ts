@@ -1,6 +1,7 @@
 import type { Service } from '../api.ts';
 import { Refusal } from '../reply.ts';
 import type { Store } from '../store.ts';
+import type { Uploads } from '../uploads.ts';
 import type { Users } from '../users.ts';
 
 const hour = 3_600_000;
@@ -20,13 +21,15 @@ interface Deletion {
 export class Deletions {
   readonly #store: Store;
   readonly #users: Users;
+  readonly #uploads: Uploads;
+  readonly #ending = new Set<number>();
 
-  constructor({ store, users, every }: Service) {
+  constructor({ store, users, uploads, every }: Service) {
     this.#store = store;
     this.#users = users;
+    this.#uploads = uploads;
     store.migrate('deletions', [
-      `
-      create table if not exists deletions (
+      `create table if not exists deletions (
         user_id integer primary key,
         requested_at integer not null,
         ends_at integer not null,
@@ -87,15 +90,22 @@ export class Deletions {
         Date.now(),
       );
       if (hasReturned) this.#cancel(userId);
-      else this.#finalize(userId);
+      else if (!this.#ending.has(userId)) void this.#finalize(userId);
     }
   }
 
-  #finalize(userId: number): void {
-    this.#store.transaction(() => {
+  /** What it leaves unfinished is taken up again with the next call of finish(). */
+  async #finalize(userId: number): Promise<void> {
+    this.#ending.add(userId);
+    try {
+      await this.#users.end(userId);
+      await this.#uploads.removeOf(userId);
       this.#store.run('update deletions set finalized_at = ? where user_id = ?', Date.now(), userId);
-      this.#users.end(userId);
-    });
+    } catch (error) {
+      console.error('An account could not be deleted:', error);
+    } finally {
+      this.#ending.delete(userId);
+    }
   }
 
   #cancel(userId: number): void {

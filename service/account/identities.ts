@@ -1,4 +1,3 @@
-import type { Service } from '../api.ts';
 import type { Store } from '../store.ts';
 
 export const socialKinds = ['WECHAT', 'QQ', 'DOUYIN', 'APPLE'] as const;
@@ -25,11 +24,10 @@ interface IdentityRow extends Identity {
 export class Identities {
   readonly #store: Store;
 
-  constructor({ store, users }: Service) {
+  constructor(store: Store) {
     this.#store = store;
     store.migrate('identities', [
-      `
-      create table if not exists identities (
+      `create table if not exists identities (
         kind text not null,
         key text not null,
         name text not null,
@@ -39,7 +37,6 @@ export class Identities {
         unique (user_id, kind)
       )`,
     ]);
-    users.onEnd((userId) => store.run('delete from identities where user_id = ?', userId));
   }
 
   holderOf(kind: IdentityKind, key: string): IdentityRow | undefined {

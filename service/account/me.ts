@@ -12,7 +12,7 @@ const rebindInterval = 30 * 24 * 3_600_000;
 
 /** What a signed-in user sees and changes of the own account: ways to sign in, and its end. */
 export function meRoutes(accounts: Accounts): Hono<Member> {
-  const { identities, codes, proofs, deletions, uploads, users } = accounts;
+  const { identities, codes, proofs, deletions, sessions, uploads, users } = accounts;
 
   const bound = (userId: number, kind: Identity['kind']) =>
     identities.of(userId).find((identity) => identity.kind === kind);
@@ -82,7 +82,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
       }
       if (token !== undefined) proofs.check(userId, 'rebind', token);
       else if (own) throw new Refusal(400, '当前账号已绑定手机号');
-      codes.use(mobile, token === undefined ? 'LOGIN' : 'MOBILE_REBIND_NEW', code);
+      codes.use(context, mobile, token === undefined ? 'LOGIN' : 'MOBILE_REBIND_NEW', code);
       const answer = bind(context, userId, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) }, false);
       if (bound(userId, 'MOBILE')?.key === mobile) proofs.spend(userId, 'rebind');
       return answer;
@@ -94,7 +94,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
       if (changed !== null && Date.now() - changed < rebindInterval) {
         throw new Refusal(400, '一个账号30天内只能更换一次手机号');
       }
-      codes.use(key, 'MOBILE_REBIND_OLD', code);
+      codes.use(context, key, 'MOBILE_REBIND_OLD', code);
       return ok(context, { success: true, token: proofs.give(userId, 'rebind').token });
     })
     .post('/bind-wechat', bindSocial('WECHAT', '微信'))
@@ -103,13 +103,13 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
     .get('/account-deletion/status', (context) => ok(context, deletions.statusOf(context.var.userId)))
     .post('/account-deletion/sms/send', (context) => {
       const { key } = ownMobile(context.var.userId);
-      codes.send(key, 'ACCOUNT_DELETION');
+      codes.send(context, key, 'ACCOUNT_DELETION');
       return ok(context, { success: true, maskedPhone: maskMobile(key) });
     })
     .post('/account-deletion/sms/verify', async (context) => {
       const { userId } = context.var;
       const { code } = await bodyOf(context, codeBody);
-      codes.use(ownMobile(userId).key, 'ACCOUNT_DELETION', code);
+      codes.use(context, ownMobile(userId).key, 'ACCOUNT_DELETION', code);
       const { token, expiresAt } = proofs.give(userId, 'deletion');
       return ok(context, { verificationToken: token, expiresAt });
     })
@@ -121,6 +121,8 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
         users.checkMayAct(userId);
         if (bound(userId, 'MOBILE')) proofs.check(userId, 'deletion', verificationToken);
         deletions.request(userId);
+        // Whoever signs in again is asked whether the account shall stay.
+        sessions.endOthers(context, userId);
         proofs.spend(userId, 'deletion');
       }
       return ok(context, deletions.statusOf(userId));

@@ -13,8 +13,7 @@ export class Proofs {
   constructor(store: Store) {
     this.#store = store;
     store.migrate('proofs', [
-      `
-      create table if not exists proofs (
+      `create table if not exists proofs (
         user_id integer not null,
         purpose text not null,
         token text not null,

@@ -2,6 +2,7 @@ import type { Context } from 'hono';
 import { Refusal } from '../reply.ts';
 import { deviceOf, digest, makeToken } from '../sessions.ts';
 import type { Store } from '../store.ts';
+import type { Attempts } from './attempts.ts';
 import type { Identity, IdentityKind } from './identities.ts';
 import { testInvitation } from './testAccess.ts';
 
@@ -24,12 +25,13 @@ export interface Registration {
 
 export class Registrations {
   readonly #store: Store;
+  readonly #attempts: Attempts;
 
-  constructor(store: Store) {
+  constructor(store: Store, attempts: Attempts) {
     this.#store = store;
+    this.#attempts = attempts;
     store.migrate('registrations', [
-      `
-      create table if not exists registrations (
+      `create table if not exists registrations (
         token text primary key,
         device_id text not null,
         kind text not null,
@@ -78,15 +80,17 @@ export class Registrations {
   }
 
   /** People may come without an invitation, but not with one that doesn't count. */
-  invite({ token, user_id: userId }: Registration, code: string): void {
+  invite(context: Context, { token, user_id: userId }: Registration, code: string): void {
     // Asked again, for the answer was lost: the invitation has done its part.
     if (userId !== null) return;
     const invitation = code.trim().toUpperCase();
+    if (invitation !== '') this.#attempts.count(context, 'invitation', invitation);
     this.#checkInvitation(invitation);
+    this.#attempts.forgive(context, invitation);
     this.#store.run('update registrations set invitation = ? where token = ?', invitation, token);
   }
 
-  bindMobile({ token }: Registration, mobile: string): void {
+  bindMobile({ token }: Registration, mobile: string | null): void {
     this.#store.run('update registrations set mobile = ? where token = ?', mobile, token);
   }
 

@@ -1,7 +1,11 @@
 import { randomInt } from 'node:crypto';
+import type { Context } from 'hono';
 import * as v from 'valibot';
+import type { Service } from '../api.ts';
 import { Refusal } from '../reply.ts';
+import { deviceOf } from '../sessions.ts';
 import type { Store } from '../store.ts';
+import type { Attempts } from './attempts.ts';
 import { fixedCode } from './testAccess.ts';
 
 export type Scene = 'LOGIN' | 'MOBILE_REBIND_OLD' | 'MOBILE_REBIND_NEW' | 'ACCOUNT_DELETION';
@@ -10,8 +14,8 @@ const minute = 60_000;
 const day = 24 * 60 * minute;
 const codeLife = 5 * minute;
 const maxTries = 5;
-/** Codes that nobody has used, for one number on one day. */
-const maxUnused = 10;
+/** How long a device that has proved a number is known for it. */
+const acquaintance = 180 * day;
 
 interface SentCode {
   readonly id: number;
@@ -21,15 +25,19 @@ interface SentCode {
   readonly is_used: 0 | 1;
 }
 
-/** The codes that prove that a phone number is somebody's. There is no text message: the terminal shows them. */
+/**
+ * The codes that prove that a phone number is somebody's. Each belongs to the device that has asked for it: what others
+ * ask for or guess doesn't touch it. There is no text message: the terminal shows them.
+ */
 export class SmsCodes {
   readonly #store: Store;
+  readonly #attempts: Attempts;
 
-  constructor(store: Store) {
+  constructor({ store, every }: Service, attempts: Attempts) {
     this.#store = store;
+    this.#attempts = attempts;
     store.migrate('smsCodes', [
-      `
-      create table if not exists sms_codes (
+      `create table if not exists sms_codes (
         id integer primary key,
         mobile text not null,
         scene text not null,
@@ -39,35 +47,47 @@ export class SmsCodes {
         is_used integer not null default 0
       );
       create index if not exists sms_codes_of_number on sms_codes (mobile)`,
+      `alter table sms_codes add column device_id text not null default '';
+      drop index sms_codes_of_number;
+      create index sms_codes_of_device on sms_codes (device_id, mobile)`,
     ]);
+    every(60 * minute, () => {
+      const now = Date.now();
+      store.run('delete from sms_codes where sent_at < ?', now - acquaintance);
+      store.run('delete from sms_codes where sent_at < ? and is_used = 0', now - day);
+    });
   }
 
-  send(mobile: string, scene: Scene): void {
+  send(context: Context, mobile: string, scene: Scene): void {
+    const device = deviceOf(context).id;
     const now = Date.now();
-    this.#store.run('delete from sms_codes where sent_at < ?', now - day);
-    const unused = this.#store.all<SentCode>(
-      'select * from sms_codes where mobile = ? and is_used = 0 order by id desc',
+    const sent = this.#store.all<SentCode>(
+      'select * from sms_codes where device_id = ? and mobile = ?',
+      device,
       mobile,
     );
-    if (unused[0] && now - unused[0].sent_at < minute) {
+    if (sent.some((code) => !code.is_used && now - code.sent_at < minute)) {
       throw new Refusal(429, '验证码发送过于频繁，请稍后再试');
     }
-    if (unused.length >= maxUnused) throw new Refusal(429, '今日获取验证码次数已达上限，请明天再试');
+    const isOwn = sent.some((code) => code.is_used);
+    this.#attempts.count(context, 'smsCode', mobile, isOwn);
     const code = fixedCode ?? String(randomInt(1_000_000)).padStart(6, '0');
     this.#store.run(
-      'insert into sms_codes (mobile, scene, code, sent_at) values (?, ?, ?, ?)',
+      'insert into sms_codes (mobile, scene, code, sent_at, device_id) values (?, ?, ?, ?, ?)',
       mobile,
       scene,
       code,
       now,
+      device,
     );
     console.log(`短信验证码 ${maskMobile(mobile)}: ${code}`);
   }
 
-  /** Refuses every code but the last one that was sent, and that one when it comes late or again. */
-  use(mobile: string, scene: Scene, code: string): void {
+  /** Refuses every code but the last one that this device has asked for, and that one when it comes late or again. */
+  use(context: Context, mobile: string, scene: Scene, code: string): void {
     const sent = this.#store.get<SentCode>(
-      'select * from sms_codes where mobile = ? and scene = ? order by id desc limit 1',
+      'select * from sms_codes where device_id = ? and mobile = ? and scene = ? order by id desc limit 1',
+      deviceOf(context).id,
       mobile,
       scene,
     );
@@ -80,6 +100,12 @@ export class SmsCodes {
       throw new Refusal(400, '验证码错误');
     }
     this.#store.run('update sms_codes set is_used = 1 where id = ?', sent.id);
+    this.#attempts.forgive(context, mobile);
+  }
+
+  /** Of a number whose account has ended. */
+  forget(mobile: string): void {
+    this.#store.run('delete from sms_codes where mobile = ?', mobile);
   }
 }
 

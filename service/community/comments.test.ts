@@ -40,7 +40,7 @@ test('a conversation stays whole when parts of it are deleted', async () => {
     { id: second, replyTo: { deleted: true, content: '' } },
   ]);
   expect(await commentCount()).toBe(1);
-  service().users.end(author.id);
+  await service().users.end(author.id);
   expect(service().store.all('select * from comments')).toEqual([]);
 });
 

@@ -77,7 +77,10 @@ export const comments: Family = (service, { guests, members }) => {
     store.run('delete from comments where id in (?, ?) and is_deleted and reply_count = 0', id, parentId);
   };
   users.onEnd((userId) => {
-    for (const comment of store.all<Row>('select * from comments where user_id = ?', userId)) remove(comment);
+    const some = 'select * from comments where user_id = ? and not is_deleted limit 100';
+    const found = store.all<Row>(some, userId);
+    found.forEach(remove);
+    return found.length > 0;
   });
 
   guests.get('/community/comments', (context) => {

@@ -16,7 +16,7 @@ export const reactions: Family = (service, { members }) => {
   const { store, users } = service;
   store.migrate('reactions', [reactionTable(workLikes) + reactionTable(collects)]);
   for (const { table } of [workLikes, collects, commentLikes]) {
-    users.onEnd((userId) => store.run(`delete from ${table} where user_id = ?`, userId));
+    users.onEnd((userId) => store.deleteSome(table, 'user_id = ?', userId));
   }
 
   members

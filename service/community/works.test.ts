@@ -165,7 +165,7 @@ test('likes and collections are there once, and turn round with each request', a
   await like(reader);
   expect(await reader.post('/interactions/collect', { targetId: id })).toEqual({
     active: true,
-    collectCount: 1,
+    count: 1,
   });
   expect(await reader.get(`/works/${id}`)).toMatchObject({
     liked: true,
@@ -182,7 +182,7 @@ test('likes and collections are there once, and turn round with each request', a
     tagViewCount: 2,
     tagInteractionCount: 2,
   });
-  service().users.end(reader.id);
+  await service().users.end(reader.id);
   expect(await author.get(`/works/${id}`)).toMatchObject({ work: { likeCount: 0, collectCount: 0 } });
 });
 

@@ -73,7 +73,7 @@ const published = v.object({
 export const works: Family = (service, { members, guests }) => {
   const { store, users, sessions, uploads } = service;
   store.migrate('works', [tables]);
-  users.onEnd((userId) => store.run('delete from works where user_id = ?', userId));
+  users.onEnd((userId) => store.deleteSome('works', 'user_id = ?', userId));
 
   /** The blocks as they are stored: with keys and sizes of pictures, in their order. */
   const readBlocks = async (given: v.InferOutput<typeof blocks>) => {

@@ -24,6 +24,12 @@ test('a guest meets the login in place of a tab, and everywhere else on top of t
   await expect.element(screen.getByText('登录后可发布作品')).toBeVisible();
   expect(pages.entries).toHaveLength(1);
 
+  // The way back leads through the login's steps before it leaves the app.
+  await button('手机登录').click();
+  await expect.element(screen.getByLabelText('请输入手机号')).toBeVisible();
+  expect(pages.back()).toBe(true);
+  await expect.element(button('手机登录')).toBeVisible();
+
   // A page inside the shell leaves with the tab that has opened it.
   const inside = pages.top!.inner!.push({ content: <button>里面</button> });
   await button('里面').click();

@@ -9,6 +9,7 @@ import publishIcon from '../assets/tab-publish.svg';
 import studioIcon from '../assets/tab-studio.svg';
 import studioSelectedIcon from '../assets/tab-studio-selected.svg';
 import { TrackingService } from '../core/analytics.ts';
+import { AppEventBus } from '../core/events.ts';
 import { readLink } from '../core/links.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
 import { askAboutPendingDeletion } from '../account/deletion/pendingDeletion.tsx';
@@ -17,6 +18,8 @@ import { LoginPage } from '../account/login/LoginPage.tsx';
 import { LoginPromptCard } from '../account/LoginPromptCard.tsx';
 import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
 import { endSession } from '../account/session/endSession.ts';
+import { homeTabTapped } from '../features/feed/FeedPage.tsx';
+import { HomePage } from '../features/feed/HomePage.tsx';
 import { MinePage } from '../features/profile/MinePage.tsx';
 import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
 import { showSettingsDrawer } from '../features/settings/SettingsDrawer.tsx';
@@ -83,7 +86,7 @@ function HomeTab() {
     // One dialog after the other.
     if (isHere && !isLinkOffered) void AppUpdateChecker.checkOnce();
   }, [isHere, isLinkOffered]);
-  return <ComingTab title="首页" message="大家的作品和角色，很快就在这里和你见面" />;
+  return <HomePage />;
 }
 
 /** The frame of the four tabs, which keep their place while the person moves between them. */
@@ -108,6 +111,7 @@ export function RootShell() {
     inner.closeAll();
     if (tab === message) TrackingService.track('message_tab_click', { is_authenticated: isSignedIn });
     if (tab === home) {
+      if (routeTab === home && !loginTab) AppEventBus.fire(homeTabTapped, undefined);
       setWantedTab(undefined);
       goHome();
     } else if (guardLogout()) return;

@@ -158,8 +158,8 @@ test('who is signed out by another phone is told so, whatever the page has to sa
   await expect.element(button('确认注销')).toBeVisible();
   await new TestDevice(apiBaseUrl()).signIn(user);
   await button('确认注销').click();
+  await expect.poll(currentLocation).toBe('/');
   await notice('账号已在其他设备登录');
-  expect(currentLocation()).toBe('/');
 });
 
 test('another server is taken once its address is right, and whoever is signed in leaves the old one first', async () => {

@@ -31,6 +31,9 @@ export function followStack(stack: PageStack): void {
     }
   };
 
+  /** Past the entries of an earlier load. */
+  const leaveApp = () => history.go(-first - position - 1);
+
   addEventListener('popstate', (event) => {
     const next = entryNumber(event.state) - first;
     const steps = position - next;
@@ -39,14 +42,13 @@ export function followStack(stack: PageStack): void {
       clearTimeout(moving);
       moving = undefined;
     } else if (next < 0) {
-      // Back from the first page: out of the app, past the entries of the earlier load.
+      // Back from the first page.
       first += next;
       position = 0;
       last = 0;
-      history.go(-first - 1);
-      return;
+      return leaveApp();
     } else {
-      for (let step = 0; step < steps; step += 1) stack.back();
+      for (let step = 0; step < steps; step += 1) stack.back(leaveApp);
     }
     follow();
   });

@@ -101,7 +101,7 @@ export function goToLocation(location: string, extra?: unknown): void {
 
 /** Leaves the page that is open; the last one makes room for the home page. */
 export function popOrGoHome(): void {
-  if (!pages.back()) goHome();
+  if (!pages.back(goHome)) goHome();
 }
 
 /** Opens the home page, and on top of it what has had to wait. */

@@ -45,6 +45,19 @@ test('the way back asks the guards once, leaves inner pages first, and never emp
   expect(names(stack)).toEqual(['home', 'canvas']);
   mayLeave(true);
   await vi.waitFor(() => expect(names(stack)).toEqual(['home']));
+
+  // A form on the last page, too: the person goes a step back in it, then out of the app.
+  const leaveApp = vi.fn();
+  const answers = [false, true];
+  home.holdBack(() => answers.shift()!);
+  expect(stack.stepsBack).toBe(1);
+  expect(stack.back(leaveApp)).toBe(true);
+  await vi.waitFor(() => {
+    stack.back(leaveApp);
+    expect(leaveApp).toHaveBeenCalledOnce();
+  });
+  expect(answers).toEqual([]);
+  expect(names(stack)).toEqual(['home']);
 });
 
 test('locations of one frame share their entry; observers see where the person is', () => {

@@ -76,23 +76,31 @@ export class Entry {
     return this.inner;
   }
 
+  get isGuarded(): boolean {
+    return this.#guards.size > 0;
+  }
+
   /** Has the guard asked before the person leaves, until the returned function is called. */
   holdBack(guard: LeaveGuard): () => void {
     this.#guards.add(guard);
-    return () => this.#guards.delete(guard);
+    this.stack.changed();
+    return () => {
+      this.#guards.delete(guard);
+      this.stack.changed();
+    };
   }
 
-  /** Closes the entry, unless a guard wants it to stay: at once where there is none. */
-  leave(): void {
-    if (this.#guards.size === 0) this.close();
-    else if (!this.#isAsking) void this.#ask();
+  /** Closes the entry, or goes where it is told to, unless a guard wants it to stay: at once where there is none. */
+  leave(go = () => this.close()): void {
+    if (!this.isGuarded) go();
+    else if (!this.#isAsking) void this.#ask(go);
   }
 
-  async #ask(): Promise<void> {
+  async #ask(go: () => void): Promise<void> {
     this.#isAsking = true;
     try {
       for (const guard of this.#guards) if (!(await guard())) return;
-      this.close();
+      go();
     } finally {
       this.#isAsking = false;
     }
@@ -121,10 +129,12 @@ export class PageStack {
     return this.#entries.at(-1);
   }
 
-  /** How many steps back there are, with those inside the pages. */
+  /** How many steps back there are, with those inside the pages. The last page counts where it wants to be asked. */
   get stepsBack(): number {
     const inside = this.#entries.reduce((sum, { inner }) => sum + (inner?.stepsBack ?? 0), 0);
-    return Math.max(0, this.#entries.length - (this.#outer ? 0 : 1)) + inside;
+    const [lowest] = this.#entries;
+    const isCounted = !lowest || lowest.isGuarded || this.#outer !== undefined;
+    return this.#entries.length - (isCounted ? 0 : 1) + inside;
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -186,13 +196,17 @@ export class PageStack {
     if (lowest) this.close(lowest);
   }
 
-  /** The phone's way back: out of the innermost page, if nothing holds it. False where there is no page to leave. */
-  back(): boolean {
+  /**
+   * The phone's way back: out of the innermost page, if nothing holds it. False where there is no page to leave. The
+   * last one stays on the stack: its guards are asked too, and where they let go, `leaveLast` says what happens.
+   */
+  back(leaveLast = () => {}): boolean {
     const { top } = this;
     if (!top) return false;
     if (top.inner?.back()) return true;
-    if (!this.#outer && this.#entries.length === 1) return false;
-    top.leave();
+    const isLast = !this.#outer && this.#entries.length === 1;
+    if (isLast && !top.isGuarded) return false;
+    top.leave(isLast ? leaveLast : undefined);
     return true;
   }
 

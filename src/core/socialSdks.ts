@@ -26,7 +26,21 @@ export type WechatMethods = {
     readonly state: 'wechat_login';
     readonly nonAutomatic: boolean;
   }) => Answer<WechatAuthResponse>;
+  /** Both answer false where WeChat refuses. */
+  shareWebPage: (card: LinkCard & { readonly scene: WechatScene }) => Answer<boolean>;
+  shareImage: (image: { readonly path: string; readonly scene: WechatScene }) => Answer<boolean>;
 };
+
+/** A friend, or everybody who follows one's moments. */
+export type WechatScene = 'session' | 'timeline';
+
+interface LinkCard {
+  readonly url: string;
+  readonly title: string;
+  readonly description: string;
+  /** A small JPEG. */
+  readonly thumbnail?: Uint8Array;
+}
 
 export const wechat = app.channel<WechatMethods>('zenva.art/wechat');
 
@@ -43,7 +57,27 @@ export type QqMethods = {
   registerApp: (identity: AppIdentity) => void;
   isInstalled: () => boolean;
   login: (scopes: readonly ['get_user_info']) => Answer<QqLoginResponse>;
+  shareWebPage: (card: {
+    readonly scene: QqScene;
+    readonly title: string;
+    readonly summary?: string;
+    /** The path of a small JPEG. */
+    readonly imageUri?: string;
+    readonly targetUrl: string;
+    readonly appName: string;
+    readonly extInt: QqScene;
+  }) => Answer<void>;
+  shareImage: (image: {
+    readonly scene: 0;
+    readonly imageUri: string;
+    readonly appName: string;
+    readonly extInt: 0;
+  }) => Answer<void>;
+  shareMood: (mood: { readonly scene: 1; readonly imageUris: readonly string[] }) => Answer<void>;
 };
+
+/** 0 is a friend, 1 the person's own space. */
+export type QqScene = 0 | 1;
 
 export const qq = app.channel<QqMethods>('zenva.art/qq');
 

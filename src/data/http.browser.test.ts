@@ -55,6 +55,12 @@ async function signIn() {
   return { account, hooks };
 }
 
+async function aRequestIsOut(): Promise<void> {
+  const send = vi.spyOn(XMLHttpRequest.prototype, 'send');
+  await vi.waitUntil(() => send.mock.calls.length > 0, { interval: 5, timeout: 20_000 });
+  send.mockRestore();
+}
+
 afterEach(() => {
   connectSession({});
   clearAccessToken();
@@ -112,20 +118,27 @@ describe('a request whose account has gone', () => {
         return succeeded;
       };
       connectSession({ [hook]: change });
-      expect(await repository.who()).toMatchObject({ success: false });
+      expect(await repository.who()).toMatchObject({ success: false, errorKind: 'cancelled' });
       connectSession({});
       expect(await repository.who()).toMatchObject({ data: next.id });
     },
   );
 
+  test('is answered to nobody', async () => {
+    await signIn();
+    const late = repository.who(400);
+    await aRequestIsOut();
+    clearAccessToken();
+    expect(await late).toMatchObject({ success: false, errorKind: 'cancelled' });
+  });
+
   test('can’t end the session of the next one', async () => {
     const { hooks } = await signIn();
     const kickedOff = { body: { code: 401_011, message: '账号已在其他设备登录' } };
-    const send = vi.spyOn(XMLHttpRequest.prototype, 'send');
     const late = repository.answer({ ...kickedOff, delay: 1000 });
-    await vi.waitUntil(() => send.mock.calls.length > 0, { interval: 5, timeout: 20_000 });
+    await aRequestIsOut();
     await signInForTest();
-    expect(await late).toMatchObject({ code: 401_011 });
+    expect(await late).toMatchObject({ errorKind: 'cancelled' });
     expect(hooks.onKickedOff).not.toHaveBeenCalled();
     await Promise.all([repository.answer(kickedOff), repository.answer(kickedOff)]);
     expect(hooks.onKickedOff).toHaveBeenCalledOnce();

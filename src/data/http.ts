@@ -116,14 +116,21 @@ export function isAuthEndpoint(path: string): boolean {
  * The only road to the API. Answers what the envelope carries under "data", or throws a `TransportError`; its
  * cause is an `ApiException` where the service has refused. Repositories make results of it.
  *
- * A request belongs to the session in which it begins. When that ends, the request isn't sent any more, and what
- * is answered to it says nothing of the next session.
+ * A request belongs to the session in which it begins. When that ends, the request fails as "cancelled", whatever is
+ * answered to it: nobody has to ask whether the account is still the same.
  */
 export async function sendRequest(request: ApiRequest): Promise<unknown> {
   const { generation } = session;
-  return request.preserveAuthorization || isAuthEndpoint(request.path)
-    ? send(request, await headersOf(request), generation)
-    : sendWithSession(request, generation);
+  if (request.preserveAuthorization || isAuthEndpoint(request.path)) {
+    return send(request, await headersOf(request), generation);
+  }
+  try {
+    const data = await sendWithSession(request, generation);
+    if (generation === session.generation) return data;
+  } catch (error) {
+    if (generation === session.generation) throw error;
+  }
+  throw new TransportError('cancelled');
 }
 
 async function sendWithSession(request: ApiRequest, generation: number, isRetry = false): Promise<unknown> {

@@ -213,7 +213,10 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     const step = cursor === undefined ? '刷新' : '加载更多';
     let message: string;
     try {
-      const result = await this.fetchPage(cursor);
+      let result = await this.fetchPage(cursor);
+      // Who was signed in has left, and this list is for guests too.
+      const isForNobody = !result.success && result.errorKind === 'cancelled';
+      if (isForNobody && !isOvertaken()) result = await this.fetchPage(cursor);
       if (isOvertaken()) return 'skipped';
       if (result.success) return take(result.data);
       const fallback = cursor === undefined ? this.#labels.refreshFailure : undefined;

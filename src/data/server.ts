@@ -12,10 +12,17 @@ export function apiBaseUrl(): string {
   return chosenAddress || settings.apiBaseUrl;
 }
 
-/** Takes over what was chosen before this start. */
+const storedAddress = () =>
+  SpUtil.getBool('dev_server_config_enabled') ? SpUtil.getString('dev_custom_api_base_url') : '';
+
+/** Takes over what was chosen before this start, or in another tab. */
 export function applyStoredApiBaseUrl(): void {
-  if (SpUtil.getBool('dev_server_config_enabled'))
-    chosenAddress = SpUtil.getString('dev_custom_api_base_url');
+  chosenAddress = storedAddress();
+}
+
+/** Another tab has gone to another server, where the stored session belongs. */
+export function hasServerChanged(): boolean {
+  return storedAddress() !== chosenAddress;
 }
 
 /** Talks to another server from now on, and after each start. Whoever is signed in must be signed out before. */

@@ -45,7 +45,7 @@ export function AppTopBar({
           <button
             className={styles.back}
             aria-label="返回"
-            onClick={onBack ?? (() => page.stack.back() || goHome())}
+            onClick={onBack ?? (() => page.stack.back(goHome) || goHome())}
           >
             <MdArrowBackIosNew />
           </button>

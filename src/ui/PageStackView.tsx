@@ -139,7 +139,7 @@ function Layer({ entry, isLowest, isTop, isCovered, coverTime, onGone }: LayerPr
         if (event.key !== 'Escape' || isOpaque || event.defaultPrevented) return;
         event.stopPropagation();
         // A dialog may also lie there before the first page.
-        if (!entry.stack.back()) entry.leave();
+        if (!entry.stack.back(() => entry.close())) entry.leave();
       }}
     >
       <PlaceContext value={{ entry, isCovered }}>

@@ -6,6 +6,7 @@ import { AppButton } from './AppButton.tsx';
 import { ImagePlaceholder } from './AppImage.tsx';
 import { Clauses } from './Clauses.tsx';
 import { LoadingSpinner } from './motion.tsx';
+import { showOverlayToast } from './notices.tsx';
 import styles from './PagedList.module.css';
 import { useScroller } from './ScrollArea.tsx';
 import { adaptiveValue, feedColumnCount, useLayout } from './theme.ts';
@@ -31,6 +32,7 @@ export function PagedList<T>({
   ...waterfall
 }: PagedListProps<T>) {
   const isPlain = waterfall.columns === 1;
+  useRefreshFailure(list);
   if (list.items.length === 0) {
     if (list.isLoading) return isPlain ? <LoadingView /> : <WaterfallSkeleton />;
     if (list.errorMessage === undefined) return empty;
@@ -44,6 +46,17 @@ export function PagedList<T>({
       <PagedListFooter list={list} onLoadMore={onLoadMore} showsReason={showsReason} />
     </>
   );
+}
+
+/** Whoever has pulled at a list that shows something reads why it stays as it is. */
+function useRefreshFailure({ items, isRefreshing, errorMessage }: PagedListState<unknown>): void {
+  const wasRefreshing = useRef(false);
+  useEffect(() => {
+    if (wasRefreshing.current && !isRefreshing && errorMessage !== undefined && items.length > 0) {
+      showOverlayToast(errorMessage);
+    }
+    wasRefreshing.current = isRefreshing;
+  }, [items, isRefreshing, errorMessage]);
 }
 
 /** The next page is asked for when the end of the list is this near to the screen, in pixels. */

@@ -13,14 +13,18 @@ export interface ScrollAreaProps {
   readonly children: ReactNode;
   /** Loads anew what is shown; called when the person pulls the content down. */
   readonly onRefresh?: (() => Promise<unknown>) | undefined;
+  /** The content is being loaded anew without having been pulled. */
+  readonly isRefreshing?: boolean;
 }
 
 /** Where a page scrolls: long lists, their footers and the refresh by pulling work inside it. */
-export function ScrollArea({ children, onRefresh }: ScrollAreaProps) {
+export function ScrollArea({ children, onRefresh, isRefreshing = false }: ScrollAreaProps) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const phase = usePullToRefresh(scroller, onRefresh);
+  const pull = usePullToRefresh(scroller, onRefresh);
+  const isUnpulled = isRefreshing && pull === 'resting';
+  const phase = isUnpulled ? 'refreshing' : pull;
   return (
-    <div className={styles.area} data-phase={phase}>
+    <div className={styles.area} data-phase={phase} data-unpulled={isUnpulled || undefined}>
       <div className={styles.scroller} ref={setScroller}>
         <div className={styles.content}>
           <ScrollerContext value={scroller}>{children}</ScrollerContext>

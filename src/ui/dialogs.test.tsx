@@ -49,6 +49,12 @@ test('a dialog that must be answered stays', async () => {
   pages.back();
   await button('确认').click();
   await expect(answered).resolves.toBe(true);
+
+  const other = showConfirmDialog({ content: '点旁边可以关闭', backDismissible: false });
+  await expect.element(screen.getByText('点旁边可以关闭')).toBeVisible();
+  pages.back();
+  await besideTheDialog();
+  await expect(other).resolves.toBeUndefined();
 });
 
 test('a dialog needs no page below it', async () => {

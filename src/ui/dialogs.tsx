@@ -6,13 +6,14 @@ import { Clauses } from './Clauses.tsx';
 import styles from './dialogs.module.css';
 import { showOverlayToast } from './notices.tsx';
 import { PageBoundary } from './PageBoundary.tsx';
-import { useLeaveGuard, usePage } from './PageStackView.tsx';
+import { usePage } from './PageStackView.tsx';
 import { usePullDown } from './pullDown.ts';
 import { adaptiveValue, useLayout } from './theme.ts';
 
 interface DialogOptions {
-  /** False where a tap beside it does nothing. The way back still closes it: `useLeaveGuard` holds that. */
+  /** Whether a tap beside it closes it, and whether the way back does. */
   readonly isDismissible?: boolean;
+  readonly isBackDismissible?: boolean;
   /** The colour that lies over the page. */
   readonly barrier?: string;
   readonly blursBelow?: boolean;
@@ -76,6 +77,7 @@ interface DialogFrameProps extends Omit<FrameOptions, 'motion'> {
 function DialogFrame({
   place,
   isDismissible = true,
+  isBackDismissible = true,
   barrier = 'var(--barrier)',
   blursBelow,
   besides,
@@ -88,6 +90,7 @@ function DialogFrame({
     page.leave();
     return !page.isOpen;
   });
+  useEffect(() => (isBackDismissible ? undefined : page.holdBack(() => false)), [page, isBackDismissible]);
   useEffect(() => {
     // Its first heading is what a screen reader calls the dialog.
     const title = card.current?.querySelector('h1, h2, h3');
@@ -99,7 +102,7 @@ function DialogFrame({
       <div
         className={styles.barrier}
         style={{ background: barrier, backdropFilter: blursBelow ? 'blur(6px)' : undefined }}
-        onClick={() => isDismissible && page.leave()}
+        onClick={() => isDismissible && (isBackDismissible ? page.leave() : page.close())}
       />
       <div
         ref={card}
@@ -165,6 +168,7 @@ interface ConfirmOptions {
 export async function showConfirmDialog(options: ConfirmOptions): Promise<boolean | undefined> {
   const answer = await showDialog(<ConfirmDialogBody {...options} />, {
     isDismissible: options.barrierDismissible ?? true,
+    isBackDismissible: options.backDismissible ?? true,
   });
   if (options.waitForClose) await new Promise((resolve) => setTimeout(resolve, dialogMotion.out));
   if (answer === true) options.onConfirm?.();
@@ -185,11 +189,9 @@ function ConfirmDialogBody({
   picture,
   maxWidth = 300,
   verticalButtons = false,
-  backDismissible = true,
 }: ConfirmOptions) {
   const page = usePage();
   const height = adaptiveValue(useLayout(), 44, 50);
-  useLeaveGuard(() => backDismissible);
   const cancel = showCancel && (
     <AppButton type={cancelButtonType} height={height} onTap={() => page.close(false)}>
       {cancelText}
@@ -273,12 +275,13 @@ interface UploadSources {
   readonly onAlbum: () => unknown;
 }
 
-/** Asks where a picture comes from; the sheet is closed before the chosen way starts. */
-export async function showUploadSourceSheet({ onStudio, onAlbum }: UploadSources): Promise<void> {
+/** Asks where a picture comes from; the sheet is closed before the chosen way starts. Answers whether one was chosen. */
+export async function showUploadSourceSheet({ onStudio, onAlbum }: UploadSources): Promise<boolean> {
   const choose = (await showSheet(<UploadSourceSheet onStudio={onStudio} onAlbum={onAlbum} />)) as
     | (() => unknown)
     | undefined;
   choose?.();
+  return choose !== undefined;
 }
 
 function UploadSourceSheet({ onStudio, onAlbum }: UploadSources) {

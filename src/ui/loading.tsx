@@ -29,14 +29,15 @@ class LoadingController extends Controller<Loading | undefined> {
 
   show(loading: Loading): void {
     this.state = loading;
-    const owner = currentPage(pages);
+    const owner = currentPage();
     if (owner === this.#owner) return;
     this.#owner = owner;
     // A page that goes away can't be relied on to hide what it has shown.
     void owner?.result.then(() => owner === this.#owner && this.hide());
   }
 
-  hide(): void {
+  hide(shown = this.state): void {
+    if (shown !== this.state) return;
     this.#owner = undefined;
     this.state = undefined;
   }
@@ -44,14 +45,21 @@ class LoadingController extends Controller<Loading | undefined> {
 
 export const loadingProvider = controllerProvider('loadingProvider', () => new LoadingController());
 
-function currentPage(stack: PageStack): Entry | undefined {
+/** The page that fills the screen, below dialogs. */
+export function currentPage(stack: PageStack = pages): Entry | undefined {
   const entry = stack.entries.findLast(({ page }) => page.isOpaque !== false);
   return (entry?.inner && currentPage(entry.inner)) ?? entry;
 }
 
-/** Keeps everybody from the whole screen until `hideLoading`, or until the page that is open now goes away. */
-export function showLoading(text?: string, mask: Loading['mask'] = 'black'): void {
-  container.controller(loadingProvider).show({ text, mask });
+/**
+ * Keeps everybody from the whole screen until `hideLoading`, or until the page that is open now goes away. The answered
+ * function ends just this one. What a person has asked for goes through `submit` (`submit.ts`), which calls it.
+ */
+export function showLoading(text?: string, mask: Loading['mask'] = 'black'): () => void {
+  const loading = { text, mask };
+  const controller = container.controller(loadingProvider);
+  controller.show(loading);
+  return () => controller.hide(loading);
 }
 
 export function hideLoading(): void {

@@ -1,16 +1,13 @@
 import { useState } from 'react';
 import { MdWarningAmber } from 'react-icons/md';
-import { AppLogger } from '../../core/log.ts';
-import { container } from '../../core/state.ts';
 import type { ApiErrorKind } from '../../data/repository.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppTopBar } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
+import { dataOf, Refusal, submit } from '../../ui/submit.ts';
 import { ConsentRow } from '../AgreementRow.tsx';
 import { isDeletionPending, UserRepository } from '../authRepository.ts';
-import { currentUserIdProvider } from '../session/authController.ts';
 import { endSession } from '../session/endSession.ts';
 import styles from './deletion.module.css';
 
@@ -78,24 +75,16 @@ const uncertain: ReadonlySet<ApiErrorKind> = new Set([
 
 /** Where the service has accepted it, the session ends, even if the person has left the page meanwhile. */
 async function requestDeletion(verificationToken: string): Promise<void> {
-  const owner = container.read(currentUserIdProvider);
-  showLoading('提交中...');
-  const result = await UserRepository.confirmAccountDeletion(verificationToken);
-  const isUncertain = !result.success && uncertain.has(result.errorKind);
-  const isAccepted = result.success || (isUncertain && (await hasPendingDeletion()));
-  hideLoading();
-  if (container.read(currentUserIdProvider) !== owner) return;
-  if (isAccepted) {
-    showOverlayToast('注销申请已提交，账号已进入7天冷静期');
-    await endSession('clear', '/login');
-    return;
-  }
-  AppLogger.warning(
-    `[账号注销][AccountDeletionRiskPage._handleConfirm] 注销申请提交失败，错误类型: ${result.errorKind}，原因: ${result.message}`,
-  );
-  showOverlayToast(
-    isUncertain ? '注销申请结果暂无法确认，请稍后重试' : result.message || '注销申请提交失败，请稍后重试',
-  );
+  const problem = '注销申请提交失败，请稍后重试';
+  const isAccepted = await submit({ waiting: '提交中...', problem }, async () => {
+    const result = await UserRepository.confirmAccountDeletion(verificationToken);
+    if (result.success || !uncertain.has(result.errorKind)) dataOf(result);
+    else if (!(await hasPendingDeletion())) throw new Refusal('注销申请结果暂无法确认，请稍后重试');
+    return true;
+  });
+  if (!isAccepted) return;
+  showOverlayToast('注销申请已提交，账号已进入7天冷静期');
+  await endSession('clear', '/login');
 }
 
 async function hasPendingDeletion(): Promise<boolean> {

@@ -1,18 +1,13 @@
-import { AppLogger } from '../../core/log.ts';
-import { container } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { dataOf, submit } from '../../ui/submit.ts';
 import { isDeletionPending, UserRepository } from '../authRepository.ts';
-import { currentUserIdProvider } from '../session/authController.ts';
 import { endSession } from '../session/endSession.ts';
 
 /** Whoever signs in while the account waits for its deletion has to say first whether it shall stay. */
 export async function askAboutPendingDeletion(): Promise<void> {
-  const owner = container.read(currentUserIdProvider);
-  const hasLeft = () => container.read(currentUserIdProvider) !== owner;
   const result = await UserRepository.fetchAccountDeletionStatus();
-  if (!result.success || !isDeletionPending(result.data) || hasLeft()) return;
+  if (!result.success || !isDeletionPending(result.data)) return;
   const isWithdrawn = await showConfirmDialog({
     titleView: (
       <>
@@ -27,21 +22,15 @@ export async function askAboutPendingDeletion(): Promise<void> {
     barrierDismissible: false,
     backDismissible: false,
   });
-  if (hasLeft()) return;
   // At the service too: it takes whoever stays signed in for somebody who has come back.
   if (isWithdrawn === false) await endSession('logout', '/login');
-  if (isWithdrawn) await withdraw();
+  if (isWithdrawn && !(await withdraw())) await askAboutPendingDeletion();
 }
 
-async function withdraw(): Promise<void> {
-  showLoading('正在撤回注销...');
-  const result = await UserRepository.cancelAccountDeletion();
-  hideLoading();
-  if (result.success) {
+async function withdraw(): Promise<boolean | undefined> {
+  return submit({ waiting: '正在撤回注销...', problem: '撤回注销失败，请重试' }, async () => {
+    dataOf(await UserRepository.cancelAccountDeletion());
     showOverlayToast('账号注销流程已终止，当前账号可正常使用');
-    return;
-  }
-  AppLogger.warning(`[根页面][RootShell._checkAccountDeletionStatus] 撤回注销失败: ${result.message}`);
-  showOverlayToast(result.message || '撤回注销失败，请重试');
-  await askAboutPendingDeletion();
+    return true;
+  });
 }

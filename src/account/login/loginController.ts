@@ -3,8 +3,8 @@ import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { SpUtil } from '../../core/storage.ts';
 import type { ApiResult } from '../../data/repository.ts';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { dataOf, Refusal, submit } from '../../ui/submit.ts';
 import { AuthRepository, type BindResult, type LoginResponse } from '../authRepository.ts';
 import { guardRestrictedAccount } from '../guards.ts';
 import { isValidMobileNumber } from '../phone/phoneNumber.ts';
@@ -32,21 +32,13 @@ export interface LoginState {
   readonly registration?: Registration | undefined;
 }
 
-/** Ends a submission with words for the person. */
-class SubmissionError extends Error {}
-
-function dataOf<T>(result: ApiResult<T>, fallback: string): T {
-  if (result.success) return result.data;
-  throw new SubmissionError(result.message || fallback);
-}
-
 function checkBound(result: ApiResult<BindResult>, fallback: string): void {
-  if (!dataOf(result, fallback).success) throw new SubmissionError(fallback);
+  if (!dataOf(result, fallback).success) throw new Refusal(fallback);
 }
 
 /** Signs people in, and registers those who are new. The page follows the session, which tells of the success. */
 class LoginController extends Controller<LoginState> {
-  #submission: Promise<void> | undefined;
+  #isSubmitting = false;
 
   override build(): LoginState {
     return {
@@ -74,7 +66,7 @@ class LoginController extends Controller<LoginState> {
    * a submission on its way keeps the person here.
    */
   stepBack(): boolean {
-    if (this.#submission) return false;
+    if (this.#isSubmitting) return false;
     const leadsOut = this.state.loginStep === 'choosing';
     this.#startOver();
     return leadsOut;
@@ -86,8 +78,7 @@ class LoginController extends Controller<LoginState> {
 
   loginWithSocial(method: SocialLoginMethod): Promise<void> {
     if (this.state.loginStep !== 'phoneLogin') this.#startOver();
-    const { label } = loginMethods[method];
-    return this.#submit(label, () => this.#loginWithSocial(method), `${label}异常，请重试`);
+    return this.#submit(() => this.#loginWithSocial(method), `${loginMethods[method].label}异常，请重试`);
   }
 
   async #loginWithSocial(method: SocialLoginMethod): Promise<void> {
@@ -96,7 +87,7 @@ class LoginController extends Controller<LoginState> {
     const answer = await authorize();
     if (answer.status === 'cancelled') return;
     if (answer.status !== 'success') {
-      throw new SubmissionError(answer.status === 'failure' ? answer.message : notInstalled);
+      throw new Refusal(answer.status === 'failure' ? answer.message : notInstalled);
     }
     const result = await AuthRepository.loginWithOAuth(provider, answer.token);
     const login = dataOf(result, '第三方登录验证失败，请重试');
@@ -130,7 +121,7 @@ class LoginController extends Controller<LoginState> {
   async loginWithSms(code: string, invitationCode: string): Promise<void> {
     const { phone } = this.state;
     if (!checkPhone(phone) || !checkCode(code)) return;
-    await this.#submit('短信验证码登录', async () => {
+    await this.#submit(async () => {
       if (this.state.registration?.phone !== phone) {
         const login = dataOf(await AuthRepository.loginMobile(phone, code), '登录验证失败，请重试');
         if (!login.needInvitation) return this.#enter(login, 'phone', phone);
@@ -143,7 +134,7 @@ class LoginController extends Controller<LoginState> {
 
   /** Ends the registration of a phone number for which nobody has asked for an invitation yet. */
   registerWithInvitationCode(invitationCode: string): Promise<void> {
-    return this.#submit('邀请码注册', () => this.#registerPhone(invitationCode));
+    return this.#submit(() => this.#registerPhone(invitationCode));
   }
 
   async #registerPhone(invitationCode: string): Promise<void> {
@@ -161,7 +152,7 @@ class LoginController extends Controller<LoginState> {
 
   async bindOAuthMobile(phone: string, code: string, invitationCode: string): Promise<void> {
     if (!checkPhone(phone) || !checkCode(code)) return;
-    await this.#submit('绑定第三方登录手机号', async () => {
+    await this.#submit(async () => {
       await this.#bindInvitation(invitationCode);
       const registration = this.state.registration!;
       if (registration.phone !== phone) {
@@ -174,9 +165,9 @@ class LoginController extends Controller<LoginState> {
   }
 
   skipOAuthPhoneBinding(invitationCode: string): Promise<void> {
-    return this.#submit('暂不绑定第三方登录手机号', async () => {
+    return this.#submit(async () => {
       await this.#bindInvitation(invitationCode);
-      await this.#completeRegistration();
+      await this.#completeRegistration({ withoutPhone: true });
     });
   }
 
@@ -188,15 +179,20 @@ class LoginController extends Controller<LoginState> {
     this.#change({ registration: { ...registration, isInvitationBound: true } });
   }
 
-  async #completeRegistration(): Promise<void> {
+  async #completeRegistration({ withoutPhone = false } = {}): Promise<void> {
     const { token, method, phone } = this.state.registration!;
-    const login = dataOf(await AuthRepository.completeRegisterV2(token), '完成注册失败，请重试');
-    await this.#enter(login, method, phone);
+    const result = await AuthRepository.completeRegisterV2(token);
+    if (!result.success && result.errorKind === 'business') {
+      // A number bound earlier, or the invitation, may have been taken since: neither counts any more.
+      this.#change({ registration: { token, method } });
+      if (withoutPhone) return this.#completeRegistration();
+    }
+    await this.#enter(dataOf(result, '完成注册失败，请重试'), method, phone);
   }
 
   async #enter(login: LoginResponse, method: LoginMethod, phone?: string): Promise<void> {
     if (!(await container.controller(authControllerProvider).login(login))) {
-      throw new SubmissionError('登录状态已更新，请重试');
+      throw new Refusal('登录状态已更新，请重试');
     }
     if (phone !== undefined) SpUtil.set('last_login_phone', phone);
     SpUtil.set('last_login_method', method);
@@ -204,35 +200,13 @@ class LoginController extends Controller<LoginState> {
     guardRestrictedAccount();
   }
 
-  /**
-   * Runs one submission at a time, after the person has agreed to the terms: a second tap joins the first. In the
-   * end the screen is free again, and the person knows what has failed.
-   */
-  #submit(label: string, action: () => Promise<void>, problem = '登录异常，请重试'): Promise<void> {
-    if (this.#submission) {
-      AppLogger.info(`[登录][LoginController._runSubmission] 忽略重复提交，当前操作: ${label}`);
-      return this.#submission;
-    }
-    this.#submission = this.#run(action, problem).finally(() => (this.#submission = undefined));
-    return this.#submission;
-  }
-
-  async #run(action: () => Promise<void>, problem: string): Promise<void> {
-    const { ref } = this;
-    if (!this.state.agreed) {
-      if (!(await showLoginAgreementDialog())) return;
-      this.setAgreed(true);
-    }
-    showLoading();
-    try {
-      await action();
-    } catch (error) {
-      const isTold = error instanceof SubmissionError;
-      if (!isTold) AppLogger.error(`[登录][LoginController._runSubmission] ${problem}`, error);
-      if (ref.isCurrent) showOverlayToast(isTold ? error.message : problem);
-    } finally {
-      hideLoading();
-    }
+  /** Runs one submission at a time, after the person has agreed to the terms. */
+  async #submit(action: () => Promise<void>, problem = '登录异常，请重试'): Promise<void> {
+    if (this.#isSubmitting) return;
+    this.#isSubmitting = true;
+    if (!this.state.agreed && (await showLoginAgreementDialog())) this.setAgreed(true);
+    if (this.state.agreed) await submit({ problem }, action);
+    this.#isSubmitting = false;
   }
 
   #change(change: Partial<LoginState>): void {
@@ -244,7 +218,7 @@ class LoginController extends Controller<LoginState> {
 function registerTokenOf({ registerToken }: LoginResponse, problem: string): string {
   if (registerToken) return registerToken;
   AppLogger.warning('[登录][LoginController] 新用户缺少注册临时凭证');
-  throw new SubmissionError(problem);
+  throw new Refusal(problem);
 }
 
 /** Tells the person where it can’t be a phone number. */

@@ -3,8 +3,8 @@ import { AppLogger } from '../../core/log.ts';
 import { openBindFailure } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { dataOf, Refusal, submit } from '../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { AuthRepository, UserRepository } from '../authRepository.ts';
 import { Form } from '../Form.tsx';
@@ -74,26 +74,25 @@ function codeProblem(code: string): string | undefined {
 
 /** Answers whether the number is bound now; the person has been told why not. */
 async function bindPhone(phone: string, code: string, token: string | undefined): Promise<boolean> {
+  const answer = await submit({ waiting: '绑定中...', problem: '绑定失败，请稍后重试' }, async () => {
+    const result = dataOf(await UserRepository.bindMobile(phone, code, token));
+    if (result.success || result.alreadyBound) return result;
+    throw new Refusal();
+  });
+  if (!answer) return false;
   const place = '[手机号绑定][BindPhoneForm.bindPhone]';
-  const auth = container.controller(authControllerProvider);
-  const user = auth.state.value?.user;
-  showLoading('绑定中...');
-  const result = await UserRepository.bindMobile(phone, code, token);
-  hideLoading();
-  if (result.success && result.data.success) {
-    AppLogger.info(`${place} 手机号绑定成功`);
-    // Known without asking, so that nobody is asked for a number again because a reply hasn't come.
-    const maskedPhone = `${phone.slice(0, 3)}****${phone.slice(7)}`;
-    if (user) await auth.updateUser({ ...user, hasBoundPhone: true, maskedPhone });
-    container.invalidate(authBindingsControllerProvider);
-    return true;
-  }
-  if (result.success && result.data.alreadyBound) {
+  if (!answer.success) {
     AppLogger.warning(`${place} 手机号已被其他账号绑定`);
     // This form stays below, for another number.
-    void openBindFailure('phone', result.data.boundAccount, phone);
+    void openBindFailure('phone', answer.boundAccount, phone);
     return false;
   }
-  showOverlayToast((!result.success && result.message) || '绑定失败，请稍后重试');
-  return false;
+  AppLogger.info(`${place} 手机号绑定成功`);
+  // Known without asking, so that nobody is asked for a number again because a reply hasn't come.
+  const auth = container.controller(authControllerProvider);
+  const user = auth.state.value?.user;
+  const maskedPhone = `${phone.slice(0, 3)}****${phone.slice(7)}`;
+  if (user) await auth.updateUser({ ...user, hasBoundPhone: true, maskedPhone });
+  container.invalidate(authBindingsControllerProvider);
+  return true;
 }

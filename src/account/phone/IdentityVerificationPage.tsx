@@ -4,10 +4,9 @@ import { openLocation, routeLocation } from '../../core/navigation.ts';
 import type { ApiResult } from '../../data/repository.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useSelected } from '../../ui/hooks.ts';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
-import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
+import { dataOf, Refusal, submit } from '../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { AuthRepository, UserRepository } from '../authRepository.ts';
 import { Form } from '../Form.tsx';
@@ -74,20 +73,15 @@ export function IdentityVerificationPage({ type }: IdentityVerificationPageProps
   const { send, verify, next } = type === 'change_phone' ? phoneChange : deletion;
 
   const confirm = async () => {
-    const place = '[身份认证][IdentityVerificationPage.confirm]';
-    showLoading('验证中...');
-    const result = await verify(code);
-    hideLoading();
-    if (!page.isOpen) return;
-    if (result.success && result.data) {
-      AppLogger.info(`${place} 验证码校验成功`);
-      page.close();
-      void openLocation(next(result.data));
-      return;
-    }
-    const reason = result.success ? '未获取到有效凭证' : result.message;
-    AppLogger.warning(`${place} 验证码校验失败: ${reason}`);
-    showOverlayToast(result.success ? `验证失败，${reason}` : reason || '验证失败，验证码不正确');
+    const token = await submit({ waiting: '验证中...', problem: '验证失败，验证码不正确' }, async () => {
+      const proof = dataOf(await verify(code));
+      if (proof) return proof;
+      throw new Refusal('验证失败，未获取到有效凭证');
+    });
+    if (!token || !page.isOpen) return;
+    AppLogger.info('[身份认证][IdentityVerificationPage.confirm] 验证码校验成功');
+    page.close();
+    void openLocation(next(token));
   };
   return (
     <AppPageFrame title="身份认证">

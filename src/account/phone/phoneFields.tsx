@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ApiResult } from '../../data/repository.ts';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { dataOf, submit } from '../../ui/submit.ts';
 import { FormField } from '../Form.tsx';
 import styles from './phoneFields.module.css';
 
@@ -49,14 +49,14 @@ export function SmsCodeField({
   const secondsLeft = useSecondsUntil(resendAt);
 
   const send = async () => {
-    const sending = onSend();
-    if (!sending) return;
-    showLoading('发送中...');
-    const result = await sending;
-    hideLoading();
-    if (!input.current) return;
-    if (result.success) setResendAt(Date.now() + resendDelay * 1000);
-    showOverlayToast(result.success ? '验证码已发送' : result.message || '验证码发送失败，请重试');
+    const isSent = await submit({ waiting: '发送中...', problem: '验证码发送失败，请重试' }, async () => {
+      const result = await onSend();
+      if (result) dataOf(result);
+      return result !== undefined;
+    });
+    if (!isSent || !input.current) return;
+    setResendAt(Date.now() + resendDelay * 1000);
+    showOverlayToast('验证码已发送');
   };
   useEffect(() => {
     if (resendAt > 0) input.current?.focus();

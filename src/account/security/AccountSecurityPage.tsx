@@ -4,11 +4,11 @@ import { openBindFailure, openLocation, routeLocation } from '../../core/navigat
 import { container } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { MenuCard, MenuList, MenuRow } from '../../ui/MenuList.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
+import { submit } from '../../ui/submit.ts';
 import { formatMaskedPhone } from '../phone/phoneNumber.ts';
 import { authControllerProvider } from '../session/authController.ts';
 import {
@@ -17,6 +17,8 @@ import {
   socialBindings,
   type BindableProvider,
 } from './authBindings.ts';
+
+const bindings = () => container.controller(authBindingsControllerProvider);
 
 /** The ways to sign in to the account, and the way to its end. */
 export function AccountSecurityPage() {
@@ -47,12 +49,13 @@ export function AccountSecurityPage() {
     // One app asks at a time.
     if (isBinding.current) return;
     isBinding.current = true;
-    const outcome = await container.controller(authBindingsControllerProvider).bind(provider);
+    const result = await submit({ problem: socialBindings[provider].failure, isQuiet: true }, () =>
+      bindings().bind(provider),
+    );
     isBinding.current = false;
-    if (!page.isOpen) return;
-    if (outcome.success) showOverlayToast(boundMessages[provider]);
-    else if (outcome.alreadyBound) void openBindFailure(types[provider], outcome.boundAccount ?? null);
-    else if (outcome.message) showOverlayToast(outcome.message);
+    if (!result || !page.isOpen) return;
+    if (result.success) showOverlayToast(boundMessages[provider]);
+    else void openBindFailure(types[provider], result.boundAccount);
   };
 
   return (
@@ -102,8 +105,8 @@ async function unbind(provider: BindableProvider): Promise<void> {
   });
   if (!isConfirmed) return;
   AppLogger.info(`[账号安全][AccountSecurityPage._showUnbindDialog] 用户确认解绑${label}`);
-  showLoading('正在解绑...');
-  const { success, message } = await container.controller(authBindingsControllerProvider).unbind(provider);
-  hideLoading();
-  showOverlayToast(success ? `${label}解绑成功` : (message ?? '解绑失败，请重试'));
+  await submit({ waiting: '正在解绑...', problem: '解绑失败，请重试' }, async () => {
+    await bindings().unbind(provider);
+    showOverlayToast(`${label}解绑成功`);
+  });
 }

@@ -2,18 +2,18 @@ import douyinIcon from '../../assets/provider-douyin.svg';
 import qqIcon from '../../assets/provider-qq.svg';
 import wechatIcon from '../../assets/provider-wechat.svg';
 import warningPicture from '../../assets/dialog-warning.svg';
-import { AppLogger } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
+import { showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
+import { Refusal, submit } from '../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { endSession } from '../session/endSession.ts';
-import { authBindingsControllerProvider, type BindableProvider, type BindOutcome } from './authBindings.ts';
+import { authBindingsControllerProvider, type BindableProvider } from './authBindings.ts';
 import styles from './BindFailurePage.module.css';
 
 interface BindFailurePageProps {
@@ -67,15 +67,16 @@ export function BindFailurePage({ type, nickname, avatar, name, targetValue }: B
       verticalButtons: true,
     });
     if (!isConfirmed || !page.isOpen) return;
-    showLoading('换绑中...');
-    const { success, alreadyBound, message } = await rebind(type);
-    hideLoading();
-    if (!page.isOpen) return;
-    const text = alreadyBound ? `该${label}仍被其他账号绑定，请稍后重试或联系客服` : message;
-    if (success) {
-      showOverlayToast('换绑成功');
-      page.close();
-    } else if (text) showOverlayToast(text);
+    const provider = socials[type]?.provider;
+    const result = await submit({ waiting: '换绑中...', problem: '网络错误，换绑失败' }, async () => {
+      if (!provider) throw new Refusal(type === 'apple' ? '苹果绑定失败，请重试' : '暂不支持该绑定类型');
+      const answer = await container.controller(authBindingsControllerProvider).bind(provider, true);
+      if (answer?.success !== false) return answer;
+      throw new Refusal(`该${label}仍被其他账号绑定，请稍后重试或联系客服`);
+    });
+    if (!result || !page.isOpen) return;
+    showOverlayToast('换绑成功');
+    page.close();
   };
 
   const buttons = (
@@ -125,19 +126,4 @@ function takeOverWarning(type: string, name: string, nickname: string): string {
   const { label } = socials[type] ?? unknown;
   const [what, way] = type === 'apple' ? ['此 Apple 账号', ' Apple '] : [`${label} ${name} `, label];
   return `将${what}绑定至当前账号后，原账号 ${nickname} 将无法使用${way}登录，请确认原账号已有其他登录方式，否则原账号将无法登录。`;
-}
-
-async function rebind(type: string): Promise<BindOutcome> {
-  const place = '[绑定失败页][BindFailurePage._confirmRebindSocialAccount]';
-  const provider = socials[type]?.provider;
-  if (!provider) {
-    const message = type === 'apple' ? '苹果绑定失败，请重试' : '暂不支持该绑定类型';
-    return { success: false, alreadyBound: false, message };
-  }
-  AppLogger.info(`${place} 开始确认换绑: ${type}`);
-  const outcome = await container.controller(authBindingsControllerProvider).bind(provider, true);
-  const { success, alreadyBound, message } = outcome;
-  if (success) AppLogger.info(`${place} 换绑成功: ${type}`);
-  else AppLogger.warning(`${place} 换绑未完成: ${type}, message=${message}, alreadyBound=${alreadyBound}`);
-  return outcome;
 }

@@ -1,12 +1,7 @@
-import { AppLogger } from '../../core/log.ts';
 import { AsyncController, container, controllerProvider } from '../../core/state.ts';
 import type { ApiResult } from '../../data/repository.ts';
-import {
-  UserRepository,
-  type AuthBindingItem,
-  type BindResult,
-  type BoundAccount,
-} from '../authRepository.ts';
+import { dataOf, Refusal } from '../../ui/submit.ts';
+import { UserRepository, type AuthBindingItem, type BindResult } from '../authRepository.ts';
 import { authControllerProvider, currentUserIdProvider } from '../session/authController.ts';
 import { socialApps } from '../socialLogin.ts';
 
@@ -37,23 +32,6 @@ export const socialBindings = {
 
 export type BindableProvider = keyof typeof socialBindings;
 
-/** What came of binding or unbinding. Without a message there is nothing to tell. */
-export interface BindOutcome {
-  readonly success: boolean;
-  /** Somebody else has it. */
-  readonly alreadyBound: boolean;
-  readonly boundAccount?: BoundAccount | null;
-  readonly message?: string;
-}
-
-const refused = (message?: string): BindOutcome => ({
-  success: false,
-  alreadyBound: false,
-  ...(message && { message }),
-});
-
-const place = (method: string) => `[账号安全][AuthBindingsController.${method}]`;
-
 /** The ways to sign in to the account. */
 class AuthBindingsController extends AsyncController<readonly AuthBindingItem[]> {
   protected override async load(): Promise<readonly AuthBindingItem[]> {
@@ -63,40 +41,30 @@ class AuthBindingsController extends AsyncController<readonly AuthBindingItem[]>
     throw new Error(result.message || '获取账号绑定信息失败');
   }
 
-  /** Has the person agree in the social app, and binds that account; with `force` it is taken from whoever has it. */
-  async bind(provider: BindableProvider, force = false): Promise<BindOutcome> {
+  /**
+   * Has the person agree in the social app, and binds that account; with `force` it is taken from whoever has it.
+   * Answers nothing where they have thought better of it. For `submit`, as what follows.
+   */
+  async bind(provider: BindableProvider, force = false): Promise<BindResult | undefined> {
+    const { ref } = this;
     const { authorize, notInstalled } = socialApps[provider];
     const { bind, failure } = socialBindings[provider];
-    const userId = container.read(currentUserIdProvider);
-    try {
-      const answer = await authorize();
-      // Whoever agreed may have signed out meanwhile, in another tab.
-      if (container.read(currentUserIdProvider) !== userId) return refused();
-      if (answer.status === 'failure') return refused(answer.message || failure);
-      if (answer.status !== 'success')
-        return refused(answer.status === 'notInstalled' ? notInstalled : undefined);
-      if (answer.token === '') {
-        AppLogger.warning(`${place('bind')} ${provider} 授权返回凭证为空`);
-        return refused(failure);
-      }
-      const result = await bind(answer.token, force);
-      if (!result.success) return refused(result.message || failure);
-      if (!result.data.success) return { ...refused(failure), ...result.data };
-      this.#change(provider, true);
-      return { success: true, alreadyBound: false };
-    } catch (error) {
-      AppLogger.warning(`${place('bind')} ${provider} 绑定异常: ${String(error)}`);
-      return refused(failure);
+    const answer = await authorize();
+    // Whoever agreed may have signed out meanwhile, in another tab.
+    if (!ref.isCurrent || answer.status === 'cancelled') return undefined;
+    if (answer.status !== 'success') {
+      throw new Refusal((answer.status === 'failure' ? answer.message : notInstalled) || failure);
     }
+    if (answer.token === '') throw new Refusal(failure);
+    const result = dataOf(await bind(answer.token, force), failure);
+    if (result.success) this.#change(provider, true);
+    else if (!result.alreadyBound) throw new Refusal(failure);
+    return result;
   }
 
-  async unbind(provider: BindableProvider): Promise<BindOutcome> {
-    const result = await UserRepository.unbind(provider);
-    if (!result.success || !result.data) {
-      return refused((!result.success && result.message) || '解绑失败，请重试');
-    }
+  async unbind(provider: BindableProvider): Promise<void> {
+    if (!dataOf(await UserRepository.unbind(provider))) throw new Refusal();
     this.#change(provider, false);
-    return { success: true, alreadyBound: false };
   }
 
   /** Shows at once what is known, also where the service can't be asked for the rest. */

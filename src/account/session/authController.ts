@@ -11,6 +11,7 @@ import {
 } from '../../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../../core/storage.ts';
 import { applyAccessToken, clearAccessToken, type TokenRefreshResult } from '../../data/http.ts';
+import { applyStoredApiBaseUrl } from '../../data/server.ts';
 import type { UserEntity } from '../../data/user.ts';
 import { AuthRepository, UserRepository, type LoginResponse } from '../authRepository.ts';
 import { recordAuthTrace } from './authTrace.ts';
@@ -149,12 +150,14 @@ class AuthController extends AsyncController<AuthState> {
     });
   }
 
-  /** Takes over the session that another tab has stored, unless this one must leave its own first. */
+  /** Takes over the session that another tab has stored, with its server, unless this one must leave its own first. */
   adoptStoredSession(): Promise<void> {
     return exclusively(async () => {
       const session = await TokenStorage.readSession();
       const { value } = this.state;
-      if (!session?.user || this.#isSomebodyElse(session.user.id)) return;
+      if (this.#isSomebodyElse(session?.user?.id)) return;
+      applyStoredApiBaseUrl();
+      if (!session?.user) return;
       if (session.accessToken === value?.accessToken && isEqual(session.user, value.user)) return;
       if (value?.user === undefined) await bindUserScope(session.user.id);
       this.setValue(this.#enter(session));

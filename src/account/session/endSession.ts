@@ -2,9 +2,10 @@ import { AppLogger } from '../../core/log.ts';
 import { goToLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { connectSession, refreshAfterResume } from '../../data/http.ts';
+import { hasServerChanged } from '../../data/server.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { guardRestrictedAccount } from '../guards.ts';
-import { authControllerProvider, isLoggedIn } from './authController.ts';
+import { authControllerProvider, currentUserIdProvider, isLoggedIn } from './authController.ts';
 import { recordAuthTrace } from './authTrace.ts';
 import { otherTabs } from './storedSession.ts';
 import { TokenStorage } from './tokenStorage.ts';
@@ -29,6 +30,7 @@ function share(way: 'logout' | 'clear' | 'lost', location?: string): Promise<voi
 
 async function end(way: 'logout' | 'clear' | 'lost', location: string | undefined): Promise<void> {
   const auth = container.controller(authControllerProvider);
+  const owner = container.read(currentUserIdProvider);
   const lostToken = way === 'lost' ? auth.state.value?.accessToken : undefined;
   await prepareForLogout();
   if (way === 'logout') {
@@ -40,7 +42,9 @@ async function end(way: 'logout' | 'clear' | 'lost', location: string | undefine
   }
   await auth.clearLocalSession(lostToken);
   if (way === 'lost') await tryTo(() => auth.adoptStoredSession());
-  if (location !== undefined && !isLoggedIn()) goToLocation(location);
+  // No page or dialog of one account stays open for another.
+  const isBack = isLoggedIn() && container.read(currentUserIdProvider) === owner;
+  if (location !== undefined && !isBack) goToLocation(location);
 }
 
 /** The service has ended the session: says why, once. */
@@ -53,12 +57,12 @@ function forceLogout(action: string, detail: string, message: string): void {
   });
 }
 
-/** Another tab has signed in or out, or renewed the tokens. */
+/** Another tab has signed in or out, renewed the tokens, or gone to another server. */
 async function followOtherTabs(): Promise<void> {
   const { user } = await container.ready(authControllerProvider);
   const stored = await TokenStorage.readSession();
-  if (user && stored?.user?.id !== user.id) await share('lost', '/');
-  else if (stored) await container.controller(authControllerProvider).adoptStoredSession();
+  if (user && (stored?.user?.id !== user.id || hasServerChanged())) await share('lost', '/');
+  else await container.controller(authControllerProvider).adoptStoredSession();
 }
 
 /** A page that lay in the background may have missed what other tabs did, and the end of its tokens. */

@@ -107,12 +107,30 @@ test('a login as somebody else takes all tabs along', async () => {
   const { tabs, login } = await openTabs(2);
   const [here, there] = tabs as [Tab, Tab];
   await connect(there);
+  there.goToLocation('/mine');
   const next = await newLogin(here);
   expect(await here.auth.login(next)).toBe(true);
   await expect.poll(there.userId, patience).toBe(next.user.id);
+  await expect.poll(there.currentLocation, patience).toBe('/');
   const heard = [`bind ${login.user.id}`, 'save', 'clear', `bind ${next.user.id}`];
   expect([here.heard, there.heard]).toEqual([heard, heard]);
   expect((await TokenStorage.readSession())?.accessToken).toBe(next.accessToken);
+});
+
+test('a tab goes along to the server that another one has chosen, and takes no token to the wrong one', async () => {
+  const { tabs } = await openTabs(2);
+  const [here, there] = tabs as [Tab, Tab];
+  const { endSession } = await connect(here);
+  await connect(there);
+  const [old, next] = [apiBaseUrl(), apiBaseUrl().replace('localhost', '127.0.0.1')];
+  await endSession('logout');
+  here.storeApiBaseUrl(next);
+  const login = await newLogin(here);
+  await here.auth.login(login);
+  await expect.poll(there.userId, patience).toBe(login.user.id);
+  expect([there.apiBaseUrl(), next === old]).toEqual([next, false]);
+  expect(await there.UserRepository.fetchCurrentUser()).toMatchObject({ data: { id: login.user.id } });
+  here.storeApiBaseUrl(old);
 });
 
 test('what is told late of one account doesn’t reach the next', async () => {
@@ -122,7 +140,7 @@ test('what is told late of one account doesn’t reach the next', async () => {
   const late = auth.refreshUserDeduped();
   await auth.login(next);
   const reloaded = await Promise.all([late, auth.refreshUserDeduped(), auth.updateUser(login.user)]);
-  expect(reloaded.slice(0, 2)).toEqual([true, true]);
+  expect(reloaded.slice(0, 2)).toEqual([false, true]);
   expect(userId()).toBe(next.user.id);
   expect((await TokenStorage.readSession())?.user?.id).toBe(next.user.id);
 });

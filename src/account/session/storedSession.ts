@@ -2,6 +2,7 @@ import { parseDateTime } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { TokenRefreshResult } from '../../data/http.ts';
 import type { ApiFailure } from '../../data/repository.ts';
+import { hasServerChanged } from '../../data/server.ts';
 import type { UserEntity } from '../../data/user.ts';
 import { AuthRepository, type LoginResponse } from '../authRepository.ts';
 import { recordAuthTrace } from './authTrace.ts';
@@ -30,7 +31,8 @@ export async function renew(knownToken: string): Promise<Renewal> {
   try {
     return await exclusively(async () => {
       const stored = await TokenStorage.readSession();
-      if (!stored) {
+      // Tokens that another tab has got from another server are no business of this one.
+      if (!stored || hasServerChanged()) {
         void recordAuthTrace('DO_REFRESH_TOKEN_SKIP_EMPTY', '无有效Refresh Token，跳过刷新');
         return { status: 'noSession' };
       }

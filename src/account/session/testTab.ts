@@ -6,7 +6,7 @@ import {
 } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { SpUtil } from '../../core/storage.ts';
-import { applyStoredApiBaseUrl } from '../../data/server.ts';
+import { apiBaseUrl, applyStoredApiBaseUrl, storeApiBaseUrl } from '../../data/server.ts';
 import { AuthRepository, UserRepository } from '../authRepository.ts';
 import { authControllerProvider, isLoggedIn } from './authController.ts';
 import { connectUserScope } from './userScope.ts';
@@ -43,7 +43,7 @@ connectUserScope([
   },
 ]);
 
-export { AuthRepository, currentLocation, goToLocation, UserRepository };
+export { apiBaseUrl, AuthRepository, currentLocation, goToLocation, storeApiBaseUrl, UserRepository };
 export const auth = container.controller(authControllerProvider);
 export const ready = () => container.ready(authControllerProvider);
 export const userId = () => (isLoggedIn() ? auth.state.value?.user?.id : undefined);

@@ -133,7 +133,7 @@ export class NativeAiBusinessBridge {
 
     async trackEvent({ canvasId, eventName, properties }) {
       if (!eventName) return { ok: false, error: '缺少事件名' };
-      TrackingService.track(eventName, { ...properties, canvas_id: canvasId });
+      TrackingService.track(eventName, { canvas_id: canvasId, ...properties });
       return { ok: true };
     },
   };

@@ -41,7 +41,7 @@ export function LikeButton({
   const look = {
     '--size': `${iconSize}px`,
     '--active': activeColor,
-    '--ink': countColor,
+    '--count-color': countColor,
     fontSize: countFontSize,
   } as CSSProperties;
   const text =

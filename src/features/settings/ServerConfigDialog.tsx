@@ -10,6 +10,7 @@ import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { FormField } from '../../account/Form.tsx';
 import { endSession } from '../../account/session/endSession.ts';
+import { otherTabs } from '../../account/session/storedSession.ts';
 import styles from './ServerConfigDialog.module.css';
 
 const environments: readonly (readonly [ServerEnvironment, title: string, note: string])[] = [
@@ -42,6 +43,7 @@ function ServerConfigDialog() {
       // The old server has to hear that the session ends.
       await endSession('logout');
       storeApiBaseUrl(choice.address);
+      otherTabs.postMessage('server');
       page.close();
       goToLocation('/login');
     } finally {

@@ -63,6 +63,10 @@ test('a version that has to be taken stays until it is there, and says what is w
   pages.back();
   await expect.element(button('重新下载')).toBeVisible();
   expect(button('取消').elements()).toHaveLength(0);
+  // As when another tab signs out.
+  pages.replaceAll({ content: '登录' }, '');
+  await expect.element(screen.getByText('登录')).toBeInTheDocument();
+  await expect.element(button('重新下载')).toBeVisible();
 });
 
 test('a cancelled download leaves a newer one alone', async () => {

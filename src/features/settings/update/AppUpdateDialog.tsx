@@ -4,7 +4,7 @@ import { container, Controller, controllerProvider } from '../../../core/state.t
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { showDialog } from '../../../ui/dialogs.tsx';
 import { useValue } from '../../../ui/hooks.ts';
-import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
+import { usePage } from '../../../ui/PageStackView.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import styles from './AppUpdateDialog.module.css';
 import { AppUpdateService, type AppVersionInfo } from './AppUpdateService.ts';
@@ -64,14 +64,20 @@ const appUpdateDialogControllerProvider = controllerProvider(
   { lifetime: 'watched' },
 );
 
-/** Offers the new version; answers when the dialog is closed. One that has to be taken can't be closed. */
+/**
+ * Offers the new version; answers when the dialog is closed. One that has to be taken can't be closed, and comes back
+ * where other pages have taken the place of all that was open.
+ */
 export async function showAppUpdateDialog(info: AppVersionInfo): Promise<void> {
   container.invalidate(appUpdateDialogControllerProvider);
-  await showDialog(<AppUpdateDialog info={info} />, {
-    isDismissible: !info.isForceUpdate,
-    barrier: '#0000008a',
-    motion: { kind: 'fade', in: 200, out: 150 },
-  });
+  do {
+    await showDialog(<AppUpdateDialog info={info} />, {
+      isDismissible: !info.isForceUpdate,
+      isBackDismissible: !info.isForceUpdate,
+      barrier: '#0000008a',
+      motion: { kind: 'fade', in: 200, out: 150 },
+    });
+  } while (info.isForceUpdate);
 }
 
 function AppUpdateDialog({ info }: { readonly info: AppVersionInfo }) {
@@ -79,7 +85,6 @@ function AppUpdateDialog({ info }: { readonly info: AppVersionInfo }) {
   const buttonHeight = adaptiveValue(useLayout(), 44, 48);
   const { phase, progress, errorMessage } = useValue(appUpdateDialogControllerProvider);
   const controller = container.controller(appUpdateDialogControllerProvider);
-  useLeaveGuard(() => !info.isForceUpdate);
   const update = () => controller.handleUpdate(info);
   const action = {
     ready: { label: '去更新', run: update },

@@ -1,0 +1,67 @@
+import { fileName, readFile } from '../src/core/files.ts';
+import type { ChannelEnd } from '../src/core/host.ts';
+import type { SystemShareMethods } from '../src/core/gallery.ts';
+import type { QqMethods, WechatMethods } from '../src/core/socialSdks.ts';
+import { showIconToast } from '../src/ui/notices.tsx';
+import { offerDownload } from './download.ts';
+
+/**
+ * Shares by the browser's own sheet, where it has one. Else the person takes it to the other app: a text lies on the
+ * clipboard, a picture among the downloads.
+ */
+export function answerSharing(host: ChannelEnd): void {
+  host.channel<object, SystemShareMethods>('zenva.art/share').answer({
+    share: async ({ text, files = [] }) => {
+      for (const path of files) await shareFile(path, '其他应用');
+      if (text !== undefined) await shareText({ text }, '其他应用');
+    },
+  });
+  host.channel<object, WechatMethods>('zenva.art/wechat').answer({
+    shareWebPage: async ({ title, url }) => {
+      await shareText({ title, url }, '微信');
+      return true;
+    },
+    shareImage: async ({ path }) => {
+      await shareFile(path, '微信');
+      return true;
+    },
+  });
+  host.channel<object, QqMethods>('zenva.art/qq').answer({
+    shareWebPage: ({ title, targetUrl }) => shareText({ title, url: targetUrl }, 'QQ'),
+    shareImage: ({ imageUri }) => shareFile(imageUri, 'QQ'),
+    shareMood: ({ imageUris }) => shareFile(imageUris[0]!, 'QQ空间'),
+  });
+}
+
+async function shareText(
+  data: { text?: string; title?: string; url?: string },
+  target: string,
+): Promise<void> {
+  if (await shareBySheet(data)) return;
+  const text = data.text ?? `${data.title} ${data.url}`;
+  await navigator.clipboard.writeText(text);
+  showIconToast(`内容已复制\n去${target}粘贴，分享给好友吧`);
+}
+
+async function shareFile(path: string, target: string): Promise<void> {
+  const file = await readFile(path);
+  if (!file) throw new Error(`${path} is not there`);
+  const named = new File([file], fileName(path), {
+    type: path.endsWith('.png') ? 'image/png' : 'image/jpeg',
+  });
+  if (navigator.canShare?.({ files: [named] }) && (await shareBySheet({ files: [named] }))) return;
+  offerDownload(named, named.name);
+  showIconToast(`图片已保存\n去${target}选择它，分享给好友吧`);
+}
+
+/** Whether the browser has taken it; who closes its sheet has decided too. */
+async function shareBySheet(data: ShareData): Promise<boolean> {
+  // On a computer the sheets know none of these apps.
+  if (!navigator.share || !matchMedia('(pointer: coarse)').matches) return false;
+  try {
+    await navigator.share(data);
+    return true;
+  } catch (error) {
+    return (error as DOMException).name === 'AbortError';
+  }
+}

@@ -1,0 +1,138 @@
+import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { useExposure } from '../../community/works/exposure.ts';
+import { RecommendTracker } from '../../community/works/recommendTracker.ts';
+import { reportItem, reviewStatusOf, WorkCard, workCardHeight } from '../../community/works/WorkCard.tsx';
+import type { WorkViewModel } from '../../community/works/works.ts';
+import { TrackingService } from '../../core/analytics.ts';
+import { AppEvent, AppEventBus } from '../../core/events.ts';
+import { parseIntLenient } from '../../core/format.ts';
+import { container } from '../../core/state.ts';
+import { useValue } from '../../ui/hooks.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
+import { useLayout } from '../../ui/theme.ts';
+import { bannerControllerProvider, HomeBannerSection } from './Banners.tsx';
+import styles from './FeedPage.module.css';
+import { homeFollowAvatarControllerProvider, HomeFollowAvatarRow } from './FollowAvatars.tsx';
+import { homeFeedControllerProvider, type HomeFeedType } from './homeFeeds.ts';
+
+/** The person taps the home tab while it is open: the feed goes to its top, and is loaded anew. */
+export const homeTabTapped = new AppEvent('HomeTabTappedEvent');
+
+interface FeedPageProps {
+  readonly type: HomeFeedType;
+  readonly isShown: boolean;
+}
+
+/** One feed of the home page, with what stands above its works. */
+export function FeedPage({ type, isShown }: FeedPageProps) {
+  const list = useValue(homeFeedControllerProvider(type));
+  const feed = container.controller(homeFeedControllerProvider(type));
+  const layout = useLayout();
+  const refresh = async () => {
+    TrackingService.track('home_pull_refresh');
+    TrackingService.resetWorkCardExposures();
+    if (type !== 'follow') container.invalidate(bannerControllerProvider);
+    const people =
+      type === 'follow' ? container.controller(homeFollowAvatarControllerProvider).refresh() : undefined;
+    const result = await feed.refresh();
+    if (type === 'latest') trackLatest('pull', result === 'success');
+    if (result === 'failure') showOverlayToast(feed.state.errorMessage ?? '刷新失败，请重试');
+    else if ((await people) === 'failure') showOverlayToast('关注列表刷新失败，请重试');
+  };
+  const loadMore = async () => {
+    TrackingService.track('home_load_more');
+    const result = await feed.loadMore();
+    if (type === 'latest') trackLatest('load_more', result === 'success' || result === 'noMore');
+  };
+  return (
+    <ScrollArea onRefresh={refresh} isRefreshing={list.isRefreshing}>
+      {isShown && <GoesToTop onTop={refresh} />}
+      <div className={styles.top}>{type === 'follow' ? <HomeFollowAvatarRow /> : <HomeBannerSection />}</div>
+      <PagedList
+        list={list}
+        onRefresh={() => feed.refresh()}
+        onLoadMore={loadMore}
+        keyOf={keyOf}
+        heightOf={(work, index) => workCardHeight(layout, work, index)}
+        empty={<EmptyView message={emptyTexts[type]} />}
+      >
+        {cards[type]}
+      </PagedList>
+    </ScrollArea>
+  );
+}
+
+const emptyTexts: Readonly<Record<HomeFeedType, string>> = {
+  latest: '暂无最新作品',
+  recommend: '暂无作品',
+  follow: '暂无关注',
+};
+
+const keyOf = ({ id }: WorkViewModel) => id;
+
+function trackLatest(kind: 'pull' | 'load_more', isSuccess: boolean): void {
+  TrackingService.track('latest_refresh', { refresh_type: kind, result: isSuccess ? 'success' : 'fail' });
+}
+
+function GoesToTop({ onTop }: { readonly onTop: () => Promise<void> }) {
+  const scroller = useScroller();
+  const go = useEffectEvent(() => {
+    scroller?.scrollTo({ top: 0, behavior: 'smooth' });
+    void onTop();
+  });
+  useEffect(() => AppEventBus.listen(homeTabTapped, () => go()), []);
+  return null;
+}
+
+interface CardProps {
+  readonly work: WorkViewModel;
+  readonly index: number;
+}
+
+/** Functions that stay the same, so that a list draws only the cards that have changed. */
+const cards: Readonly<Record<HomeFeedType, (work: WorkViewModel, index: number) => ReactNode>> = {
+  latest: (work, index) => <LatestCard work={work} index={index} />,
+  recommend: (work, index) => <RecommendedCard work={work} index={index} />,
+  follow: (work, index) => <WorkCard work={work} index={index} menu={[reportItem(work.id)]} />,
+};
+
+function LatestCard({ work, index }: CardProps) {
+  const card = useRef<HTMLDivElement>(null);
+  const isOwn = useValue(currentUserIdProvider) === work.authorId;
+  const place = { work_id: work.id, position: index };
+  useExposure(card, work.id, () => TrackingService.track('latest_feed_expose', place));
+  return (
+    <div ref={card}>
+      <WorkCard
+        work={work}
+        index={index}
+        status={reviewStatusOf(work)}
+        menu={isOwn ? [] : [reportItem(work.id)]}
+        onTap={() => TrackingService.track('latest_feed_click', place)}
+      />
+    </div>
+  );
+}
+
+/** Who only scrolls past hasn't seen a work; in milliseconds. */
+const lookTime = 500;
+
+function RecommendedCard({ work, index }: CardProps) {
+  const card = useRef<HTMLDivElement>(null);
+  const { id, tagId, requestId } = work;
+  const report = (record: 'recordImpression' | 'recordClick') => {
+    const workId = parseIntLenient(id);
+    if (workId === undefined) return;
+    const { recommendPosition: position = index, recommendSource: source = 'HOT' } = work;
+    RecommendTracker[record]({ workId, tagId, position, source, requestId });
+  };
+  useExposure(card, `${id} ${requestId}`, () => report('recordImpression'), lookTime);
+  return (
+    <div ref={card}>
+      <WorkCard work={work} index={index} menu={[reportItem(id)]} onTap={() => report('recordClick')} />
+    </div>
+  );
+}

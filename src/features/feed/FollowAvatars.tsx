@@ -1,0 +1,106 @@
+import type { UIEvent } from 'react';
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { userFollowChanged } from '../../community/people/follow.ts';
+import { PeopleRepository, type UserProfile } from '../../community/people/people.ts';
+import { AppEventBus } from '../../core/events.ts';
+import { openUserProfile } from '../../core/navigation.ts';
+import { container, controllerProvider } from '../../core/state.ts';
+import { hasMore, PagedListController, type PagedListState } from '../../data/pagedList.ts';
+import type { Cursor, CursorPage } from '../../data/repository.ts';
+import { userBlockChanged } from '../../data/user.ts';
+import { AvatarImage } from '../../ui/Avatar.tsx';
+import { useValue } from '../../ui/hooks.ts';
+import { LoadingSpinner } from '../../ui/motion.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { adaptiveValue, useLayout } from '../../ui/theme.ts';
+import styles from './FollowAvatars.module.css';
+
+const limit = 20;
+
+/** Whom the signed-in person follows; who has published last comes first. */
+class HomeFollowAvatarController extends PagedListController<UserProfile> {
+  protected override readonly owner = currentUserIdProvider;
+  protected override readonly fullPage = limit;
+
+  constructor() {
+    super({
+      tag: '首页关注头像',
+      name: 'HomeFollowAvatarController',
+      refreshFailure: '关注列表刷新失败，请重试',
+    });
+  }
+
+  override build(): PagedListState<UserProfile> {
+    const { ref } = this;
+    ref.onDispose(
+      AppEventBus.listen(
+        userFollowChanged,
+        ({ userId, following }) => void this.setAuthorHidden(userId, !following),
+      ),
+    );
+    ref.onDispose(
+      AppEventBus.listen(
+        userBlockChanged,
+        ({ userId, blocked }) => void this.setAuthorHidden(userId, blocked),
+      ),
+    );
+    return super.build();
+  }
+
+  protected override fetchPage(cursor: Cursor | undefined) {
+    const userId = container.read(currentUserIdProvider)!;
+    return PeopleRepository.fetchFollowingUpdated(userId, { cursor, limit });
+  }
+
+  protected override itemsOf = ({ items }: CursorPage<UserProfile>) => items;
+  protected override keyOf = ({ id }: UserProfile) => id;
+  protected override authorOf = ({ id }: UserProfile) => id;
+}
+
+export const homeFollowAvatarControllerProvider = controllerProvider(
+  'homeFollowAvatarControllerProvider',
+  () => new HomeFollowAvatarController(),
+);
+
+/** So near to the row's end, in pixels, more people are asked for. */
+const loadAhead = 160;
+
+/** A row of those whom one follows, above what they have published. */
+export function HomeFollowAvatarRow() {
+  const list = useValue(homeFollowAvatarControllerProvider);
+  const people = container.controller(homeFollowAvatarControllerProvider);
+  const size = adaptiveValue(useLayout(), 44, 50);
+  if (list.items.length === 0) {
+    return (
+      <div className={styles.row} data-empty={!list.isLoading || undefined}>
+        {list.isLoading && <LoadingSpinner />}
+        {list.errorMessage !== undefined && (
+          <button className={styles.failure} onClick={() => void people.refresh()}>
+            {list.errorMessage}
+          </button>
+        )}
+      </div>
+    );
+  }
+  const follow = async ({ currentTarget: { scrollWidth, scrollLeft, clientWidth } }: UIEvent) => {
+    const isNear = scrollWidth - scrollLeft - clientWidth <= loadAhead;
+    if (!isNear || !hasMore(list) || list.isLoadingMore || list.errorMessage !== undefined) return;
+    if ((await people.loadMore()) === 'failure') showOverlayToast('加载更多失败，请重试');
+  };
+  return (
+    <div className={styles.row} onScroll={(event) => void follow(event)}>
+      {list.items.map(({ id, nickname, avatar }) => (
+        <button
+          key={id}
+          className={styles.person}
+          aria-label={`查看${nickname || 'Zenvo用户'}的主页`}
+          onClick={() => void openUserProfile(id)}
+        >
+          <AvatarImage url={avatar ?? ''} size={size} ringWidth={1} ringColor="#ffffff" />
+          <span>{nickname || 'Zenvo用户'}</span>
+        </button>
+      ))}
+      {list.isLoadingMore && <LoadingSpinner size={18} />}
+    </div>
+  );
+}

@@ -1,0 +1,142 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type UIEvent } from 'react';
+import { MdSearch } from 'react-icons/md';
+import { requireLogin } from '../../account/guards.ts';
+import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
+import followTip from '../../assets/follow-tip.svg';
+import { TrackingService } from '../../core/analytics.ts';
+import { openLocation } from '../../core/navigation.ts';
+import { useSelected } from '../../ui/hooks.ts';
+import { FeedPage } from './FeedPage.tsx';
+import styles from './HomePage.module.css';
+import type { HomeFeedType } from './homeFeeds.ts';
+
+const tabs: readonly { readonly type: HomeFeedType; readonly label: string }[] = [
+  { type: 'latest', label: '最新' },
+  { type: 'recommend', label: '推荐' },
+  { type: 'follow', label: '关注' },
+];
+
+const indexOf = (type: HomeFeedType) => tabs.findIndex((tab) => tab.type === type);
+
+/** How far a feed is scrolled until the header has gone, in pixels. */
+const fadeDistance = 100;
+
+/** Blurring what moves costs frames: the bar waits so long, in milliseconds, after the last movement. */
+const scrollEnd = 140;
+
+/** The community's works in three feeds, side by side. */
+export function HomePage() {
+  const isMember = useSelected(authControllerProvider, isLoggedIn);
+  const [selected, setSelected] = useState<HomeFeedType>('latest');
+  const [opened, setOpened] = useState<readonly HomeFeedType[]>([selected]);
+  if (!opened.includes(selected)) setOpened([...opened, selected]);
+  const track = useRef<HTMLDivElement>(null);
+  const header = useFadingHeader(selected);
+  /** A tapped tab counts at once, whatever the feeds pass on their way to it. */
+  const target = useRef<HomeFeedType>(undefined);
+
+  const select = (type: HomeFeedType) => {
+    const { clientWidth, scrollLeft } = track.current!;
+    const left = indexOf(type) * clientWidth;
+    target.current = left === scrollLeft ? undefined : type;
+    track.current!.scrollTo({ left, behavior: 'smooth' });
+    setSelected(type);
+  };
+  const tap = async (type: HomeFeedType) => {
+    TrackingService.track('home_tab_switch', { target_tab: type });
+    if (type === 'latest') TrackingService.track('latest_tab_click', { source: 'home_discover' });
+    if (type !== 'follow' || (await requireLogin())) select(type);
+  };
+  const swipe = ({ currentTarget }: UIEvent<HTMLElement>) => {
+    const position = currentTarget.scrollLeft / currentTarget.clientWidth;
+    header.moveTab(position);
+    const { type } = tabs[Math.round(position)]!;
+    if (target.current !== undefined && type !== target.current) return;
+    target.current = undefined;
+    setSelected(type);
+  };
+  // Guests follow nobody.
+  if (!isMember && selected === 'follow') setSelected('latest');
+  const place = useEffectEvent(() => {
+    track.current!.scrollTo({ left: indexOf(selected) * track.current!.clientWidth, behavior: 'instant' });
+  });
+  useEffect(() => place(), [isMember]);
+
+  return (
+    <main className={styles.page}>
+      <div className={styles.picture}>
+        <div ref={header.veil} className={styles.veil} />
+      </div>
+      <div
+        ref={track}
+        className={styles.track}
+        data-swipes={isMember || undefined}
+        onScroll={(event) => event.target === event.currentTarget && swipe(event)}
+        onPointerDown={() => (target.current = undefined)}
+      >
+        {tabs.map(({ type, label }) => (
+          <section
+            key={type}
+            className={styles.feed}
+            aria-label={label}
+            inert={type !== selected}
+            onScrollCapture={(event) => header.follow(type, event)}
+          >
+            {opened.includes(type) && <FeedPage type={type} isShown={type === selected} />}
+          </section>
+        ))}
+      </div>
+      <header className={styles.bar}>
+        <div ref={header.ground} className={styles.ground} />
+        <div ref={header.tabs} className={styles.tabs} role="tablist">
+          {tabs.map(({ type, label }) => (
+            <button key={type} role="tab" aria-selected={type === selected} onClick={() => void tap(type)}>
+              {label}
+              {type === 'follow' && selected !== 'follow' && <img src={followTip} alt="" />}
+            </button>
+          ))}
+        </div>
+        <button
+          className={styles.search}
+          aria-label="搜索"
+          onClick={() => {
+            TrackingService.track('search_entry_click');
+            void openLocation('/search');
+          }}
+        >
+          <MdSearch />
+        </button>
+      </header>
+    </main>
+  );
+}
+
+/** The picture behind the feeds goes, and the bar gets a ground of its own, while the shown feed is scrolled. */
+function useFadingHeader(selected: HomeFeedType) {
+  const veil = useRef<HTMLDivElement>(null);
+  const ground = useRef<HTMLDivElement>(null);
+  const tabList = useRef<HTMLDivElement>(null);
+  const offsets = useRef<Partial<Record<HomeFeedType, number>>>({});
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  const fade = (offset: number) => {
+    const progress = Math.min(1, Math.max(0, offset / fadeDistance));
+    veil.current!.style.opacity = String(0.95 * progress);
+    ground.current!.style.opacity = String(progress);
+  };
+  useLayoutEffect(() => fade(offsets.current[selected] ?? 0), [selected]);
+
+  const follow = (type: HomeFeedType, { target, currentTarget }: UIEvent) => {
+    const scroller = target as Element;
+    // Rows inside the feed scroll too.
+    if (scroller.parentElement?.parentElement !== currentTarget) return;
+    offsets.current[type] = scroller.scrollTop;
+    if (type !== selected) return;
+    fade(scroller.scrollTop);
+    ground.current!.dataset.moves = '';
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => delete ground.current?.dataset.moves, scrollEnd);
+  };
+  const moveTab = (position: number) => tabList.current!.style.setProperty('--position', String(position));
+  return { veil, ground, tabs: tabList, follow, moveTab };
+}

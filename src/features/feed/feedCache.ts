@@ -1,0 +1,41 @@
+import { asJsonMap, type JsonMap } from '../../core/format.ts';
+import { debugPrint } from '../../core/log.ts';
+import { StorageBox } from '../../core/storage.ts';
+import type { HomeFeedType } from './homeFeeds.ts';
+
+/*
+ * The first page of each home feed as it came last, for each account: it stands on the screen until the service
+ * answers. Guests have one too, and somebody who has just signed in begins with theirs.
+ */
+
+const boxOf = (userId: number | undefined) => new StorageBox(`feed_cache_${userId ?? 'guest'}`);
+
+const isPublic = (type: HomeFeedType) => type !== 'follow';
+
+const maxItems = 20;
+
+export async function readFeed(userId: number | undefined, type: HomeFeedType): Promise<JsonMap | undefined> {
+  try {
+    const own = asJsonMap(await boxOf(userId).get(type));
+    return own ?? (isPublic(type) ? asJsonMap(await boxOf(undefined).get(type)) : undefined);
+  } catch (error) {
+    debugPrint(`[FeedCacheStorage] 预加载缓存失败: ${String(error)}`);
+    return undefined;
+  }
+}
+
+export async function saveFeed(userId: number | undefined, type: HomeFeedType, page: JsonMap): Promise<void> {
+  const items = (page.items as readonly JsonMap[]).slice(0, maxItems);
+  try {
+    if (userId !== undefined) await boxOf(userId).put(type, { ...page, items });
+    if (isPublic(type))
+      await boxOf(undefined).put(type, { ...page, items: items.filter(isOpen).map(asGuest) });
+  } catch (error) {
+    debugPrint(`[FeedCacheStorage] 保存缓存失败: ${String(error)}`);
+  }
+}
+
+/** What waits for its review only its author sees. */
+const isOpen = ({ auditStatus }: JsonMap) => auditStatus === 1;
+
+const asGuest = (item: JsonMap): JsonMap => ({ ...item, liked: false, collected: false });

@@ -1,0 +1,124 @@
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { userFollowChanged } from '../../community/people/follow.ts';
+import { WorkListController } from '../../community/works/workList.ts';
+import {
+  parseWork,
+  toWorkCard,
+  WorkRepository,
+  type Work,
+  type WorkViewModel,
+} from '../../community/works/works.ts';
+import { AppEventBus } from '../../core/events.ts';
+import { AppLogger } from '../../core/log.ts';
+import { controllerProvider, family } from '../../core/state.ts';
+import { loadingList, type PagedListState } from '../../data/pagedList.ts';
+import { parsePage, type Cursor, type CursorPage } from '../../data/repository.ts';
+import { readFeed, saveFeed } from './feedCache.ts';
+
+export type HomeFeedType = 'latest' | 'recommend' | 'follow';
+
+const limit = 20;
+
+/** One of the three feeds of the home page. It begins with what it showed last, on an earlier day or to a guest. */
+class HomeFeedController extends WorkListController {
+  protected override readonly owner;
+  readonly #type: HomeFeedType;
+  #userId: number | undefined;
+  /** Names one reading of the recommended feed, from its top on. */
+  #requestId = '';
+  #isFirstPage = true;
+
+  constructor(type: HomeFeedType) {
+    super({ tag: '首页瀑布流', name: 'HomeFeedController', subject: `类型: ${type}` });
+    this.#type = type;
+    this.owner = type === 'follow' ? currentUserIdProvider : undefined;
+  }
+
+  override build(): PagedListState<WorkViewModel> {
+    const { ref } = this;
+    this.#userId = ref.watch(currentUserIdProvider);
+    if (this.#type === 'follow') {
+      ref.onDispose(
+        AppEventBus.listen(
+          userFollowChanged,
+          ({ userId, following }) => void this.setAuthorHidden(userId, !following),
+        ),
+      );
+    }
+    void this.#showLast();
+    return super.build();
+  }
+
+  /** Everybody sees the same works, so they stay for who signs in or out; what somebody has done with them doesn't. */
+  protected override firstState(): PagedListState<WorkViewModel> {
+    const before = this.ref.previous as PagedListState<WorkViewModel> | undefined;
+    if (this.#type === 'follow' || !before?.items.length) return loadingList;
+    const items = before.items.map((card) => ({ ...card, isLiked: false }));
+    return { ...loadingList, items, nextCursor: before.nextCursor, isLoading: false };
+  }
+
+  protected override fetchWorks(cursor: Cursor | undefined) {
+    this.#isFirstPage = cursor === undefined;
+    if (this.#isFirstPage) this.#requestId = crypto.randomUUID();
+    const page = { cursor, limit };
+    switch (this.#type) {
+      case 'recommend':
+        return WorkRepository.fetchWorksFeed(page);
+      case 'follow':
+        return WorkRepository.fetchFollowFeed(page);
+      case 'latest':
+        return WorkRepository.fetchLatestFeed(page);
+    }
+  }
+
+  protected override cardsOf(page: CursorPage<Work>): readonly WorkViewModel[] {
+    if (this.#isFirstPage) void saveFeed(this.#userId, this.#type, page.body);
+    const before = this.#isFirstPage ? 0 : this.state.items.length;
+    return this.#withCover(
+      page.items.map((work, index) =>
+        toWorkCard(
+          work,
+          this.#type === 'recommend'
+            ? { requestId: this.#requestId, recommendPosition: before + index, recommendSource: 'HOT' }
+            : undefined,
+        ),
+      ),
+    );
+  }
+
+  async #showLast(): Promise<void> {
+    const { ref } = this;
+    const body = await readFeed(this.#userId, this.#type);
+    if (!body || !ref.isCurrent) return;
+    const { items: shown, isLoading, errorMessage } = this.state;
+    const isAnswered = shown.length > 0 || !(isLoading || errorMessage !== undefined);
+    if (isAnswered) return;
+    try {
+      const page = parsePage(body, parseWork);
+      const items = this.#withCover(
+        page.items.map((work) => toWorkCard({ ...work, shouldHighlight: false })),
+      );
+      if (items.length === 0) return;
+      this.change({ items, nextCursor: page.nextCursor, isLoading: false, isRefreshing: isLoading });
+    } catch (error) {
+      AppLogger.error(
+        `[首页瀑布流][HomeFeedController._readCachedState] 解析缓存失败，类型: ${this.#type}`,
+        error,
+      );
+    }
+  }
+
+  #withCover(cards: readonly WorkViewModel[]): readonly WorkViewModel[] {
+    const missing = cards.filter(({ coverUrl }) => coverUrl === undefined);
+    if (missing.length === 0) return cards;
+    const ids = missing.map(({ id }) => id).join(',');
+    AppLogger.warning(
+      `[首页瀑布流][HomeFeedController] 已过滤无有效封面的作品，类型: ${this.#type}，数量: ${missing.length}，作品ID: ${ids}`,
+    );
+    return cards.filter(({ coverUrl }) => coverUrl !== undefined);
+  }
+}
+
+export const homeFeedControllerProvider = family((type: HomeFeedType) =>
+  controllerProvider(`homeFeedControllerProvider(${type})`, () => new HomeFeedController(type)),
+);

@@ -1,0 +1,215 @@
+import { useEffect, useRef, useState, type CSSProperties, type RefObject } from 'react';
+import { MdPause, MdPlayArrow, MdRefresh } from 'react-icons/md';
+import { AppLogger } from '../core/log.ts';
+import { AppCachedImage } from '../ui/AppImage.tsx';
+import { LoadingSpinner } from '../ui/motion.tsx';
+import { forgetVideo, loadVideo, type VideoSource } from './shortVideos.ts';
+import styles from './VideoPlayer.module.css';
+
+interface VideoPlayerProps extends VideoSource {
+  /** Shown until the film is there; may be empty. */
+  readonly coverUrl: string;
+  /** Only an active player holds a film: of many in a row, the one that is seen. */
+  readonly isActive: boolean;
+  /** "controlled" has a bar to move in the film; the other one plays by itself. */
+  readonly mode: 'autoplayMinimal' | 'controlled';
+  readonly fit?: 'cover' | 'contain';
+  readonly isLooping?: boolean;
+  readonly autoplays?: boolean;
+}
+
+/** Every short film that people watch in the app. */
+export function AppVideoPlayer(props: VideoPlayerProps) {
+  const { source, objectKey, coverUrl, isActive, mode, fit = 'contain', isLooping = false } = props;
+  const playsAtOnce = props.autoplays || mode === 'autoplayMinimal';
+  const film = useRef<HTMLVideoElement>(null);
+  const { url, hasFailed, playsNot, retry } = useFilm({ source, objectKey }, isActive);
+  const [readyUrl, setReadyUrl] = useState<string>();
+  const [isPlaying, setIsPlaying] = useState(false);
+  const isReady = url !== undefined && readyUrl === url;
+
+  useEffect(() => {
+    const follow = () => {
+      if (document.visibilityState !== 'visible') film.current?.pause();
+      else if (isReady && playsAtOnce) play(film.current);
+    };
+    document.addEventListener('visibilitychange', follow);
+    return () => document.removeEventListener('visibilitychange', follow);
+  }, [isReady, playsAtOnce]);
+
+  const togglePlay = () => {
+    const video = film.current;
+    if (!video || !isReady) return;
+    if (!video.paused) {
+      video.pause();
+      return;
+    }
+    if (video.ended) video.currentTime = 0;
+    play(video);
+  };
+  return (
+    <div className={styles.player}>
+      {!isReady && coverUrl !== '' && (
+        <div className={styles.cover}>
+          <AppCachedImage url={coverUrl} fit={fit} placeholder={null} errorBackground={null} />
+        </div>
+      )}
+      {url !== undefined && (
+        <video
+          ref={film}
+          className={styles.film}
+          style={{ objectFit: fit }}
+          data-ready={isReady || undefined}
+          src={url}
+          loop={isLooping}
+          playsInline
+          disablePictureInPicture
+          onLoadedData={({ currentTarget }) => {
+            setReadyUrl(url);
+            if (playsAtOnce && document.visibilityState === 'visible') play(currentTarget);
+          }}
+          onError={() => void playsNot()}
+          onPlay={() => setIsPlaying(true)}
+          onPause={() => setIsPlaying(false)}
+        />
+      )}
+      {isActive && hasFailed && (
+        <button
+          className={`${styles.layer} ${styles.failed}`}
+          onClick={(event) => {
+            event.stopPropagation();
+            retry();
+          }}
+        >
+          <MdRefresh />
+          视频加载失败，点击重试
+        </button>
+      )}
+      {isActive && !hasFailed && !isReady && (
+        <div className={styles.layer}>
+          <LoadingSpinner size={24} color="#fff" label="视频加载中" />
+        </div>
+      )}
+      {isActive && isReady && (
+        <button className={styles.layer} aria-label={isPlaying ? '暂停' : '播放'} onClick={togglePlay}>
+          <MdPlayArrow className={styles.sign} data-playing={isPlaying || undefined} />
+        </button>
+      )}
+      {isActive && isReady && mode === 'controlled' && (
+        <Controls
+          key={url}
+          film={film}
+          isPlaying={isPlaying}
+          onToggle={togglePlay}
+          onSeek={(seconds) => {
+            if (film.current) film.current.currentTime = seconds;
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+/** Browsers may want a tap first; the button is there for it. */
+function play(video: HTMLVideoElement | null): void {
+  video?.play().catch(() => undefined);
+}
+
+/** Brings the film of an active player. A file that can't be played is fetched once more before the person is told. */
+function useFilm({ source, objectKey }: VideoSource, isActive: boolean) {
+  const [round, setRound] = useState({ count: 0, isFresh: false });
+  const [outcome, setOutcome] = useState<{ readonly url?: string }>();
+  useEffect(() => {
+    if (!isActive || source === '') return undefined;
+    const stop = new AbortController();
+    let url = '';
+    loadVideo({ source, objectKey }, { isFresh: round.isFresh, signal: stop.signal }).then(
+      (film) => {
+        if (stop.signal.aborted) return;
+        url = URL.createObjectURL(film);
+        setOutcome({ url });
+      },
+      (error: unknown) => {
+        if (stop.signal.aborted) return;
+        AppLogger.error('[通用视频播放器][AppVideoPlayer._initialize] 视频初始化失败', error);
+        setOutcome({});
+      },
+    );
+    return () => {
+      stop.abort();
+      URL.revokeObjectURL(url);
+      setOutcome(undefined);
+    };
+  }, [source, objectKey, isActive, round]);
+
+  const next = (isFresh: boolean) => setRound(({ count }) => ({ count: count + 1, isFresh }));
+  const playsNot = async () => {
+    await forgetVideo({ source, objectKey });
+    if (round.isFresh || !source.startsWith('http')) {
+      setOutcome({});
+      return;
+    }
+    AppLogger.warning(
+      `[通用视频播放器][AppVideoPlayer._initialize] 首次初始化失败，清理缓存后重试，资源标识: ${objectKey || '未知'}`,
+    );
+    next(true);
+  };
+  const url = outcome?.url;
+  return { url, hasFailed: outcome !== undefined && url === undefined, playsNot, retry: () => next(false) };
+}
+
+interface ControlsProps {
+  readonly film: RefObject<HTMLVideoElement | null>;
+  readonly isPlaying: boolean;
+  readonly onToggle: () => void;
+  readonly onSeek: (seconds: number) => void;
+}
+
+function Controls({ film, isPlaying, onToggle, onSeek }: ControlsProps) {
+  const [place, setPlace] = useState({ time: 0, buffered: 0, duration: 0 });
+  const { duration } = place;
+  useEffect(() => {
+    const video = film.current!;
+    const follow = () => {
+      const { buffered } = video;
+      setPlace({
+        time: video.currentTime,
+        buffered: buffered.length > 0 ? buffered.end(buffered.length - 1) : 0,
+        duration: Number.isFinite(video.duration) ? video.duration : 0,
+      });
+    };
+    follow();
+    const events = ['timeupdate', 'progress', 'seeking', 'durationchange'];
+    for (const name of events) video.addEventListener(name, follow);
+    return () => events.forEach((name) => video.removeEventListener(name, follow));
+  }, [film]);
+  const share = (seconds: number) => `${duration > 0 ? (seconds / duration) * 100 : 0}%`;
+  return (
+    <div className={styles.controls} data-drags onClick={(event) => event.stopPropagation()}>
+      <button aria-label={isPlaying ? '暂停' : '播放'} onClick={onToggle}>
+        {isPlaying ? <MdPause /> : <MdPlayArrow />}
+      </button>
+      <input
+        className={styles.track}
+        type="range"
+        aria-label="播放进度"
+        aria-valuetext={formatMediaDuration(place.time * 1000)}
+        style={{ '--played': share(place.time), '--buffered': share(place.buffered) } as CSSProperties}
+        min={0}
+        max={duration}
+        step={0.05}
+        value={place.time}
+        onChange={({ target }) => onSeek(Number(target.value))}
+      />
+      <span>
+        {formatMediaDuration(place.time * 1000)}/{formatMediaDuration(duration * 1000)}
+      </span>
+    </div>
+  );
+}
+
+/** Minutes and seconds; an hour and more reads "59:59". */
+export function formatMediaDuration(milliseconds: number): string {
+  const seconds = Math.min(3599, Math.max(0, Math.trunc(milliseconds / 1000)));
+  return `${Math.trunc(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}

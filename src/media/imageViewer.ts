@@ -1,0 +1,51 @@
+import { hideLoading, showLoading } from '../ui/loading.tsx';
+import { showOverlayToast } from '../ui/notices.tsx';
+import { ensurePhotoPermission, ShareImageService } from './album.ts';
+import { openMediaViewer } from './MediaViewer.tsx';
+
+interface ImageViewerOptions {
+  /** Whether the author lets others save the pictures. */
+  readonly allowDownload?: boolean;
+  readonly showDownload?: boolean;
+  /** The author's public number, which a saved picture carries where the author wants it. */
+  readonly authorPublicId?: string | null;
+  readonly addWatermark?: boolean;
+  /** For each picture, whether an AI had a hand in it. */
+  readonly aiFlags?: readonly boolean[];
+}
+
+/** Shows the pictures of a work, a comment or a message large. */
+export function openImageViewer(
+  images: readonly string[],
+  initialIndex: number,
+  options: ImageViewerOptions = {},
+): void {
+  const { allowDownload = true, showDownload = true } = options;
+  openMediaViewer({
+    media: images.map((source) => ({ type: 'image', source })),
+    initialIndex,
+    onSave: showDownload ? (index) => save(images[index]!, index, options) : undefined,
+    isSaveDimmed: !allowDownload,
+    loadingLabel: '作品图片加载中',
+  });
+}
+
+async function save(url: string, index: number, options: ImageViewerOptions): Promise<void> {
+  const { allowDownload = true, authorPublicId, addWatermark = true, aiFlags = [] } = options;
+  if (!allowDownload) {
+    showOverlayToast('作者已关闭下载权限，无法保存');
+    return;
+  }
+  if (!url.startsWith('http')) {
+    showOverlayToast('本地图片无需保存');
+    return;
+  }
+  if (!(await ensurePhotoPermission())) return;
+  showLoading('保存中...');
+  const isSaved = await ShareImageService.saveNetworkImage(url, {
+    watermark: addWatermark && authorPublicId ? { label: 'Zenvo号', value: authorPublicId } : undefined,
+    isAi: aiFlags[index] ?? false,
+  });
+  hideLoading();
+  showOverlayToast(isSaved ? '已保存至本地相册' : '保存失败，请稍后重试');
+}

@@ -1,0 +1,155 @@
+import aiMark from '../assets/mark-ai.svg';
+import noAiMark from '../assets/mark-no-ai.svg';
+import brandMark from '../assets/watermark-brand.svg';
+import { loadAsset } from './pictureBytes.ts';
+
+/* What is drawn on a picture that leaves the app: whose it is, and whether an AI had a hand in it. */
+
+type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
+
+/** For example "Zenvo号" and a person's number. Without one of the two nothing is drawn. */
+export interface WatermarkText {
+  readonly label: string;
+  readonly value: string;
+}
+
+export function hasWatermarkText({ label, value }: WatermarkText): boolean {
+  return label.trim() !== '' && value.trim() !== '';
+}
+
+export const watermarkLabel = ({ label, value }: WatermarkText) => `${label.trim()}：${value.trim()}`;
+
+/** Sizes are made for a picture whose shorter side has so many pixels. */
+const designSide = 1080;
+const margin = 24;
+const logo = { width: 184, height: 40, gap: 8 };
+const labelSize = 28;
+const labelLine = 1.5;
+
+const font = (size: number) => `500 ${size}px "PingFang SC", "Noto Sans CJK SC", sans-serif`;
+
+export interface WatermarkLayout {
+  readonly logoRect: {
+    readonly x: number;
+    readonly y: number;
+    readonly width: number;
+    readonly height: number;
+  };
+  readonly textOffset: { readonly x: number; readonly y: number };
+  /** From the top of the logo to the lower edge of the picture. */
+  readonly bandHeight: number;
+  /** The size that one unit of the design has. */
+  readonly scale: number;
+}
+
+/** Where the brand and the label lie; `widthOf` measures the label at a font size. */
+export function layoutWatermark(
+  text: WatermarkText,
+  height: number,
+  width: number,
+  widthOf: (fontSize: number) => number,
+): WatermarkLayout | undefined {
+  if (!hasWatermarkText(text) || !(width > 0) || !(height > 0)) return undefined;
+  let scale = Math.min(width, height) / designSide;
+  const available = width - 2 * margin * scale;
+  const needed = Math.max(logo.width * scale, widthOf(labelSize * scale));
+  if (available > 0 && needed > available) scale *= available / needed;
+  const textHeight = labelSize * labelLine * scale;
+  const right = width - margin * scale;
+  const textTop = height - margin * scale - textHeight;
+  const logoTop = textTop - (logo.gap + logo.height) * scale;
+  return {
+    logoRect: {
+      x: right - logo.width * scale,
+      y: logoTop,
+      width: logo.width * scale,
+      height: logo.height * scale,
+    },
+    textOffset: { x: right - widthOf(labelSize * scale), y: textTop },
+    bandHeight: height - logoTop,
+    scale,
+  };
+}
+
+/** Draws brand and label into the lower right corner, and answers what is taken there. */
+export async function drawWatermark(
+  context: Context,
+  text: WatermarkText,
+): Promise<WatermarkLayout | undefined> {
+  const { width, height } = context.canvas;
+  const label = watermarkLabel(text);
+  const layout = layoutWatermark(text, height, width, (size) => {
+    context.font = font(size);
+    return context.measureText(label).width;
+  });
+  if (!layout) return undefined;
+  const { logoRect, textOffset, scale } = layout;
+  const brand = await loadAsset(brandMark);
+  context.save();
+  context.shadowColor = '#00000033';
+  context.shadowBlur = 4 * scale;
+  const brandWidth = Math.min(logoRect.width, (logoRect.height * brand.width) / brand.height);
+  const right = logoRect.x + logoRect.width;
+  context.drawImage(brand, right - brandWidth, logoRect.y, brandWidth, logoRect.height);
+  context.font = font(labelSize * scale);
+  context.fillStyle = '#ffffffb3';
+  context.textBaseline = 'middle';
+  context.fillText(label, textOffset.x, textOffset.y + (labelSize * labelLine * scale) / 2);
+  context.restore();
+  return layout;
+}
+
+const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
+
+/** The size of a mark on a picture of some scale. */
+export function watermarkLogoSize(image: { readonly width: number; readonly height: number }, scale: number) {
+  const width = clamp(144 * scale, 48, 160);
+  return { width, height: (width * image.height) / image.width };
+}
+
+export interface ShareMarks {
+  /** An AI had a hand in the picture. */
+  readonly ai?: boolean;
+  /** None had. */
+  readonly noAi?: boolean;
+  /** The number of the person whose picture it is. */
+  readonly number?: string | undefined;
+  /** What a watermark takes of the lower edge. */
+  readonly reserved?: number;
+}
+
+/** The marks that tell of AI, and the person's number. */
+export async function drawShareMarks(
+  context: Context,
+  { ai = false, noAi = false, number = '', reserved = 0 }: ShareMarks,
+): Promise<void> {
+  const { width, height } = context.canvas;
+  const scale = width / designSide;
+  const edge = 10 * scale;
+  context.save();
+  if (ai) {
+    const mark = await loadAsset(aiMark);
+    const size = watermarkLogoSize(mark, scale);
+    context.drawImage(mark, Math.min(edge, width), Math.min(edge, height), size.width, size.height);
+  }
+  const mark = noAi ? await loadAsset(noAiMark) : undefined;
+  const markSize = mark ? watermarkLogoSize(mark, scale) : { width: 0, height: 0 };
+  const text = number === '' ? '' : `Zenvo号:${number}`;
+  const fontSize = clamp(20 * scale, 9, 22);
+  context.font = font(fontSize);
+  const textWidth = text === '' ? 0 : context.measureText(text).width;
+  const textHeight = text === '' ? 0 : fontSize * 1.1;
+  const gap = mark ? 8 * scale : 0;
+  const block = { width: Math.max(markSize.width, textWidth), height: markSize.height + gap + textHeight };
+  if (block.width > 0) {
+    const right = clamp(width - edge - block.width, 0, width) + block.width;
+    const top = clamp(height - edge - clamp(reserved, 0, height) - block.height, 0, height);
+    if (mark) context.drawImage(mark, right - markSize.width, top, markSize.width, markSize.height);
+    context.shadowColor = '#00000073';
+    context.shadowBlur = 2 * scale;
+    context.fillStyle = '#ffffffeb';
+    context.textBaseline = 'middle';
+    context.fillText(text, right - textWidth, top + markSize.height + gap + textHeight / 2);
+  }
+  context.restore();
+}

@@ -1,0 +1,118 @@
+import { beforeAll, expect, test } from 'vitest';
+import { readFile } from '../core/files.ts';
+import type { GalleryMethods } from '../core/gallery.ts';
+import { app, ChannelEnd } from '../core/host.ts';
+import { ShareImageService } from './album.ts';
+import { layoutWatermark, watermarkLogoSize } from './marks.ts';
+import { drawPoster } from './poster.ts';
+import { wrapText } from './posterText.ts';
+import { workShareContent } from './shareContent.ts';
+import { mediaCacheKey } from './shortVideos.ts';
+
+const album: Blob[] = [];
+
+beforeAll(() => {
+  const host = new ChannelEnd();
+  app.connect(host);
+  host.channel<object, GalleryMethods>('zenva.art/gallery').answer({
+    requestAccess: () => true,
+    putImage: async ({ path }) => {
+      // The file is gone once it has been taken.
+      album.push(new Blob([await (await readFile(path))!.arrayBuffer()]));
+    },
+  });
+});
+
+async function plainPicture(width: number, height: number): Promise<string> {
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext('2d')!;
+  context.fillStyle = '#336699';
+  context.fillRect(0, 0, width, height);
+  return URL.createObjectURL(await canvas.convertToBlob());
+}
+
+/** Whether anything was drawn in a part of a plain picture. */
+async function isMarked(
+  picture: Blob,
+  x: number,
+  y: number,
+  width: number,
+  height: number,
+): Promise<boolean> {
+  const bitmap = await createImageBitmap(picture);
+  const context = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!;
+  context.drawImage(bitmap, 0, 0);
+  const { data } = context.getImageData(x, y, width, height);
+  return data.some((value, index) => index % 4 === 0 && value !== 0x33);
+}
+
+test('a saved picture carries the watermark and the mark of AI that were asked for, and only those', async () => {
+  const url = await plainPicture(540, 540);
+  const number = { label: 'Zenvo号', value: '123456789' };
+  for (const marks of [{}, { watermark: number }, { watermark: { ...number, value: ' ' }, isAi: true }]) {
+    expect(await ShareImageService.saveNetworkImage(url, marks)).toBe(true);
+  }
+  const seen = await Promise.all(
+    album.map(async (picture) => [
+      await isMarked(picture, 0, 0, 100, 40),
+      await isMarked(picture, 300, 460, 240, 80),
+    ]),
+  );
+  expect(seen).toEqual([
+    [false, false],
+    [false, true],
+    [true, false],
+  ]);
+  expect(await ShareImageService.saveNetworkImage('blob:gone', {})).toBe(false);
+});
+
+test('watermarks keep their place on every size', () => {
+  const text = { label: 'Zenvo号', value: '1' };
+  const place = (width: number, height: number, perPixel = 5) =>
+    layoutWatermark(text, height, width, (size) => size * perPixel);
+  expect(place(1080, 1920)).toMatchObject({ scale: 1, logoRect: { x: 872, width: 184, height: 40 } });
+  expect(place(540, 540)?.scale).toBe(0.5);
+  // A label wider than the picture shrinks until it lies between the margins.
+  expect(place(1080, 1080, 100)?.scale).toBeLessThan(0.4);
+  expect(layoutWatermark({ label: 'a', value: '' }, 10, 10, () => 1)).toBeUndefined();
+  expect([0.2, 1, 2].map((scale) => watermarkLogoSize({ width: 288, height: 88 }, scale).width)).toEqual([
+    48, 144, 160,
+  ]);
+});
+
+test('a poster is as wide on every device, and comes without its pictures rather than not at all', async () => {
+  const poster = await drawPoster({
+    kind: 'work',
+    title: '夏夜',
+    description: '',
+    authorName: '小满',
+    authorAvatar: '',
+    images: ['blob:gone'],
+    likeCount: 1,
+    collectCount: 2,
+    commentCount: 3,
+    date: '2026-12-30T10:00:00Z',
+    link: 'https://zenvo.example/work?id=42',
+  });
+  expect((await createImageBitmap(poster)).width).toBe(1125);
+});
+
+test('lines break between Chinese characters and between Latin words, never before a comma', () => {
+  const widthOf = (text: string) => text.length;
+  expect(wrapText(widthOf, '画一只猫，and a lighthouse', 5)).toEqual([
+    '画一只猫，',
+    'and a',
+    'light',
+    'house',
+  ]);
+  expect(wrapText(widthOf, '一二三四五六七八', 3, 2)).toEqual(['一二三', '四五…']);
+});
+
+test('a link says whose work it is; a film keeps its key when its address is signed anew', () => {
+  const work = { id: 42, title: '', authorName: '小满', thumbnail: '' };
+  expect(workShareContent({ ...work, sharerId: 7 }).shareText).toMatch(
+    /^复制打开Zenvo，查看"Zenvo作品"https?:\/\/[^/]+\/work\?id=42&sid=7/,
+  );
+  expect(mediaCacheKey({ source: 'https://a/b.mp4?sign=1#t' })).toBe('https://a/b.mp4');
+  expect(mediaCacheKey({ source: 'https://a/b.mp4?sign=1', objectKey: 'films/1' })).toBe('object:films/1');
+});

@@ -1,0 +1,62 @@
+import { openTemporaryFolder } from '../core/files.ts';
+import { gallery, type PickedFile } from '../core/gallery.ts';
+import { openLocation } from '../core/navigation.ts';
+import { showUploadSourceSheet } from '../ui/dialogs.tsx';
+import { ensurePhotoPermission } from './album.ts';
+
+/*
+ * Pictures and films that people choose. What they choose is copied at once; the copies stay as long as this tab, and
+ * who wants to keep one for longer copies it on.
+ */
+
+let pickedFiles: Promise<{ readonly path: string }> | undefined;
+
+/** Where chosen and cropped files of this tab lie. */
+export async function folderOfPicked(): Promise<string> {
+  pickedFiles ??= openTemporaryFolder();
+  return (await pickedFiles).path;
+}
+
+/** Has the person choose from the album, after asking for leave; nothing where they choose nothing. */
+export async function pickFromAlbum(maxCount: number, allowsVideos = false): Promise<readonly PickedFile[]> {
+  if (!(await ensurePhotoPermission())) return [];
+  const request = { maxCount, allowsVideos, folder: await folderOfPicked() };
+  return gallery.call('pick', request, { timeout: Infinity });
+}
+
+/** The paths of pictures from the album. */
+export async function pickImages(maxCount: number): Promise<readonly string[]> {
+  return (await pickFromAlbum(maxCount)).map(({ path }) => path);
+}
+
+/** What the page answers on which people choose from their studio. */
+export interface LibraryPick {
+  readonly path: string;
+  /** The canvas that the picture shows, where it is one. */
+  readonly canvasId?: string;
+}
+
+export interface LibraryRequest {
+  readonly maxCount: number;
+  /** Closes with the first tap on a picture. */
+  readonly isSingle?: boolean;
+}
+
+/** Opens the studio for choosing; nothing where the person goes back. */
+export async function pickFromStudio(request: LibraryRequest): Promise<readonly LibraryPick[]> {
+  return (
+    ((await openLocation('/publish/library-select', request)) as readonly LibraryPick[] | undefined) ?? []
+  );
+}
+
+/** Asks where pictures come from, and has the person choose them there. Answers their paths. */
+export function chooseImages(maxCount: number): Promise<readonly string[]> {
+  return new Promise((resolve, reject) => {
+    const onStudio = () =>
+      pickFromStudio({ maxCount, isSingle: maxCount === 1 })
+        .then((picks) => resolve(picks.map(({ path }) => path).slice(0, maxCount)))
+        .catch(reject);
+    const onAlbum = () => pickImages(maxCount).then(resolve, reject);
+    showUploadSourceSheet({ onStudio, onAlbum }).then((hasChosen) => !hasChosen && resolve([]), reject);
+  });
+}

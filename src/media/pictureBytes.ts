@@ -1,0 +1,30 @@
+import { readFile } from '../core/files.ts';
+import { transfer } from '../data/transfer.ts';
+
+/** A picture as it is, from an address or, where it begins with "/", from the device. */
+export async function fetchPicture(source: string, timeout?: number): Promise<Blob> {
+  if (source.startsWith('/')) {
+    const file = await readFile(source);
+    if (!file) throw new Error(`${source} is not there`);
+    return file;
+  }
+  const request = { method: 'GET', url: source, responseType: 'blob' } as const;
+  const { body } = await transfer(timeout === undefined ? request : { ...request, timeout });
+  const picture = body as Blob;
+  if (picture.size === 0) throw new Error('The picture is empty');
+  return picture;
+}
+
+/** Waits for a picture of the app itself, which may be a vector graphic. */
+export async function loadAsset(url: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  image.src = url;
+  await image.decode();
+  return image;
+}
+
+/** The ending of a picture's file, by its first bytes. */
+export async function imageExtensionOf(picture: Blob): Promise<'jpg' | 'png'> {
+  const [first, second] = new Uint8Array(await picture.slice(0, 2).arrayBuffer());
+  return first === 0xff && second === 0xd8 ? 'jpg' : 'png';
+}

@@ -1,0 +1,267 @@
+/** What the fingers of a viewer do. The zoomed picture, the row of pages and the way out each take a part of it. */
+export interface ViewerTarget {
+  readonly frame: HTMLElement;
+  /** The row of pages, which lie side by side. */
+  readonly track: HTMLElement;
+  readonly index: () => number;
+  readonly count: () => number;
+  /** The element of the shown page that zooms, or nothing where it can't. */
+  readonly zoomed: () => HTMLElement | undefined;
+  readonly turned: (index: number) => void;
+  /** From 0, where the page stands still, to 1, where nothing of its ground is left. */
+  readonly slid: (share: number) => void;
+  readonly closed: () => void;
+}
+
+interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+const dragStart = 8;
+const doubleTapTime = 280;
+const largestScale = 3;
+/** In pixels a millisecond. */
+const flickSpeed = 0.4;
+const settle = 'transform 260ms cubic-bezier(0.2, 0.8, 0.2, 1)';
+
+type Action = 'none' | 'turn' | 'slide' | 'pan' | 'pinch';
+
+/**
+ * Turns pages, zooms with two fingers or a double tap, and closes the viewer when it is slid up or down. A zoomed
+ * picture is moved first; the page turns when its edge has been reached.
+ */
+export class ViewerGestures {
+  readonly #target: ViewerTarget;
+  readonly #fingers = new Map<number, Point>();
+  #action: Action = 'none';
+  #start: Point = { x: 0, y: 0 };
+  #last: Point = { x: 0, y: 0 };
+  #startTime = 0;
+  #lastTap: (Point & { readonly time: number }) | undefined;
+  #scale = 1;
+  #offset: Point = { x: 0, y: 0 };
+  /** How far the row is pulled aside. */
+  #pull = 0;
+
+  constructor(target: ViewerTarget) {
+    this.#target = target;
+  }
+
+  /** Until the returned function is called. */
+  listen(): () => void {
+    const { frame } = this.#target;
+    const stop = new AbortController();
+    const { signal } = stop;
+    frame.addEventListener('pointerdown', (event) => this.#down(event), { signal });
+    frame.addEventListener('pointermove', (event) => this.#move(event), { signal });
+    frame.addEventListener('pointerup', (event) => this.#up(event, true), { signal });
+    frame.addEventListener('pointercancel', (event) => this.#up(event, false), { signal });
+    frame.addEventListener('wheel', (event) => this.#wheel(event), { signal, passive: false });
+    return () => stop.abort();
+  }
+
+  /** Goes to a page, and begins there without zoom. */
+  show(index: number, isAnimated: boolean): void {
+    this.#unzoom(false);
+    this.#place(index, isAnimated);
+  }
+
+  #place(index: number, isAnimated: boolean): void {
+    const { track } = this.#target;
+    track.style.transition = isAnimated ? settle : 'none';
+    track.style.transform = `translateX(calc(${-index * 100}% + ${this.#pull}px))`;
+  }
+
+  #down(event: PointerEvent): void {
+    if ((event.target as Element).closest('[data-drags], input') || event.button > 0) return;
+    const point = { x: event.clientX, y: event.clientY };
+    this.#fingers.set(event.pointerId, point);
+    if (this.#fingers.size === 2 && this.#target.zoomed() && this.#action !== 'slide') {
+      this.#action = 'pinch';
+      return;
+    }
+    if (this.#fingers.size > 1) return;
+    this.#action = 'none';
+    this.#start = this.#last = point;
+    this.#startTime = event.timeStamp;
+  }
+
+  #move(event: PointerEvent): void {
+    const before = this.#fingers.get(event.pointerId);
+    if (!before) return;
+    const point = { x: event.clientX, y: event.clientY };
+    if (this.#action === 'pinch') this.#pinch(event.pointerId, before, point);
+    this.#fingers.set(event.pointerId, point);
+    if (this.#action === 'pinch' || this.#fingers.size > 1) return;
+    const dx = point.x - this.#start.x;
+    const dy = point.y - this.#start.y;
+    if (this.#action === 'none') {
+      if (Math.hypot(dx, dy) < dragStart) return;
+      // From now on no button below the finger takes it for a tap.
+      this.#target.frame.setPointerCapture(event.pointerId);
+      if (this.#scale > 1) this.#action = 'pan';
+      else this.#action = Math.abs(dx) > Math.abs(dy) ? 'turn' : 'slide';
+    }
+    const step = { x: point.x - this.#last.x, y: point.y - this.#last.y };
+    this.#last = point;
+    if (this.#action === 'pan') this.#pan(step);
+    else if (this.#action === 'turn') this.#turnBy(step.x);
+    else this.#slideTo(dy);
+  }
+
+  #up(event: PointerEvent, isReleased: boolean): void {
+    if (!this.#fingers.delete(event.pointerId)) return;
+    const point = { x: event.clientX, y: event.clientY };
+    if (this.#fingers.size > 0) {
+      // The finger that stays goes on from where it is.
+      const [rest] = this.#fingers.values();
+      this.#start = this.#last = rest!;
+      if (this.#action === 'pinch') this.#action = this.#scale > 1 ? 'pan' : 'none';
+      return;
+    }
+    const action = this.#action;
+    this.#action = 'none';
+    const time = Math.max(1, event.timeStamp - this.#startTime);
+    if (action === 'none') {
+      if (isReleased) this.#tap(point, event.timeStamp);
+    } else if (action === 'slide') this.#endSlide(point.y - this.#start.y, time, isReleased);
+    else {
+      this.#endTurn((point.x - this.#start.x) / time, isReleased);
+      if (this.#scale < 1.02) this.#unzoom(true);
+      else this.#keepInside(true);
+    }
+  }
+
+  #tap(point: Point, time: number): void {
+    const last = this.#lastTap;
+    const isSecond =
+      last !== undefined &&
+      time - last.time < doubleTapTime &&
+      Math.hypot(point.x - last.x, point.y - last.y) < 40;
+    this.#lastTap = isSecond ? undefined : { ...point, time };
+    if (!isSecond || !this.#target.zoomed()) return;
+    if (this.#scale > 1) this.#unzoom(true);
+    else {
+      this.#zoomAt(point, 2.5);
+      this.#keepInside(true);
+    }
+  }
+
+  #wheel(event: WheelEvent): void {
+    event.preventDefault();
+    if (!this.#target.zoomed()) return;
+    this.#zoomAt({ x: event.clientX, y: event.clientY }, this.#scale * Math.exp(-event.deltaY / 300));
+    this.#keepInside(false);
+  }
+
+  #pinch(moved: number, before: Point, now: Point): void {
+    const other = [...this.#fingers].find(([id]) => id !== moved)?.[1];
+    if (!other) return;
+    const distance = (one: Point) => Math.max(1, Math.hypot(one.x - other.x, one.y - other.y));
+    this.#offset = {
+      x: this.#offset.x + (now.x - before.x) / 2,
+      y: this.#offset.y + (now.y - before.y) / 2,
+    };
+    const middle = { x: (now.x + other.x) / 2, y: (now.y + other.y) / 2 };
+    this.#zoomAt(middle, this.#scale * (distance(now) / distance(before)), 0.7, 3.5);
+  }
+
+  /** What lies under the point stays there. */
+  #zoomAt(point: Point, wanted: number, least = 1, most = largestScale): void {
+    const { frame } = this.#target;
+    const box = frame.getBoundingClientRect();
+    const scale = Math.min(most, Math.max(least, wanted));
+    const from = { x: point.x - box.x - box.width / 2, y: point.y - box.y - box.height / 2 };
+    const growth = scale / this.#scale;
+    this.#offset = {
+      x: from.x - (from.x - this.#offset.x) * growth,
+      y: from.y - (from.y - this.#offset.y) * growth,
+    };
+    this.#scale = scale;
+    this.#draw(false);
+  }
+
+  #pan({ x, y }: Point): void {
+    const free = this.#freedom();
+    const wanted = this.#offset.x + x;
+    // What would go beyond the picture's edge turns the page.
+    const inside = this.#pull === 0 ? Math.min(free.x, Math.max(-free.x, wanted)) : this.#offset.x;
+    this.#offset = { x: inside, y: Math.min(free.y, Math.max(-free.y, this.#offset.y + y)) };
+    const beyond = this.#pull === 0 ? wanted - inside : x;
+    if (beyond !== 0) this.#turnBy(beyond);
+    this.#draw(false);
+  }
+
+  #turnBy(distance: number): void {
+    const { index, count } = this.#target;
+    const next = this.#pull + distance;
+    const isEnd = (next > 0 && index() === 0) || (next < 0 && index() === count() - 1);
+    // Ends give way a little.
+    this.#pull = isEnd ? this.#pull + distance / 3 : next;
+    this.#place(index(), false);
+  }
+
+  #endTurn(speed: number, isReleased: boolean): void {
+    const { frame, index, count, turned } = this.#target;
+    const pull = this.#pull;
+    this.#pull = 0;
+    const isFar =
+      Math.abs(pull) > frame.clientWidth / 3 || (Math.abs(speed) > flickSpeed && pull * speed > 0);
+    const next = Math.min(count() - 1, Math.max(0, index() - (isFar && isReleased ? Math.sign(pull) : 0)));
+    if (next === index()) this.#place(next, true);
+    else turned(next);
+  }
+
+  #slideTo(distance: number): void {
+    const { frame, track, slid, index } = this.#target;
+    track.style.transition = 'none';
+    track.style.transform = `translate(${-index() * 100}%, ${distance}px)`;
+    slid(Math.min(1, (Math.abs(distance) / frame.clientHeight) * 2));
+  }
+
+  #endSlide(distance: number, time: number, isReleased: boolean): void {
+    const { frame, slid, closed, index } = this.#target;
+    const isFar = Math.abs(distance) > frame.clientHeight / 6 || Math.abs(distance) / time > flickSpeed;
+    if (isFar && isReleased) {
+      closed();
+      return;
+    }
+    slid(0);
+    this.#place(index(), true);
+  }
+
+  /** How far the picture can move to each side before its edge comes inside the screen. */
+  #freedom(): Point {
+    const { frame, zoomed } = this.#target;
+    const picture = zoomed();
+    const size = { x: picture?.clientWidth ?? 0, y: picture?.clientHeight ?? 0 };
+    return {
+      x: Math.max(0, (size.x * this.#scale - frame.clientWidth) / 2),
+      y: Math.max(0, (size.y * this.#scale - frame.clientHeight) / 2),
+    };
+  }
+
+  #keepInside(isAnimated: boolean): void {
+    this.#scale = Math.min(largestScale, this.#scale);
+    const free = this.#freedom();
+    this.#offset = {
+      x: Math.min(free.x, Math.max(-free.x, this.#offset.x)),
+      y: Math.min(free.y, Math.max(-free.y, this.#offset.y)),
+    };
+    this.#draw(isAnimated);
+  }
+
+  #unzoom(isAnimated: boolean): void {
+    this.#scale = 1;
+    this.#offset = { x: 0, y: 0 };
+    this.#draw(isAnimated);
+  }
+
+  #draw(isAnimated: boolean): void {
+    const picture = this.#target.zoomed();
+    if (!picture) return;
+    picture.style.transition = isAnimated ? settle : 'none';
+    picture.style.transform = `translate(${this.#offset.x}px, ${this.#offset.y}px) scale(${this.#scale})`;
+  }
+}

@@ -1,0 +1,53 @@
+import { AppLogger } from '../core/log.ts';
+import { container } from '../core/state.ts';
+import type { ApiResult } from '../data/repository.ts';
+import { currentPage, loadingProvider, showLoading } from './loading.tsx';
+import { showOverlayToast } from './notices.tsx';
+
+/** Ends a submission with words for the person. */
+export class Refusal extends Error {}
+
+const signedOut = new Error('Whoever asked has signed out');
+
+/** What the service has answered. Where it refuses, the submission ends with its words, or with the given ones. */
+export function dataOf<T>(result: ApiResult<T>, problem?: string): T {
+  if (result.success) return result.data;
+  throw result.errorKind === 'cancelled' ? signedOut : new Refusal(result.message || problem);
+}
+
+interface Submission {
+  /** What the person reads where nothing says better what has failed. */
+  readonly problem: string;
+  /** Stands on the screen meanwhile. */
+  readonly waiting?: string | undefined;
+  /** Leaves the screen alone: another app has the word. */
+  readonly isQuiet?: boolean;
+}
+
+/**
+ * Does what the person has asked for: keeps them waiting, takes a second tap for the first, and tells what has failed.
+ * Answers nothing where it wasn't done. Who leaves the page meanwhile hears no more of it, but it goes on.
+ *
+ *   const token = await submit({ waiting: '验证中...', problem: '验证失败' }, async () => dataOf(await verify(code)));
+ *   if (token && page.isOpen) …
+ */
+export async function submit<T>(
+  { problem, waiting, isQuiet = false }: Submission,
+  action: () => Promise<T>,
+): Promise<T | undefined> {
+  if (!isQuiet && container.read(loadingProvider)) return undefined;
+  const page = currentPage();
+  const endWaiting = isQuiet ? undefined : showLoading(waiting);
+  try {
+    return await action();
+  } catch (error) {
+    if (error === signedOut) return undefined;
+    const message = (error instanceof Refusal && error.message) || problem;
+    if (error instanceof Refusal) AppLogger.warning(`[submit] ${problem}: ${message}`);
+    else AppLogger.error(`[submit] ${problem}`, error);
+    if (page?.isOpen !== false) showOverlayToast(message);
+    return undefined;
+  } finally {
+    endWaiting?.();
+  }
+}
