@@ -41,6 +41,7 @@ export class Uploads {
   readonly #folder: string;
   /** A new work's picture is asked for by many at once. */
   readonly #copiesInMaking = new Map<string, Promise<void>>();
+  #turns: readonly [Promise<void>, Promise<void>] = [Promise.resolve(), Promise.resolve()];
   /** Tickets count for as long as the service runs. */
   readonly #secret = randomBytes(32);
 
@@ -138,10 +139,18 @@ export class Uploads {
     if (width === undefined) throw new Refusal(400, '不支持的图片处理参数', 400);
     const copy = join(this.#folder, 'smaller', `w${width}`, `${key}.webp`);
     if (existsSync(copy)) return copy;
-    const making = this.#copiesInMaking.get(copy) ?? makeCopy(file, Number(width), copy);
+    const making = this.#copiesInMaking.get(copy) ?? this.#inTurn(() => makeCopy(file, Number(width), copy));
     this.#copiesInMaking.set(copy, making);
     await making.finally(() => this.#copiesInMaking.delete(copy));
     return copy;
+  }
+
+  /** Two at a time: more would take all the threads in which files are read, and everybody would wait. */
+  #inTurn(action: () => Promise<void>): Promise<void> {
+    const [next, other] = this.#turns;
+    const done = next.then(action);
+    this.#turns = [other, done.catch(() => undefined)];
+    return done;
   }
 
   #pathOf(key: string): string {
@@ -176,7 +185,7 @@ async function* limitSize(parts: AsyncIterable<Uint8Array>): AsyncIterable<Uint8
 
 async function formatOf(path: string): Promise<string | undefined> {
   try {
-    return (await sharp(path, largestPicture).metadata()).format;
+    return (await sharp(path, { ...largestPicture, animated: true }).metadata()).format;
   } catch {
     return undefined;
   }

@@ -59,7 +59,10 @@ export function authRoutes(accounts: Accounts): Hono {
   };
 
   const tokenBody = v.object({ registerToken: v.string() });
-  const invitationBody = v.object({ ...tokenBody.entries, invitationCode: v.string() });
+  const invitationBody = v.object({
+    ...tokenBody.entries,
+    invitationCode: v.pipe(v.string(), v.maxLength(64)),
+  });
 
   return new Hono()
     .post('/sms/send', async (context) => {
