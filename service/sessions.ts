@@ -53,6 +53,7 @@ export class Sessions {
         is_replaced integer not null default 0
       );
       create index if not exists sessions_of_user on sessions (user_id)`,
+      'create index sessions_by_end on sessions (refresh_ends)',
     ]);
   }
 
