@@ -19,6 +19,7 @@ import '../data/testService.ts';
 import { AuthRepository } from '../account/authRepository.ts';
 import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
 import { connectAccount } from '../account/session/endSession.ts';
+import { newPhone, signInByPhone } from '../account/testSignIn.ts';
 import { showServerConfigDialog } from '../features/settings/ServerConfigDialog.tsx';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import '../ui/theme.css';
@@ -36,7 +37,6 @@ host.channel<object, WechatMethods>('zenva.art/wechat').answer({
 const code = '123456';
 /** Each goes through several pages. */
 const walk = { timeout: 60_000 };
-const newPhone = () => `138${String(Math.random()).slice(-8).padStart(8, '7')}`;
 const row = (title: string, value: string) => screen.getByRole('button', { name: `${title} ${value}` });
 const button = (name: string) => screen.getByRole('button', { name, exact: true });
 const field = (name: string) => screen.getByRole('textbox', { name });
@@ -44,17 +44,6 @@ const notice = (text: string) => expect.element(screen.getByText(text, { exact: 
 
 /** Waits until a button takes a tap again: two in half a second count as one. */
 const secondTap = () => new Promise((resolve) => setTimeout(resolve, 500));
-
-/** Signs in to the account that has the number, which may be a new one. */
-async function signIn(phone: string): Promise<void> {
-  await AuthRepository.sendSms(phone, 'LOGIN');
-  let login = await AuthRepository.loginMobile(phone, code);
-  if (login.success && login.data.registerToken) {
-    login = await AuthRepository.completeRegister(login.data.registerToken, '');
-  }
-  if (!login.success) throw new Error(login.message);
-  await container.controller(authControllerProvider).login(login.data);
-}
 
 async function sendCode(): Promise<void> {
   await button('获取验证码').click();
@@ -79,7 +68,7 @@ test('a social account that somebody else has is taken over, and let go again', 
   wechatName = newPhone();
   const first = await AuthRepository.loginWithOAuth('WECHAT', `test:${wechatName}`);
   if (first.success) await AuthRepository.completeRegisterV2(first.data.registerToken!);
-  await signIn(newPhone());
+  await signInByPhone(newPhone());
 
   void openLocation('/account-security');
   await row('微信账号', '未绑定').click();
@@ -95,8 +84,8 @@ test('a social account that somebody else has is taken over, and let go again', 
 
 test('another phone number takes the place of the old one, after a code for each', walk, async () => {
   const [old, taken, next] = [newPhone(), newPhone(), newPhone()];
-  await signIn(taken);
-  await signIn(old);
+  await signInByPhone(taken);
+  await signInByPhone(old);
   void openLocation('/account-security');
   await row('手机号', `+86 138 **** ${old.slice(-4)}`).click();
   await button('继续更换').click();
@@ -122,7 +111,7 @@ test('another phone number takes the place of the old one, after a code for each
 
 test('an account that is to be deleted comes back with its owner', walk, async () => {
   const phone = newPhone();
-  await signIn(phone);
+  await signInByPhone(phone);
   void openLocation('/account-deletion-intro');
   await button('确认注销').click();
   await sendCode();
@@ -142,7 +131,7 @@ test('an account that is to be deleted comes back with its owner', walk, async (
   await expect.poll(currentLocation).toBe('/login');
   expect(isLoggedIn()).toBe(false);
 
-  await signIn(phone);
+  await signInByPhone(phone);
   await button('撤回注销').click();
   await notice('账号注销流程已终止，当前账号可正常使用');
   expect(isLoggedIn()).toBe(true);
@@ -152,7 +141,7 @@ test('who is signed out by another phone is told so, whatever the page has to sa
   connectAccount();
   // Without the home page: it asks the service by itself, and could hear of the other phone first.
   pages.replaceAll({ content: null }, '');
-  await signIn(newPhone());
+  await signInByPhone(newPhone());
   const { user } = container.read(authControllerProvider).value!;
   void openLocation('/account-deletion-intro');
   await expect.element(button('确认注销')).toBeVisible();
@@ -163,7 +152,7 @@ test('who is signed out by another phone is told so, whatever the page has to sa
 });
 
 test('another server is taken once its address is right, and whoever is signed in leaves the old one first', async () => {
-  await signIn(newPhone());
+  await signInByPhone(newPhone());
   const service = apiBaseUrl();
   const other = service.replace('localhost', '127.0.0.1');
   void showServerConfigDialog();

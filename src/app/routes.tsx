@@ -5,6 +5,7 @@ import { readLink, segments, type Link } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import type { Motion, Page } from '../core/pageStack.ts';
 import { container } from '../core/state.ts';
+import { feedRoutes } from '../features/feed/routes.tsx';
 import { settingsRoutes } from '../features/settings/routes.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
 import { PageBoundary } from '../ui/PageBoundary.tsx';
@@ -94,10 +95,6 @@ const comingRoutes: readonly Route[] = [
     }),
   }),
   route('/publish/creation-statement', coming('创作声明')),
-  route('/tag/:name', coming('标签'), {
-    guests: true,
-    read: (given) => ({ name: given.text('name'), tagId: given.optionalInteger('tag-id') }),
-  }),
   route('/blacklist', coming('黑名单')),
   route(
     '/user-profile/:id',
@@ -134,6 +131,7 @@ const routes: readonly Route[] = [
     read: (given) => ({ title: given.text('title'), url: given.text('url') }),
   }),
   ...accountRoutes,
+  ...feedRoutes,
   ...settingsRoutes,
   ...canvasRoutes,
   ...comingRoutes,

@@ -97,6 +97,12 @@ class WorkCalls extends BaseRepository {
     return this.get(`${works}/${id}`, (data): GetWorkResponse => v.parse(detailSchema, data));
   }
 
+  searchTags(keyword: string) {
+    const query = { type: 'tag', keyword, limit: 10 };
+    const parse = (data: unknown) => v.parse(v.object({ tags: listOf(jsonMap) }), data).tags;
+    return this.get('/api/v1/community/search', parse, query);
+  }
+
   deleteOwnWork(id: number) {
     return this.post(`${works}/${id}/delete-own`, parseDone);
   }

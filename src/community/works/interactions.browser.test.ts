@@ -1,0 +1,108 @@
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { TestDevice } from '../../../scripts/testDevice.ts';
+import { signInByPhone } from '../../account/testSignIn.ts';
+import { container } from '../../core/state.ts';
+import { sendRequest } from '../../data/http.ts';
+import { apiBaseUrl } from '../../data/server.ts';
+import { UploadService } from '../../data/upload.ts';
+import '../../data/testService.ts';
+import { interactionControllerProvider, nextRevision } from './interactions.ts';
+import { WorkRepository, type Work } from './works.ts';
+
+const onLine = vi.spyOn(navigator, 'onLine', 'get');
+function connect(isOnline: boolean): void {
+  onLine.mockReturnValue(isOnline);
+  dispatchEvent(new Event(isOnline ? 'online' : 'offline'));
+}
+
+let work: Work;
+const controller = () => container.controller(interactionControllerProvider);
+const entry = () => container.read(interactionControllerProvider).get(work.id);
+const toggleLike = () => controller().toggleLike(work.id, work);
+/** As the service has it. */
+const load = async () => {
+  const detail = await WorkRepository.fetchWorkDetail(work.id);
+  if (!detail.success) throw new Error(detail.message);
+  return { ...detail.data.work, liked: detail.data.liked };
+};
+
+beforeEach(async () => {
+  connect(true);
+  await signInByPhone();
+  const canvas = new OffscreenCanvas(40, 30);
+  canvas.getContext('2d')!.fillRect(0, 0, 20, 30);
+  const { fileUrl } = await UploadService.uploadWorkImage(await canvas.convertToBlob());
+  const post = {
+    title: '晚风',
+    contentBlocks: [{ type: 2, sort: 0, id: 1, imageUrl: fileUrl }],
+    visibility: 1,
+    aiUsed: false,
+    originalityType: 1,
+    allowAiTraining: false,
+    allowDownload: true,
+    downloadWatermark: true,
+    sourceDeclared: false,
+  };
+  const path = '/api/v1/community/works/publish';
+  const { id } = (await sendRequest({ method: 'POST', path, body: post })) as { id: number };
+  work = { id } as Work;
+  work = await load();
+});
+afterAll(() => onLine.mockRestore());
+
+test('however often one taps, the last tap counts, once', async () => {
+  const taps = [toggleLike(), toggleLike(), toggleLike()];
+  expect(entry()).toMatchObject({ liked: true, likeCount: 1 });
+  expect(await Promise.all(taps)).toContainEqual({ confirmed: true, applied: true });
+  expect(await load()).toMatchObject({ liked: true, likeCount: 1 });
+  await Promise.all([toggleLike(), toggleLike()]);
+  expect(entry()).toMatchObject({ liked: true, likeCount: 1, likeSyncPhase: 'idle' });
+  expect(await load()).toMatchObject({ liked: true, likeCount: 1 });
+});
+
+test('a like waits for the line; what another device has done meanwhile isn’t turned over', async () => {
+  const device = new TestDevice(apiBaseUrl(), 'android-pad');
+  connect(false);
+  expect(await toggleLike()).toMatchObject({ confirmed: false, applied: true });
+  expect(entry()).toMatchObject({ liked: true, likeCount: 1, likeSyncPhase: 'uncertain' });
+  expect(await load()).toMatchObject({ liked: false });
+  connect(true);
+  await expect.poll(load).toMatchObject({ liked: true, likeCount: 1 });
+  await expect.poll(entry).toMatchObject({ likeSyncPhase: 'idle' });
+
+  connect(false);
+  await toggleLike();
+  await device.signIn({ id: work.userId });
+  await device.call('/community/interactions/like', { targetId: work.id, targetType: 1 });
+  connect(true);
+  await expect.poll(entry).toMatchObject({ liked: false, likeCount: 0, likeSyncPhase: 'idle' });
+  expect(await load()).toMatchObject({ liked: false, likeCount: 0 });
+});
+
+test('a page that was asked for before a tap changes nothing, a later one does', async () => {
+  const earlier = nextRevision();
+  const liking = toggleLike();
+  controller().seedFromWorks([work], earlier);
+  expect(entry()).toMatchObject({ liked: true, likeCount: 1 });
+  await liking;
+  controller().seedFromWorks([{ ...work, liked: true, likeCount: 8 }], nextRevision());
+  expect(entry()).toMatchObject({ liked: true, likeCount: 8 });
+});
+
+test('what the service refuses is taken back, and its reason told', async () => {
+  await WorkRepository.deleteOwnWork(work.id);
+  const answer = await toggleLike();
+  expect(answer).toMatchObject({ applied: false });
+  expect(answer.message).toMatch(/作品/);
+  expect(entry()).toMatchObject({ liked: false, likeCount: 0 });
+});
+
+test('a work is collected once, and the next account finds nothing of it', async () => {
+  controller().seedFromWorks([work], nextRevision());
+  const taps = [controller().toggleCollect(work.id), controller().toggleCollect(work.id)];
+  expect(await Promise.all(taps)).toEqual([true, false]);
+  expect(entry()).toMatchObject({ collected: true, collectCount: 1 });
+  expect(await load()).toMatchObject({ collected: true, collectCount: 1 });
+  await signInByPhone();
+  expect(entry()).toBeUndefined();
+});

@@ -1,0 +1,152 @@
+import { useState, type ReactNode } from 'react';
+import { MdArrowBackIosNew, MdOutlineShare } from 'react-icons/md';
+import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
+import { WorkCard, workCardHeight } from '../../community/works/WorkCard.tsx';
+import type { WorkViewModel } from '../../community/works/works.ts';
+import { formatCount, parseIntLenient } from '../../core/format.ts';
+import { popOrGoHome } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import { loadingList, type PagedListState } from '../../data/pagedList.ts';
+import { shareText } from '../../media/channels.ts';
+import { tagShareContent } from '../../media/shareContent.ts';
+import { showShareSheet } from '../../media/ShareSheet.tsx';
+import { HeaderTabsPage } from '../../ui/HeaderTabsPage.tsx';
+import { useSelected, useValue } from '../../ui/hooks.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { EmptyView, NetworkErrorView, PagedList } from '../../ui/PagedList.tsx';
+import { useLayout } from '../../ui/theme.ts';
+import styles from './TagPage.module.css';
+import { tagFeedControllerProvider, tagIdentityControllerProvider, type TagFeedSort } from './tags.ts';
+
+interface TagPageProps {
+  readonly name: string;
+  readonly tagId?: number | undefined;
+}
+
+const sorts: readonly TagFeedSort[] = ['hot', 'latest'];
+const labels = { hot: '热门', latest: '最新' };
+
+/** One tag and its works. Who has found it in a text knows only its name. */
+export function TagPage({ name, tagId = 0 }: TagPageProps) {
+  return tagId > 0 ? <KnownTag name={name} tagId={tagId} /> : <NamedTag name={name} />;
+}
+
+function NamedTag({ name }: { readonly name: string }) {
+  const { value, error, isLoading } = useValue(tagIdentityControllerProvider(name));
+  if (value !== undefined) return <KnownTag name={name} tagId={value} />;
+  const retry = () => container.invalidate(tagIdentityControllerProvider(name));
+  const content = isLoading ? (
+    <TagWorks list={loadingList} />
+  ) : error === undefined ? (
+    <NoWorks />
+  ) : (
+    <NetworkErrorView message="解析标签失败，请重试" onRetry={retry} />
+  );
+  return <TagFrame name={name} views={0} interactions={0} contentOf={() => content} />;
+}
+
+function KnownTag({ name, tagId }: { readonly name: string; readonly tagId: number }) {
+  const count = (key: string) => parseIntLenient(body?.[key]) ?? 0;
+  const body = useSelected(tagFeedControllerProvider(tagId, 'hot'), bodyOf);
+  const views = count('tagViewCount');
+  const share = () => {
+    const content = tagShareContent({ id: tagId, name, viewCount: views });
+    return isLoggedIn(container.read(authControllerProvider))
+      ? showShareSheet({ content })
+      : shareText(content);
+  };
+  const refresh = async (sort: TagFeedSort) => {
+    const feed = container.controller(tagFeedControllerProvider(tagId, sort));
+    if ((await feed.refresh()) === 'failure') showOverlayToast(feed.state.errorMessage ?? '刷新失败，请重试');
+  };
+  return (
+    <TagFrame
+      name={name}
+      views={views}
+      interactions={count('tagInteractionCount')}
+      onShare={share}
+      onRefresh={refresh}
+      contentOf={(sort) => <TagFeed tagId={tagId} sort={sort} />}
+    />
+  );
+}
+
+const bodyOf = ({ body }: PagedListState<WorkViewModel>) => body;
+
+interface TagFrameProps {
+  readonly name: string;
+  readonly views: number;
+  readonly interactions: number;
+  readonly onShare?: () => unknown;
+  readonly onRefresh?: (sort: TagFeedSort) => Promise<void>;
+  readonly contentOf: (sort: TagFeedSort) => ReactNode;
+}
+
+function TagFrame({ name, views, interactions, onShare, onRefresh, contentOf }: TagFrameProps) {
+  const [selected, setSelected] = useState(0);
+  return (
+    <HeaderTabsPage
+      onRefresh={onRefresh && (() => onRefresh(sorts[selected]!))}
+      bar={
+        <div className={styles.bar}>
+          <button aria-label="返回" onClick={popOrGoHome}>
+            <MdArrowBackIosNew />
+          </button>
+          <strong aria-hidden>#{name}</strong>
+          <button aria-label="分享" disabled={!onShare} onClick={() => void onShare?.()}>
+            <MdOutlineShare />
+          </button>
+        </div>
+      }
+      background={<div className={styles.background} />}
+      header={
+        <div className={styles.header}>
+          <h1>#{name}</h1>
+          <p>
+            <span>{formatCount(views)}浏览</span>
+            <span>{formatCount(interactions)}互动</span>
+          </p>
+        </div>
+      }
+      selectedIndex={selected}
+      onSelect={setSelected}
+      tabs={sorts.map((sort) => ({ label: labels[sort], content: contentOf(sort) }))}
+    />
+  );
+}
+
+function TagFeed({ tagId, sort }: { readonly tagId: number; readonly sort: TagFeedSort }) {
+  const provider = tagFeedControllerProvider(tagId, sort);
+  const feed = container.controller(provider);
+  return (
+    <TagWorks list={useValue(provider)} onRefresh={() => feed.refresh()} onLoadMore={() => feed.loadMore()} />
+  );
+}
+
+interface TagWorksProps {
+  readonly list: PagedListState<WorkViewModel>;
+  readonly onRefresh?: () => unknown;
+  readonly onLoadMore?: () => unknown;
+}
+
+const nothing = () => undefined;
+
+function TagWorks({ list, onRefresh = nothing, onLoadMore = nothing }: TagWorksProps) {
+  const layout = useLayout();
+  return (
+    <PagedList
+      list={list}
+      onRefresh={onRefresh}
+      onLoadMore={onLoadMore}
+      keyOf={({ id }) => id}
+      heightOf={(work, index) => workCardHeight(layout, work, index)}
+      empty={<NoWorks />}
+    >
+      {drawCard}
+    </PagedList>
+  );
+}
+
+const drawCard = (work: WorkViewModel, index: number) => <WorkCard work={work} index={index} />;
+
+const NoWorks = () => <EmptyView message="该标签下暂无相关作品~" />;

@@ -1,0 +1,70 @@
+import { WorkListController } from '../../community/works/workList.ts';
+import { WorkRepository } from '../../community/works/works.ts';
+import { parseIntLenient, textOrEmpty } from '../../core/format.ts';
+import { AppLogger } from '../../core/log.ts';
+import { asyncProvider, controllerProvider, family } from '../../core/state.ts';
+import type { Cursor } from '../../data/repository.ts';
+
+const sameName = (name: unknown) => textOrEmpty(name).toLowerCase();
+
+/** The id of a tag of which only the name is known; nothing where there is no such tag. */
+export const tagIdentityControllerProvider = family((name: string) =>
+  asyncProvider(
+    `tagIdentityControllerProvider(${name})`,
+    async () => {
+      const result = await WorkRepository.searchTags(name);
+      if (!result.success) {
+        AppLogger.warning(
+          `[标签页面][TagIdentityController._resolve] 解析标签ID失败，标签名称: ${name}，原因: ${result.message}`,
+        );
+        throw new Error('解析标签失败，请重试');
+      }
+      const ids = result.data
+        .filter((tag) => sameName(tag.name) === sameName(name))
+        .map((tag) => parseIntLenient(tag.id) ?? 0);
+      return ids.find((id) => id > 0);
+    },
+    { lifetime: 'watched' },
+  ),
+);
+
+/** As the service numbers them. */
+export const tagFeedSorts = { hot: 0, latest: 1 } as const;
+export type TagFeedSort = keyof typeof tagFeedSorts;
+
+const limit = 20;
+
+/** The works of one tag in one order. */
+class TagFeedController extends WorkListController {
+  protected override readonly fullPage = limit;
+  readonly #tagId: number;
+  readonly #sort: TagFeedSort;
+
+  constructor(tagId: number, sort: TagFeedSort) {
+    super({
+      tag: '标签作品流',
+      name: 'TagFeedController',
+      subject: `标签ID: ${tagId}，排序: ${sort}`,
+      refreshFailure: '获取标签作品失败，请重试',
+    });
+    this.#tagId = tagId;
+    this.#sort = sort;
+  }
+
+  protected override fetchWorks(cursor: Cursor | undefined) {
+    const sort = tagFeedSorts[this.#sort];
+    return WorkRepository.fetchWorksFeed({ cursor, limit, tagId: this.#tagId, sort });
+  }
+}
+
+const feedsBySort = {
+  hot: family((tagId: number) => tagFeed(tagId, 'hot')),
+  latest: family((tagId: number) => tagFeed(tagId, 'latest')),
+};
+
+function tagFeed(tagId: number, sort: TagFeedSort) {
+  const name = `tagFeedControllerProvider(${tagId}, ${sort})`;
+  return controllerProvider(name, () => new TagFeedController(tagId, sort), { lifetime: 'watched' });
+}
+
+export const tagFeedControllerProvider = (tagId: number, sort: TagFeedSort) => feedsBySort[sort](tagId);
