@@ -100,12 +100,14 @@ export function testCommunity() {
     server.close();
     rmSync(folder, { recursive: true });
   });
-  const guest = (kind?: 'android-pad') => new Member(`http://localhost:${server.port}`, kind);
+  const origin = () => `http://localhost:${server.port}`;
+  const guest = (kind?: 'android-pad') => new Member(origin(), kind);
   const signIn = async (member: Member, account?: Member) => {
     member.id = (await member.signIn(account)).id;
     return member;
   };
   return {
+    origin,
     guest,
     service: () => server.service,
     join: <Count extends number>(count: Count) =>

@@ -12,6 +12,8 @@ const tokenRefused = 4001;
 
 interface Connection {
   readonly client: WebSocket;
+  /** Where the device reaches the service. */
+  readonly origin: string;
   readonly session: Session;
   hasAnswered: boolean;
 }
@@ -37,7 +39,10 @@ export class PushHub {
     this.#server.handleUpgrade(request, socket, head, (client) => {
       client.on('error', () => client.terminate());
       try {
-        this.#keep({ client, session: this.#sessions.byAccessToken(tokenOf(request)), hasAnswered: true });
+        const session = this.#sessions.byAccessToken(tokenOf(request));
+        const protocol = request.headers['x-forwarded-proto'] === 'https' ? 'https' : 'http';
+        const origin = `${protocol}://${request.headers.host}`;
+        this.#keep({ client, origin, session, hasAnswered: true });
       } catch {
         // Only now, for a browser tells its pages nothing of an upgrade that is refused.
         client.close(tokenRefused);
@@ -46,10 +51,13 @@ export class PushHub {
     return true;
   }
 
-  /** Sends a message to all of a person's devices that are connected; tells whether there is one. */
-  send(userId: number, message: object): boolean {
+  /**
+   * Sends a message to all of a person's devices that are connected; tells whether there is one. Each gets the
+   * addresses in it as it reaches them.
+   */
+  send(userId: number, message: (origin: string) => object): boolean {
     const live = [...(this.#byUser.get(userId) ?? [])].filter((connection) => this.#isLive(connection));
-    for (const { client } of live) client.send(JSON.stringify(message));
+    for (const { client, origin } of live) client.send(JSON.stringify(message(origin)));
     return live.length > 0;
   }
 

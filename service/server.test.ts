@@ -108,6 +108,33 @@ describe('uploads', () => {
     ]);
   });
 
+  test('a film comes in the pieces that are asked for', async () => {
+    const { uploadUrl, fileUrl } = await ticketFor('video/mp4');
+    const film = Buffer.concat([Buffer.from('0000ftypisom'), Buffer.alloc(3_000_000, 'film')]);
+    expect(await put(uploadUrl, film)).toBe(200);
+    const part = async (range: string) => {
+      const answer = await fetch(fileUrl, { headers: { Range: range } });
+      const bytes = Buffer.from(await answer.arrayBuffer());
+      return [
+        answer.status,
+        answer.headers.get('content-range'),
+        bytes.length,
+        bytes.toString('latin1', 0, 4),
+      ];
+    };
+    const { length } = film;
+    expect(await part('bytes=0-1')).toEqual([206, `bytes 0-1/${length}`, 2, '00']);
+    expect(await part('bytes=4-7')).toEqual([206, `bytes 4-7/${length}`, 4, 'ftyp']);
+    expect(await part(`bytes=${length - 4}-`)).toEqual([
+      206,
+      `bytes ${length - 4}-${length - 1}/${length}`,
+      4,
+      'film',
+    ]);
+    expect(await part(`bytes=${length}-`)).toEqual([416, `bytes */${length}`, 0, '']);
+    expect(await part('bytes=-9')).toEqual([200, null, length, '0000']);
+  });
+
   test('only what was agreed on is taken', async () => {
     const { uploadUrl, fileUrl } = await ticketFor();
     const { uploadUrl: otherUrl } = await ticketFor('image/jpeg');
@@ -161,11 +188,11 @@ describe('the push socket', () => {
       socket.on('message', (data) => resolve(JSON.parse((data as Buffer).toString()))),
     );
     await new Promise((resolve) => socket.on('open', resolve));
-    expect(server.service.push.send(account.id + 1, {})).toBe(false);
-    expect(server.service.push.send(account.id, { title: '新的评论' })).toBe(true);
+    expect(server.service.push.send(account.id + 1, () => ({}))).toBe(false);
+    expect(server.service.push.send(account.id, () => ({ title: '新的评论' }))).toBe(true);
     expect(await message).toEqual({ title: '新的评论' });
     await newDevice().signIn(account);
-    expect(server.service.push.send(account.id, { title: '不再送达' })).toBe(false);
+    expect(server.service.push.send(account.id, () => ({ title: '不再送达' }))).toBe(false);
     expect(await closed).toBe(4001);
     expect(await open('made-up').closed).toBe(4001);
   });

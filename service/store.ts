@@ -13,13 +13,14 @@ export class Store {
     mkdirSync(dirname(file), { recursive: true });
     rmSync(`${file}.lock`, { recursive: true, force: true });
     this.#database = new sqlite.Database(file);
-    // The first two in this order: the log mode needs the exclusive lock, for want of shared memory. The last has
-    // "insert or replace" count as a deletion too.
+    // The first two in this order: the log mode needs the exclusive lock, for want of shared memory. Triggers have
+    // "insert or replace" count as a deletion too. Up to 64 MB of what is read stays in memory, for files are slow.
     for (const setting of [
       'locking_mode = exclusive',
       'journal_mode = wal',
       'synchronous = normal',
       'recursive_triggers = on',
+      'cache_size = -65536',
     ]) {
       this.#database.exec(`pragma ${setting}`);
     }

@@ -1,29 +1,33 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
-import { createWriteStream, existsSync } from 'node:fs';
-import { mkdir, readdir, rename, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { createReadStream, createWriteStream, existsSync } from 'node:fs';
+import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { dirname, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
-import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono, type Context } from 'hono';
 import { cors } from 'hono/cors';
 import sharp from 'sharp';
 import { badRequest, Refusal } from './reply.ts';
 
-const largestFile = 50 * 1024 ** 2;
+const megabyte = 1024 ** 2;
+const largest = { picture: 50 * megabyte, film: 100 * megabyte };
 const largestPicture = { limitInputPixels: 100_000_000 };
 const ticketLife = 15 * 60_000;
 
-/** What people may upload; the formats are named as the picture library names them. */
+/** What people may upload; the formats of pictures are named as the picture library names them. */
 const formats = new Map([
   ['image/jpeg', 'jpeg'],
   ['image/png', 'png'],
   ['image/webp', 'webp'],
   ['image/gif', 'gif'],
+  ['video/mp4', 'mp4'],
+  ['video/quicktime', 'mov'],
 ]);
+const types = new Map([...formats].map(([type, format]) => [format, type]));
+const isFilm = (path: string) => /\.(mp4|mov)$/.test(path);
 
-const keyPattern = /\/uploads\/([a-z]+\/\d+\/[\da-f]{32}\.[a-z]+)$/;
+const keyPattern = /\/uploads\/([a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]+)$/;
 const resizePattern = /^image\/resize,w_(360|480|720|1080|1200)\/quality,q_80\/format,webp$/;
 
 /** Leave to put one file into the storage. */
@@ -52,7 +56,7 @@ export class Uploads {
   /** The kind names the folder: "works", "comments". */
   ticket(context: Context, kind: string, userId: number, contentType: string): Ticket {
     const format = formats.get(contentType);
-    if (!format) throw badRequest('不支持的图片格式');
+    if (!format) throw badRequest('不支持的文件格式');
     const objectKey = `${kind}/${userId}/${randomBytes(16).toString('hex')}.${format}`;
     const fileUrl = this.urlOf(context, objectKey);
     const Expires = String(Date.now() + ticketLife);
@@ -62,15 +66,23 @@ export class Uploads {
 
   /** Where whoever has sent this request finds the file. */
   urlOf(context: Context, objectKey: string): string {
-    const url = new URL(`/uploads/${objectKey}`, context.req.url);
+    const url = new URL(context.req.url);
     if (context.req.header('X-Forwarded-Proto') === 'https') url.protocol = 'https';
-    return url.href;
+    return this.urlAt(url.origin, objectKey);
   }
 
-  /** The file behind an address that a client has sent back; nothing where it isn't one of ours. */
+  urlAt(origin: string, objectKey: string): string {
+    return `${origin}/uploads/${objectKey}`;
+  }
+
+  /** The picture behind an address that a client has sent back; nothing where it isn't one of ours. */
   keyOf(url: string): string | undefined {
-    const key = keyPattern.exec(url)?.[1];
-    return key !== undefined && existsSync(this.#pathOf(key)) ? key : undefined;
+    return isFilm(url) ? undefined : this.#storedKey(url);
+  }
+
+  /** The same for a film. */
+  filmKeyOf(url: string): string | undefined {
+    return isFilm(url) ? this.#storedKey(url) : undefined;
   }
 
   /** How large a stored picture is shown. */
@@ -95,13 +107,25 @@ export class Uploads {
     const routes = new Hono();
     routes.use(cors());
     routes.put('*', (context) => this.#receive(context));
-    routes.get('*', async (context, next) => {
-      const path = await this.#find(context);
-      context.header('Cache-Control', 'public, max-age=31536000, immutable');
-      context.header('X-Content-Type-Options', 'nosniff');
-      return serveStatic({ path })(context, next);
-    });
+    routes.get('*', async (context) => this.#send(context, await this.#find(context)));
     return routes;
+  }
+
+  /** The file, or the part of it that is asked for: films are read piece by piece. */
+  async #send(context: Context, path: string): Promise<Response> {
+    const { size } = await stat(path);
+    const range = /^bytes=(\d+)-(\d*)$/.exec(context.req.header('Range') ?? '');
+    const start = Number(range?.[1] ?? 0);
+    const end = Math.min(Number(range?.[2] || Infinity), size - 1);
+    context.header('Accept-Ranges', 'bytes');
+    if (start > end) return context.body(null, 416, { 'Content-Range': `bytes */${size}` });
+    context.header('Content-Type', types.get(extname(path).slice(1))!);
+    context.header('Content-Length', String(end - start + 1));
+    context.header('Cache-Control', 'public, max-age=31536000, immutable');
+    context.header('X-Content-Type-Options', 'nosniff');
+    const body = Readable.toWeb(createReadStream(path, { start, end })) as globalThis.ReadableStream;
+    if (!range) return context.body(body);
+    return context.body(body, 206, { 'Content-Range': `bytes ${start}-${end}/${size}` });
   }
 
   async #receive(context: Context): Promise<Response> {
@@ -118,9 +142,12 @@ export class Uploads {
     const partial = `${file}.${randomBytes(4).toString('hex')}`;
     await mkdir(dirname(file), { recursive: true });
     try {
-      await pipeline(Readable.fromWeb(body as ReadableStream), limitSize, createWriteStream(partial));
-      const format = await formatOf(partial);
-      if (!format || !key.endsWith(`.${format}`)) throw new Refusal(400, '图片无法读取', 400);
+      await pipeline(
+        Readable.fromWeb(body as ReadableStream),
+        limitSize(isFilm(key) ? largest.film : largest.picture),
+        createWriteStream(partial),
+      );
+      if (!(await isSound(partial, key))) throw new Refusal(400, '文件无法读取', 400);
       await rename(partial, file);
     } finally {
       await rm(partial, { force: true });
@@ -130,13 +157,13 @@ export class Uploads {
 
   /** The path of the file that is asked for, or of a smaller copy of the picture, which is made once. */
   async #find(context: Context): Promise<string> {
-    const key = this.keyOf(context.req.path);
+    const key = this.#storedKey(context.req.path);
     if (key === undefined) throw new Refusal(404, '文件不存在', 404);
     const file = this.#pathOf(key);
     const process = context.req.query('x-oss-process');
     if (process === undefined) return file;
     const width = resizePattern.exec(process)?.[1];
-    if (width === undefined) throw new Refusal(400, '不支持的图片处理参数', 400);
+    if (width === undefined || isFilm(key)) throw new Refusal(400, '不支持的图片处理参数', 400);
     const copy = join(this.#folder, 'smaller', `w${width}`, `${key}.webp`);
     if (existsSync(copy)) return copy;
     const making = this.#copiesInMaking.get(copy) ?? this.#inTurn(() => makeCopy(file, Number(width), copy));
@@ -151,6 +178,11 @@ export class Uploads {
     const done = next.then(action);
     this.#turns = [other, done.catch(() => undefined)];
     return done;
+  }
+
+  #storedKey(url: string): string | undefined {
+    const key = keyPattern.exec(url)?.[1];
+    return key !== undefined && existsSync(this.#pathOf(key)) ? key : undefined;
   }
 
   #pathOf(key: string): string {
@@ -174,19 +206,27 @@ async function makeCopy(file: string, width: number, copy: string): Promise<void
 }
 
 /** Counts what comes, for what a request says of its length needn't be true. */
-async function* limitSize(parts: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {
-  let size = 0;
-  for await (const part of parts) {
-    size += part.length;
-    if (size > largestFile) throw new Refusal(413, '文件过大', 413);
-    yield part;
-  }
-}
+const limitSize = (largestSize: number) =>
+  async function* (parts: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {
+    let size = 0;
+    for await (const part of parts) {
+      size += part.length;
+      if (size > largestSize) throw new Refusal(413, '文件过大', 413);
+      yield part;
+    }
+  };
 
-async function formatOf(path: string): Promise<string | undefined> {
+/** Whether the file is what its name says. */
+async function isSound(path: string, key: string): Promise<boolean> {
+  if (isFilm(key)) {
+    const file = await open(path);
+    const { buffer } = await file.read(Buffer.alloc(8)).finally(() => file.close());
+    return buffer.toString('latin1', 4) === 'ftyp';
+  }
   try {
-    return (await sharp(path, { ...largestPicture, animated: true }).metadata()).format;
+    const { format } = await sharp(path, { ...largestPicture, animated: true }).metadata();
+    return key.endsWith(`.${format}`);
   } catch {
-    return undefined;
+    return false;
   }
 }

@@ -1,10 +1,12 @@
 import type { Context } from 'hono';
+import { workTotals } from '../community/works.ts';
 import { isRestricted } from '../users.ts';
 import type { Accounts } from './account.ts';
 import { maskMobile } from './smsCodes.ts';
 
 /** The user as only they see themselves. */
-export function ownRecord(context: Context, { users, identities, uploads }: Accounts, userId: number) {
+export function ownRecord(context: Context, accounts: Accounts, userId: number) {
+  const { users, identities, uploads } = accounts;
   const user = users.find(userId)!;
   const bound = new Map(identities.of(userId).map((identity) => [identity.kind, identity]));
   const mobile = bound.get('MOBILE')?.key;
@@ -29,6 +31,7 @@ export function ownRecord(context: Context, { users, identities, uploads }: Acco
     profileBackground: urlOf(user.background),
     followingCount: user.following_count,
     followerCount: user.follower_count,
+    ...workTotals(accounts, userId),
     hasBoundPhone: mobile !== undefined,
     maskedPhone: mobile === undefined ? null : maskMobile(mobile),
     hasBoundWechat: bound.has('WECHAT'),

@@ -3,6 +3,7 @@ import { blacklist } from './blacklist.ts';
 import { comments } from './comments.ts';
 import { feeds } from './feeds.ts';
 import { noticeboard } from './noticeboard.ts';
+import { notifications } from './notifications.ts';
 import { people } from './people.ts';
 import { reactions } from './reactions.ts';
 import { reports } from './reports.ts';
@@ -20,4 +21,5 @@ export const community: readonly Family[] = [
   feeds,
   noticeboard,
   reports,
+  notifications,
 ];

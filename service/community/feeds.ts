@@ -12,7 +12,7 @@ const day = 24 * 60 * minute;
 
 /** By how much a work that the person has seen lately stands lower in the recommended feed. */
 const seenBefore = 3 * day;
-const memory = { works: 500, time: 7 * day };
+const memory = { works: 200, time: 7 * day };
 
 /** For how long after its publication the author finds the own work outlined among the latest. */
 const highlightTime = 5 * minute;

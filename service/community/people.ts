@@ -3,7 +3,9 @@ import type { Family, Service } from '../api.ts';
 import { authorsOf } from '../authors.ts';
 import { readPage } from '../paging.ts';
 import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
+import { isRestricted } from '../users.ts';
 import { hiddenPeople, targetUser } from './blacklist.ts';
+import { workTotals } from './works.ts';
 
 const noUser = () => notFound('用户不存在或已注销');
 
@@ -31,9 +33,35 @@ export function peopleOf(
   });
 }
 
-/** Who follows whom. */
-export const people: Family = (service, { members }) => {
-  const { store, users } = service;
+/** People as others see them, and who follows whom. */
+export const people: Family = (service, { guests, members }) => {
+  const { store, users, sessions, uploads } = service;
+
+  guests.get('/community/users/:id{\\d+}/profile', (context) => {
+    const viewerId = sessions.visitorId(context);
+    const userId = idOf(context);
+    const user = users.find(userId);
+    const blocks = store.all<{ readonly blocker_id: number }>(
+      'select blocker_id from blocks where blocker_id = ?1 and blocked_id = ?2 or blocker_id = ?2 and blocked_id = ?1',
+      viewerId ?? null,
+      userId,
+    );
+    const isBlockedBy = (id: number | undefined) => blocks.some((block) => block.blocker_id === id);
+    if (!user || user.status === 'DELETED' || isBlockedBy(userId)) throw noUser();
+    const [person] = peopleOf(service, context, viewerId, [userId]);
+    const isBlocked = isBlockedBy(viewerId);
+    return ok(context, {
+      ...person,
+      ...(isBlocked ? { workCount: 0, likeReceivedCount: 0 } : workTotals(service, userId)),
+      gender: user.gender,
+      createdAt: user.created_at,
+      isZenvaIdModified: user.has_chosen_zenva_id === 1,
+      blacklistRelation: isBlocked,
+      status: isRestricted(user) ? 'BANNED' : 'active',
+      statusDetail: isRestricted(user) ? 'BANNED' : 'NORMAL',
+      profileBackground: user.background && uploads.urlOf(context, user.background),
+    });
+  });
 
   members.post('/community/users/follow', async (context) => {
     const { userId } = context.var;

@@ -20,6 +20,15 @@ export function checkWorkVisible({ store }: Service, viewerId: number | undefine
   if (!work) throw noWork();
 }
 
+/** How many works somebody shows, and how often they were liked. */
+export function workTotals({ store }: Pick<Service, 'store'>, userId: number) {
+  return store.get<{ readonly workCount: number; readonly likeReceivedCount: number }>(
+    `select count(*) as workCount, coalesce(sum(like_count), 0) as likeReceivedCount
+     from works where user_id = ? and is_open = 1`,
+    userId,
+  )!;
+}
+
 const integer = v.pipe(v.number(), v.safeInteger());
 const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest));
 const blockPlace = { id: integer, sort: integer };
@@ -152,7 +161,7 @@ export const works: Family = (service, { members, guests }) => {
       users.checkMayAct(userId);
       const work = await bodyOf(context, published);
       const content = await readBlocks(work.contentBlocks);
-      const video = work.videoUrl ? uploads.keyOf(work.videoUrl) : '';
+      const video = work.videoUrl ? uploads.filmKeyOf(work.videoUrl) : '';
       if (video === undefined) throw badRequest('视频未上传成功，请重新选择');
       const id = store.transaction(() => {
         const requestId = work.requestId ?? null;
