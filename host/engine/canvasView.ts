@@ -1,4 +1,5 @@
 import type { Crew } from './crew.ts';
+import { moveByWheel } from '../../src/canvas/desk/wheel.ts';
 import type { PointerInput, Sample } from '../../src/canvas/desk/pointers.ts';
 import type { Frame } from './viewport.ts';
 
@@ -101,7 +102,11 @@ export class CanvasView {
     ground.addEventListener('pointercancel', (event) => this.#point(event, 'cancel'));
     ground.addEventListener('pointerleave', (event) => this.#hover(event, false));
     ground.addEventListener('contextmenu', (event) => event.preventDefault());
-    ground.addEventListener('wheel', (event) => this.#wheel(event), { passive: false });
+    ground.addEventListener(
+      'wheel',
+      (event) => moveByWheel(event, this.origin, (...move) => this.#crew.tell('view', 'move', ...move)),
+      { passive: false },
+    );
     const [picture, selection] = [addCanvas(ground), addCanvas(ground)];
     this.#element.append(ground);
     this.#crew.tell('view', 'attach', { picture, selection }, this.frame);
@@ -126,18 +131,6 @@ export class CanvasView {
     const { x, y, azimuth } = sampleOf(event, left, top);
     this.#listener.hovered({ isActive, x, y, azimuth });
     this.#crew.tell('view', 'hover', isActive, event.timeStamp);
-  }
-
-  /** Trackpads pinch with the control key held, and move without. */
-  #wheel(event: WheelEvent): void {
-    event.preventDefault();
-    const { left, top } = this.origin;
-    const from = { x: event.clientX - left, y: event.clientY - top };
-    if (event.ctrlKey) this.#crew.tell('view', 'move', from, from, Math.exp(-event.deltaY / 100), 0);
-    else {
-      const to = { x: from.x - event.deltaX, y: from.y - event.deltaY };
-      this.#crew.tell('view', 'move', from, to, 1, 0);
-    }
   }
 }
 

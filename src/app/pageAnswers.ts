@@ -1,4 +1,5 @@
 import { brushRequests } from '../brush/store/pageRequests.ts';
+import { pictureRequests } from '../canvas/documents/insertedPictures.ts';
 import type { PageAnswers } from '../core/drawingPage.ts';
 
 const notAvailable = async () => ({ ok: false, error: '该功能即将上线，敬请期待' });
@@ -7,16 +8,14 @@ const notAvailable = async () => ({ ok: false, error: '该功能即将上线，�
 const comingRequests = Object.fromEntries(
   `requestAiGeneration cancelAiGeneration selectAiHistory updateAiPrompt updateAiCfgScale selectAiWorkflow
    toggleAiRealtime abortAndEnableAiRealtime switchAiRealtimeAfterComplete requestApplyGeneratedImage
-   commitAppliedAiLayer addAiReferenceImages removeAiReferenceImage checkPhoneBinding refreshBoundUser
-   completePhoneBindingLogin prepareInsertImage commitInsertedImageLayer rollbackInsertedImageLayer
-   suppressSmartSourceLive prepareBrushObserve brushCatalogAction openBrushPropertyEditor
-   patchBrushPropertyEditor prepareBrushPropertyLiveSync finishBrushPropertyEditor
-   cancelBrushPropertyEditor listBrushLibrary applyBrushLibrarySelection pickBrushLibraryImage
-   exportCanvasToAlbum exportProjectFile ensurePlaybackArchive exportPlaybackToAlbum
-   recordPlaybackAiLoading recordPlaybackAiResult`
+   addAiReferenceImages removeAiReferenceImage checkPhoneBinding refreshBoundUser completePhoneBindingLogin
+   prepareBrushObserve brushCatalogAction openBrushPropertyEditor patchBrushPropertyEditor
+   prepareBrushPropertyLiveSync finishBrushPropertyEditor cancelBrushPropertyEditor listBrushLibrary
+   applyBrushLibrarySelection pickBrushLibraryImage exportCanvasToAlbum exportProjectFile
+   ensurePlaybackArchive exportPlaybackToAlbum recordPlaybackAiLoading recordPlaybackAiResult`
     .split(/\s+/)
     .map((method) => [method, notAvailable]),
 );
 
 /** What the host's drawing page asks for, answered by those who own the matter. */
-export const pageAnswers: PageAnswers = { ...comingRequests, ...brushRequests };
+export const pageAnswers: PageAnswers = { ...comingRequests, ...brushRequests, ...pictureRequests };

@@ -106,6 +106,43 @@ export type DrawingPageRequests = {
   persistBrushColor: (request: PageSession & { readonly argb: Argb }) => Answer<{ readonly ok: true }>;
   flushRecentBrushColors: (request: PageSession) => Answer<{ readonly ok: true }>;
 
+  /** Has the person choose a picture, and makes files for a layer of it. */
+  prepareInsertImage: (
+    request: PageSession & {
+      readonly documentWidth: number;
+      readonly documentHeight: number;
+      /** Instead of asking the person. */
+      readonly localImagePath?: string;
+      /** The part of the document that shows: the picture is fitted into it. */
+      readonly visibleDocLeft?: number;
+      readonly visibleDocTop?: number;
+      readonly visibleDocWidth?: number;
+      readonly visibleDocHeight?: number;
+    },
+  ) => Answer<{ readonly ok: true; readonly cancelled: true } | PreparedPicture>;
+  /** The page has made the layer: it is stored under the id that is answered. */
+  commitInsertedImageLayer: (
+    request: PageSession &
+      Omit<PreparedPicture, 'ok' | 'cancelled'> & { readonly sdkLayerId: number; readonly name: string },
+  ) => Answer<{ readonly ok: true; readonly hiveId: string }>;
+  /** The same for a picture of an AI, which is as large as the document. */
+  commitAppliedAiLayer: (
+    request: PageSession & {
+      readonly sdkLayerId: number;
+      readonly pngPath: string;
+      readonly documentWidth: number;
+      readonly documentHeight: number;
+      readonly name?: string;
+    },
+  ) => Answer<{ readonly ok: true; readonly hiveId: string; readonly closeAfterApply?: boolean }>;
+  rollbackInsertedImageLayer: (
+    request: PageSession & { readonly hiveId?: string; readonly previousSelectedLayerId?: string },
+  ) => Answer<{ readonly ok: true }>;
+  /** At the first change of a layer that still looked like the picture it was made from. */
+  suppressSmartSourceLive: (
+    request: PageSession & { readonly hiveId?: string; readonly sdkLayerId?: number },
+  ) => Answer<{ readonly ok: true; readonly changed: boolean }>;
+
   trackEvent: (
     request: PageSession & {
       readonly eventName: string;
@@ -116,6 +153,22 @@ export type DrawingPageRequests = {
 
 /** The app's end. */
 export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(drawingPageChannel);
+
+export interface PreparedPicture {
+  readonly ok: true;
+  readonly cancelled: false;
+  /** As large as the document, clear around the picture. */
+  readonly docPngPath: string;
+  /** The picture alone. */
+  readonly previewPngPath: string;
+  readonly contentOffsetX: number;
+  /** From the bottom of the document to the lower edge of the picture. */
+  readonly contentOffsetY: number;
+  readonly contentWidth: number;
+  readonly contentHeight: number;
+  readonly documentWidth: number;
+  readonly documentHeight: number;
+}
 
 export type PageAnswers = Partial<DrawingPageRequests>;
 

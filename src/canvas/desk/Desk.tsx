@@ -10,7 +10,7 @@ import { ToolCapsule, TopBar } from '../page/ToolCapsule.tsx';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
 import { useShortcuts } from './shortcuts.ts';
-import { DrawingContext, type DeskTool } from './tool.ts';
+import { DeskContext, type DeskTool } from './tool.ts';
 
 interface DeskProps {
   readonly drawing: Drawing;
@@ -63,8 +63,10 @@ export function Desk({ drawing, tools }: DeskProps) {
   });
   useSavingWhenHidden(drawing);
 
+  const buttons = (areApart: boolean) =>
+    tools.map(({ name, Button, isApart = false }) => Button && isApart === areApart && <Button key={name} />);
   return (
-    <DrawingContext value={drawing}>
+    <DeskContext value={{ drawing, tools }}>
       {tools.map(({ name, Overlay }) => Overlay && <Overlay key={name} />)}
       {tools.map(({ name, Controls }) => Controls && <Controls key={name} />)}
       <SaveProblem saving={saving} />
@@ -74,7 +76,8 @@ export function Desk({ drawing, tools }: DeskProps) {
           page.leave();
         }}
       >
-        <ToolCapsule>{tools.map(({ name, Button }) => Button && <Button key={name} />)}</ToolCapsule>
+        <ToolCapsule>{buttons(false)}</ToolCapsule>
+        {buttons(true)}
       </TopBar>
       <div className={styles.panels} data-sheet={isSheet || undefined}>
         {tools.map(
@@ -90,7 +93,7 @@ export function Desk({ drawing, tools }: DeskProps) {
             ),
         )}
       </div>
-    </DrawingContext>
+    </DeskContext>
   );
 }
 

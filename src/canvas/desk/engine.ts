@@ -97,6 +97,8 @@ export interface Checkpoint extends Snapshot {
 interface LayerCalls {
   /** Above another layer, or on top. */
   createLayer(above?: number): Promise<number>;
+  /** A picture as large as the document, from a file. */
+  createLayerWithImage(path: string, above?: number, name?: string): Promise<number>;
   copyLayer(layerId: number): Promise<number>;
   /** Fails with `LAYER_LOCKED` when one is. */
   deleteLayers(layerIds: readonly number[]): Promise<void>;
@@ -196,6 +198,9 @@ interface WarpCalls {
 }
 
 interface FillCalls {
+  /** Until it is closed, `fill` only shows how it would look. */
+  openPreview(): Promise<void>;
+  closePreview(): Promise<void>;
   /** Pours colour out at a place of the document. Outside the selection, nothing happens. */
   fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void>;
 }

@@ -1,3 +1,4 @@
+import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 import { panelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { currentLayout } from '../../ui/theme.ts';
@@ -15,6 +16,8 @@ interface Hands {
 export class HandController extends Controller<Hands> {
   /** Ends what the tool in hand has begun. */
   #end: (() => unknown) | undefined;
+  /** What was asked for and is still being done. */
+  #work: Promise<unknown> = Promise.resolve();
 
   override build(): Hands {
     return { tool: 'brush', aid: undefined, panels: Panels.none };
@@ -32,11 +35,19 @@ export class HandController extends Controller<Hands> {
     if (this.state.tool === tool) this.take('brush');
   }
 
-  /** Ends what the tool in hand has begun, and waits for it. */
+  /** Does one thing after the other, each for as long as it takes. The canvas doesn't close before. */
+  work(act: () => Promise<unknown>): void {
+    this.#work = this.#work
+      .then(act)
+      .catch((error: unknown) => AppLogger.error('[画布][HandController] 操作未完成', error));
+  }
+
+  /** Ends what the tool in hand has begun, and waits for all that is being done. */
   async finish(): Promise<void> {
     const end = this.#end;
     this.#end = undefined;
     await end?.();
+    await this.#work;
   }
 
   /** For as long as it is needed; without a name, all goes on as before. */

@@ -10,12 +10,24 @@ export interface DeskTool {
   readonly name: string;
   /** In the bar above the canvas: a `ToolButton`, or several. */
   readonly Button?: ComponentType;
+  /** The button stands beside the bar: a `RoundButton`. */
+  readonly isApart?: boolean;
   /** A `FloatingPanel`, for as long as it is open. */
   readonly Panel?: ComponentType<PanelFrame>;
   /** Over the picture and below all controls, as long as the canvas is open. */
   readonly Overlay?: ComponentType;
   /** Around the picture, as long as the canvas is open. */
   readonly Controls?: ComponentType;
+  /** Its rows in the panel of the settings. */
+  readonly settings?: readonly SettingsEntry[];
+}
+
+export interface SettingsEntry {
+  /** Rows of a group stand together below its name. */
+  readonly group: '设置' | '导出';
+  readonly label: string;
+  /** The panel has closed. */
+  readonly act: (drawing: Drawing) => void;
 }
 
 /** What a `FloatingPanel` needs of the desk. */
@@ -25,11 +37,31 @@ export interface PanelFrame {
   readonly onClose: () => void;
 }
 
-export const DrawingContext = createContext<Drawing | undefined>(undefined);
+interface DeskPlace {
+  readonly drawing: Drawing;
+  readonly tools: readonly DeskTool[];
+}
+
+export const DeskContext = createContext<DeskPlace | undefined>(undefined);
+
+function useDesk(): DeskPlace {
+  const desk = useContext(DeskContext);
+  if (!desk) throw new Error('Only a desk has tools and a drawing');
+  return desk;
+}
 
 /** The canvas that is open on this desk. */
-export function useDrawing(): Drawing {
-  const drawing = useContext(DrawingContext);
-  if (!drawing) throw new Error('Only a desk has a drawing');
-  return drawing;
+export const useDrawing = (): Drawing => useDesk().drawing;
+
+/** What all tools of this desk have to be set. */
+export const useSettings = (): readonly SettingsEntry[] =>
+  useDesk().tools.flatMap(({ settings }) => settings ?? []);
+
+/** What a tool keeps for each canvas: the same for all its parts, and gone with the canvas. */
+export function perDrawing<T>(make: (drawing: Drawing) => T): (drawing: Drawing) => T {
+  const made = new WeakMap<Drawing, T>();
+  return (drawing) => {
+    if (!made.has(drawing)) made.set(drawing, make(drawing));
+    return made.get(drawing)!;
+  };
 }

@@ -1,16 +1,46 @@
 import { Controller } from '../../core/state.ts';
-import type { DrawingEngine } from './engine.ts';
+import type { DrawingEngine, Point, ViewportMatrix } from './engine.ts';
 
-export interface Viewport {
+/** How the person sees the document right now. */
+export class Viewport {
   /** Logical pixels for each pixel of the document. */
   readonly scale: number;
   /** Pixels of the device for each pixel of the document. */
   readonly zoom: number;
   /** In degrees, clockwise. */
   readonly angle: number;
+  /** As CSS and SVG have it: from document pixels to logical ones of the view. */
+  readonly matrix: readonly [number, number, number, number, number, number];
+
+  constructor({ matrix, pixelScale }: ViewportMatrix) {
+    const [a, b, c, d, x, y] = [0, 1, 4, 5, 12, 13].map((i) => matrix[i]! / pixelScale) as [
+      number,
+      number,
+      number,
+      number,
+      number,
+      number,
+    ];
+    this.matrix = [a, b, c, d, x, y];
+    this.scale = Math.hypot(a, b);
+    this.zoom = this.scale * pixelScale;
+    this.angle = (Math.atan2(b, a) * 180) / Math.PI;
+  }
+
+  toScreen({ x, y }: Point): Point {
+    const [a, b, c, d, left, top] = this.matrix;
+    return { x: a * x + c * y + left, y: b * x + d * y + top };
+  }
+
+  toDocument({ x, y }: Point): Point {
+    const [a, b, c, d, left, top] = this.matrix;
+    const determinant = a * d - b * c;
+    const [u, v] = [x - left, y - top];
+    return { x: (d * u - c * v) / determinant, y: (a * v - b * u) / determinant };
+  }
 }
 
-/** How the person sees the document right now; nothing before it is shown. */
+/** Nothing before the document is shown. */
 export class ViewportController extends Controller<Viewport | undefined> {
   readonly #engine: DrawingEngine;
 
@@ -22,10 +52,7 @@ export class ViewportController extends Controller<Viewport | undefined> {
   override build(): undefined {
     this.ref.onDispose(
       this.#engine.onEvent(({ type, data }) => {
-        if (type !== 'viewportMatrixChanged') return;
-        const [a = 1, b = 0] = data.matrix;
-        const zoom = Math.hypot(a, b);
-        this.state = { zoom, scale: zoom / data.pixelScale, angle: (Math.atan2(b, a) * 180) / Math.PI };
+        if (type === 'viewportMatrixChanged') this.state = new Viewport(data);
       }),
     );
   }

@@ -223,6 +223,11 @@ export function forgetSession(canvasId: string): void {
   sessions.delete(canvasId);
 }
 
+/** A layer that was stored before the next save has this id from now on. */
+export function nameLayer(canvasId: string, engineId: number, id: string): void {
+  sessions.set(canvasId, new Map([...(sessions.get(canvasId) ?? []), [engineId, id]]));
+}
+
 /**
  * Decides which stored layer each of the engine's layers is: the one whose id the page has kept, else the one it was
  * saved as in this session. All others are new. Only a page that knows no ids at all is taken at the order.

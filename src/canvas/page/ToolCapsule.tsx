@@ -13,11 +13,27 @@ interface TopBarProps {
 export function TopBar({ onBack, children }: TopBarProps) {
   return (
     <div className={styles.bar}>
-      <button className={styles.round} aria-label="返回" onClick={onBack}>
+      <RoundButton label="返回" onTap={onBack}>
         <MdArrowBackIosNew />
-      </button>
+      </RoundButton>
       {children}
     </div>
+  );
+}
+
+interface RoundButtonProps {
+  readonly label: string;
+  /** For buttons that open and close something. */
+  readonly isOn?: boolean;
+  readonly onTap: () => void;
+  readonly children: ReactNode;
+}
+
+export function RoundButton({ label, isOn, onTap, children }: RoundButtonProps) {
+  return (
+    <button className={styles.round} aria-label={label} aria-pressed={isOn} onClick={onTap}>
+      {children}
+    </button>
   );
 }
 
@@ -33,16 +49,37 @@ interface ToolButtonProps {
   readonly label: string;
   readonly isOn: boolean;
   readonly onTap: () => void;
+  /** Held for longer than a tap. */
+  readonly onHold?: () => void;
   readonly children: ReactNode;
 }
 
-export function ToolButton({ label, isOn, onTap, children }: ToolButtonProps) {
+/** In milliseconds. */
+const holdTime = 500;
+
+export function ToolButton({ label, isOn, onTap, onHold, children }: ToolButtonProps) {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  /** The click that follows a hold is none. */
+  const wasHeld = useRef(false);
+  const stop = () => clearTimeout(timer.current);
   return (
     <button
       className={styles.tool}
       aria-label={label}
       aria-pressed={isOn}
+      onPointerDown={() => {
+        wasHeld.current = false;
+        if (!onHold) return;
+        timer.current = setTimeout(() => {
+          wasHeld.current = true;
+          onHold();
+        }, holdTime);
+      }}
+      onPointerUp={stop}
+      onPointerLeave={stop}
+      onPointerCancel={stop}
       onClick={() => {
+        if (wasHeld.current) return;
         AppLogger.debug(`[LiquidToolCapsulePanel] 点击工具按钮 ${label}`);
         onTap();
       }}

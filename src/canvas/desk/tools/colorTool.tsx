@@ -18,7 +18,7 @@ function Button() {
       color={color}
       isOn={aid === 'eyedropper' || panels.open.includes('color')}
       onTap={() => container.controller(drawing.hands).togglePanel('color')}
-      onDrop={(x, y) => void pour(drawing, x, y)}
+      onDrop={(x, y) => container.controller(drawing.hands).work(() => pour(drawing, x, y))}
     />
   );
 }
@@ -42,12 +42,36 @@ function Panel(frame: PanelFrame) {
   );
 }
 
+/**
+ * How the area grows: the pixels that each picture of it is smaller by, and the time between two, in milliseconds.
+ * A large canvas takes longer.
+ */
+const smallGrowth = { steps: [-30, -25, -20, -15, -11, -8, -5, -3, -1, 0, 2, 0], pace: 18 };
+const largeGrowth = {
+  steps: [-50, -49, -47, -44, -40, -36, -32, -28, -24, -20, -16, -12, -9, -6, -4, -2, -1, 1, 0],
+  pace: 44,
+};
+const largeCanvas = 1_400_000;
+
 /** Pours the colour out where it was dropped. On an empty layer, what other layers show makes the edges. */
-async function pour({ engine, brushes }: Drawing, clientX: number, clientY: number): Promise<void> {
+async function pour(drawing: Drawing, clientX: number, clientY: number): Promise<void> {
+  const { engine, brushes, document } = drawing;
   const { left, top } = engine.view!.origin;
   const [x, y] = await engine.tools.view.toDocument(clientX - left, clientY - top);
   const { activeId, layers: stack } = await engine.tools.document.snapshot();
   const isEmpty = !stack.find(({ layer }) => layer.id === activeId)?.bounds;
   const color = rgbFromColor(container.read(brushes).color);
-  await engine.tools.fill.fill(activeId, x, y, { color, tolerance: 32, growth: 0, seesAll: isEmpty });
+  const pourOut = (growth: number) =>
+    engine.tools.fill.fill(activeId, x, y, { color, tolerance: 32, growth, seesAll: isEmpty });
+  const isLarge = document.width * document.height >= largeCanvas;
+  const { steps, pace } = isLarge ? largeGrowth : smallGrowth;
+  await engine.tools.fill.openPreview();
+  try {
+    for (const growth of steps) {
+      await Promise.all([pourOut(growth), new Promise((resolve) => setTimeout(resolve, pace))]);
+    }
+  } finally {
+    await engine.tools.fill.closePreview();
+  }
+  await pourOut(0);
 }

@@ -1,0 +1,122 @@
+import type { Rect } from '../../../core/pixels/geometry.ts';
+import type { Matrix3, Point } from '../engine.ts';
+
+/** The corners of a rectangle that may be turned: top left, top right, bottom right, bottom left. */
+export type Frame = readonly [Point, Point, Point, Point];
+
+/** What a pointer has hold of. Edge i runs from corner i to the next one. */
+export interface Handle {
+  readonly kind: 'rotate' | 'move' | 'corner' | 'edge';
+  readonly index: number;
+}
+
+/** In logical pixels: how far a finger may be from a handle, … */
+const reach = 28;
+const rotateReach = 36;
+/** … and how far outside the frame the one for turning stands. */
+const rotateDistance = 28;
+
+const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
+const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
+
+export function frameAround({ left, top, width, height }: Rect): Frame {
+  const [right, bottom] = [left + width, top + height];
+  return [
+    { x: left, y: top },
+    { x: right, y: top },
+    { x: right, y: bottom },
+    { x: left, y: bottom },
+  ];
+}
+
+const centreOf = (frame: Frame): Point => middle(frame[0], frame[2]);
+
+export const edgesOf = (frame: Frame): readonly Point[] =>
+  frame.map((corner, i) => middle(corner, frame[(i + 1) % 4]!));
+
+export function rotateHandleOf([a, b]: Frame): Point {
+  const { x, y } = middle(a, b);
+  const length = distance(a, b);
+  if (length < 0.001) return { x, y: y - rotateDistance };
+  return { x: x + (rotateDistance * (b.y - a.y)) / length, y: y - (rotateDistance * (b.x - a.x)) / length };
+}
+
+/** On the screen. A frame smaller than a finger can still be moved: its middle comes before its handles. */
+export function handleAt(frame: Frame, at: Point): Handle | undefined {
+  const width = distance(frame[0], frame[1]);
+  const height = distance(frame[0], frame[3]);
+  const isSmall = Math.min(width, height) < 2 * reach;
+  if (isSmall && distance(at, centreOf(frame)) < Math.max(8, Math.min(width, height) / 3))
+    return { kind: 'move', index: 0 };
+  if (distance(at, rotateHandleOf(frame)) <= (isSmall ? reach : rotateReach))
+    return { kind: 'rotate', index: 0 };
+  const nearest = (places: readonly Point[]) => {
+    const distances = places.map((place) => distance(at, place));
+    const least = Math.min(...distances);
+    return least <= reach ? distances.indexOf(least) : -1;
+  };
+  const corner = nearest(frame);
+  if (corner >= 0) return { kind: 'corner', index: corner };
+  const edge = nearest(edgesOf(frame));
+  if (edge >= 0) return { kind: 'edge', index: edge };
+  const isInside = frame.every((a, i) => {
+    const b = frame[(i + 1) % 4]!;
+    return (b.x - a.x) * (at.y - a.y) - (b.y - a.y) * (at.x - a.x) >= 0;
+  });
+  return isInside ? { kind: 'move', index: 0 } : undefined;
+}
+
+/**
+ * The frame after what has hold of it went from one place to another. Corners and edges move along the frame's own
+ * axes, and never closer to the other side than `least`.
+ */
+export function dragFrame(
+  frame: Frame,
+  { kind, index }: Handle,
+  from: Point,
+  to: Point,
+  least: number,
+): Frame {
+  if (kind === 'move') return map(frame, ({ x, y }) => ({ x: x + to.x - from.x, y: y + to.y - from.y }));
+  if (kind === 'rotate') {
+    const centre = centreOf(frame);
+    const angleOf = ({ x, y }: Point) => Math.atan2(y - centre.y, x - centre.x);
+    const angle = angleOf(to) - angleOf(from);
+    const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+    return map(frame, (point) => {
+      const [x, y] = [point.x - centre.x, point.y - centre.y];
+      return { x: centre.x + x * cos - y * sin, y: centre.y + x * sin + y * cos };
+    });
+  }
+  const [origin, end, , below] = frame;
+  const [width, height] = [distance(origin, end), distance(origin, below)];
+  if (width < 1e-6 || height < 1e-6) return frame;
+  const across = { x: (end.x - origin.x) / width, y: (end.y - origin.y) / width };
+  const down = { x: (below.x - origin.x) / height, y: (below.y - origin.y) / height };
+  const along = (axis: Point) => (to.x - from.x) * axis.x + (to.y - from.y) * axis.y;
+  const isAt = (corners: readonly number[], edge: number) =>
+    kind === 'corner' ? corners.includes(index) : index === edge;
+  const left = isAt([0, 3], 3) ? Math.min(along(across), width - least) : 0;
+  const right = isAt([1, 2], 1) ? Math.max(width + along(across), least) : width;
+  const top = isAt([0, 1], 0) ? Math.min(along(down), height - least) : 0;
+  const bottom = isAt([2, 3], 2) ? Math.max(height + along(down), least) : height;
+  const place = (u: number, v: number): Point => ({
+    x: origin.x + u * across.x + v * down.x,
+    y: origin.y + u * across.y + v * down.y,
+  });
+  return [place(left, top), place(right, top), place(right, bottom), place(left, bottom)];
+}
+
+export const map = ([a, b, c, d]: Frame, place: (point: Point) => Point): Frame => [
+  place(a),
+  place(b),
+  place(c),
+  place(d),
+];
+
+/** Takes the rectangle to where the frame lies now. */
+export function matrixOf({ left, top, width, height }: Rect, [origin, end, , below]: Frame): Matrix3 {
+  const [a, b] = [(end.x - origin.x) / width, (below.x - origin.x) / height];
+  const [d, e] = [(end.y - origin.y) / width, (below.y - origin.y) / height];
+  return [a, b, origin.x - a * left - b * top, d, e, origin.y - d * left - e * top, 0, 0, 1];
+}

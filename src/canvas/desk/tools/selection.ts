@@ -1,0 +1,162 @@
+import { AppLogger } from '../../../core/log.ts';
+import { container, Controller, controllerProvider } from '../../../core/state.ts';
+import { showOverlayToast } from '../../../ui/notices.tsx';
+import type { Drawing } from '../drawing.ts';
+import type { Combination, Point } from '../engine.ts';
+import { onlyNewest } from '../onlyNewest.ts';
+import { perDrawing } from '../tool.ts';
+
+export type SelectionKind = 'magic' | 'lasso' | 'oval' | 'rectangle';
+export type CombineMode = Exclude<Combination, 'replace'>;
+
+/** How the edge is being changed, until that is accepted or taken back. */
+export type Adjustment =
+  | { readonly kind: 'extend'; readonly pixels: number; readonly isRound: boolean }
+  | { readonly kind: 'feather'; readonly pixels: number };
+
+interface SelectionState {
+  readonly kind: SelectionKind;
+  readonly mode: CombineMode;
+  readonly hasSelection: boolean;
+  readonly adjustment: Adjustment | undefined;
+}
+
+/** The largest difference of a colour channel that the wand passes over. */
+const magicTolerance = 32;
+
+/** What the selection tool is set to, and what it does. What is selected only the engine knows. */
+class SelectionController extends Controller<SelectionState> {
+  readonly #drawing: Drawing;
+  /** The next adjustment starts from the last values. */
+  #lastExtension: Adjustment = { kind: 'extend', pixels: 0, isRound: false };
+
+  constructor(drawing: Drawing) {
+    super();
+    this.#drawing = drawing;
+  }
+
+  override build(): SelectionState {
+    this.ref.onDispose(
+      this.#drawing.engine.onEvent(({ type, data }) => {
+        if (type === 'selectionChanged') this.state = { ...this.state, hasSelection: data.hasSelection };
+      }),
+    );
+    return { kind: 'lasso', mode: 'add', hasSelection: false, adjustment: undefined };
+  }
+
+  get #tool() {
+    return this.#drawing.engine.tools.selection;
+  }
+
+  take(): void {
+    this.#try(this.#tool.showOutlineOnly(false));
+    container.controller(this.#drawing.hands).take('selection', () => {
+      this.endAdjustment(false);
+      return this.#tool.showOutlineOnly(true);
+    });
+  }
+
+  chooseKind(kind: SelectionKind): void {
+    this.state = { ...this.state, kind };
+  }
+
+  chooseMode(mode: CombineMode): void {
+    this.state = { ...this.state, mode };
+  }
+
+  clear(): void {
+    this.#try(this.#tool.clear());
+  }
+
+  /** The rectangle, or the oval that has its middle at the first point, up to the second. */
+  selectShape(from: Point, to: Point): void {
+    const isOval = this.state.kind === 'oval';
+    const [start, end] = [
+      roundPoint(isOval ? { x: 2 * from.x - to.x, y: 2 * from.y - to.y } : from),
+      roundPoint(to),
+    ];
+    const rect = {
+      left: Math.min(start.x, end.x),
+      top: Math.min(start.y, end.y),
+      width: Math.abs(start.x - end.x),
+      height: Math.abs(start.y - end.y),
+    };
+    if (rect.width === 0 || rect.height === 0) return;
+    this.#try(this.#tool[isOval ? 'selectEllipse' : 'selectRectangle'](rect, this.#combination));
+  }
+
+  selectLasso(points: readonly Point[]): void {
+    this.#try(this.#tool.selectLasso(points, this.#combination));
+  }
+
+  /** On an empty layer, what other layers show makes the edges. */
+  async selectSimilar({ x, y }: Point): Promise<void> {
+    const combination = this.#combination;
+    const { activeId, layers } = await this.#drawing.engine.tools.document.snapshot();
+    const isEmpty = !layers.find(({ layer }) => layer.id === activeId)?.bounds;
+    const options = {
+      tolerance: magicTolerance,
+      growth: 0,
+      combination,
+      ...(!isEmpty && { layerId: activeId }),
+    };
+    this.#try(this.#tool.selectSimilar(x, y, options));
+  }
+
+  get #combination(): Combination {
+    const { mode, hasSelection } = this.state;
+    return hasSelection || mode === 'subtract' ? mode : 'replace';
+  }
+
+  /** On a layer of its own. */
+  copy(): void {
+    const copy = async () => {
+      const { activeId } = await this.#drawing.engine.tools.document.snapshot();
+      await this.#tool.toNewLayer(activeId, false);
+      showOverlayToast('已复制到新图层');
+    };
+    this.#try(copy());
+  }
+
+  adjust(kind: Adjustment['kind']): void {
+    const adjustment = kind === 'extend' ? this.#lastExtension : ({ kind, pixels: 0 } as const);
+    this.state = { ...this.state, adjustment };
+    this.#try(this.#tool.begin());
+    void this.#follow(adjustment);
+  }
+
+  changeAdjustment(adjustment: Adjustment): void {
+    this.state = { ...this.state, adjustment };
+    void this.#follow(adjustment);
+  }
+
+  readonly #follow = onlyNewest(async (adjustment: Adjustment) => {
+    const { kind, pixels } = adjustment;
+    const work =
+      kind === 'feather' ? this.#tool.feather(pixels) : this.#tool.grow(pixels, adjustment.isRound);
+    this.#try(work);
+    await work.catch(() => undefined);
+  });
+
+  endAdjustment(keeps: boolean): void {
+    const { adjustment } = this.state;
+    if (!adjustment) return;
+    if (keeps && adjustment.kind === 'extend') this.#lastExtension = adjustment;
+    this.state = { ...this.state, adjustment: undefined };
+    // The newest value may still be on its way.
+    this.#try(this.#follow(adjustment).then(() => this.#tool.finish(keeps)));
+  }
+
+  #try(work: Promise<unknown>): void {
+    work.catch((error: unknown) => {
+      AppLogger.error('[画布][SelectionController] 选区操作失败', error);
+      showOverlayToast('操作未完成，请重试');
+    });
+  }
+}
+
+const roundPoint = ({ x, y }: Point): Point => ({ x: Math.round(x), y: Math.round(y) });
+
+export const selectionOf = perDrawing((drawing) =>
+  controllerProvider('drawingSelection', () => new SelectionController(drawing), { lifetime: 'watched' }),
+);

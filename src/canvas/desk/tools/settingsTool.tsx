@@ -1,0 +1,56 @@
+import { MdOutlineSettings, MdSettings } from 'react-icons/md';
+import { AppLogger } from '../../../core/log.ts';
+import { container } from '../../../core/state.ts';
+import { FloatingPanel } from '../../../ui/FloatingPanel.tsx';
+import { useValue } from '../../../ui/hooks.ts';
+import { RoundButton } from '../../page/ToolCapsule.tsx';
+import { useDrawing, useSettings, type DeskTool, type PanelFrame } from '../tool.ts';
+import styles from './SettingsTool.module.css';
+
+/** Lists what the tools have to be set and done for the whole canvas. */
+export const settingsTool: DeskTool = { name: 'settings', Button, isApart: true, Panel };
+
+function Button() {
+  const { hands } = useDrawing();
+  const isOpen = useValue(hands).panels.open.includes('settings');
+  return (
+    <RoundButton label="设置" isOn={isOpen} onTap={() => container.controller(hands).togglePanel('settings')}>
+      {isOpen ? <MdSettings /> : <MdOutlineSettings />}
+    </RoundButton>
+  );
+}
+
+const groups = ['设置', '导出'] as const;
+
+function Panel(frame: PanelFrame) {
+  const drawing = useDrawing();
+  const settings = useSettings();
+  return (
+    <FloatingPanel {...frame} title="画布" width={240}>
+      <div className={styles.settings}>
+        {groups.map((group) => {
+          const entries = settings.filter((entry) => entry.group === group);
+          return (
+            entries.length > 0 && (
+              <section key={group} aria-label={group}>
+                <h3>{group}</h3>
+                {entries.map(({ label, act }) => (
+                  <button
+                    key={label}
+                    onClick={() => {
+                      AppLogger.debug(`[SettingsPanelItem] tap label=${label}`);
+                      frame.onClose();
+                      act(drawing);
+                    }}
+                  >
+                    {label}
+                  </button>
+                ))}
+              </section>
+            )
+          );
+        })}
+      </div>
+    </FloatingPanel>
+  );
+}

@@ -1,0 +1,101 @@
+import { HostError } from '../../../core/host.ts';
+import { AppLogger } from '../../../core/log.ts';
+import type { Rect } from '../../../core/pixels/geometry.ts';
+import { container, Controller, controllerProvider } from '../../../core/state.ts';
+import { showOverlayToast } from '../../../ui/notices.tsx';
+import type { Drawing } from '../drawing.ts';
+import type { Point } from '../engine.ts';
+import { perDrawing } from '../tool.ts';
+import { frameAround, matrixOf, type Frame } from './frame.ts';
+
+interface Transform {
+  /** Around what is moved, as it lay at the beginning, and where that is now. */
+  readonly bounds: Rect;
+  readonly frame: Frame;
+}
+
+const reasons: Readonly<Record<string, string>> = {
+  LAYER_LOCKED: '图层已锁定，解锁后才能变换',
+  LAYER_HIDDEN: '图层已隐藏，显示后才能变换',
+};
+
+/** Moves what a layer holds, or what is selected of it. The engine says when it begins and when something ends it. */
+class TransformController extends Controller<Transform | undefined> {
+  readonly #drawing: Drawing;
+
+  constructor(drawing: Drawing) {
+    super();
+    this.#drawing = drawing;
+  }
+
+  override build(): undefined {
+    const { engine, hands } = this.#drawing;
+    this.ref.onDispose(
+      engine.onEvent(({ type, data }) => {
+        if (type === 'warpStateChanged' && data.open) {
+          const [left, top, width, height] = data.bounds;
+          const bounds = { left, top, width, height };
+          this.state = { bounds, frame: frameAround(bounds) };
+        } else if (type === 'warpStateChanged' || type === 'renderInvalidated') {
+          this.state = undefined;
+          container.controller(hands).putAway('transform');
+        }
+      }),
+    );
+  }
+
+  get #tool() {
+    return this.#drawing.engine.tools.warp;
+  }
+
+  /** The layer that is drawn on, or another one, which is drawn on from now on. */
+  async begin(layerId?: number): Promise<void> {
+    const { engine, hands } = this.#drawing;
+    const hand = container.controller(hands);
+    hand.take('transform', () => this.#tool.finish(true));
+    try {
+      if (layerId !== undefined) await engine.tools.layers.switchToLayer(layerId);
+      const { activeId } = await engine.tools.document.snapshot();
+      if (container.read(hands).tool !== 'transform') return;
+      if (await this.#tool.begin([activeId])) return;
+      showOverlayToast('图层上还没有内容');
+    } catch (error) {
+      const reason = error instanceof HostError ? reasons[error.code] : undefined;
+      if (!reason) AppLogger.error('[画布变换][TransformController.begin] 变换工具准备失败', error);
+      showOverlayToast(reason ?? '变换未能开始，请重试');
+    }
+    hand.putAway('transform');
+  }
+
+  moveTo(frame: Frame): void {
+    if (!this.state) return;
+    const { bounds } = this.state;
+    this.state = { bounds, frame };
+    this.#drawing.engine.tell('warp', 'transform', matrixOf(bounds, frame));
+  }
+
+  /** All lies again where it was. */
+  cancel(): void {
+    void this.#tool.finish(false);
+  }
+
+  /** Begins with the uppermost layer that has something at a place of the document. */
+  async pick({ x, y }: Point): Promise<void> {
+    const { layers } = await this.#drawing.engine.tools.document.snapshot();
+    const found = layers.findLast(
+      ({ layer, bounds }) =>
+        !layer.isHidden &&
+        bounds &&
+        x >= bounds.left &&
+        y >= bounds.top &&
+        x < bounds.left + bounds.width &&
+        y < bounds.top + bounds.height,
+    );
+    if (found) await this.begin(found.layer.id);
+    else showOverlayToast('这里没有可变换的图层');
+  }
+}
+
+export const transformOf = perDrawing((drawing) =>
+  controllerProvider('drawingTransform', () => new TransformController(drawing), { lifetime: 'watched' }),
+);

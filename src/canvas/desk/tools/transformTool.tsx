@@ -1,0 +1,150 @@
+import { useRef, useState } from 'react';
+import { MdRotateRight } from 'react-icons/md';
+import { container } from '../../../core/state.ts';
+import { useValue } from '../../../ui/hooks.ts';
+import { ToolButton } from '../../page/ToolCapsule.tsx';
+import type { Point } from '../engine.ts';
+import { useShortcuts } from '../shortcuts.ts';
+import { useDrawing, type DeskTool } from '../tool.ts';
+import { ToolGround } from '../ToolGround.tsx';
+import { dragFrame, edgesOf, handleAt, map, rotateHandleOf, type Frame, type Handle } from './frame.ts';
+import { transformOf } from './transform.ts';
+import styles from './TransformTool.module.css';
+
+/** Moves, turns and scales a layer. Held for long, its button has the next touch say which one. */
+export const transformTool: DeskTool = { name: 'transform', Button, Overlay };
+
+function Button() {
+  const drawing = useDrawing();
+  const { tool } = useValue(drawing.hands);
+  const transform = container.controller(transformOf(drawing));
+  const hands = container.controller(drawing.hands);
+  const toggle = () => {
+    if (tool === 'transform') hands.putAway('transform');
+    else void transform.begin();
+  };
+  useShortcuts({ t: toggle });
+  return (
+    <ToolButton
+      label="变换"
+      isOn={tool === 'transform' || tool === 'pickLayer'}
+      onTap={toggle}
+      onHold={() => hands.take('pickLayer')}
+    >
+      <FrameIcon />
+    </ToolButton>
+  );
+}
+
+function Overlay() {
+  const drawing = useDrawing();
+  const { tool } = useValue(drawing.hands);
+  const transform = useValue(transformOf(drawing));
+  if (tool === 'pickLayer') return <LayerPick />;
+  return tool === 'transform' && transform && <FrameGround frame={transform.frame} />;
+}
+
+function LayerPick() {
+  const drawing = useDrawing();
+  const viewport = useValue(drawing.viewport);
+  const at = useRef<Point>(undefined);
+  return (
+    <>
+      <ToolGround
+        onPress={(point) => {
+          at.current = point;
+          return true;
+        }}
+        onRelease={() => {
+          if (viewport && at.current)
+            void container.controller(transformOf(drawing)).pick(viewport.toDocument(at.current));
+        }}
+        onCancel={() => undefined}
+      />
+      <div className={styles.bar}>
+        <p>点按要变换的图层</p>
+      </div>
+    </>
+  );
+}
+
+/** The least size of a frame, in logical pixels. */
+const leastSize = 8;
+
+function FrameGround({ frame }: { readonly frame: Frame }) {
+  const drawing = useDrawing();
+  const viewport = useValue(drawing.viewport);
+  const transform = container.controller(transformOf(drawing));
+  const hands = container.controller(drawing.hands);
+  const grip = useRef<{ readonly handle: Handle; readonly from: Point; readonly frame: Frame }>(undefined);
+  const [cursor, setCursor] = useState<string>();
+  const accept = () => hands.putAway('transform');
+  const cancel = () => transform.cancel();
+  useShortcuts({ enter: accept, escape: cancel });
+  if (!viewport) return null;
+  const shown = map(frame, (point) => viewport.toScreen(point));
+  const turn = rotateHandleOf(shown);
+  const [start, end] = shown;
+  const corners = shown.map(({ x, y }) => `${x},${y}`).join(' ');
+  return (
+    <>
+      <ToolGround
+        cursor={cursor}
+        onPress={(at) => {
+          const handle = handleAt(shown, at);
+          grip.current = handle && { handle, from: viewport.toDocument(at), frame };
+          return handle !== undefined;
+        }}
+        onDrag={(at) => {
+          const { handle, from, frame: first } = grip.current!;
+          const least = Math.max(1, leastSize / viewport.scale);
+          transform.moveTo(dragFrame(first, handle, from, viewport.toDocument(at), least));
+        }}
+        onRelease={() => (grip.current = undefined)}
+        // Only this drag was not meant; what was done before stays.
+        onCancel={() => grip.current && transform.moveTo(grip.current.frame)}
+        onHover={(at) => setCursor(cursorOf(handleAt(shown, at)))}
+      >
+        <svg className={styles.frame}>
+          <polygon points={corners} />
+          <polygon points={corners} />
+          {[...shown, ...edgesOf(shown)].map(({ x, y }, i) => (
+            <circle key={i} cx={x} cy={y} r={i < 4 ? 7 : 5} />
+          ))}
+        </svg>
+        <span
+          className={styles.turn}
+          style={{
+            left: turn.x,
+            top: turn.y,
+            rotate: `${Math.atan2(end.y - start.y, end.x - start.x)}rad`,
+          }}
+        >
+          <MdRotateRight />
+        </span>
+      </ToolGround>
+      <div className={styles.bar}>
+        <button onClick={cancel}>取消</button>
+        <button data-main="" onClick={accept}>
+          完成
+        </button>
+      </div>
+    </>
+  );
+}
+
+function FrameIcon() {
+  return (
+    <svg viewBox="0 0 24 24" width="1em" height="1em" fill="currentColor" aria-hidden="true">
+      <path d="M6 4h12v2H6zM6 18h12v2H6zM4 6h2v12H4zM18 6h2v12h-2z" />
+      {[2, 17].flatMap((x) =>
+        [2, 17].map((y) => <rect key={`${x} ${y}`} x={x} y={y} width="5" height="5" rx="1" />),
+      )}
+    </svg>
+  );
+}
+
+function cursorOf(handle: Handle | undefined): string {
+  if (!handle) return 'default';
+  return { move: 'move', rotate: 'grab', corner: 'nwse-resize', edge: 'pointer' }[handle.kind];
+}

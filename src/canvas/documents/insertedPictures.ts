@@ -1,0 +1,261 @@
+import type { DrawingPageRequests, PreparedPicture } from '../../core/drawingPage.ts';
+import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../core/files.ts';
+import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../../core/log.ts';
+import type { Rect } from '../../core/pixels/geometry.ts';
+import { folderOfPicked, pickImages } from '../../media/pickMedia.ts';
+import { LayerImageService } from '../layers/layerImages.ts';
+import { LayerInfo, type Size } from '../layers/layerRecord.ts';
+import { changeLayers, loadCanvasLayers } from '../layers/layerStore.ts';
+import { nameLayer } from './save.ts';
+
+const tag = '原生设置业务桥';
+
+type PictureRequests = Pick<
+  DrawingPageRequests,
+  | 'prepareInsertImage'
+  | 'commitInsertedImageLayer'
+  | 'commitAppliedAiLayer'
+  | 'rollbackInsertedImageLayer'
+  | 'suppressSmartSourceLive'
+>;
+
+const refuse = (error: string) => ({ ok: false, error }) as const;
+
+/** What the drawing page asks about pictures that become layers. */
+export const pictureRequests: PictureRequests = {
+  async prepareInsertImage({
+    canvasId,
+    documentWidth: width,
+    documentHeight: height,
+    localImagePath,
+    ...visible
+  }) {
+    if (!(width >= 1) || !(height >= 1)) return refuse('插入图片参数非法');
+    const path = localImagePath || (await pickImages(1))[0];
+    if (!path) return { ok: true, cancelled: true };
+    const file = await readFile(path).catch(() => undefined);
+    if (!file?.size) return refuse('读取图片失败，请重试');
+    try {
+      const { visibleDocLeft, visibleDocTop, visibleDocWidth, visibleDocHeight } = visible;
+      const target = clampInsertTargetRect({ width, height }, [
+        visibleDocLeft,
+        visibleDocTop,
+        visibleDocWidth,
+        visibleDocHeight,
+      ]);
+      return await prepare(canvasId, file, { width, height }, target);
+    } catch (error) {
+      logTaggedError(tag, 'prepareInsertImage', `归一化失败 canvasId=${canvasId}`, error);
+      return refuse('插入图片处理失败');
+    }
+  },
+
+  async commitInsertedImageLayer({ canvasId, sdkLayerId, docPngPath, previewPngPath, name, ...place }) {
+    if (!(sdkLayerId > 0)) return refuse('提交参数非法');
+    const picture = await readBytes(previewPngPath);
+    if (!picture) return refuse('插入图片临时文件不存在');
+    if (picture.length === 0) return refuse('插入图片数据为空');
+    const {
+      contentWidth: width,
+      contentHeight: height,
+      contentOffsetX: offsetX,
+      contentOffsetY: offsetY,
+    } = place;
+    try {
+      const hiveId = await storeLayer(
+        canvasId,
+        picture,
+        { width, height, offsetX, offsetY },
+        {
+          id: `layer_${Date.now()}_insert`,
+          name: name || '插入图片',
+          tempId: sdkLayerId,
+          documentWidth: place.documentWidth || width,
+          documentHeight: place.documentHeight || height,
+        },
+      );
+      forget(docPngPath, previewPngPath);
+      return { ok: true, hiveId };
+    } catch (error) {
+      logTaggedError(tag, 'commitInsertedImageLayer', `提交失败 canvasId=${canvasId}`, error);
+      return refuse('插入图片落盘失败');
+    }
+  },
+
+  async commitAppliedAiLayer({ canvasId, sdkLayerId, pngPath, documentWidth, documentHeight, name }) {
+    if (!pngPath || !(sdkLayerId > 0) || !(documentWidth > 0) || !(documentHeight > 0)) {
+      return refuse('提交参数非法');
+    }
+    const picture = await readBytes(pngPath);
+    if (!picture) return refuse('应用图片临时文件不存在');
+    if (picture.length === 0) return refuse('应用图片数据为空');
+    try {
+      const place = { width: documentWidth, height: documentHeight, offsetX: 0, offsetY: 0 };
+      const hiveId = await storeLayer(canvasId, picture, place, {
+        id: `layer_${Date.now()}_ai`,
+        name: name || 'AI 生成图层',
+        tempId: sdkLayerId,
+        documentWidth,
+        documentHeight,
+        isAiGenerated: true,
+      });
+      forget(pngPath);
+      return { ok: true, hiveId };
+    } catch (error) {
+      logTaggedError(tag, 'commitAppliedAiLayer', `提交失败 canvasId=${canvasId}`, error);
+      return refuse('AI 应用图层落盘失败');
+    }
+  },
+
+  async rollbackInsertedImageLayer({ canvasId, hiveId, previousSelectedLayerId }) {
+    if (!hiveId) return { ok: true };
+    try {
+      await changeLayers(canvasId, ({ layers, selectedLayerId, background }) => ({
+        background,
+        layers: layers.filter(({ id }) => id !== hiveId),
+        selectedLayerId: previousSelectedLayerId || selectedLayerId,
+      }));
+      return { ok: true };
+    } catch (error) {
+      logTaggedWarning(tag, 'rollbackInsertedImageLayer', `回滚失败 hiveId=${hiveId} error=${String(error)}`);
+      return refuse('回滚失败');
+    }
+  },
+
+  async suppressSmartSourceLive({ canvasId, hiveId, sdkLayerId = 0 }) {
+    const isMeant = (layer: LayerInfo) =>
+      layer.smartSourceLive &&
+      (hiveId?.trim() ? layer.id === hiveId : sdkLayerId > 0 && layer.tempId === sdkLayerId);
+    try {
+      const changed = (await loadCanvasLayers(canvasId))?.layers.some(isMeant) ?? false;
+      if (changed) {
+        await changeLayers(canvasId, (stored) => ({
+          ...stored,
+          layers: stored.layers.map((layer) =>
+            isMeant(layer) ? { ...layer, smartSourceLive: false } : layer,
+          ),
+        }));
+      }
+      return { ok: true, changed };
+    } catch (error) {
+      logTaggedError(tag, 'suppressSmartSourceLive', `失败 canvasId=${canvasId}`, error);
+      return refuse('关闭原图叠层失败');
+    }
+  },
+};
+
+/** The part of the document that a page shows; all of it where the page doesn't say. */
+export function clampInsertTargetRect(
+  { width, height }: Size,
+  [x, y, visibleWidth, visibleHeight]: readonly (number | undefined)[],
+): Rect {
+  const whole = { left: 0, top: 0, width, height };
+  if (x === undefined || y === undefined || !(visibleWidth! >= 1) || !(visibleHeight! >= 1)) return whole;
+  const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
+  const [left, top] = [clamp(x, 0, width - 1), clamp(y, 0, height - 1)];
+  return {
+    left,
+    top,
+    width: clamp(visibleWidth!, 1, width - left),
+    height: clamp(visibleHeight!, 1, height - top),
+  };
+}
+
+/** The whole picture as large as fits, in the middle of the target. Not yet in whole pixels. */
+export function containInsertImage(picture: Size, target: Rect): Rect {
+  const scale = Math.min(target.width / picture.width, target.height / picture.height);
+  const [width, height] = [picture.width * scale, picture.height * scale];
+  return {
+    left: target.left + (target.width - width) / 2,
+    top: target.top + (target.height - height) / 2,
+    width,
+    height,
+  };
+}
+
+async function prepare(canvasId: string, file: Blob, document: Size, target: Rect): Promise<PreparedPicture> {
+  const picture = await createImageBitmap(file, { imageOrientation: 'from-image' });
+  try {
+    const place = containInsertImage(picture, target);
+    const [contentWidth, contentHeight] = [place.width, place.height].map((side) =>
+      Math.max(1, Math.round(side)),
+    ) as [number, number];
+    const content = draw(picture, { width: contentWidth, height: contentHeight });
+    if (isClear(content)) throw new Error('应用图片不包含可见内容');
+    const whole = draw(picture, document, place);
+    const stem = joinPath(await folderOfPicked(), 'nc_insert');
+    const end = `${canvasId}_${Date.now()}.png`;
+    const paths = { docPngPath: `${stem}_doc_${end}`, previewPngPath: `${stem}_preview_${end}` };
+    await writeFile(paths.docPngPath, await whole.convertToBlob({ type: 'image/png' }));
+    await writeFile(paths.previewPngPath, await content.convertToBlob({ type: 'image/png' }));
+    logTaggedInfo(
+      '插入图片处理',
+      'preparePayload',
+      `原图 ${picture.width}x${picture.height} 文档 ${document.width} x ${document.height} content=${contentWidth}x${contentHeight}`,
+    );
+    return {
+      ok: true,
+      cancelled: false,
+      ...paths,
+      contentOffsetX: Math.round(place.left),
+      contentOffsetY: Math.round(document.height - place.top - place.height),
+      contentWidth,
+      contentHeight,
+      documentWidth: document.width,
+      documentHeight: document.height,
+    };
+  } finally {
+    picture.close();
+  }
+}
+
+function draw(
+  picture: ImageBitmap,
+  { width, height }: Size,
+  place: Rect = { left: 0, top: 0, width, height },
+) {
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext('2d')!;
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(picture, place.left, place.top, place.width, place.height);
+  return canvas;
+}
+
+/** Most pictures show it when they are small. */
+const probeSide = 64;
+
+function isClear(picture: OffscreenCanvas): boolean {
+  const isEmpty = (canvas: OffscreenCanvas) => {
+    const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
+    return data.every((value, i) => i % 4 < 3 || value === 0);
+  };
+  const small = new OffscreenCanvas(probeSide, probeSide);
+  small.getContext('2d')!.drawImage(picture, 0, 0, probeSide, probeSide);
+  return isEmpty(small) && isEmpty(picture);
+}
+
+/** Puts a picture on top of the stored layers, and answers its id. */
+async function storeLayer(
+  canvasId: string,
+  picture: Uint8Array<ArrayBuffer>,
+  place: Size & { readonly offsetX: number; readonly offsetY: number },
+  look: Partial<LayerInfo> & { readonly id: string; readonly tempId: number },
+): Promise<string> {
+  const { id } = look;
+  const imagePath = await LayerImageService.saveLayerImageToFile(canvasId, id, picture, place, {
+    forceOverwrite: true,
+  });
+  const { width: imageWidth, height: imageHeight, offsetX, offsetY } = place;
+  const shown = { imagePath, imageWidth, imageHeight, offsetX, offsetY };
+  await changeLayers(canvasId, (stored) => ({
+    ...stored,
+    layers: [...stored.layers, { ...LayerInfo.createDefault(0), ...look, ...shown }],
+    selectedLayerId: id,
+  }));
+  nameLayer(canvasId, look.tempId, id);
+  return id;
+}
+
+function forget(...paths: readonly string[]): void {
+  for (const path of paths) removeFile(path).catch(() => undefined);
+}
