@@ -5,6 +5,7 @@ import { cors } from 'hono/cors';
 import { account } from './account/account.ts';
 import { appVersions } from './appVersions.ts';
 import { community } from './community/community.ts';
+import { pushDevices } from './pushDevices.ts';
 import { PushHub } from './push.ts';
 import { Refusal } from './reply.ts';
 import { Sessions } from './sessions.ts';
@@ -43,7 +44,7 @@ export interface Routes {
 /** A family of endpoints, with its tables. */
 export type Family = (service: Service, routes: Routes) => void;
 
-const families: readonly Family[] = [account, appVersions, uploadTickets, ...community];
+const families: readonly Family[] = [account, appVersions, uploadTickets, pushDevices, ...community];
 
 export function openService(dataFolder: string): Service {
   const store = new Store(join(dataFolder, 'zenvo.db'));

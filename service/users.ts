@@ -62,6 +62,7 @@ export class Users {
       create index follows_by_follower on follows (follower_id, id);
       ${countRows('follows', 'follower_id', 'users.following_count')}
       ${countRows('follows', 'followed_id', 'users.follower_count')}`,
+      'create index users_by_zenva_id on users (zenva_id collate nocase)',
     ]);
     this.onEnd((userId) => store.deleteSome('follows', 'follower_id = ?1 or followed_id = ?1', userId));
   }

@@ -377,3 +377,39 @@ test('a restriction shows in the own record, and ends by itself', async () => {
   later(day + 1);
   expect(() => users.checkMayAct(id)).not.toThrow();
 });
+
+test('people choose a name, a picture and, once, a number of their own', async () => {
+  const [device, other] = [new Client(), new Client()];
+  await device.login(newMobile());
+  await other.login(newMobile());
+  const { uploadUrl } = (await device.call('/users/avatar/upload-url', {
+    contentType: 'image/png',
+  })) as Ticket;
+  const [avatar] = uploadUrl.split('?');
+  expect(await device.refusal('/users/profile', { avatar })).toBe('头像上传失败，请重试');
+  const body = await sharp({ create: { width: 9, height: 9, channels: 3, background: '#72b3ff' } })
+    .png()
+    .toBuffer();
+  await fetch(uploadUrl, { method: 'PUT', body });
+  const chosen = { nickname: '青石_01', avatar, bio: '画猫的人', zenvaId: 'Qing_Shi' };
+  // The answer may have been lost.
+  for (let times = 0; times < 2; times += 1) {
+    expect(await device.call('/users/profile', chosen)).toMatchObject({
+      user: { ...chosen, isZenvaIdModified: true },
+    });
+  }
+  expect(await device.refusal('/users/profile', { zenvaId: 'other_one' })).toBe('Zenvo号只能修改一次');
+  expect(await other.refusal('/users/profile', { zenvaId: 'qing_shi' })).toBe('该Zenvo号已被使用');
+  for (const wrong of [
+    { nickname: '<b>' },
+    { nickname: '猫' },
+    { zenvaId: '123456' },
+    { bio: '长'.repeat(101) },
+  ]) {
+    expect(await other.refusal('/users/profile', wrong)).toBe('请求参数错误');
+  }
+  expect(await other.call('/users/me')).toMatchObject({
+    nickname: expect.not.stringContaining('<'),
+    bio: '',
+  });
+});

@@ -4,6 +4,7 @@ import { authRoutes } from './auth.ts';
 import { Deletions } from './deletions.ts';
 import { Identities } from './identities.ts';
 import { meRoutes } from './me.ts';
+import { profileRoutes } from './profile.ts';
 import { Proofs } from './proofs.ts';
 import { Registrations } from './registrations.ts';
 import { SmsCodes } from './smsCodes.ts';
@@ -38,5 +39,5 @@ export const account: Family = (service, routes) => {
     }
   });
   routes.guests.route('/auth', authRoutes(accounts));
-  routes.members.route('/', meRoutes(accounts));
+  routes.members.route('/', meRoutes(accounts)).route('/', profileRoutes(accounts));
 };

@@ -27,7 +27,7 @@ interface Tutorial {
  * What whoever runs the service shows everybody: banners above the feeds and lessons for new creators. Each is a row
  * that they add; pictures and films are addresses, or keys of uploaded files.
  */
-export const noticeboard: Family = ({ store, uploads }, { guests }) => {
+export const noticeboard: Family = ({ store, users, uploads }, { guests, members }) => {
   store.migrate('noticeboard', [
     `create table banners (
       id integer primary key,
@@ -46,7 +46,10 @@ export const noticeboard: Family = ({ store, uploads }, { guests }) => {
       cover text not null,
       video text not null
     );`,
+    'create table read_guides (user_id integer primary key)',
   ]);
+  users.onEnd((userId) => store.run('delete from read_guides where user_id = ?', userId));
+
   const urlOf = (context: Context, file: string) =>
     /^https?:/.test(file) ? file : uploads.urlOf(context, file);
 
@@ -88,5 +91,16 @@ export const noticeboard: Family = ({ store, uploads }, { guests }) => {
         videoUrl: urlOf(context, tutorial.video),
       }));
       return ok(context, { found: items.length > 0, items });
+    });
+
+  // The guide through publishing is shown until somebody has read it.
+  members
+    .get('/community/publish/config', (context) => {
+      const hasRead = store.get('select 1 from read_guides where user_id = ?', context.var.userId);
+      return ok(context, { showNewbieGuide: !hasRead });
+    })
+    .post('/community/publish/guide/read', (context) => {
+      store.run('insert or ignore into read_guides values (?)', context.var.userId);
+      return ok(context, { success: true });
     });
 };

@@ -1,0 +1,70 @@
+import { Hono } from 'hono';
+import * as v from 'valibot';
+import type { Member } from '../api.ts';
+import { badRequest, bodyOf, ok, Refusal } from '../reply.ts';
+import type { Accounts } from './account.ts';
+import { ownRecord } from './ownRecord.ts';
+
+const line = (pattern: RegExp) => v.optional(v.pipe(v.string(), v.trim(), v.regex(pattern)));
+const changes = v.object({
+  nickname: line(/^[\u4e00-\u9fa5\w-]{2,15}$/),
+  avatar: v.optional(v.string()),
+  bio: v.optional(v.pipe(v.string(), v.trim(), v.maxLength(100))),
+  zenvaId: line(/^(?=.*[a-z])\w{6,15}$/i),
+});
+
+/** What people say of themselves, and their pictures. */
+export function profileRoutes(accounts: Accounts): Hono<Member> {
+  const { store, users, uploads } = accounts;
+
+  const routes = new Hono<Member>();
+  for (const [path, kind] of [
+    ['avatar', 'avatars'],
+    ['profile-background', 'backgrounds'],
+  ] as const) {
+    routes.post(`/users/${path}/upload-url`, async (context) => {
+      const { contentType } = await bodyOf(context, v.object({ contentType: v.string() }));
+      return ok(context, uploads.ticket(context, kind, context.var.userId, contentType));
+    });
+  }
+
+  return routes
+    .post('/users/profile', async (context) => {
+      const { userId } = context.var;
+      users.checkMayAct(userId);
+      const given = await bodyOf(context, changes);
+      const avatar = given.avatar === undefined ? undefined : uploads.keyOf(given.avatar);
+      if (given.avatar !== undefined && avatar === undefined) throw badRequest('头像上传失败，请重试');
+      const user = users.find(userId)!;
+      const zenvaId = given.zenvaId === user.zenva_id ? undefined : given.zenvaId;
+      if (zenvaId !== undefined) {
+        if (user.has_chosen_zenva_id) throw new Refusal(400, 'Zenvo号只能修改一次');
+        const holder = store.get(
+          'select 1 from users where zenva_id = ? collate nocase and id <> ?',
+          zenvaId,
+          userId,
+        );
+        if (holder) throw new Refusal(400, '该Zenvo号已被使用');
+      }
+      store.run(
+        `update users set nickname = coalesce(?, nickname), avatar = coalesce(?, avatar), bio = coalesce(?, bio),
+           zenva_id = coalesce(?4, zenva_id), has_chosen_zenva_id = has_chosen_zenva_id or ?4 is not null
+         where id = ?5`,
+        given.nickname ?? null,
+        avatar ?? null,
+        given.bio ?? null,
+        zenvaId ?? null,
+        userId,
+      );
+      return ok(context, { user: ownRecord(context, accounts, userId) });
+    })
+    .post('/users/profile-background', async (context) => {
+      const { userId } = context.var;
+      users.checkMayAct(userId);
+      const { profileBackground } = await bodyOf(context, v.object({ profileBackground: v.string() }));
+      const key = uploads.keyOf(`/uploads/${profileBackground}`);
+      if (key === undefined) throw badRequest('背景上传失败，请重试');
+      store.run('update users set background = ? where id = ?', key, userId);
+      return ok(context, { user: ownRecord(context, accounts, userId) });
+    });
+}

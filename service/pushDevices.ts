@@ -1,0 +1,61 @@
+import * as v from 'valibot';
+import type { Family } from './api.ts';
+import { bodyOf, ok } from './reply.ts';
+
+const name = v.pipe(v.string(), v.maxLength(200));
+const device = v.object({
+  appDeviceId: name,
+  provider: name,
+  providerDeviceId: v.optional(name, ''),
+  clientPlatform: name,
+  environment: name,
+  permissionStatus: v.optional(name, 'unknown'),
+  appVersion: v.optional(name, ''),
+  osVersion: v.optional(name, ''),
+});
+const receipt = v.object({
+  notificationId: v.string(),
+  deliveryId: v.pipe(v.number(), v.safeInteger()),
+  event: v.picklist(['clientReceived', 'displayed', 'clicked']),
+});
+
+/** Which installations hear of news, and what they tell of its arrival. */
+export const pushDevices: Family = ({ store, users }, { members }) => {
+  store.migrate('push devices', [
+    `create table push_devices (
+      id integer primary key autoincrement,
+      user_id integer not null,
+      app_device_id text not null,
+      details text not null,
+      unique (user_id, app_device_id)
+    )`,
+  ]);
+  users.onEnd((userId) => store.run('delete from push_devices where user_id = ?', userId));
+
+  members
+    .post('/push/devices', async (context) => {
+      const { appDeviceId, ...details } = await bodyOf(context, device);
+      const { id } = store.get<{ readonly id: number }>(
+        `insert into push_devices (user_id, app_device_id, details) values (?, ?, ?)
+         on conflict do update set details = excluded.details returning id`,
+        context.var.userId,
+        appDeviceId,
+        JSON.stringify(details),
+      )!;
+      return ok(context, { deviceId: id, enabled: true });
+    })
+    .post('/push/devices/unregister', async (context) => {
+      const { appDeviceId } = await bodyOf(context, v.object({ appDeviceId: name }));
+      store.run(
+        'delete from push_devices where user_id = ? and app_device_id = ?',
+        context.var.userId,
+        appDeviceId,
+      );
+      return ok(context, { success: true });
+    })
+    // Nothing is sent again: what was missed waits in the list of messages.
+    .post('/push/deliveries/receipt', async (context) => {
+      await bodyOf(context, receipt);
+      return ok(context, { accepted: true });
+    });
+};
