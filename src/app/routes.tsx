@@ -7,6 +7,7 @@ import type { Motion, Page } from '../core/pageStack.ts';
 import { container } from '../core/state.ts';
 import { feedRoutes } from '../features/feed/routes.tsx';
 import { settingsRoutes } from '../features/settings/routes.tsx';
+import { workRoutes } from '../features/work/routes.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
 import { PageBoundary } from '../ui/PageBoundary.tsx';
 import { LocationError, LocationValues, route, type Route } from '../ui/route.tsx';
@@ -78,15 +79,6 @@ const comingRoutes: readonly Route[] = [
     }),
     motion: pictureMotion,
   }),
-  route('/work-detail/:id', coming('作品详情'), {
-    guests: true,
-    read: (given) => ({
-      id: given.text('id'),
-      highlightCommentId: given.optionalInteger('highlight-comment-id'),
-      highlightParentId: given.optionalInteger('highlight-parent-id'),
-      work: given.extra,
-    }),
-  }),
   route('/publish/library-select', coming('选择素材')),
   route('/publish/role-select', coming('关联角色'), {
     read: (given) => ({
@@ -133,6 +125,7 @@ const routes: readonly Route[] = [
   ...accountRoutes,
   ...feedRoutes,
   ...settingsRoutes,
+  ...workRoutes,
   ...canvasRoutes,
   ...comingRoutes,
 ];

@@ -105,3 +105,23 @@ export function bottomActionAreaHeight({ isExpanded }: Layout): number {
 export function unfocus(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
+
+/** How much of the page's lower edge a keyboard covers, in pixels; nothing where the browser makes room for it. */
+export function useKeyboardInset(): number {
+  return useSyncExternalStore(
+    (listener) => {
+      visualViewport?.addEventListener('resize', listener);
+      visualViewport?.addEventListener('scroll', listener);
+      return () => {
+        visualViewport?.removeEventListener('resize', listener);
+        visualViewport?.removeEventListener('scroll', listener);
+      };
+    },
+    () => {
+      if (!visualViewport) return 0;
+      const { height, offsetTop, scale } = visualViewport;
+      // Zooming in hides the edge, too.
+      return scale > 1 ? 0 : Math.max(0, Math.round(innerHeight - height - offsetTop));
+    },
+  );
+}

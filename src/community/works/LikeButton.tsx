@@ -19,6 +19,8 @@ interface LikeButtonProps {
   readonly countFormatter?: (count: number) => string;
   /** Words in the place of the count. */
   readonly labelBuilder?: (isActive: boolean) => string;
+  /** What it does, for a screen reader. */
+  readonly name?: string;
 }
 
 /** Likes or collects something; it bursts with joy when that happens. */
@@ -35,6 +37,7 @@ export function LikeButton({
   showZero = false,
   countFormatter = formatCompactCount,
   labelBuilder,
+  name = '点赞',
 }: LikeButtonProps) {
   const [before, setBefore] = useState({ isActive, bursts: 0 });
   if (before.isActive !== isActive) setBefore({ isActive, bursts: before.bursts + Number(isActive) });
@@ -52,7 +55,7 @@ export function LikeButton({
       className={styles.button}
       style={look}
       aria-pressed={isActive}
-      aria-label={labelBuilder?.(isActive) ?? (isActive ? '取消点赞' : '点赞')}
+      aria-label={labelBuilder?.(isActive) ?? (isActive ? `取消${name}` : name)}
       disabled={!onTap}
       onClick={() => void onTap?.()}
     >

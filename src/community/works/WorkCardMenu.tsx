@@ -1,7 +1,8 @@
-import { useEffect, useId, useRef, type PointerEvent, type ReactNode } from 'react';
+import { useId, type ReactNode } from 'react';
 import { requireLogin } from '../../account/guards.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
+import { useLongPress } from '../../ui/longPress.ts';
 import styles from './WorkCardMenu.module.css';
 
 export interface CardMenuItem {
@@ -30,10 +31,6 @@ export const workCardMenuControllerProvider = controllerProvider(
   () => new WorkCardMenuController(),
 );
 
-/** How long a finger rests on a card until the menu opens, in milliseconds, and how far it may move. */
-const holdTime = 500;
-const slop = 8;
-
 interface WorkCardMenuHostProps {
   readonly children: ReactNode;
   /** Without items, the card has no menu. */
@@ -53,49 +50,19 @@ export function WorkCardMenuHost({
   const card = useId();
   const isOpen = useSelected(workCardMenuControllerProvider, (opened) => opened === card);
   const menus = container.controller(workCardMenuControllerProvider);
-  const press = useRef<{ x: number; y: number; timer: ReturnType<typeof setTimeout> }>(undefined);
-  /** The click that follows a long press opens nothing. */
-  const hasHeld = useRef(false);
-  const release = () => clearTimeout(press.current?.timer);
-  useEffect(() => release, []);
-
   const open = async () => {
-    release();
-    if (items.length === 0 || (isForMembers && !(await requireLogin()))) return;
+    if (isForMembers && !(await requireLogin())) return;
     onMenuOpened?.();
     menus.open(card);
   };
-  const hold = ({ clientX: x, clientY: y, isPrimary, button }: PointerEvent) => {
-    release();
-    hasHeld.current = false;
-    if (!isPrimary || button !== 0 || items.length === 0 || isOpen) return;
-    const timer = setTimeout(() => {
-      hasHeld.current = true;
-      void open();
-    }, holdTime);
-    press.current = { x, y, timer };
-  };
+  const press = useLongPress(items.length > 0 && !isOpen ? () => void open() : undefined);
   return (
     <div
       className={styles.host}
-      onPointerDown={hold}
-      onPointerMove={({ clientX, clientY }) => {
-        const { x = clientX, y = clientY } = press.current ?? {};
-        if (Math.hypot(clientX - x, clientY - y) > slop) release();
-      }}
-      onPointerUp={release}
-      onPointerCancel={release}
-      onContextMenu={(event) => {
-        if (items.length === 0) return;
-        event.preventDefault();
-        // A finger that rests brings both.
-        if (!hasHeld.current) void open();
-        hasHeld.current = true;
-      }}
+      {...press}
       onClickCapture={(event) => {
-        if (hasHeld.current) event.stopPropagation();
-        else menus.close();
-        hasHeld.current = false;
+        press.onClickCapture(event);
+        if (!event.isPropagationStopped()) menus.close();
       }}
     >
       {children}

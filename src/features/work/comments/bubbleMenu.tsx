@@ -1,0 +1,58 @@
+import type { CSSProperties } from 'react';
+import { pages } from '../../../core/navigation.ts';
+import type { PressPoint } from '../../../ui/longPress.ts';
+import { usePage } from '../../../ui/PageStackView.tsx';
+import styles from './bubbleMenu.module.css';
+
+export interface BubbleAction {
+  readonly label: string;
+  readonly act: () => unknown;
+}
+
+const height = 40;
+const edge = 16;
+
+/** Offers what can be done with a comment, beside the finger that holds it. */
+export async function showBubbleMenu(actions: readonly BubbleAction[], point: PressPoint): Promise<void> {
+  const menu = pages.push({
+    content: <BubbleMenu actions={actions} point={point} />,
+    isOpaque: false,
+    motion: { kind: 'none', in: 0, out: 0 },
+  });
+  const action = (await menu.result) as BubbleAction | undefined;
+  await action?.act();
+}
+
+function BubbleMenu({
+  actions,
+  point,
+}: {
+  readonly actions: readonly BubbleAction[];
+  readonly point: PressPoint;
+}) {
+  const page = usePage();
+  // Every label has two characters.
+  const width = 8 + 53 * actions.length;
+  const left = Math.min(innerWidth - width - edge, Math.max(edge, point.x - width / 2));
+  const isAbove = point.y - height - 15 >= edge;
+  const look = {
+    left,
+    top: isAbove ? point.y - height - 15 : point.y + 25,
+    transformOrigin: isAbove ? 'bottom' : 'top',
+    '--arrow': `${Math.min(width - 24, Math.max(12, point.x - left - 6))}px`,
+  } as CSSProperties;
+  return (
+    <div
+      className={styles.ground}
+      onPointerDown={(event) => event.target === event.currentTarget && page.close()}
+    >
+      <div className={styles.menu} style={look} role="menu" data-above={isAbove || undefined}>
+        {actions.map((action) => (
+          <button key={action.label} role="menuitem" onClick={() => page.close(action)}>
+            {action.label}
+          </button>
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,159 @@
+import { useState } from 'react';
+import { MdExpandLess, MdExpandMore } from 'react-icons/md';
+import { isLoggedIn } from '../../../account/session/authController.ts';
+import { formatShortDate, parseIntLenient, textOrEmpty } from '../../../core/format.ts';
+import { openTagPage } from '../../../core/navigation.ts';
+import { openImageViewer } from '../../../media/imageViewer.ts';
+import { AppVideoPlayer } from '../../../media/VideoPlayer.tsx';
+import { AppCachedImage } from '../../../ui/AppImage.tsx';
+import { HashtagText } from '../../../ui/HashtagText.tsx';
+import { LoadingSpinner } from '../../../ui/motion.tsx';
+import { useTaps } from '../../../ui/taps.ts';
+import styles from './WorkContent.module.css';
+import { timeOf, titleWhileLoading, type WorkContentBlock, type WorkView } from './workDetail.ts';
+
+interface WorkMediaProps {
+  readonly view: WorkView;
+  readonly onDoubleTap: (point: { readonly x: number; readonly y: number }) => unknown;
+}
+
+/** The pictures, films and paragraphs of a work. */
+export function WorkMedia({ view, onDoubleTap }: WorkMediaProps) {
+  const { blocks, work, coverUrl } = view;
+  const pictures = blocks.filter((block) => block.imageUrl !== undefined);
+  const open = (url: string) => {
+    const images = pictures.map((block) => block.imageUrl!);
+    openImageViewer(images, images.indexOf(url), {
+      allowDownload: work?.allowDownload ?? false,
+      showDownload: isLoggedIn(),
+      authorPublicId: work?.author?.zenvaId ?? null,
+      addWatermark: work?.downloadWatermark ?? true,
+      aiFlags: pictures.map((block) => block.isZenvaAi),
+    });
+  };
+  return (
+    <div className={styles.media}>
+      {work?.videoUrl && (
+        <div className={styles.film} style={{ aspectRatio: blocks[0]?.aspectRatio ?? 16 / 9 }}>
+          <AppVideoPlayer source={work.videoUrl} coverUrl={coverUrl} isActive mode="controlled" />
+        </div>
+      )}
+      {blocks.map((block, index) =>
+        block.imageUrl !== undefined ? (
+          // The film shows its own cover.
+          !(work?.videoUrl && block.imageUrl === coverUrl) && (
+            <Picture key={index} block={block} onTap={open} onDoubleTap={onDoubleTap} />
+          )
+        ) : (
+          <Paragraph key={index} view={view} text={block.text ?? ''} onDoubleTap={onDoubleTap} />
+        ),
+      )}
+    </div>
+  );
+}
+
+interface PictureProps extends Pick<WorkMediaProps, 'onDoubleTap'> {
+  readonly block: WorkContentBlock;
+  readonly onTap: (url: string) => void;
+}
+
+function Picture({ block, onTap, onDoubleTap }: PictureProps) {
+  const url = block.imageUrl!;
+  const [ratio, setRatio] = useState(block.aspectRatio);
+  const tap = useTaps({ onTap: () => onTap(url), onDoubleTap });
+  return (
+    <button
+      className={styles.picture}
+      aria-label="查看大图"
+      style={{ aspectRatio: ratio ?? 3 / 4 }}
+      onClick={tap}
+      // A picture of unknown size takes its own once it is there.
+      onLoadCapture={({ target }) => {
+        const { naturalWidth, naturalHeight } = target as HTMLImageElement;
+        if (ratio === undefined && naturalHeight > 0) setRatio(naturalWidth / naturalHeight);
+      }}
+    >
+      <AppCachedImage url={url} label="作品图片" businessTag="作品详情" />
+    </button>
+  );
+}
+
+interface ParagraphProps extends WorkMediaProps {
+  readonly text: string;
+}
+
+function Paragraph({ text, view, onDoubleTap }: ParagraphProps) {
+  const tap = useTaps({ onDoubleTap });
+  return (
+    <p className={styles.text} onClick={tap}>
+      <TaggedText text={text} view={view} />
+    </p>
+  );
+}
+
+/** A text of a work, whose tags open their pages. */
+function TaggedText({ text, view }: { readonly text: string; readonly view: WorkView }) {
+  const tags = (view.work?.tags ?? []).map((tag) => ({
+    name: textOrEmpty(tag.name),
+    id: parseIntLenient(tag.id),
+    isTrending: tag.isTrending === true,
+  }));
+  return (
+    <HashtagText
+      text={text}
+      tags={tags}
+      onTag={(name) => openTagPage(name, tags.find((tag) => tag.name === name)?.id)}
+    />
+  );
+}
+
+/** Longer texts are folded. */
+const longText = 100;
+
+interface WorkInfoProps extends Partial<Pick<WorkMediaProps, 'onDoubleTap'>> {
+  readonly view: WorkView;
+  /** Leaves out when the work was made and where it comes from. */
+  readonly isCompact?: boolean;
+}
+
+/** What a work is called and what its author says about it. */
+export function WorkInfo({ view, isCompact = false, onDoubleTap = () => undefined }: WorkInfoProps) {
+  const { work, title, summary } = view;
+  const [isOpen, setIsOpen] = useState(false);
+  const tap = useTaps({ onDoubleTap });
+  const time = work && timeOf(work);
+  const isRepost = work?.originalityType === 2;
+  return (
+    <div className={styles.info} data-plain={isCompact || undefined} onClick={tap}>
+      {title === titleWhileLoading ? (
+        <LoadingSpinner size={20} label="作品加载中" />
+      ) : (
+        <h1>{title || '未命名作品'}</h1>
+      )}
+      {summary !== '' && (
+        <p className={styles.summary} data-closed={!isOpen || undefined}>
+          <TaggedText text={summary} view={view} />
+        </p>
+      )}
+      {summary.length > longText && (
+        <button
+          className={styles.toggle}
+          onClick={(event) => {
+            event.stopPropagation();
+            setIsOpen(!isOpen);
+          }}
+        >
+          {isOpen ? '收起' : '展开'}
+          {isOpen ? <MdExpandLess /> : <MdExpandMore />}
+        </button>
+      )}
+      {work?.aiUsed && <span className={styles.statement}>作者声明：作品包含AI生成技术</span>}
+      {!isCompact && (time || isRepost) && (
+        <div className={styles.line}>
+          <span>{time && formatShortDate(time)}</span>
+          {isRepost && <span>{work?.sourceAuthor ? `转载自“${work.sourceAuthor}”` : '转载内容'}</span>}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,99 @@
+import { MdOutlineIosShare } from 'react-icons/md';
+import { currentUserIdProvider, isLoggedIn } from '../../../account/session/authController.ts';
+import dialogPicture from '../../../assets/dialog-warning.svg';
+import { askToBlock } from '../../../community/people/block.tsx';
+import { interactionControllerProvider } from '../../../community/works/interactions.ts';
+import { workDeleted, WorkRepository } from '../../../community/works/works.ts';
+import { AppEventBus } from '../../../core/events.ts';
+import { openPublishEditor, openReportPage, popOrGoHome } from '../../../core/navigation.ts';
+import type { Entry } from '../../../core/pageStack.ts';
+import { container } from '../../../core/state.ts';
+import { shareText } from '../../../media/channels.ts';
+import type { SharePosterData } from '../../../media/poster.ts';
+import { workShareContent, workShareUrl } from '../../../media/shareContent.ts';
+import { showShareSheet } from '../../../media/ShareSheet.tsx';
+import { showConfirmDialog } from '../../../ui/dialogs.tsx';
+import { showOverlayToast } from '../../../ui/notices.tsx';
+import { usePage } from '../../../ui/PageStackView.tsx';
+import { dataOf, submit } from '../../../ui/submit.ts';
+import type { WorkView } from './workDetail.ts';
+
+const blockedMeans =
+  '拉黑后，将不再向你展示该用户发布的内容，双方也无法继续关注或互动。你可以在“我的－黑名单”中解除拉黑。';
+
+/** Opens what can be done with a work: sharing it, and what its author or a reader may do besides. */
+export function ShareButton({ view, className }: { readonly view: WorkView; readonly className?: string }) {
+  const page = usePage();
+  return (
+    <button className={className} aria-label="分享" onClick={() => void share(view, page)}>
+      <MdOutlineIosShare />
+    </button>
+  );
+}
+
+async function share(view: WorkView, page: Entry): Promise<void> {
+  const me = container.read(currentUserIdProvider);
+  const content = workShareContent({
+    id: view.id,
+    title: view.work?.title ?? view.title,
+    authorName: view.authorName,
+    thumbnail: view.coverUrl,
+    sharerId: me,
+  });
+  if (!isLoggedIn()) {
+    await shareText(content);
+    return;
+  }
+  const id = Number(view.id);
+  const isOwner = me === view.authorId;
+  const block = async () => {
+    const author = { id: view.authorId, name: view.authorName, avatarUrl: view.authorAvatar };
+    if ((await askToBlock(author, blockedMeans)) && page.isOpen) popOrGoHome();
+  };
+  await showShareSheet({
+    content,
+    poster: posterOf(view) ?? 'loading',
+    ...(isOwner
+      ? { onEdit: () => openPublishEditor({ workId: id }), onDelete: () => deleteWork(id, page) }
+      : { onReport: () => openReportPage(view.id, 'work'), onBlock: block }),
+  });
+}
+
+/** What the shared picture shows, with the counts as the person sees them. */
+function posterOf({ work, authorName, authorAvatar, title }: WorkView): SharePosterData | undefined {
+  if (!work) return undefined;
+  const { likeCount, collectCount, commentCount } =
+    container.read(interactionControllerProvider).get(work.id) ?? work;
+  return {
+    kind: 'work',
+    title,
+    description: work.description ?? '',
+    authorName,
+    authorAvatar,
+    images: work.resourceUrls.length > 0 ? work.resourceUrls : [work.coverUrl],
+    likeCount,
+    collectCount,
+    commentCount,
+    date: work.publishedAt ?? work.createdAt,
+    link: workShareUrl(work.id),
+  };
+}
+
+/** Asks, deletes one's own work, and leaves its page. */
+async function deleteWork(id: number, page: Entry): Promise<void> {
+  const isSure = await showConfirmDialog({
+    picture: dialogPicture,
+    title: '确认要删除吗？',
+    content: '作品不满意可以重新编辑~删除后将无法找回(｡•́︿•̀｡)',
+    confirmText: '删除',
+    cancelButtonType: 'light',
+  });
+  if (!isSure) return;
+  const isDone = await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () =>
+    dataOf(await WorkRepository.deleteOwnWork(id)),
+  );
+  if (!isDone) return;
+  AppEventBus.fire(workDeleted, id);
+  showOverlayToast('已删除');
+  if (page.isOpen) popOrGoHome();
+}

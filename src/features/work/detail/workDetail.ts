@@ -1,0 +1,148 @@
+import { followControllerProvider } from '../../../community/people/follow.ts';
+import { interactionControllerProvider, nextRevision } from '../../../community/works/interactions.ts';
+import { WorkRepository, type Work, type WorkViewModel } from '../../../community/works/works.ts';
+import { parseDateTime, parseIntLenient, textOrEmpty, type JsonMap } from '../../../core/format.ts';
+import { AppLogger } from '../../../core/log.ts';
+import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
+import { currentUserIdProvider } from '../../../account/session/authController.ts';
+import { displayAuthorName } from '../../../data/user.ts';
+
+interface WorkDetailState {
+  readonly isLoading: boolean;
+  readonly errorMessage?: string | undefined;
+  readonly work?: Work | undefined;
+  /** The work is gone: deleted, withdrawn, or never there for this person. */
+  readonly isDeleted: boolean;
+}
+
+const place = '[作品详情][WorkDetailController._loadDetail]';
+
+class WorkDetailController extends Controller<WorkDetailState> {
+  readonly #id: string;
+  #generation = 0;
+
+  constructor(id: string) {
+    super();
+    this.#id = id;
+  }
+
+  override build(): WorkDetailState {
+    // Whoever has signed in meanwhile sees their own likes, and what only they may see.
+    this.ref.watch(currentUserIdProvider);
+    queueMicrotask(() => void this.#load());
+    return { isLoading: true, isDeleted: false };
+  }
+
+  async reload(): Promise<void> {
+    this.state = { ...this.state, isLoading: true, errorMessage: undefined };
+    await this.#load();
+  }
+
+  async #load(): Promise<void> {
+    const { ref } = this;
+    if (!ref.isCurrent) return;
+    this.#generation += 1;
+    const generation = this.#generation;
+    if (!/^\d{1,16}$/.test(this.#id)) {
+      AppLogger.warning(`${place} 作品ID无效: ${this.#id}`);
+      this.state = { isLoading: false, isDeleted: false, errorMessage: '无效的作品 ID' };
+      return;
+    }
+    const requested = nextRevision();
+    const result = await WorkRepository.fetchWorkDetail(Number(this.#id));
+    if (!ref.isCurrent || generation !== this.#generation) return;
+    if (!result.success) {
+      const { code, message } = result;
+      const isDeleted = code === 404 || /删除|不存在|下架/.test(message);
+      AppLogger.warning(`${place} 加载失败，作品ID: ${this.#id}，原因: ${message || '未知'}`);
+      this.state = { isLoading: false, isDeleted, errorMessage: message || '加载失败' };
+      return;
+    }
+    const { work, liked, collected, followed } = result.data;
+    // Before the work shows, so that its buttons are right from the first moment.
+    container
+      .controller(interactionControllerProvider)
+      .seedFromWorks([{ ...work, liked, collected }], requested, { isDetail: true });
+    container.controller(followControllerProvider).setFollowing(work.userId, followed);
+    this.state = { isLoading: false, isDeleted: false, work };
+  }
+}
+
+export const workDetailControllerProvider = family((id: string) =>
+  controllerProvider(`workDetailControllerProvider(${id})`, () => new WorkDetailController(id)),
+);
+
+/** A paragraph or a picture of a work. */
+export interface WorkContentBlock {
+  readonly text?: string | undefined;
+  readonly imageUrl?: string | undefined;
+  /** Width to height, where it is known. */
+  readonly aspectRatio?: number | undefined;
+  readonly isZenvaAi: boolean;
+}
+
+/** What the page shows of a work: the card that was tapped, until the whole work is there. */
+export interface WorkView {
+  readonly id: string;
+  readonly title: string;
+  readonly summary: string;
+  readonly blocks: readonly WorkContentBlock[];
+  readonly coverUrl: string;
+  readonly authorId: number;
+  readonly authorName: string;
+  readonly authorAvatar: string;
+  readonly work: Work | undefined;
+}
+
+export const titleWhileLoading = '加载中...';
+
+export function viewOf(id: string, work: Work | undefined, preview: WorkViewModel | undefined): WorkView {
+  return {
+    id,
+    title: work?.title ?? preview?.title ?? titleWhileLoading,
+    summary: work?.summary ?? '',
+    blocks: blocksOf(work, preview),
+    coverUrl: work?.coverUrl ?? preview?.coverUrl ?? '',
+    authorId: work?.userId ?? preview?.authorId ?? 0,
+    authorName: work ? displayAuthorName(work.author) : (preview?.authorName ?? 'Zenvo创作者'),
+    authorAvatar: (work ? work.author?.avatar : preview?.authorAvatarUrl) ?? '',
+    work,
+  };
+}
+
+function blocksOf(work: Work | undefined, preview: WorkViewModel | undefined): readonly WorkContentBlock[] {
+  const source = work ?? preview;
+  if (!source) return [];
+  if (source.contentBlocks.length > 0) return readContentBlocks(source.contentBlocks);
+  const urls = work && work.resourceUrls.length > 0 ? work.resourceUrls : [source.coverUrl ?? ''];
+  const pictures = urls
+    .filter((url) => url !== '')
+    .map((imageUrl, index) => ({
+      imageUrl,
+      isZenvaAi: false,
+      aspectRatio: index === 0 ? ratioOf(source.coverWidth, source.coverHeight) : undefined,
+    }));
+  return work?.description ? [...pictures, { text: work.description, isZenvaAi: false }] : pictures;
+}
+
+/** In the order that their author has given them. */
+export function readContentBlocks(blocks: readonly JsonMap[]): readonly WorkContentBlock[] {
+  return blocks
+    .toSorted((one, other) => (parseIntLenient(one.sort) ?? 0) - (parseIntLenient(other.sort) ?? 0))
+    .map((block) => ({
+      ...(block.type === 2
+        ? {
+            imageUrl: textOrEmpty(block.imageUrl) || undefined,
+            aspectRatio: ratioOf(Number(block.coverWidth), Number(block.coverHeight)),
+          }
+        : { text: textOrEmpty(block.text) }),
+      isZenvaAi: block.isZenvaAi === true,
+    }));
+}
+
+function ratioOf(width: number, height: number): number | undefined {
+  return width > 0 && height > 0 ? width / height : undefined;
+}
+
+/** When a work was published, or made where it isn't yet. */
+export const timeOf = (work: Work) => parseDateTime(work.publishedAt ?? work.createdAt);

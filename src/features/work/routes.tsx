@@ -1,0 +1,16 @@
+import { onDemand } from '../../ui/onDemand.tsx';
+import { route } from '../../ui/route.tsx';
+
+const WorkDetailPage = onDemand(async () => (await import('./detail/WorkDetailPage.tsx')).WorkDetailPage);
+
+export const workRoutes = [
+  route('/work-detail/:id', WorkDetailPage, {
+    guests: true,
+    read: (given) => ({
+      id: given.text('id'),
+      highlightCommentId: given.optionalInteger('highlight-comment-id'),
+      highlightParentId: given.optionalInteger('highlight-parent-id'),
+      work: given.extra,
+    }),
+  }),
+];
