@@ -65,10 +65,16 @@ export const workCollectChanged = new AppEvent<{ readonly workId: number; readon
 /** Orders what the person does and what the service says, whenever that arrives. */
 let revision = 0;
 
-/** Take one before a request for works, and hand it to `seedFromWorks` with the answer. */
-export function nextRevision(): number {
+function tick(): number {
   revision += 1;
   return revision;
+}
+
+/** Take one before a request for works, and hand it to `seedFromWorks` with the answer. */
+export function nextRevision(): number {
+  // The state has to be there first: it drops what was asked for before its account came.
+  container.read(interactionControllerProvider);
+  return tick();
 }
 
 /** How something is after it was turned over, as far as the service tells. */
@@ -123,7 +129,7 @@ class InteractionController extends Controller<Interactions> {
   override build(): Interactions {
     const { ref } = this;
     this.#userId = ref.watch(currentUserIdProvider);
-    this.#firstRevision = nextRevision();
+    this.#firstRevision = tick();
     ref.listen(networkControllerProvider, (network) => {
       if (!isOffline(network)) void this.#sendWaiting();
     });
@@ -172,7 +178,7 @@ class InteractionController extends Controller<Interactions> {
     this.#write(workId, entry, {
       liked,
       likeSyncPhase: isSettled ? 'idle' : isAway() ? 'uncertain' : 'syncing',
-      localRevision: nextRevision(),
+      localRevision: tick(),
     });
     this.#publish(workId, isSettled);
     return isSettled ? converged : this.#syncLike(workId, wasUncertain);
@@ -266,7 +272,7 @@ class InteractionController extends Controller<Interactions> {
         this.#write(workId, now, {
           liked: now.confirmedLiked,
           likeSyncPhase: 'idle',
-          serverRevision: nextRevision(),
+          serverRevision: tick(),
         });
         this.#publish(workId, true);
         return { ...dropped, message: message || '操作失败，请稍后重试' };
@@ -276,7 +282,7 @@ class InteractionController extends Controller<Interactions> {
       this.#write(workId, now, {
         confirmedLiked: active,
         confirmedLikeCount: Math.max(0, count ?? now.confirmedLikeCount + change),
-        serverRevision: nextRevision(),
+        serverRevision: tick(),
       });
       if (!mustConfirm) {
         if (change !== 0) TrackingService.track(active ? 'work_like' : 'work_unlike', { work_id: workId });

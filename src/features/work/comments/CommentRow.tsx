@@ -46,6 +46,10 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
   const name = displayAuthorName(author);
   const element = useRef<HTMLDivElement>(null);
   const isLit = useLocating(element, isTarget, work.id);
+  const isJustWritten = status === 'sending';
+  useEffect(() => {
+    if (isJustWritten) element.current!.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  }, [isJustWritten]);
   const comments = () => container.controller(commentListControllerProvider(work.id));
 
   const reply = async () => {
