@@ -15,6 +15,7 @@ import {
   interactionControllerProvider,
 } from '../../../community/works/interactions.ts';
 import { LikeButton } from '../../../community/works/LikeButton.tsx';
+import { RecommendTracker } from '../../../community/works/recommendTracker.ts';
 import type { WorkViewModel } from '../../../community/works/works.ts';
 import { AppEventBus } from '../../../core/events.ts';
 import { formatCompactCount } from '../../../core/format.ts';
@@ -58,6 +59,7 @@ export function WorkDetailPage({
   const { isExpanded, isLandscape } = useLayout();
   const view = viewOf(id, work, preview);
   useLeavingBlocked(view.authorId);
+  useDwellTime(id, preview);
   const workId = Number(id);
   // Before the comments are asked for, since they begin with this one.
   useState(() => {
@@ -85,6 +87,21 @@ export function WorkDetailPage({
     );
   }
   return isExpanded && isLandscape ? <LandscapeLayout view={view} /> : <PortraitLayout view={view} />;
+}
+
+/** Tells how long somebody has looked at a work, which is how recommendations learn. */
+function useDwellTime(id: string, preview: WorkViewModel | undefined): void {
+  const card = useRef(preview);
+  useEffect(() => {
+    const opened = Date.now();
+    const { requestId, recommendPosition: position, recommendSource: source, tagId } = card.current ?? {};
+    return () => {
+      const workId = Number(id);
+      if (workId > 0) {
+        RecommendTracker.recordDwell({ workId, requestId, position, source, tagId }, Date.now() - opened);
+      }
+    };
+  }, [id]);
 }
 
 /** Nobody comes back to the work of somebody whom they have blocked meanwhile. */

@@ -3,6 +3,7 @@ import { currentUserIdProvider, isLoggedIn } from '../../../account/session/auth
 import dialogPicture from '../../../assets/dialog-warning.svg';
 import { askToBlock } from '../../../community/people/block.tsx';
 import { interactionControllerProvider } from '../../../community/works/interactions.ts';
+import { RecommendTracker } from '../../../community/works/recommendTracker.ts';
 import { workDeleted, WorkRepository } from '../../../community/works/works.ts';
 import { AppEventBus } from '../../../core/events.ts';
 import { openPublishEditor, openReportPage, popOrGoHome } from '../../../core/navigation.ts';
@@ -32,6 +33,7 @@ export function ShareButton({ view, className }: { readonly view: WorkView; read
 }
 
 async function share(view: WorkView, page: Entry): Promise<void> {
+  RecommendTracker.recordShare(Number(view.id));
   const me = container.read(currentUserIdProvider);
   const content = workShareContent({
     id: view.id,
