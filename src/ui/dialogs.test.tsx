@@ -52,6 +52,8 @@ test('a dialog that must be answered stays', async () => {
 
   const other = showConfirmDialog({ content: '点旁边可以关闭', backDismissible: false });
   await expect.element(screen.getByText('点旁边可以关闭')).toBeVisible();
+  // The first one takes a moment to fade.
+  await expect.poll(() => screen.getByRole('dialog').elements()).toHaveLength(1);
   pages.back();
   await besideTheDialog();
   await expect(other).resolves.toBeUndefined();

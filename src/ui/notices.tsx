@@ -104,6 +104,26 @@ export function showFailure(what: string, error: unknown): void {
   showErrorToast(`${what}: ${isStoreFull(error) ? '存储空间不足，请清理空间后重试' : reason}`);
 }
 
+/** Between a notice and a field, in pixels. */
+const fieldGap = 12;
+
+const fields = 'textarea, input:not([type="range"], [type="radio"], [type="checkbox"], [type="file"])';
+
+/** A notice often asks for a correction: it makes way for the fields that it would lie on. */
+function moveOffFields(notice: HTMLElement | null): void {
+  if (!notice) return;
+  const { offsetTop, offsetHeight } = notice;
+  const boxes = [...document.querySelectorAll(fields)]
+    .filter((field) => field.checkVisibility({ visibilityProperty: true }))
+    .map((field) => field.getBoundingClientRect());
+  let top = offsetTop;
+  for (const field of boxes.toSorted((one, other) => other.bottom - one.bottom)) {
+    const isHit = field.top < top + offsetHeight + fieldGap && field.bottom + fieldGap > top;
+    if (isHit) top = field.top - fieldGap - offsetHeight;
+  }
+  notice.style.translate = `0 ${Math.max(fieldGap, top) - offsetTop}px`;
+}
+
 /** Lies above everything and lets all touches through. */
 export function NoticeSlot() {
   const notice = useValue(noticeProvider);
@@ -112,6 +132,7 @@ export function NoticeSlot() {
       {notice && (
         <div
           key={notice.number}
+          ref={moveOffFields}
           className={styles.notice}
           data-look={notice.look}
           data-leaving={notice.isLeaving || undefined}

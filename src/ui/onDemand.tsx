@@ -4,12 +4,31 @@ import { AppPageFrame } from './PageFrame.tsx';
 import { LoadingView, NetworkErrorView } from './PagedList.tsx';
 import styles from './onDemand.module.css';
 
+const mostOnlineFailures = 2;
+
+/**
+ * For code that is only needed once somebody asks for it. Online, and again not there: a new version of the app has
+ * taken its place, which only a fresh start finds.
+ */
+export function codeLoader<T>(load: () => Promise<T>): () => Promise<T> {
+  let onlineFailures = 0;
+  return async () => {
+    try {
+      return await load();
+    } catch (error) {
+      if (navigator.onLine) onlineFailures += 1;
+      if (onlineFailures > mostOnlineFailures) location.reload();
+      throw error;
+    }
+  };
+}
+
 /** A page whose code is loaded when it is first opened, and again after a failure when the person asks. */
 export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>): ComponentType<P> {
+  const loadCode = codeLoader(load);
   let loaded: ComponentType<P> | undefined;
   return function PageOnDemand(props: P) {
     const [PageView, setPageView] = useState(() => loaded);
-    const [onlineFailures, setOnlineFailures] = useState(0);
     const [isLoading, setIsLoading] = useState(PageView === undefined);
 
     useEffect(() => {
@@ -20,14 +39,14 @@ export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>
         change();
         setIsLoading(false);
       };
-      load().then(
+      loadCode().then(
         (component) => {
           loaded = component;
           finish(() => setPageView(() => component));
         },
         (error: unknown) => {
           AppLogger.error('[路由][onDemand] 页面代码加载失败', error);
-          finish(() => navigator.onLine && setOnlineFailures((count) => count + 1));
+          finish(() => undefined);
         },
       );
       return () => {
@@ -35,11 +54,6 @@ export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>
       };
     }, [isLoading]);
 
-    const retry = () => {
-      // Online, and still not there: a new version has taken its place, which only a fresh start finds.
-      if (onlineFailures > 1) location.reload();
-      else setIsLoading(true);
-    };
     if (PageView) return <PageView {...props} />;
     return (
       <AppPageFrame>
@@ -48,7 +62,7 @@ export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>
             <LoadingView />
           </div>
         ) : (
-          <NetworkErrorView onRetry={retry} />
+          <NetworkErrorView onRetry={() => setIsLoading(true)} />
         )}
       </AppPageFrame>
     );

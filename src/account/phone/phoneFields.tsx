@@ -49,10 +49,11 @@ export function SmsCodeField({
   const secondsLeft = useSecondsUntil(resendAt);
 
   const send = async () => {
+    const sending = onSend();
+    if (!sending) return;
     const isSent = await submit({ waiting: '发送中...', problem: '验证码发送失败，请重试' }, async () => {
-      const result = await onSend();
-      if (result) dataOf(result);
-      return result !== undefined;
+      dataOf(await sending);
+      return true;
     });
     if (!isSent || !input.current) return;
     setResendAt(Date.now() + resendDelay * 1000);

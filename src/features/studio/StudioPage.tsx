@@ -116,14 +116,9 @@ interface HeaderButtonProps {
 
 function HeaderButton({ ref, isFilled = false, onTap, children }: HeaderButtonProps) {
   return (
-    <span ref={ref} className={styles.button}>
-      <AppButton
-        type={isFilled ? 'primaryShadow' : 'outlineShadow'}
-        width={children.length * 14 + 32}
-        height={36}
-        fontSize={14}
-        onTap={onTap}
-      >
+    // As wide as its text, which may be large.
+    <span ref={ref} className={styles.button} style={{ minWidth: children.length * 14 + 32 }}>
+      <AppButton type={isFilled ? 'primaryShadow' : 'outlineShadow'} height={36} fontSize={14} onTap={onTap}>
         {children}
       </AppButton>
     </span>

@@ -12,16 +12,6 @@ import { canvasPictureId, warmUpStudioCanvas } from './openCanvas.ts';
 import { compositionSelectionProvider } from './state.ts';
 import styles from './StudioTile.module.css';
 
-/** Whether all of these are selected; nothing outside the selection mode. */
-function useSelection(canvasIds: readonly string[]): boolean | undefined {
-  return useSelected(compositionSelectionProvider, ({ isSelectionMode, selectedCanvasIds }) =>
-    isSelectionMode ? canvasIds.every((id) => selectedCanvasIds.has(id)) : undefined,
-  );
-}
-
-const toggleSelected = (canvasIds: readonly string[]) =>
-  container.controller(compositionSelectionProvider).toggleSelected(canvasIds);
-
 interface TileActions {
   /** Whether it is the copy that follows the finger. */
   readonly isLifted: boolean;
@@ -37,14 +27,18 @@ interface CanvasTileProps extends TileActions {
 
 export function CanvasTile({ canvas, ...actions }: CanvasTileProps) {
   const { id, name, width, height } = canvas;
-  const isSelected = useSelection([id]);
+  const isSelected = useSelected(compositionSelectionProvider, ({ isSelectionMode, selectedCanvasIds }) =>
+    isSelectionMode ? selectedCanvasIds.has(id) : undefined,
+  );
+  const isSelecting = isSelected !== undefined;
+  const toggle = () => container.controller(compositionSelectionProvider).toggleSelected([id]);
   const isRenaming = useSelected(compositionPageUiProvider, (state) => state.renamingCanvasId === id);
   return (
     <StudioTile
       {...actions}
+      onOpen={isSelecting ? toggle : actions.onOpen}
       name={name}
       detail={`${Math.trunc(width)} x ${Math.trunc(height)}`}
-      canvasIds={[id]}
       isSelected={isSelected}
       isBusy={isRenaming}
       onTouch={() => void warmUpStudioCanvas(id)}
@@ -66,15 +60,15 @@ interface PortfolioTileProps extends TileActions {
 
 const slots = [0, 1, 2, 3];
 
+/** It can't be selected itself: it opens, for its canvases to be chosen. */
 export function PortfolioTile({ portfolio, members, ...actions }: PortfolioTileProps) {
-  const canvasIds = members.map(({ id }) => id);
+  const isSelecting = useSelected(compositionSelectionProvider, (state) => state.isSelectionMode);
   return (
     <StudioTile
       {...actions}
       name={portfolio.name}
       detail={`${members.length} 个作品`}
-      canvasIds={canvasIds}
-      isSelected={useSelection(canvasIds)}
+      isSelected={isSelecting ? false : undefined}
     >
       <span className={styles.cover}>
         {slots.map((slot) => (
@@ -90,8 +84,7 @@ export function PortfolioTile({ portfolio, members, ...actions }: PortfolioTileP
 interface StudioTileProps extends TileActions {
   readonly name: string;
   readonly detail: string;
-  /** What a tap selects in the selection mode. */
-  readonly canvasIds: readonly string[];
+  /** Set in the selection mode. */
   readonly isSelected: boolean | undefined;
   readonly isBusy?: boolean;
   readonly onTouch?: () => void;
@@ -100,11 +93,10 @@ interface StudioTileProps extends TileActions {
 }
 
 function StudioTile(props: StudioTileProps) {
-  const { name, detail, canvasIds, isSelected, isBusy, isLifted, onOpen, onRename, onMenu } = props;
+  const { name, detail, isSelected, isBusy, isLifted, onOpen, onRename, onMenu } = props;
   const isSelecting = isSelected !== undefined;
   const tap = () => {
-    if (isSelecting) toggleSelected(canvasIds);
-    else if (!isBusy) onOpen();
+    if (!isBusy) onOpen();
   };
   const openMenu = (event: MouseEvent) => {
     event.preventDefault();

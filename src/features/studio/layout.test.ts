@@ -5,6 +5,7 @@ import {
   promoteCanvasInLayout,
   pruneOrphans,
   removeCanvasFromPortfolio,
+  removeDoubles,
   reorderRoot,
   type CompositionLayout,
 } from './layout.ts';
@@ -46,6 +47,12 @@ test.each<[string, string, (layout: CompositionLayout) => CompositionLayout, str
     'Q(E,D)',
   ],
   ['out of a portfolio', 'A P(D,B)', (layout) => removeCanvasFromPortfolio(layout, 'B', 'P'), 'A B P(D)'],
+  [
+    'out of a portfolio that another tab has taken it out of',
+    'A B P(D)',
+    (layout) => removeCanvasFromPortfolio(layout, 'B', 'P'),
+    'A B P(D)',
+  ],
   ['last out of it', 'A P(D) C', (layout) => removeCanvasFromPortfolio(layout, 'D', 'P'), 'A D C'],
   ['to the front', 'A B C', (layout) => promoteCanvasInLayout(layout, 'C'), 'C A B'],
   [
@@ -62,5 +69,6 @@ test('the layout follows the list of canvases', () => {
   const layout = layoutOf('P(B) A');
   expect(textOf(addMissingCanvasesToRoot(layout, ['A', 'B', 'C', 'C', 'D']))).toBe('C D P(B) A');
   expect(addMissingCanvasesToRoot(layout, ['A', 'B'])).toBe(layout);
+  expect(textOf(removeDoubles(layoutOf('A B C A P(B,D)')))).toBe('A C P(B,D)');
   expect(textOf(pruneOrphans(layoutOf('A X P(X) Q(B,X)'), new Set(['A', 'B'])))).toBe('A Q(B)');
 });

@@ -44,9 +44,11 @@ export function parseStudioItemKey(key: string): { readonly kind: string; readon
 const layoutKey = 'studio_layout';
 
 export const CompositionLayoutStorage = {
-  /** With all of these canvases: those that it doesn't know yet stand in front. */
+  /** With each of these canvases once: those that it doesn't know yet stand in front. */
   loadLayout(canvasIds: readonly string[]): Promise<CompositionLayout> {
-    return CompositionLayoutStorage.change((layout) => addMissingCanvasesToRoot(layout, canvasIds));
+    return CompositionLayoutStorage.change((layout) =>
+      addMissingCanvasesToRoot(removeDoubles(layout), canvasIds),
+    );
   },
 
   /** Stores what the edit makes of the layout, with no other writer in between. When it fails, all stays as it was. */
@@ -64,6 +66,15 @@ export const CompositionLayoutStorage = {
     return next;
   },
 };
+
+/** Tabs of an earlier version could put a canvas into the top level twice. */
+export function removeDoubles(layout: CompositionLayout): CompositionLayout {
+  const { rootItemKeys, portfolios } = layout;
+  const members = Object.values(portfolios).flatMap(({ memberCanvasIds }) => memberCanvasIds);
+  const inPortfolios = new Set(members.map(studioCanvasItemKey));
+  const once = [...new Set(rootItemKeys)].filter((key) => !inPortfolios.has(key));
+  return once.length === rootItemKeys.length ? layout : { ...layout, rootItemKeys: once };
+}
 
 export function addMissingCanvasesToRoot(
   layout: CompositionLayout,
@@ -161,7 +172,8 @@ export function removeCanvasFromPortfolio(
   canvasId: string,
   portfolioId: string,
 ): CompositionLayout {
-  portfolioOf(layout, portfolioId);
+  // Another tab has been faster.
+  if (!portfolioOf(layout, portfolioId).memberCanvasIds.includes(canvasId)) return layout;
   const place = layout.rootItemKeys.indexOf(studioPortfolioItemKey(portfolioId));
   const rootItemKeys = layout.rootItemKeys.toSpliced(place, 0, studioCanvasItemKey(canvasId));
   return keepMembers({ ...layout, rootItemKeys }, ({ memberCanvasIds }) =>

@@ -66,7 +66,8 @@ export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carr
       const target = event.target as Element;
       const item = target.closest<HTMLElement>('[data-key]');
       hasCarried = false;
-      if (!item || !event.isPrimary || event.button !== 0 || target.closest('[data-stays]')) return;
+      const isMenu = event.button !== 0 || event.ctrlKey;
+      if (!item || !event.isPrimary || isMenu || target.closest('[data-stays]')) return;
       const at = { x: event.clientX, y: event.clientY };
       press = { ...at, id: event.pointerId, item, isLifted: false, timer: setTimeout(pickUp, holdTime, at) };
     });
@@ -87,8 +88,11 @@ export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carr
       target?.addEventListener('touchmove', holdStill as EventListener, { signal, passive: false });
     });
     listen('touchmove', holdStill);
+    // Phones ask for the menu while the finger still holds the item.
     listen('contextmenu', (event) => {
-      if (press) event.preventDefault();
+      if (!press) return;
+      event.preventDefault();
+      event.stopPropagation();
     });
     listen('dragstart', (event) => event.preventDefault());
     listen(

@@ -5,6 +5,8 @@ import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { codeLoader } from '../../ui/onDemand.tsx';
 import { refreshStudioAfterCanvasActivity } from './state.ts';
 
 /** The id of the element that shows a canvas in the studio: the drawing page grows out of it. */
@@ -14,16 +16,21 @@ const pictureOf = (canvasId: string) => document.getElementById(canvasPictureId(
 
 /** Most of the code for drawing is only needed once somebody draws. */
 const loadLaunch = () => import('../../canvas/env/nativeLaunch.ts');
+const loadLaunchNow = codeLoader(loadLaunch);
 
 /** For when a finger comes down on a canvas: what opening it takes is there sooner. */
 export async function warmUpStudioCanvas(canvasId: string): Promise<void> {
   CanvasDocumentRestoreService.preload(canvasId);
-  await loadLaunch();
+  // Without it, opening the canvas says so.
+  await loadLaunch().catch(() => undefined);
 }
 
 let openId: string | undefined;
 
-/** Opens a canvas to draw on it; answers when the person is back in the studio. One is open at a time. */
+/**
+ * Opens a canvas to draw on it; answers when the person is back in the studio. One is open at a time. What can't be
+ * opened stays in its place, and the person hears why.
+ */
 export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta): Promise<void> {
   const place = '[作品库][openStudioCanvas]';
   if (openId !== undefined) {
@@ -36,9 +43,12 @@ export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta
   }
   openId = id;
   try {
-    const { openNativeCanvas } = await loadLaunch();
-    await openNativeCanvas(id, { width, height }, pictureOf(id));
-    await refreshStudioAfterCanvasActivity(id);
+    const { openNativeCanvas } = await loadLaunchNow();
+    const answer = await openNativeCanvas(id, { width, height }, pictureOf(id));
+    if (!('problem' in answer)) await refreshStudioAfterCanvasActivity(id);
+  } catch (error) {
+    AppLogger.error(`${place} 打开原生画布失败 canvasId=${id}`, error);
+    showOverlayToast('打开原生画布失败，请重试');
   } finally {
     openId = undefined;
   }

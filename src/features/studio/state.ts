@@ -28,6 +28,9 @@ export const compositionCanvasListProvider = asyncProvider<readonly CanvasDocume
   },
 );
 
+/** Says to the other tabs that the canvases, or their arrangement, have changed. */
+const otherTabs = new BroadcastChannel('zenvo.canvases');
+
 const canvasIds = async () => (await CanvasStorage.getCanvasListAsync()).map(({ id }) => id);
 
 class CompositionStudioLayoutNotifier extends AsyncController<CompositionLayout> {
@@ -37,15 +40,20 @@ class CompositionStudioLayoutNotifier extends AsyncController<CompositionLayout>
     return CompositionLayoutStorage.loadLayout(await canvasIds());
   }
 
-  /** Arranges something anew. What can't be stored stays as it was, and the person hears of it. */
+  /**
+   * Arranges something anew, in all tabs. What can't be stored stays as it was, and the person hears of it: another tab
+   * may have changed what this one still shows, so it is loaded again.
+   */
   async change(edit: (layout: CompositionLayout) => CompositionLayout): Promise<void> {
     const { ref } = this;
     try {
       const layout = await CompositionLayoutStorage.change(edit);
       if (ref.isCurrent) this.setValue(layout);
+      otherTabs.postMessage('changed');
     } catch (error) {
       AppLogger.error('[作品库][CompositionStudioLayoutNotifier.change] 排列未能保存', error);
       showOverlayToast('没能移动，请重试');
+      container.invalidate(compositionStudioLayoutProvider);
     }
   }
 }
@@ -56,9 +64,8 @@ export const compositionStudioLayoutProvider = controllerProvider(
   () => new CompositionStudioLayoutNotifier(),
 );
 
-/** Keeps the arrangement in step with the canvases, also while the studio isn't open, and tells other tabs. */
+/** Keeps the arrangement in step with the canvases, also while the studio isn't open, and with other tabs. */
 export function followCanvases(): void {
-  const otherTabs = new BroadcastChannel('zenvo.canvases');
   AppEventBus.listen(canvasChanged, ({ canvasId, change }) => {
     const refreshed =
       change === 'deleted'
