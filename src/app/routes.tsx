@@ -42,9 +42,6 @@ const comingRoutes: readonly Route[] = [
       items: given.extra,
     }),
   }),
-  route('/report', coming('举报投诉'), {
-    read: (given) => ({ targetId: given.text('target-id'), targetType: given.text('target-type') }),
-  }),
   route('/search', coming('搜索'), {
     guests: true,
     read: (given) => ({ keyword: given.optionalText('keyword') }),

@@ -1,0 +1,141 @@
+import { useState } from 'react';
+import { MdCheckCircle, MdRadioButtonUnchecked } from 'react-icons/md';
+import { TrackingService } from '../../core/analytics.ts';
+import { readFile } from '../../core/files.ts';
+import { BaseRepository, parseDone } from '../../data/repository.ts';
+import { UploadService } from '../../data/upload.ts';
+import { ImageGridPicker } from '../../media/ImageGridPicker.tsx';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { showOverlayNotice } from '../../ui/notices.tsx';
+import { AppPageFrame } from '../../ui/PageFrame.tsx';
+import { usePage } from '../../ui/PageStackView.tsx';
+import { dataOf, Refusal, submit } from '../../ui/submit.ts';
+import { unfocus } from '../../ui/theme.ts';
+import styles from './ReportPage.module.css';
+
+const reasonGroups = [
+  { title: '创作者权益', reasons: ['抄袭搬运/洗稿融稿', 'AI内容未添加标识'] },
+  { title: '内容违规', reasons: ['诈骗引诱', '色情低俗', '血腥暴力', '政治敏感'] },
+  { title: '社区违规', reasons: ['引战辱骂', '垃圾广告', '刷屏炸tag', '其他'] },
+];
+
+const maxImages = 3;
+const longestText = 100;
+
+const targetTypeCodes: Readonly<Record<string, number>> = { work: 1, comment: 2, user: 3 };
+
+interface Report {
+  readonly targetId: number;
+  readonly targetType: number;
+  readonly reason: string;
+  readonly images?: readonly string[];
+}
+
+class ReportCalls extends BaseRepository {
+  submitReport(report: Report) {
+    return this.post('/api/v1/community/reports', parseDone, report);
+  }
+}
+
+const repository = new ReportCalls();
+
+interface ReportPageProps {
+  readonly targetId: string;
+  readonly targetType: string;
+}
+
+/** Tells those who run the community what is wrong with a work, a comment or a person. */
+export function ReportPage({ targetId, targetType }: ReportPageProps) {
+  const page = usePage();
+  const [reason, setReason] = useState<string>();
+  const [text, setText] = useState('');
+  const [images, setImages] = useState<readonly string[]>([]);
+  const isComment = targetType === 'comment';
+
+  const send = async () => {
+    unfocus();
+    const problem = images.length > 0 ? '图片上传或举报提交失败，请稍后重试' : '网络异常，提交失败';
+    const isSent = await submit({ waiting: '提交中...', problem }, async () => {
+      const id = /^[1-9]\d{0,15}$/.test(targetId) ? Number(targetId) : undefined;
+      const type = targetTypeCodes[targetType];
+      if (id === undefined) throw new Refusal('举报目标无效，无法提交');
+      if (type === undefined) throw new Refusal('举报目标类型不受支持');
+      const details = text.trim();
+      const urls = await uploadAll(images);
+      const report = {
+        targetId: id,
+        targetType: type,
+        reason: details === '' ? reason! : `${reason}: ${details}`,
+        ...(urls.length > 0 && { images: urls }),
+      };
+      dataOf(await repository.submitReport(report), '提交失败，请稍后重试');
+      TrackingService.track('user_report', { target_id: id, target_type: type });
+      return true;
+    });
+    if (!isSent || !page.isOpen) return;
+    // Who has reported a comment sees it vanish.
+    if (!isComment) showOverlayNotice('提交成功');
+    page.close(isComment ? true : undefined);
+  };
+  return (
+    <AppPageFrame
+      title="举报投诉"
+      bottom={
+        <AppButton enabled={reason !== undefined} onTap={send}>
+          提交
+        </AppButton>
+      }
+    >
+      <div className={styles.form}>
+        {reasonGroups.map(({ title, reasons }) => (
+          <section key={title} className={styles.card} role="radiogroup" aria-label={title}>
+            <h2>{title}</h2>
+            {reasons.map((label) => (
+              <button
+                key={label}
+                className={styles.reason}
+                role="radio"
+                aria-label={`举报原因：${label}`}
+                aria-checked={label === reason}
+                onClick={() => setReason(label)}
+              >
+                {label}
+                {label === reason ? <MdCheckCircle /> : <MdRadioButtonUnchecked />}
+              </button>
+            ))}
+          </section>
+        ))}
+        <section className={styles.card}>
+          <h2>内容反馈</h2>
+          <textarea
+            className={styles.text}
+            rows={4}
+            maxLength={longestText}
+            aria-label="内容反馈"
+            placeholder="请详细描述举报内容，便于审核处理"
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+          <p className={styles.count}>
+            {text.length}/{longestText}
+          </p>
+        </section>
+        {!isComment && (
+          <section className={`${styles.card} ${styles.pictures}`}>
+            <ImageGridPicker images={images} maxCount={maxImages} onChange={setImages} />
+          </section>
+        )}
+      </div>
+    </AppPageFrame>
+  );
+}
+
+async function uploadAll(paths: readonly string[]): Promise<readonly string[]> {
+  const urls: string[] = [];
+  for (const path of paths) {
+    const file = await readFile(path);
+    if (!file) throw new Error(`举报图片文件不存在: ${path}`);
+    urls.push((await UploadService.uploadReportImage(file)).fileUrl);
+  }
+  return urls;
+}

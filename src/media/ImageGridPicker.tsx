@@ -1,0 +1,49 @@
+import { MdAdd, MdClose } from 'react-icons/md';
+import { AppCachedImage } from '../ui/AppImage.tsx';
+import { openImageViewer } from './imageViewer.ts';
+import styles from './ImageGridPicker.module.css';
+import { pickImages } from './pickMedia.ts';
+
+interface ImageGridPickerProps {
+  /** Paths of files on the device. */
+  readonly images: readonly string[];
+  readonly maxCount: number;
+  readonly onChange: (images: readonly string[]) => void;
+}
+
+/** The pictures that go with a form. */
+export function ImageGridPicker({ images, maxCount, onChange }: ImageGridPickerProps) {
+  const add = async () => {
+    const picked = await pickImages(maxCount - images.length);
+    if (picked.length > 0) onChange([...new Set([...images, ...picked])].slice(0, maxCount));
+  };
+  return (
+    <div className={styles.grid}>
+      {images.map((path, index) => (
+        <div key={path} className={styles.tile}>
+          <button
+            type="button"
+            aria-label={`查看图片${index + 1}`}
+            onClick={() => openImageViewer(images, index, { showDownload: false })}
+          >
+            <AppCachedImage url={path} />
+          </button>
+          <button
+            type="button"
+            className={styles.remove}
+            aria-label={`移除图片${index + 1}`}
+            onClick={() => onChange(images.filter((image) => image !== path))}
+          >
+            <MdClose />
+          </button>
+        </div>
+      ))}
+      {images.length < maxCount && (
+        <button type="button" className={styles.add} onClick={() => void add()}>
+          <MdAdd />
+          添加图片
+        </button>
+      )}
+    </div>
+  );
+}
