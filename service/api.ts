@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { Hono, type MiddlewareHandler } from 'hono';
+import { Hono, type Context, type MiddlewareHandler } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { cors } from 'hono/cors';
 import { account } from './account/account.ts';
@@ -83,7 +83,7 @@ export function createApi(service: Service, more: readonly Family[] = []): Hono 
   const api = new Hono();
   api.use(cors({ origin: '*', maxAge: 86_400 }));
   // Whatever is sent gets parsed, and deep nesting takes its time.
-  api.use(bodyLimit({ maxSize: 256 * 1024, onError: () => refuseLarge() }));
+  api.use(bodyLimit({ maxSize: 256 * 1024, onError: refuseLarge }));
   // Before each endpoint, not before them all: who asks for one that doesn't exist needn't sign in for it.
   for (const { method, path, handler } of routes.members.routes) {
     api.on(method, path, knowMember(service.sessions), handler);
@@ -102,6 +102,8 @@ const knowMember =
     await next();
   };
 
-function refuseLarge(): never {
+function refuseLarge(context: Context): never {
+  // What is still on its way isn't read any more.
+  context.header('Connection', 'close');
   throw new Refusal(413, '请求内容过大', 413);
 }

@@ -12,6 +12,8 @@ import { badRequest, Refusal } from './reply.ts';
 
 const megabyte = 1024 ** 2;
 const largest = { picture: 50 * megabyte, film: 100 * megabyte };
+/** What one account may send on one day, lest it fill the disk for everybody. */
+const largestDay = 2000 * megabyte;
 const largestPicture = { limitInputPixels: 100_000_000 };
 const ticketLife = 15 * 60_000;
 
@@ -46,6 +48,8 @@ export class Uploads {
   /** A new work's picture is asked for by many at once. */
   readonly #copiesInMaking = new Map<string, Promise<void>>();
   #turns: readonly [Promise<void>, Promise<void>] = [Promise.resolve(), Promise.resolve()];
+  /** How much has come today, by account. */
+  #received = { day: 0, sizes: new Map<string, number>() };
   /** Tickets count for as long as the service runs. */
   readonly #secret = randomBytes(32);
 
@@ -142,13 +146,13 @@ export class Uploads {
     const partial = `${file}.${randomBytes(4).toString('hex')}`;
     await mkdir(dirname(file), { recursive: true });
     try {
-      await pipeline(
-        Readable.fromWeb(body as ReadableStream),
-        limitSize(isFilm(key) ? largest.film : largest.picture),
-        createWriteStream(partial),
-      );
+      await pipeline(Readable.fromWeb(body as ReadableStream), this.#limit(key), createWriteStream(partial));
       if (!(await isSound(partial, key))) throw new Refusal(400, '文件无法读取', 400);
       await rename(partial, file);
+    } catch (error) {
+      // What is still on its way isn't read any more.
+      context.header('Connection', 'close');
+      throw error;
     } finally {
       await rm(partial, { force: true });
     }
@@ -180,6 +184,26 @@ export class Uploads {
     return done;
   }
 
+  /** Counts what comes, for what a request says of its length needn't be true. */
+  #limit(key: string) {
+    const day = Math.floor(Date.now() / 86_400_000);
+    if (this.#received.day !== day) this.#received = { day, sizes: new Map() };
+    const { sizes } = this.#received;
+    const [, userId = ''] = key.split('/');
+    const largestFile = isFilm(key) ? largest.film : largest.picture;
+    return async function* (parts: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {
+      let size = 0;
+      for await (const part of parts) {
+        size += part.length;
+        if (size > largestFile) throw new Refusal(413, '文件过大', 413);
+        const today = (sizes.get(userId) ?? 0) + part.length;
+        if (today > largestDay) throw new Refusal(429, '今日上传已达上限，请明天再试', 429);
+        sizes.set(userId, today);
+        yield part;
+      }
+    };
+  }
+
   #storedKey(url: string): string | undefined {
     const key = keyPattern.exec(url)?.[1];
     return key !== undefined && existsSync(this.#pathOf(key)) ? key : undefined;
@@ -204,17 +228,6 @@ async function makeCopy(file: string, width: number, copy: string): Promise<void
     .toFile(partial);
   await rename(partial, copy);
 }
-
-/** Counts what comes, for what a request says of its length needn't be true. */
-const limitSize = (largestSize: number) =>
-  async function* (parts: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {
-    let size = 0;
-    for await (const part of parts) {
-      size += part.length;
-      if (size > largestSize) throw new Refusal(413, '文件过大', 413);
-      yield part;
-    }
-  };
 
 /** Whether the file is what its name says. */
 async function isSound(path: string, key: string): Promise<boolean> {
