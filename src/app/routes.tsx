@@ -6,6 +6,7 @@ import { AppLogger } from '../core/log.ts';
 import type { Motion, Page } from '../core/pageStack.ts';
 import { container } from '../core/state.ts';
 import { feedRoutes } from '../features/feed/routes.tsx';
+import { publishRoutes } from '../features/publish/routes.tsx';
 import { settingsRoutes } from '../features/settings/routes.tsx';
 import { workRoutes } from '../features/work/routes.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
@@ -76,7 +77,6 @@ const comingRoutes: readonly Route[] = [
     }),
     motion: pictureMotion,
   }),
-  route('/publish/library-select', coming('选择素材')),
   route('/publish/role-select', coming('关联角色'), {
     read: (given) => ({
       workDraftId: given.optionalText('work-draft-id') ?? 'new',
@@ -121,6 +121,7 @@ const routes: readonly Route[] = [
   }),
   ...accountRoutes,
   ...feedRoutes,
+  ...publishRoutes,
   ...settingsRoutes,
   ...workRoutes,
   ...canvasRoutes,

@@ -1,8 +1,8 @@
 import { openTemporaryFolder } from '../core/files.ts';
 import { gallery, type PickedFile } from '../core/gallery.ts';
-import { openLocation } from '../core/navigation.ts';
 import { showUploadSourceSheet } from '../ui/dialogs.tsx';
 import { ensurePhotoPermission } from './album.ts';
+import { pickFromStudio } from './studioPicks.ts';
 
 /*
  * Pictures and films that people choose. What they choose is copied at once; the copies stay as long as this tab, and
@@ -27,26 +27,6 @@ export async function pickFromAlbum(maxCount: number, allowsVideos = false): Pro
 /** The paths of pictures from the album. */
 export async function pickImages(maxCount: number): Promise<readonly string[]> {
   return (await pickFromAlbum(maxCount)).map(({ path }) => path);
-}
-
-/** What the page answers on which people choose from their studio. */
-export interface LibraryPick {
-  readonly path: string;
-  /** The canvas that the picture shows, where it is one. */
-  readonly canvasId?: string;
-}
-
-export interface LibraryRequest {
-  readonly maxCount: number;
-  /** Closes with the first tap on a picture. */
-  readonly isSingle?: boolean;
-}
-
-/** Opens the studio for choosing; nothing where the person goes back. */
-export async function pickFromStudio(request: LibraryRequest): Promise<readonly LibraryPick[]> {
-  return (
-    ((await openLocation('/publish/library-select', request)) as readonly LibraryPick[] | undefined) ?? []
-  );
 }
 
 /** Asks where pictures come from, and has the person choose them there. Answers their paths. */

@@ -70,17 +70,17 @@ function isDark(color: string): boolean {
   return (0.2126 * red + 0.7152 * green + 0.0722 * blue + 0.05) ** 2 <= 0.15;
 }
 
-interface AppPageFrameProps extends Pick<AppTopBarProps, 'title' | 'titleView'> {
+interface AppPageFrameProps extends Pick<AppTopBarProps, 'title' | 'titleView' | 'actions'> {
   readonly children: ReactNode;
   /** Stays at the lower edge, such as a button that sends the form. */
   readonly bottom?: ReactNode;
 }
 
 /** A plain page: top bar, content that scrolls, and what stays below it. */
-export function AppPageFrame({ title, titleView, children, bottom }: AppPageFrameProps) {
+export function AppPageFrame({ title, titleView, actions, children, bottom }: AppPageFrameProps) {
   return (
     <div className={styles.page} onClick={closeKeyboard}>
-      <AppTopBar title={title} titleView={titleView} />
+      <AppTopBar title={title} titleView={titleView} actions={actions} />
       <main className={styles.content}>{children}</main>
       {bottom !== undefined && <footer className={styles.bottom}>{bottom}</footer>}
     </div>
