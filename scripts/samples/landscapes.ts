@@ -1,0 +1,524 @@
+import { Chance, clouds, noise } from './studio/chance.ts';
+import { clamp, lerp, mix, ramp, rise, tone, type Color } from './studio/color.ts';
+import { Painting, pressures } from './studio/painting.ts';
+import { repaint } from './studio/repaint.ts';
+import { dots, blob, box, ellipse, type Point } from './studio/shapes.ts';
+import { foliage } from './studio/touches.ts';
+
+const gouache = '软笔 水粉';
+
+/** Heaps of round vapour, lit from one side: how light each place is, or nothing beside the cloud. */
+function cumulus(
+  puffs: readonly (readonly [x: number, y: number, radius: number])[],
+  light: readonly [number, number, number],
+) {
+  return (x: number, y: number): number | undefined => {
+    const wobble = 26 * (clouds(x / 70, y / 70, 5) - 0.5);
+    let best: number | undefined;
+    let shade = 0;
+    for (const [cx, cy, radius] of puffs) {
+      const [u, v] = [(x + wobble - cx) / radius, (y + wobble * 1.4 - cy) / radius];
+      const inside = 1 - u * u - v * v;
+      if (inside <= 0) continue;
+      const z = Math.sqrt(inside);
+      if (best !== undefined && z * radius < best) continue;
+      best = z * radius;
+      shade = u * light[0] + v * light[1] + z * light[2];
+    }
+    return best === undefined ? undefined : clamp(shade * 0.72 + 0.34);
+  };
+}
+
+function sunsetSea(): Painting {
+  const painting = new Painting(1080, 1440, '#e9a26b');
+  const horizon = 640;
+  const [sunX, sunY] = [655, 560];
+  const sky = (x: number, y: number): Color => {
+    const base = ramp(['#27345f', '#54528a', '#a8648c', '#ea8a6a', '#ffc57e', '#ffe3a6'], y / horizon);
+    const away = Math.hypot(x - sunX, (y - sunY) * 1.25);
+    const glow = mix(base, '#fff0c2', 0.85 * Math.exp(-away / 120));
+    const streak = clouds(x / 330 + 3, y / 62, 8);
+    const cloud = rise(0.5, 0.66, streak) * rise(0, 220, y) * 0.9;
+    const lit = rise(0.48, 0.56, streak) - rise(0.56, 0.64, streak);
+    const dark = mix(ramp(['#3b3f6e', '#7d5480', '#c06a72'], y / horizon), base, 0.15);
+    return mix(mix(glow, dark, cloud), '#ffb27a', lit * 0.6 * rise(100, 500, y));
+  };
+  const look = (x: number, y: number): Color => {
+    if (Math.hypot(x - sunX, y - sunY) < 50) return [1, 0.97, 0.84];
+    if (y < horizon) return sky(x, y);
+    const depth = (y - horizon) / (1440 - horizon);
+    const mirrored = sky(x + 30 * noise(x / 90, y / 9, 4), horizon - (y - horizon) * 0.72);
+    const water = mix(
+      tone(mirrored, -0.05),
+      ramp(['#8a5a86', '#3c3f78', '#1f2f5c'], depth * 1.6),
+      0.4 + 0.36 * depth,
+    );
+    const wave = noise(x / lerp(60, 210, depth), y / lerp(5, 26, depth), 2);
+    const path = Math.exp(-(((x - sunX) / (50 + 190 * depth * depth + 60 * depth)) ** 2));
+    return mix(
+      mix(water, '#142a4a', rise(0.55, 0.8, wave) * 0.45),
+      '#ffd894',
+      path * rise(0.42, 0.62, wave) * (1 - 0.3 * depth),
+    );
+  };
+  repaint(painting.layer(), look, {
+    brush: gouache,
+    sizes: [95, 44, 20],
+    length: 4,
+    care: 0.13,
+    direction: (_, y) => (y > horizon ? 0 : undefined),
+  });
+  const chance = new Chance(4);
+  painting.layer();
+  painting.shape(ellipse(sunX, sunY, 47), '#fffbe4', 1, 3);
+  // Sparks on the water, larger the nearer they are
+  for (let i = 0; i < 320; i += 1) {
+    const depth = chance.part() ** 1.5;
+    const y = horizon + 6 + depth * 760;
+    const x = sunX + chance.near(60 + 330 * depth);
+    const length = lerp(10, 74, depth) * chance.between(0.5, 1.3);
+    const color = mix('#fff6d2', '#ffb46e', Math.min(1, Math.abs(x - sunX) / (90 + 260 * depth)));
+    painting.stroke(
+      [
+        [x - length, y],
+        [x, y + chance.near(3)],
+        [x + length, y],
+      ],
+      { brush: '硬笔 钢笔', color, size: lerp(3, 11, depth), pressure: pressures.swell },
+    );
+  }
+  // A junk under sail, and its shadow
+  const [bx, by] = [318, 706];
+  painting.layer();
+  painting.shape(blob(dots('-74,-14 -30,2 40,2 82,-22 56,18 -44,18', bx, by)), '#2a2140');
+  for (const [x, height, lean] of [
+    [bx - 30, 120, 0.8],
+    [bx + 22, 170, 1],
+  ] as const) {
+    painting.shape(
+      blob([
+        [x, by - height],
+        [x + 48 * lean, by - height * 0.72],
+        [x + 56 * lean, by - 28],
+        [x - 4, by - 22],
+        [x - 10, by - height * 0.5],
+      ]),
+      (u, v) => mix('#5c2c46', '#e2705a', rise(x - 6, x + 62, u) * 0.9 + 0.1 * noise(u / 9, v / 9)),
+    );
+    for (let rib = 1; rib < 5; rib += 1)
+      painting.stroke(
+        [
+          [x - 8, by - height * (0.22 + rib * 0.15)],
+          [x + 54 * lean, by - height * (0.18 + rib * 0.13)],
+        ],
+        { brush: '硬笔 钢笔', color: '#3a1f3a', size: 3 },
+      );
+    painting.stroke(
+      [
+        [x, by],
+        [x, by - height - 12],
+      ],
+      { color: '#2a1c36', size: 4 },
+    );
+  }
+  for (let i = 0; i < 26; i += 1) {
+    const y = by + 22 + i * 5.4;
+    const half = (70 - i * 1.6) * chance.between(0.35, 1);
+    painting.stroke(
+      [
+        [bx + chance.near(30) - half, y],
+        [bx + half, y],
+      ],
+      {
+        brush: '硬笔 钢笔',
+        color: mix('#2a2140', '#7c4660', i / 26),
+        size: 6,
+        opacity: 0.8,
+        pressure: pressures.swell,
+      },
+    );
+  }
+  // Gulls
+  for (const [x, y, size] of [
+    [800, 300, 30],
+    [872, 262, 22],
+    [742, 236, 17],
+    [930, 330, 15],
+  ] as const) {
+    painting.stroke(
+      [
+        [x - size, y - size * 0.3],
+        [x - size * 0.4, y - size * 0.42],
+        [x, y],
+        [x + size * 0.45, y - size * 0.5],
+        [x + size, y - size * 0.25],
+      ],
+      { brush: '硬笔 钢笔', color: '#3a2c50', size: size / 5, pressure: pressures.swell },
+    );
+  }
+  return painting;
+}
+
+function summerClouds(): Painting {
+  const painting = new Painting(1080, 1440, '#7cc0e8');
+  const chance = new Chance(12);
+  const heap = (x: number, y: number, wide: number, high: number, count: number) =>
+    Array.from({ length: count }, (): [number, number, number] => {
+      const up = chance.part() ** 1.3;
+      const half = wide * (1 - up * 0.72);
+      return [
+        x + chance.near(half * 1.2) + up * 30,
+        y - up * high,
+        lerp(130, 62, up) * chance.between(0.65, 1.15),
+      ];
+    });
+  const big = cumulus(heap(610, 860, 430, 640, 110), [-0.62, -0.62, 0.48]);
+  const small = cumulus(heap(90, 880, 210, 230, 40), [-0.62, -0.62, 0.48]);
+  const hills = (x: number, seed: number, size: number) => clouds(x / size, seed * 7, seed, 4);
+  const look = (x: number, y: number): Color => {
+    const far = 930 - 90 * hills(x, 3, 420);
+    const near = 1040 - 130 * hills(x + 200, 5, 620) + x * 0.04;
+    const meadow = 1120 - 90 * Math.sin(x / 420 + 0.7) - x * 0.03;
+    if (y > meadow) {
+      const depth = (y - meadow) / (1440 - meadow);
+      const patches = clouds(x / 190, y / 48, 31);
+      const grass = ramp(['#c5dd6c', '#8dc556', '#5aa24c', '#2f7a48'], depth * 0.75 + (patches - 0.5) * 1.1);
+      return mix(grass, '#245f4c', rise(0.5, 0.7, clouds(x / 340 + 9, y / 90, 15)) * 0.5);
+    }
+    if (y > near)
+      return mix(
+        ramp(['#5fa877', '#3d8a6c'], (y - near) / 120),
+        '#2c7263',
+        rise(0.5, 0.62, clouds(x / 46, y / 30, 6)) * 0.7,
+      );
+    if (y > far) return mix('#7fb6bd', '#68a3a8', (y - far) / 120);
+    const heaven = ramp(['#1f74c4', '#3f97da', '#7fc3ec', '#c8e8f3'], y / 960);
+    for (const cloud of [small, big]) {
+      const light = cloud(x, y);
+      if (light === undefined) continue;
+      const low = rise(560, 930, y);
+      const color = ramp(
+        [mix('#7d9ccb', '#9dbbd8', low), mix('#9db9de', '#b4cde2', low), '#d3deec', '#fbf6ee', '#fffef8'],
+        light,
+      );
+      return mix(color, heaven, rise(800, 960, y) * 0.55);
+    }
+    return heaven;
+  };
+  repaint(painting.layer(), look, {
+    brush: gouache,
+    sizes: [90, 42, 19],
+    length: 3.4,
+    care: 0.11,
+    vivid: 0.022,
+  });
+  // A path up the meadow, to a tree with somebody under it
+  painting.layer();
+  const [tx, ty] = [300, 1062];
+  painting.shape(
+    blob([
+      [tx + 20, ty + 4],
+      [tx + 34, ty + 6],
+      [tx + 92, ty + 90],
+      [tx + 260, ty + 210],
+      [tx + 330, 1460],
+      [tx + 20, 1460],
+      [tx + 120, ty + 220],
+      [tx + 50, ty + 100],
+    ]),
+    (x, y) => mix('#f3e3b0', '#d4b878', clouds(x / 40, y / 14, 3) * 0.9),
+    0.92,
+    4,
+  );
+  painting.layer();
+  painting.stroke(dots('0,26 4,-60 -4,-140', tx, ty), {
+    brush: '软笔 毛笔',
+    color: '#4b3a3a',
+    size: 30,
+    pressure: (part) => 1 - 0.5 * part,
+  });
+  const crown = [
+    [-70, -190, 74],
+    [70, -200, 80],
+    [0, -255, 92],
+    [-30, -150, 62],
+    [48, -142, 58],
+    [-104, -150, 44],
+    [112, -160, 46],
+  ] as const;
+  foliage(
+    painting,
+    crown.map(([x, y, radius]) => [tx + x, ty + y, radius] as const),
+    ['#154a44', '#22694c', '#4b9b4c', '#8fc957', '#d5e87c'],
+    chance,
+    { size: 26, density: 2.4 },
+  );
+  painting.stroke(dots('-90,32 40,40 150,30', tx, ty), {
+    brush: '软笔 基础',
+    color: '#1f5a4a',
+    size: 34,
+    opacity: 0.5,
+  });
+  const [px, py] = [tx + 62, ty + 22];
+  painting.shape(blob(dots('-7,-40 8,-40 14,-6 -13,-6', px, py)), '#f4f1ea');
+  painting
+    .stroke(dots('-4,-8 -4,10', px, py), { size: 5, color: '#f0c9a8' })
+    .stroke(dots('5,-8 5,10', px, py), { size: 5, color: '#f0c9a8' });
+  painting
+    .shape(ellipse(px, py - 50, 8, 9), '#3a2a2c')
+    .shape(ellipse(px, py - 56, 17, 5, -0.1), '#f0cf78')
+    .shape(ellipse(px, py - 60, 8, 6), '#f0cf78');
+  // Grass and flowers near the eye
+  painting.layer();
+  for (let i = 0; i < 900; i += 1) {
+    const near = chance.part() ** 0.7;
+    const [x, y] = [chance.between(-20, 1100), 1235 + near * 240];
+    const length = lerp(20, 100, near) * chance.between(0.6, 1.2);
+    const lean = chance.near(26) + 12;
+    painting.stroke(
+      [
+        [x, y],
+        [x + lean * 0.3, y - length * 0.6],
+        [x + lean, y - length],
+      ],
+      {
+        brush: '硬笔 钢笔',
+        color: ramp(['#1f6246', '#3c8a4a', '#83bd52', '#d2e27c'], chance.part() * 0.9),
+        size: lerp(4, 10, near),
+        pressure: pressures.flick,
+      },
+    );
+  }
+  for (let i = 0; i < 130; i += 1) {
+    const near = chance.part();
+    const [x, y] = [chance.between(0, 1080), 1200 + near * 215];
+    const size = lerp(4, 12, near) * chance.between(0.7, 1.2);
+    const color = chance.pick(['#ffffff', '#fff3c4', '#ffd24d', '#f58a7a', '#ffffff']);
+    for (let petal = 0; petal < 5; petal += 1)
+      painting.stroke(
+        [
+          [x, y],
+          [x + Math.cos(petal * 1.257) * size, y + Math.sin(petal * 1.257) * size * 0.7],
+        ],
+        { color, size: size * 0.8 },
+      );
+    painting.stroke(dots('0,0 0.6,0', x, y), { color: '#e7972e', size: size * 0.7 });
+  }
+  return painting;
+}
+
+function snowLake(): Painting {
+  const painting = new Painting(1440, 1080, '#c7d8e6');
+  const shore = 690;
+  const peaks: Point[] = dots(
+    '-40,470 130,350 260,410 430,250 560,330 760,110 900,260 1010,215 1170,380 1300,320 1480,450',
+  );
+  const ridge = (x: number) => {
+    const index = Math.max(
+      1,
+      peaks.findIndex(([place]) => place > x),
+    );
+    const [[x0, y0], [x1, y1]] = [peaks[index - 1]!, peaks[index]!];
+    return (
+      lerp(y0, y1, (x - x0) / (x1 - x0)) + 30 * (clouds(x / 46, 2, 3) - 0.5) + 10 * (noise(x / 9, 1, 2) - 0.5)
+    );
+  };
+  const hill = (x: number) => 610 - 90 * clouds(x / 300, 4, 9) + 0.0002 * (x - 720) ** 2 * -1 + 30;
+  const land = (x: number, y: number): Color => {
+    if (y > hill(x)) {
+      const trees = noise(x / 7, y / 40, 8);
+      return mix(mix('#1f3d4a', '#3d6466', trees), '#a5bccb', 0.16 + 0.25 * rise(shore, 590, y));
+    }
+    const top = ridge(x);
+    if (y > top) {
+      // Ribs run down from the ridge: one flank of each lies in the sun
+      const down = (y - top) / 420;
+      const rib = (u: number) => clouds((u + 60 * Math.sin(u / 190) * down * 2) / 105, y / 330, 12, 2);
+      const flank = (rib(x - 9) - rib(x + 9)) * 9 + 0.35 * (clouds(x / 26, y / 34, 21, 2) - 0.5);
+      const lit = rise(-0.16, 0.2, flank + 0.05);
+      const snow = mix('#7793c6', '#ffe3cf', lit);
+      const rock = mix('#475c86', '#c98f84', lit);
+      const bare = rise(0.5, 0.62, clouds(x / 60, y / 34, 14, 3) * 0.7 + down * 0.4);
+      return mix(mix(snow, rock, bare), '#bcd0e2', 0.12 + 0.55 * rise(340, 640, y));
+    }
+    const heaven = ramp(['#4c7fc0', '#8fb4dc', '#dcd6e2', '#ffdcc0'], y / 470);
+    return mix(heaven, '#ffe9da', rise(0.55, 0.75, clouds(x / 300 + 5, y / 60, 17)) * 0.8);
+  };
+  const look = (x: number, y: number): Color => {
+    if (y < shore) return land(x, y);
+    const depth = (y - shore) / (1080 - shore);
+    const ripple = (noise(x / 160, y / 5, 3) - 0.5) * (4 + 26 * depth);
+    const mirrored = land(x + ripple, shore - (y - shore) * 1.25 - 4);
+    const water = mix(tone(mirrored, -0.04), '#2b7f96', 0.16 + 0.5 * depth);
+    return mix(water, '#d5e8ee', rise(0.66, 0.86, noise(x / 240, y / 7, 31)) * 0.5);
+  };
+  repaint(painting.layer(), look, {
+    brush: gouache,
+    sizes: [80, 36, 16],
+    length: 3.2,
+    care: 0.12,
+    vivid: 0.02,
+    direction: (_, y) => (y > shore ? 0 : undefined),
+  });
+  painting.layer();
+  const chance = new Chance(7);
+  painting.stroke(
+    [
+      [-10, shore],
+      [500, shore + 3],
+      [1000, shore - 2],
+      [1450, shore + 2],
+    ],
+    { brush: '硬笔 钢笔', color: '#b9d0d4', size: 4, opacity: 0.5 },
+  );
+  const pine = (x: number, foot: number, height: number, dark: string, light: string) => {
+    painting.stroke(
+      [
+        [x, foot],
+        [x, foot - height],
+      ],
+      { brush: '硬笔 钢笔', color: dark, size: height / 26 },
+    );
+    for (let part = 0; part < 1; part += 9 / height) {
+      const half = height * 0.2 * (part + 0.05) * chance.between(0.65, 1.15);
+      const y = foot - height * (1 - part * 0.92);
+      for (const side of [-1, 1]) {
+        painting.stroke(
+          [
+            [x, y],
+            [x + side * half * 0.6, y + half * 0.22],
+            [x + side * half, y + half * 0.62],
+          ],
+          {
+            brush: '软笔 毛笔',
+            color: mix(dark, light, side < 0 ? chance.between(0.2, 1) : chance.between(0, 0.35)),
+            size: Math.max(5, height / 15),
+            pressure: pressures.flick,
+          },
+        );
+      }
+    }
+  };
+  for (const [x, height, foot] of [
+    [1050, 210, 1010],
+    [1120, 300, 1050],
+    [1010, 120, 985],
+    [1330, 480, 1110],
+    [1215, 430, 1100],
+    [1420, 700, 1160],
+    [330, 130, 1000],
+    [270, 210, 1040],
+    [36, 620, 1150],
+    [150, 400, 1100],
+    [-20, 420, 1080],
+  ] as const) {
+    pine(x, foot, height, '#12303a', '#4b7d70');
+  }
+  return painting;
+}
+
+function canolaField(): Painting {
+  const painting = new Painting(1080, 1080, '#f3c93a');
+  const horizon = 430;
+  const look = (x: number, y: number): Color => {
+    const far = 400 - 150 * clouds(x / 270 + 2, 1, 4) - 60 * Math.exp(-(((x - 760) / 170) ** 2));
+    const near = 452 - 90 * clouds(x / 230 + 8, 3, 6);
+    if (y > Math.max(near, horizon)) {
+      const depth = (y - horizon) / (1080 - horizon);
+      const [u, v] = [(x - 640) / (depth + 0.09), 1 / (depth + 0.09)];
+      const row = Math.sin(u / 62 + 0.3 * Math.sin(v));
+      const bloom = clouds(x / lerp(16, 60, depth), y / lerp(6, 40, depth), 9);
+      const flower = ramp(['#b98a1c', '#eab52a', '#ffd93e', '#fff08a'], bloom * 1.5 - 0.2);
+      return mix(flower, mix('#6f9440', '#3e6b39', depth), rise(0.35, 0.85, -row) * (0.35 + 0.5 * depth));
+    }
+    if (y > near) return mix('#4d8a68', '#7db07a', clouds(x / 40, y / 18, 3));
+    if (y > far)
+      return mix('#7ba3c4', '#a6c3cc', rise(far, near, y) + 0.25 * (clouds(x / 40, y / 60, 5) - 0.5));
+    const heaven = ramp(['#5aa9dd', '#9fd0ea', '#e6f0e4'], y / 380);
+    return mix(heaven, '#fffdf5', rise(0.5, 0.66, clouds(x / 210 + 1, y / 90, 24)));
+  };
+  repaint(painting.layer(), look, {
+    brush: gouache,
+    sizes: [76, 34, 15],
+    length: 3,
+    care: 0.13,
+    vivid: 0.025,
+  });
+  painting.layer();
+  const chance = new Chance(3);
+  // White houses with dark roofs among the trees
+  for (const [x, y, wide] of [
+    [250, 436, 56],
+    [316, 440, 44],
+    [205, 444, 34],
+  ] as const) {
+    painting
+      .shape(box(x, y - wide * 0.5, wide, wide * 0.55), '#f8f4ea')
+      .shape(box(x + wide * 0.62, y - wide * 0.5, wide * 0.38, wide * 0.55), '#cdd4dc');
+    painting.shape(
+      [
+        [x - 5, y - wide * 0.46],
+        [x + wide * 0.22, y - wide * 0.78],
+        [x + wide * 0.85, y - wide * 0.78],
+        [x + wide + 5, y - wide * 0.46],
+      ],
+      '#3f4a5c',
+    );
+    painting.shape(box(x + wide * 0.18, y - wide * 0.28, wide * 0.13, wide * 0.16), '#54606e');
+  }
+  const trees = [
+    [140, 424, 30],
+    [180, 430, 24],
+    [392, 420, 34],
+    [440, 428, 28],
+    [860, 424, 26],
+    [905, 414, 38],
+    [960, 426, 28],
+  ] as const;
+  foliage(painting, trees, ['#1f4b42', '#2f6b4c', '#5d9a55', '#a3c868'], chance, { size: 15, density: 2.4 });
+  // Flowers near the eye, each a few touches on a stem
+  const plants = Array.from({ length: 170 }, (): [number, number] => [
+    chance.between(-20, 1100),
+    chance.part() ** 0.6,
+  ]).toSorted((a, b) => a[1] - b[1]);
+  for (const [x, near] of plants) {
+    const foot = 790 + near * 390;
+    const height = lerp(34, 230, near) * chance.between(0.75, 1.15);
+    const lean = chance.near(height * 0.2);
+    const stem: Point[] = [
+      [x, foot],
+      [x + lean * 0.3, foot - height * 0.55],
+      [x + lean, foot - height],
+    ];
+    painting.stroke(stem, {
+      brush: '硬笔 钢笔',
+      color: mix('#3e7a3a', '#8fb84c', chance.part()),
+      size: lerp(3, 8, near),
+    });
+    const count = Math.round(lerp(5, 22, near));
+    for (let i = 0; i < count; i += 1) {
+      const way = chance.part() ** 1.6;
+      const spread = height * (0.05 + 0.14 * way);
+      const [cx, cy] = [
+        x + lean * (1 - way * 0.35) + chance.near(spread),
+        foot - height * (1 - way * 0.36) + chance.near(spread * 0.5),
+      ];
+      const size = lerp(5, 17, near) * chance.between(0.7, 1.2);
+      const color = ramp(
+        ['#e39f12', '#fbc91f', '#ffe04a', '#fff6a8'],
+        clamp(0.85 - way * 0.6 + chance.near(0.25)),
+      );
+      for (const turn of [0.6, 2.3])
+        painting.stroke(
+          [
+            [cx - Math.cos(turn) * size * 0.6, cy - Math.sin(turn) * size * 0.4],
+            [cx + Math.cos(turn) * size * 0.6, cy + Math.sin(turn) * size * 0.4],
+          ],
+          { color, size: size * 0.7 },
+        );
+    }
+  }
+  return painting;
+}
+
+export const pictures = { sunsetSea, summerClouds, snowLake, canolaField };

@@ -1,0 +1,57 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import sharp from 'sharp';
+import type { Painting } from './studio/painting.ts';
+
+/*
+ * Paints the pictures of the sample community with the app's own engine and brushes.
+ *
+ *   npx tsx scripts/samples/main.ts [NAME …]
+ */
+
+type Picture = () => Painting | Promise<Painting>;
+
+const families = [
+  'landscapes',
+  'city',
+  'cats',
+  'food',
+  'ink',
+  'watercolors',
+  'sketches',
+  'abstracts',
+  'people',
+];
+const folder = 'service/samples/pictures';
+
+/** The grain of pencils takes more room than anything else, so it has to do with less. */
+const most = 68 * 1024;
+
+const save = async (name: string, picture: Buffer) => {
+  let file: Buffer | undefined;
+  for (const [quality, part] of [
+    [68, 1],
+    [60, 1],
+    [52, 1],
+    [52, 0.84],
+    [46, 0.75],
+  ] as const) {
+    const { width } = await sharp(picture).metadata();
+    const smaller = sharp(picture).resize({ width: Math.round(width * part) });
+    file = await smaller.webp({ quality, effort: 6, smartSubsample: true }).toBuffer();
+    if (file.length < most) break;
+  }
+  writeFileSync(`${folder}/${name}.webp`, file!);
+  console.log(`${name}: ${(file!.length / 1024).toFixed(0)} KiB`);
+};
+
+mkdirSync(folder, { recursive: true });
+const wanted = process.argv.slice(2);
+for (const family of families) {
+  const pictures = ((await import(`./${family}.ts`)) as { pictures: Record<string, Picture> }).pictures;
+  for (const [name, paint] of Object.entries(pictures)) {
+    if (wanted.length > 0 && !wanted.includes(name) && !wanted.includes(family)) continue;
+    const painting = await paint();
+    for (const [index, stage] of painting.stages.entries()) await save(`${name}-${index + 1}`, stage);
+    await save(name, await painting.file());
+  }
+}

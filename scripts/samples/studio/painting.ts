@@ -1,0 +1,194 @@
+import sharp from 'sharp';
+import { Stroke, type PenPoint } from '../../../host/engine/brush/stroke.ts';
+import { featherSelection, type Selection } from '../../../host/engine/selection.ts';
+import type { Brush as Settings } from '../../../src/brush/model/brush.ts';
+import { layerBlends } from '../../../src/core/pixels/blend.ts';
+import { Compositor } from '../../../src/core/pixels/compositor.ts';
+import { unite, type Rect } from '../../../src/core/pixels/geometry.ts';
+import type { Layer } from '../../../src/core/pixels/stack.ts';
+import { Surface } from '../../../src/core/pixels/surface.ts';
+import { brushOf } from './brushes.ts';
+import { clamp, toBytes, type Color, type Paint } from './color.ts';
+import { curve, select, type Point, type Points } from './shapes.ts';
+
+/** How hard the pen is pressed along a stroke, from its start at 0 to its end at 1. */
+export type Pressure = number | ((part: number) => number);
+
+export const pressures = {
+  /** Light at both ends. */
+  swell: (part: number) => 0.12 + 0.88 * Math.sin(part * Math.PI) ** 0.7,
+  /** Lands firmly and leaves lightly. */
+  flick: (part: number) => 1 - 0.95 * part ** 1.4,
+  /** The other way round. */
+  press: (part: number) => 0.1 + 0.9 * part ** 0.8,
+};
+
+export interface StrokeOptions {
+  /** Group and title of a brush in the library. */
+  readonly brush?: string;
+  readonly size?: number;
+  readonly color?: Paint;
+  readonly pressure?: Pressure;
+  readonly opacity?: number;
+  readonly erases?: boolean;
+  /** The points are all there is: no curve is laid through them. */
+  readonly isStraight?: boolean;
+  readonly settings?: Settings;
+}
+
+export interface LayerOptions {
+  readonly blend?: keyof typeof layerBlends;
+  readonly opacity?: number;
+  /** Shows only where the layer below has paint. */
+  readonly clip?: boolean;
+}
+
+/** A picture on the way: layers as in the app, strokes by its engine. */
+export class Painting {
+  readonly width: number;
+  readonly height: number;
+  /** Earlier states that are shown with the finished picture. */
+  readonly stages: Buffer[] = [];
+  readonly #ground: Paint;
+  readonly #layers: Layer[] = [];
+  readonly #before: Surface;
+  #selection: Selection | undefined;
+  #seed = 1;
+
+  constructor(width: number, height: number, ground: Paint = '#ffffff') {
+    this.width = width;
+    this.height = height;
+    this.#ground = ground;
+    this.#before = new Surface(width, height);
+  }
+
+  /** Puts a new layer on top; what follows is painted on it. */
+  layer({ blend = 'normal', opacity = 1, clip = false }: LayerOptions = {}): this {
+    const surface = new Surface(this.width, this.height);
+    const id = this.#layers.length + 1;
+    const flags = { isHidden: false, isLocked: false, isAlphaLocked: false, isClipped: clip };
+    this.#layers.push({ id, name: `${id}`, opacity, blend: layerBlends[blend], surface, ...flags });
+    return this;
+  }
+
+  get #surface(): Surface {
+    if (this.#layers.length === 0) this.layer();
+    return this.#layers.at(-1)!.surface;
+  }
+
+  /** Paints only inside the shapes, with a soft edge if one is asked for. */
+  within(shapes: readonly Points[], paint: () => void, feather = 0, holes: readonly Points[] = []): this {
+    const outer = this.#selection;
+    const own = featherSelection(select(this.width, this.height, shapes, holes), feather);
+    if (outer) {
+      const { values } = own;
+      for (let i = 0; i < values.length; i += 1) values[i] = (values[i]! * outer.values[i]!) / 255;
+    }
+    this.#selection = own;
+    paint();
+    this.#selection = outer;
+    return this;
+  }
+
+  stroke(points: Points, options: StrokeOptions = {}): this {
+    const { brush = '硬笔 基础', size, color = '#000000', pressure = 1, opacity, erases = false } = options;
+    const settings: Record<string, unknown> = { ...options.settings };
+    if (size !== undefined) settings.currentSize = Math.max(0.5, Math.round(size * 4) / 4);
+    if (opacity !== undefined) settings.opacity = Math.round(opacity * 50) / 50;
+    const way = options.isStraight ? points : curve(points, false, 4);
+    const last = Math.max(1, way.length - 1);
+    const pen = way.map(([x, y], index): PenPoint => {
+      const force = typeof pressure === 'number' ? pressure : pressure(index / last);
+      return { x, y, pressure: clamp(force), tilt: 0, azimuth: 0, twist: 0, time: index * 40 };
+    });
+    const surface = this.#surface;
+    const { width, height } = this;
+    this.#seed += 1;
+    const stroke = new Stroke({
+      ...brushOf(brush, settings as Settings),
+      color: toBytes(color),
+      erases,
+      width,
+      height,
+      seed: this.#seed,
+      under: surface,
+    });
+    const changed = unite(stroke.add(pen), stroke.end());
+    if (changed) this.#lay(stroke, surface, changed);
+    stroke.release();
+    return this;
+  }
+
+  #lay(stroke: Stroke, surface: Surface, rect: Rect): void {
+    this.#before.copy(surface, rect);
+    const selection = this.#selection?.values;
+    stroke.layOn(this.#before, surface, rect, { keepsAlpha: false, ...(selection && { selection }) });
+    surface.touch(rect);
+  }
+
+  /** Fills what is selected, or everything, with one colour or another one at each place. */
+  fill(
+    paint: Paint | ((x: number, y: number) => Paint),
+    opacity: number | ((x: number, y: number) => number) = 1,
+  ): this {
+    const { width, height } = this;
+    const surface = this.#surface;
+    const { words } = surface;
+    const chosen = this.#selection?.values;
+    const plain = typeof paint === 'function' ? undefined : toBytes(paint);
+    for (let y = 0, i = 0; y < height; y += 1) {
+      for (let x = 0; x < width; x += 1, i += 1) {
+        let alpha = chosen ? chosen[i]! / 255 : 1;
+        if (!alpha) continue;
+        alpha *= typeof opacity === 'number' ? opacity : opacity(x, y);
+        if (alpha <= 0) continue;
+        const [r, g, b] = plain ?? toBytes((paint as (x: number, y: number) => Paint)(x, y));
+        const old = words[i]!;
+        const under = (old >>> 24) / 255;
+        const total = alpha + under * (1 - alpha);
+        const share = alpha / total;
+        const part = (shift: number, value: number) =>
+          Math.round(((old >>> shift) & 255) * (1 - share) + value * share) << shift;
+        words[i] = part(0, r) | part(8, g) | part(16, b) | (Math.round(total * 255) << 24);
+      }
+    }
+    surface.touch(surface.whole);
+    return this;
+  }
+
+  shape(shape: Points, paint: Paint | ((x: number, y: number) => Paint), opacity = 1, feather = 0): this {
+    return this.within([shape], () => this.fill(paint, opacity), feather);
+  }
+
+  /** All layers together. */
+  get picture(): Surface {
+    const compositor = new Compositor(this.width, this.height);
+    const ground = { color: toBytes(this.#ground), isHidden: false };
+    compositor.compose({ ground, layers: this.#layers }, 0, compositor.picture.whole);
+    return compositor.picture;
+  }
+
+  /** How the picture looks now, as a function of the place. */
+  look(): (x: number, y: number) => Color {
+    const { width, height, data } = this.picture;
+    return (x, y) => {
+      const at = (clamp(Math.round(y), 0, height - 1) * width + clamp(Math.round(x), 0, width - 1)) * 4;
+      return [data[at]! / 255, data[at + 1]! / 255, data[at + 2]! / 255];
+    };
+  }
+
+  /** Keeps the state so far, to be shown beside the finished picture. */
+  async keepStage(): Promise<void> {
+    this.stages.push(await this.file());
+  }
+
+  file(): Promise<Buffer> {
+    const { width, height, data } = this.picture;
+    return sharp(data, { raw: { width, height, channels: 4 } })
+      .removeAlpha()
+      .png({ compressionLevel: 1 })
+      .toBuffer();
+  }
+}
+
+export type { Point, Points };
