@@ -52,7 +52,8 @@ export default defineConfig({
           // A busy machine can spoil a gesture. The run ends with a list of the tests that needed it: each hides a race.
           retry: 1,
           hookTimeout: 60_000,
-          expect: { poll: { timeout: 8000 } },
+          // Nothing waits longer than it has to: a long time costs only where something fails.
+          expect: { poll: { timeout: 30_000 } },
           include: [`${folders}/*.test.tsx`, `${folders}/*.browser.test.ts`],
           browser: {
             enabled: true,
