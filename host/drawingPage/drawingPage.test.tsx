@@ -39,7 +39,7 @@ beforeEach(async () => {
   pages.replaceAll({ content: null }, '/');
   await render(<AppScreen />);
   leaving = openNativeCanvas(canvasId, size);
-  await expect.element(button('图层'), { timeout: 30_000 }).toBeVisible();
+  await expect.element(button('图层')).toBeVisible();
   // The engine has its view a moment after the buttons are there.
   await expect.poll(() => document.querySelector('canvas')).not.toBeNull();
   engine = await drawingEngine();

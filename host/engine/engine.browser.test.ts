@@ -275,5 +275,5 @@ test('a worker whose code can not be loaded is tried again', async () => {
     }
   };
   const test = openTestEngine();
-  await expect.poll(() => openTestDocument(test), { timeout: 30_000 }).toBeGreaterThan(0);
+  await expect.poll(() => openTestDocument(test)).toBeGreaterThan(0);
 });

@@ -35,8 +35,6 @@ host.channel<object, WechatMethods>('zenva.art/wechat').answer({
 });
 
 const code = '123456';
-/** Each goes through several pages. */
-const walk = { timeout: 60_000 };
 const row = (title: string, value: string) => screen.getByRole('button', { name: `${title} ${value}` });
 const button = (name: string) => screen.getByRole('button', { name, exact: true });
 const field = (name: string) => screen.getByRole('textbox', { name });
@@ -64,7 +62,7 @@ afterEach(async () => {
   await container.controller(authControllerProvider).clearLocalSession();
 });
 
-test('a social account that somebody else has is taken over, and let go again', walk, async () => {
+test('a social account that somebody else has is taken over, and let go again', async () => {
   wechatName = newPhone();
   const first = await AuthRepository.loginWithOAuth('WECHAT', `test:${wechatName}`);
   if (first.success) await AuthRepository.completeRegisterV2(first.data.registerToken!);
@@ -82,7 +80,7 @@ test('a social account that somebody else has is taken over, and let go again', 
   await expect.element(row('微信账号', '未绑定')).toBeVisible();
 });
 
-test('another phone number takes the place of the old one, after a code for each', walk, async () => {
+test('another phone number takes the place of the old one, after a code for each', async () => {
   const [old, taken, next] = [newPhone(), newPhone(), newPhone()];
   await signInByPhone(taken);
   await signInByPhone(old);
@@ -109,7 +107,7 @@ test('another phone number takes the place of the old one, after a code for each
   await expect.element(row('手机号', `+86 138 **** ${next.slice(-4)}`)).toBeVisible();
 });
 
-test('an account that is to be deleted comes back with its owner', walk, async () => {
+test('an account that is to be deleted comes back with its owner', async () => {
   const phone = newPhone();
   await signInByPhone(phone);
   void openLocation('/account-deletion-intro');
@@ -137,7 +135,7 @@ test('an account that is to be deleted comes back with its owner', walk, async (
   expect(isLoggedIn()).toBe(true);
 });
 
-test('who is signed out by another phone is told so, whatever the page has to say of it', walk, async () => {
+test('who is signed out by another phone is told so, whatever the page has to say of it', async () => {
   connectAccount();
   // Without the home page: it asks the service by itself, and could hear of the other phone first.
   pages.replaceAll({ content: null }, '');

@@ -8,8 +8,6 @@ import { TokenStorage } from './tokenStorage.ts';
 
 type Tab = typeof import('./testTab.ts');
 
-const patience = { timeout: 10_000 };
-
 const frames = new Map<Tab, HTMLIFrameElement>();
 
 /** Opens a tab, which restores the session that the others have left. */
@@ -94,7 +92,7 @@ test('who signs out in one tab is signed out in all, once their drawings are sav
   there.goToLocation('/mine');
   await endSession('logout', '/');
   expect(await TokenStorage.readSession()).toBeUndefined();
-  await expect.poll(there.currentLocation, patience).toBe('/');
+  await expect.poll(there.currentLocation).toBe('/');
   for (const { heard, userId } of tabs) {
     expect(heard).toEqual([`bind ${login.user.id}`, 'save', 'clear']);
     expect(userId()).toBeUndefined();
@@ -110,8 +108,8 @@ test('a login as somebody else takes all tabs along', async () => {
   there.goToLocation('/mine');
   const next = await newLogin(here);
   expect(await here.auth.login(next)).toBe(true);
-  await expect.poll(there.userId, patience).toBe(next.user.id);
-  await expect.poll(there.currentLocation, patience).toBe('/');
+  await expect.poll(there.userId).toBe(next.user.id);
+  await expect.poll(there.currentLocation).toBe('/');
   const heard = [`bind ${login.user.id}`, 'save', 'clear', `bind ${next.user.id}`];
   expect([here.heard, there.heard]).toEqual([heard, heard]);
   expect((await TokenStorage.readSession())?.accessToken).toBe(next.accessToken);
@@ -127,7 +125,7 @@ test('a tab goes along to the server that another one has chosen, and takes no t
   here.storeApiBaseUrl(next);
   const login = await newLogin(here);
   await here.auth.login(login);
-  await expect.poll(there.userId, patience).toBe(login.user.id);
+  await expect.poll(there.userId).toBe(login.user.id);
   expect([there.apiBaseUrl(), next === old]).toEqual([next, false]);
   expect(await there.UserRepository.fetchCurrentUser()).toMatchObject({ data: { id: login.user.id } });
   here.storeApiBaseUrl(old);
@@ -153,7 +151,7 @@ test('a login on another phone ends the session once, however many requests hear
   const otherPhone = new TestDevice(apiBaseUrl());
   await otherPhone.signIn(login.user);
   await Promise.all(Array.from({ length: 10 }, () => tab.UserRepository.fetchCurrentUser()));
-  await expect.poll(tab.currentLocation, patience).toBe('/');
+  await expect.poll(tab.currentLocation).toBe('/');
   expect(tab.heard).toEqual([`bind ${login.user.id}`, 'save', 'clear']);
   expect(await traced('ON_KICKED_OFF_CALLBACK')).toBe(1);
   expect(await TokenStorage.readSession()).toBeUndefined();
@@ -161,7 +159,7 @@ test('a login on another phone ends the session once, however many requests hear
   await tab.auth.login(await newLogin(tab));
   await otherPhone.signIn({ id: tab.userId()! });
   await tab.UserRepository.fetchCurrentUser();
-  await expect.poll(tab.userId, patience).toBeUndefined();
+  await expect.poll(tab.userId).toBeUndefined();
   expect(await traced('ON_KICKED_OFF_CALLBACK')).toBe(2);
 });
 
@@ -175,7 +173,7 @@ test('a session that has run out is told of, and left', async () => {
   await TokenStorage.saveSession(stale);
   await tab.auth.adoptStoredSession();
   expect(await tab.UserRepository.fetchCurrentUser()).toMatchObject({ success: false });
-  await expect.poll(tab.currentLocation, patience).toBe('/');
+  await expect.poll(tab.currentLocation).toBe('/');
   expect(await traced('ON_UNAUTHORIZED_CALLBACK')).toBe(1);
 });
 

@@ -30,7 +30,7 @@ beforeEach(async () => {
 });
 
 const layers = page.getByRole('button', { name: '图层' });
-const isReady = () => expect.element(layers, { timeout: 30_000 }).toBeVisible();
+const isReady = () => expect.element(layers).toBeVisible();
 
 async function draw(): Promise<void> {
   const view = (await vi.waitUntil(() => document.querySelector('canvas'), 10_000)).parentElement!;

@@ -84,9 +84,7 @@ test('a long list scrolls on below a row that is held at its end', async () => {
   await mouse('mousePressed', 150, top + 30);
   await mouse('mouseMoved', 150, top + 50);
   await mouse('mouseMoved', 150, bottom - 10);
-  await expect
-    .poll(() => list.scrollHeight - list.clientHeight - list.scrollTop, { timeout: 10_000 })
-    .toBeLessThan(1);
+  await expect.poll(() => list.scrollHeight - list.clientHeight - list.scrollTop).toBeLessThan(1);
   await mouse('mouseReleased', 150, bottom - 10);
   expect(actions.move).toHaveBeenCalledExactlyOnceWith('图层 14', undefined);
 });

@@ -38,7 +38,7 @@ test('the picture of a canvas follows its saves, and is made anew when it is dam
     const [red = 0, , blue = 0] = context.getImageData(0, 0, 1, 1).data;
     return [red > 250 ? 'red' : blue > 250 ? 'blue' : 'another colour', width, height];
   };
-  await expect.poll(shown, { timeout: 15_000 }).toEqual(['red', 100, 50]);
+  await expect.poll(shown).toEqual(['red', 100, 50]);
   await save('blue');
-  await expect.poll(shown, { timeout: 15_000 }).toEqual(['blue', 100, 50]);
+  await expect.poll(shown).toEqual(['blue', 100, 50]);
 });
