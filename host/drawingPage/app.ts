@@ -11,6 +11,8 @@ import type { CallOptions, Channel, ChannelEnd } from '../../src/core/host.ts';
 export class App implements DeskApp {
   readonly #channel: Channel<DrawingPageRequests, DrawingPageMethods>;
   readonly #session: PageSession;
+  /** The app answers no more. */
+  #isOver = false;
 
   constructor(host: ChannelEnd, canvasId: string) {
     this.#channel = host.channel(drawingPageChannel);
@@ -22,6 +24,7 @@ export class App implements DeskApp {
     given: object,
     options?: CallOptions,
   ): ReturnType<DrawingPageRequests[M]> {
+    if (method === 'completeExit') this.#isOver = true;
     const channel = this.#channel as unknown as {
       call(method: M, given: object, options?: CallOptions): ReturnType<DrawingPageRequests[M]>;
     };
@@ -30,7 +33,7 @@ export class App implements DeskApp {
 
   onNotice<N extends keyof Notices>(notice: N, listener: Notices[N]): () => void {
     const hear = (told: Parameters<Notices[N]>[0]) => {
-      if (told.sessionId === this.#session.sessionId) listener(told);
+      if (!this.#isOver && told.sessionId === this.#session.sessionId) listener(told);
     };
     return this.#channel.answer({ [notice]: hear } as Partial<DrawingPageMethods>);
   }

@@ -34,7 +34,7 @@ export async function openDrawingPage(
       <DrawingPage engine={engine} tools={tools} request={request} opening={opening} />
     </PageBoundary>
   );
-  const page = pages.push({ content, motion });
+  const page = pages.push({ content, motion, isStill: true });
   const ending = draw(request, opening, page);
   open = { page, ending };
   engineIsFree = Promise.allSettled([opening, ending])

@@ -10,6 +10,8 @@ import { SpUtil } from '../core/storage.ts';
 import { networkErrorMessage } from '../data/repository.ts';
 import { connectAccount } from '../account/session/endSession.ts';
 import { connectUserScope } from '../account/session/userScope.ts';
+import { takeOpenCanvas } from '../canvas/env/reopening.ts';
+import { compositionPageUiProvider } from '../canvas/newCanvas/pageUi.ts';
 import { followCanvases } from '../features/studio/state.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
@@ -35,6 +37,7 @@ export async function main(): Promise<void> {
   connectDrawingPage(async () => (await import('./pageAnswers.ts')).pageAnswers);
   followCanvases();
   rememberCanvasAddress();
+  reopenCanvas();
   goToLocation('/splash');
   followStack(pages);
   await Promise.race([
@@ -67,6 +70,14 @@ function followPageViews(): void {
   document.addEventListener('visibilitychange', () =>
     tracker.setForeground(document.visibilityState === 'visible'),
   );
+}
+
+/** Who reloads the page while they draw goes on drawing. */
+function reopenCanvas(): void {
+  const canvasId = takeOpenCanvas();
+  if (canvasId === undefined) return;
+  RouterStartupGate.rememberPendingLocation('/composition');
+  container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvasId);
 }
 
 /** People keep the addresses of their own canvases. Links come over the host; no other address opens a page. */

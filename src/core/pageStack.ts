@@ -13,6 +13,8 @@ export interface Page {
   readonly content: unknown;
   /** False where the page below stays visible. */
   readonly isOpaque?: boolean;
+  /** Nothing outside moves it: people draw there. */
+  readonly isStill?: boolean;
   readonly motion?: Motion;
   /** Locations with the same frame (the tabs of the shell) share one entry, which keeps its state. */
   readonly frame?: string;

@@ -1,13 +1,18 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { MdWifi, MdWifiOff } from 'react-icons/md';
+import { pages } from '../core/navigation.ts';
 import { container } from '../core/state.ts';
 import { isOffline, networkControllerProvider, type NetworkStatus } from '../data/network.ts';
 import { useValue } from './hooks.ts';
 import styles from './NetworkStatusBanner.module.css';
+import { showOverlayToast } from './notices.tsx';
 
 /** Shorter drops aren't worth a word, in milliseconds. */
 const offlineDelay = 800;
 const restoredTime = 2000;
+
+const hasStillPage = () =>
+  pages.entries.findLast(({ page }) => page.isOpaque !== false)?.page.isStill === true;
 
 /** The pages, and above them a word when the network is lost and when it is back. */
 export function NetworkStatusBanner({ children }: { readonly children: ReactNode }) {
@@ -32,9 +37,21 @@ export function NetworkStatusBanner({ children }: { readonly children: ReactNode
       clearTimeout(timer);
     };
   }, []);
+  const isStill = useSyncExternalStore(pages.subscribe, hasStillPage);
+  // There it has no place of its own.
+  const isToast = isStill && shown === 'offline';
+  useEffect(() => {
+    if (isToast) showOverlayToast('网络连接已断开');
+  }, [isToast]);
+  const isBanner = shown !== undefined && !isStill;
   return (
-    <div className={styles.screen} data-banner={shown && ''}>
-      <div className={styles.banner} data-offline={offline || undefined} role="status" aria-hidden={!shown}>
+    <div className={styles.screen} data-banner={isBanner ? '' : undefined}>
+      <div
+        className={styles.banner}
+        data-offline={offline || undefined}
+        role="status"
+        aria-hidden={!isBanner}
+      >
         {offline ? <MdWifiOff /> : <MdWifi />}
         {offline ? '网络连接已断开' : '网络已恢复'}
       </div>

@@ -9,6 +9,8 @@ interface BrushPanelProps {
   readonly title?: string;
   /** Missing while they are being loaded. */
   readonly groups: readonly BrushCatalogGroup[] | undefined;
+  /** Given where loading has failed. */
+  readonly onRetry?: (() => void) | undefined;
   readonly selectedBrushId: string | undefined;
   readonly onSelect: (brushId: string) => void;
   readonly isPinned: boolean;
@@ -17,7 +19,8 @@ interface BrushPanelProps {
 }
 
 /** What people choose a brush from: its groups, and sample strokes of those in one of them. */
-export function BrushPanel({ title = '笔刷', groups, selectedBrushId, onSelect, ...panel }: BrushPanelProps) {
+export function BrushPanel(props: BrushPanelProps) {
+  const { title = '笔刷', groups, onRetry, selectedBrushId, onSelect, ...panel } = props;
   return (
     <FloatingPanel title={title} width={394} {...panel}>
       <div className={styles.body}>
@@ -25,7 +28,11 @@ export function BrushPanel({ title = '笔刷', groups, selectedBrushId, onSelect
           <Groups groups={groups} selectedBrushId={selectedBrushId} onSelect={onSelect} />
         ) : (
           <p className={styles.empty}>
-            <LoadingSpinner size={22} />
+            {onRetry ? (
+              <button onClick={onRetry}>笔刷加载失败，点按重试</button>
+            ) : (
+              <LoadingSpinner size={22} />
+            )}
           </p>
         )}
       </div>

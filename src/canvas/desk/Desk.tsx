@@ -76,6 +76,7 @@ export function Desk({ drawing, tools }: DeskProps) {
           page.leave();
         }}
       >
+        <h1 className={styles.title}>{drawing.document.name}</h1>
         <ToolCapsule>{buttons(false)}</ToolCapsule>
         {buttons(true)}
       </TopBar>
@@ -100,10 +101,23 @@ export function Desk({ drawing, tools }: DeskProps) {
 /** Keeps a panel until it has left the screen. */
 function PanelPlace({ isOpen, children }: { readonly isOpen: boolean; readonly children: ReactNode }) {
   const [isThere, setIsThere] = useState(isOpen);
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!isOpen) return undefined;
+    const opener = document.activeElement;
+    const panel = place.current;
+    return () => {
+      // What lies in a closing panel loses the focus.
+      const { activeElement } = document;
+      const isLost = !activeElement || activeElement === document.body || panel?.contains(activeElement);
+      if (isLost && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    };
+  }, [isOpen]);
   if (isOpen && !isThere) setIsThere(true);
   if (!isThere) return null;
   return (
     <div
+      ref={place}
       className={styles.panel}
       data-leaving={!isOpen || undefined}
       inert={!isOpen}

@@ -12,6 +12,8 @@ export type BrushKind = 'brush' | 'eraser';
 interface BrushInHand {
   readonly properties: BrushPayload['properties'];
   readonly catalog: BrushCatalog | undefined;
+  /** There is no catalogue, and none on its way. */
+  readonly hasFailed?: boolean;
 }
 
 interface Brushes {
@@ -57,13 +59,9 @@ export class BrushController extends Controller<Brushes> {
     };
     this.#hand(first, true);
     this.#try(this.#engine.tools.brush.setColor([red, green, blue]), '颜色未能交给引擎');
-    this.ref.onDispose(
-      this.#app.onNotice('brushCatalogInvalidated', () =>
-        this.#try(this.#loadCatalogs(), '笔刷目录读取失败'),
-      ),
-    );
+    this.ref.onDispose(this.#app.onNotice('brushCatalogInvalidated', () => void this.#loadCatalogs()));
     this.#try(this.#loadColors(), '最近颜色读取失败');
-    this.#try(this.#loadCatalogs(), '笔刷目录读取失败');
+    void this.#loadCatalogs();
     return first;
   }
 
@@ -76,10 +74,26 @@ export class BrushController extends Controller<Brushes> {
   async #loadCatalogs(): Promise<void> {
     const { ref } = this;
     for (const tool of ['brush', 'eraser'] as const) {
-      const catalog = await this.#app.ask('loadBrushCatalog', { drawMode: drawModes[tool] });
+      const request = this.#app.ask('loadBrushCatalog', { drawMode: drawModes[tool] });
+      const catalog = await request.catch((error: unknown) => {
+        AppLogger.error('[画布][BrushController] 笔刷目录读取失败', error);
+      });
       if (!ref.isCurrent) return;
-      if (catalog.ok) this.#change(tool, { catalog });
+      if (catalog?.ok) {
+        // What the person has chosen meanwhile may not be stored yet.
+        const chosen = this.state[tool].catalog?.selectedBrushId;
+        const isThere = catalog.groups.some(({ brushes }) =>
+          brushes.some(({ brushId }) => brushId === chosen),
+        );
+        const selectedBrushId = isThere ? chosen! : catalog.selectedBrushId;
+        this.#change(tool, { catalog: { ...catalog, selectedBrushId }, hasFailed: false });
+      } else if (!this.state[tool].catalog) this.#change(tool, { hasFailed: true });
     }
+  }
+
+  retryCatalogs(): void {
+    for (const tool of ['brush', 'eraser'] as const) this.#change(tool, { hasFailed: false });
+    void this.#loadCatalogs();
   }
 
   #change(tool: BrushKind, change: Partial<BrushInHand>): void {
@@ -111,9 +125,14 @@ export class BrushController extends Controller<Brushes> {
     if (catalog) this.#change(tool, { catalog: { ...catalog, selectedBrushId: brushId } });
     this.#lastChoice += 1;
     const choice = this.#lastChoice;
-    const answer = await this.#app.ask('applySelectedBrush', { brushId, drawMode: drawModes[tool] });
+    const request = this.#app.ask('applySelectedBrush', { brushId, drawMode: drawModes[tool] });
+    const answer = await request.catch((error: unknown) => ({ ok: false, error: String(error) }) as const);
     if (!ref.isCurrent || choice !== this.#lastChoice) return;
-    if (!answer.ok) throw new Error(answer.error);
+    if (!answer.ok) {
+      // The old brush is still in hand.
+      if (catalog) this.#change(tool, { catalog });
+      throw new Error(answer.error);
+    }
     this.#change(tool, { properties: answer.payload.properties });
     if (tool === this.state.tool) this.#hand(this.state, true);
   }

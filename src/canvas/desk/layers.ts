@@ -1,5 +1,6 @@
 import type { LayerActions, PanelBackground, PanelLayer } from '../layers/LayerPanel.tsx';
 import { rgbFromColor, type Argb } from '../../core/format.ts';
+import { HostError } from '../../core/host.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -16,6 +17,13 @@ interface Layers {
   /** Of each layer's pixels. */
   readonly versions: ReadonlyMap<string, number>;
 }
+
+/** What the engine refuses, as people can mend it. */
+const reasons: Readonly<Record<string, string>> = {
+  LAYER_LOCKED: '图层已锁定，请先解锁',
+  LAYER_HIDDEN: '图层已隐藏，请先显示再合并',
+  LAYER_CLIPPED: '合并会改变剪贴蒙版，请先合并剪贴图层',
+};
 
 /** The layers of the open document as the engine has them, and what the person does with them. */
 export class LayerController extends Controller<Layers> implements LayerActions {
@@ -74,9 +82,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   }
 
   readonly create = (): void => {
-    const { selectedId } = this.state;
-    const above = selectedId === undefined ? undefined : Number(selectedId);
-    this.#act(this.#tool.createLayer(above), '图层未创建成功，请稍后重试');
+    this.#act(this.#tool.createLayer(), '图层未创建成功，请稍后重试');
   };
 
   select(id: string): void {
@@ -110,12 +116,15 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   }
 
   remove(id: string): void {
-    // A canvas always has a layer to draw on.
-    const isLast = this.state.layers.length === 1;
-    this.#act(
-      isLast ? this.#tool.clearLayer(Number(id)) : this.#tool.deleteLayers([Number(id)]),
-      '删除图层失败',
-    );
+    const { layers, selectedId } = this.state;
+    const remove = async () => {
+      // A canvas always has a layer to draw on.
+      if (layers.length === 1) return this.#tool.clearLayer(Number(id));
+      await this.#tool.deleteLayers([Number(id)]);
+      const top = layers.find((layer) => layer.id !== id);
+      if (id === selectedId && top) await this.#tool.switchToLayer(Number(top.id));
+    };
+    this.#act(remove(), '删除图层失败');
   }
 
   mergeDown(id: string): void {
@@ -145,8 +154,9 @@ export class LayerController extends Controller<Layers> implements LayerActions 
 
   #act(work: Promise<unknown>, failure = '操作未完成，请重试'): void {
     work.catch((error: unknown) => {
-      AppLogger.error(`[画布][LayerController] ${failure}`, error);
-      showOverlayToast(failure);
+      const reason = error instanceof HostError ? reasons[error.code] : undefined;
+      if (!reason) AppLogger.error(`[画布][LayerController] ${failure}`, error);
+      showOverlayToast(reason ?? failure);
       // The panel may show already what was to be.
       void this.#read();
     });

@@ -4,6 +4,7 @@ import type { DrawingEngine, LayerFile } from './engine.ts';
 import type { DeskApp } from './app.ts';
 
 export interface OpenDocument {
+  readonly name: string;
   readonly width: number;
   readonly height: number;
   /** Nothing of it has been saved yet. */
@@ -42,6 +43,7 @@ export async function openDocument(
     stableLayerId ? [[ids[index]!, stableLayerId] as const] : [],
   );
   return {
+    name: request.canvasName ?? '',
     width,
     height,
     isNew: !request.previewBytes,

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { usePage } from '../../ui/PageStackView.tsx';
 
 /** What keys do, by their names with the modifiers before them: "mod+shift+z". Mod is the command key on a Mac. */
@@ -10,10 +10,15 @@ type HeldKeys = Readonly<Record<string, (isHeld: boolean) => void>>;
 /** For people with a keyboard. A field that is typed in keeps its keys, and so does the page above. */
 export function useShortcuts(shortcuts: Shortcuts, held: HeldKeys = {}): void {
   const page = usePage();
+  /** Somebody goes from button to button with the keys, and presses them with the space bar. */
+  const isTabbing = useRef(false);
   const press = useEffectEvent((event: KeyboardEvent) => {
-    const isTyping = (event.target as Element).matches('input:not([type="range"]), textarea');
-    if (page.stack.top !== page || isTyping) return;
+    const target = event.target as Element;
     const key = event.key.toLowerCase();
+    if (key === 'tab') isTabbing.current = true;
+    const isTyping = target.matches('input:not([type="range"]), textarea');
+    const isPressing = isTabbing.current && [' ', 'enter'].includes(key) && target.matches('button');
+    if (page.stack.top !== page || isTyping || isPressing) return;
     const isCommand = event.ctrlKey || event.metaKey;
     const hold = isCommand ? undefined : held[key];
     if (hold) {
@@ -38,10 +43,13 @@ export function useShortcuts(shortcuts: Shortcuts, held: HeldKeys = {}): void {
       (event: KeyboardEvent) => release(event),
       () => forget(),
     ];
+    const point = () => (isTabbing.current = false);
+    addEventListener('pointerdown', point, { capture: true });
     addEventListener('keydown', down);
     addEventListener('keyup', up);
     addEventListener('blur', blur);
     return () => {
+      removeEventListener('pointerdown', point, { capture: true });
       removeEventListener('keydown', down);
       removeEventListener('keyup', up);
       removeEventListener('blur', blur);

@@ -15,6 +15,7 @@ import { CanvasStorage, type CanvasDocumentMeta } from '../documents/canvasList.
 import { safeSegment } from '../layers/layerImages.ts';
 import type { Size } from '../layers/layerRecord.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';
+import { rememberOpenCanvas } from './reopening.ts';
 
 const tag = '重构画布页';
 
@@ -46,6 +47,7 @@ export async function openNativeCanvas(
   let release: (() => Promise<void>) | undefined;
   let unbind: (() => void) | undefined;
   let left: (() => void) | undefined;
+  let forget: (() => void) | undefined;
   try {
     release = await holdCanvas(safeSegment(canvasId), patience);
     if (!release) return fail(canvasInUseMessage);
@@ -62,6 +64,7 @@ export async function openNativeCanvas(
       await leaving;
     }
     leaving = new Promise((resolve) => (left = resolve));
+    forget = rememberOpenCanvas(canvasId);
     unbind = new NativeAiBusinessBridge(await loadPageAnswers()).bindNewCanvasNativeChannel();
     logTaggedInfo(tag, 'openNativeCanvas', `直启原生画布页 canvasId=${canvasId}`);
     const answer = await drawingPage.call(
@@ -91,6 +94,7 @@ export async function openNativeCanvas(
     logTaggedError(tag, 'openNativeCanvas', `原生画布页启动失败 canvasId=${canvasId}`, error);
     return fail('打开原生画布失败，请重试');
   } finally {
+    forget?.();
     unbind?.();
     if (left) {
       leaving = undefined;

@@ -1,4 +1,4 @@
-import { Fragment, useRef, useState, type ReactNode } from 'react';
+import { Fragment, useEffect, useRef, useState, type ReactNode } from 'react';
 import {
   MdBlurOn,
   MdLockOpen,
@@ -38,6 +38,9 @@ interface LayerListProps {
 export function LayerList(props: LayerListProps) {
   const { layers, selectedId, background, thumbnail, actions, renamedId, menu } = props;
   const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    list.current!.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'nearest' });
+  }, []);
   const sorting = useSorting(list, layers, (from, to) => {
     const rest = layers.toSpliced(from, 1);
     actions.move(layers[from]!.id, rest[to]?.id);
@@ -113,6 +116,7 @@ interface SlidingRowProps {
 
 /** A row that is pulled aside to show what lies behind it, and moved up and down once it was held for a moment. */
 function SlidingRow({ shift, isDragged, onDrag, onDrop, onCopy, onRemove, children }: SlidingRowProps) {
+  const slot = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   /** How far the row is pulled aside, and how far it was before the finger came. */
   const [reveal, setReveal] = useState({ now: 0, before: 0 });
@@ -132,12 +136,22 @@ function SlidingRow({ shift, isDragged, onDrag, onDrop, onCopy, onRemove, childr
       return offset > 0;
     },
   });
+  const isOpen = offset > 0;
+  useEffect(() => {
+    if (!isOpen) return undefined;
+    const closeFromElsewhere = ({ target }: Event) => {
+      if (!slot.current!.contains(target as Node)) setReveal({ now: 0, before: 0 });
+    };
+    addEventListener('pointerdown', closeFromElsewhere, { capture: true });
+    return () => removeEventListener('pointerdown', closeFromElsewhere, { capture: true });
+  }, [isOpen]);
   const close = (act: () => void) => () => {
     settle(0);
     act();
   };
   return (
     <div
+      ref={slot}
       className={styles.slot}
       data-dragged={isDragged || undefined}
       style={{ translate: shift === 0 ? undefined : `0 ${shift}px` }}

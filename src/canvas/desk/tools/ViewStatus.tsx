@@ -1,30 +1,32 @@
 import { useEffect, useState } from 'react';
+import { MdFitScreen } from 'react-icons/md';
 import type { Viewport } from '../viewport.ts';
 import styles from './ViewStatus.module.css';
 
-/** How long it stays after the last move, in milliseconds. */
+/** How long the numbers stay after the last move, in milliseconds. */
 const stay = 1600;
 
 interface ViewStatusProps {
   readonly shown: Viewport | undefined;
-  /** Has the whole document shown again. */
+  /** The whole document lies upright in its place. */
+  readonly isFitted: boolean;
+  /** Has it lie there again. */
   readonly onFit: () => void;
 }
 
-/** Says how large and how far turned the document is while the person moves it, and takes it back. */
-export function ViewStatus({ shown, onFit }: ViewStatusProps) {
+/** Takes the person back to the whole document, and says how large and how far turned it is while they move it. */
+export function ViewStatus({ shown, isFitted, onFit }: ViewStatusProps) {
   const text = shown && `${Math.round(shown.zoom * 100)}%${angleText(shown.angle)}`;
-  /** What it says without anybody having moved the document. */
-  const [still, setStill] = useState<string>();
+  const [still, setStill] = useState(text);
   useEffect(() => {
-    const timer = setTimeout(() => setStill(text), still === undefined ? 300 : stay);
+    const timer = setTimeout(() => setStill(text), stay);
     return () => clearTimeout(timer);
-  }, [text, still]);
-  const isShown = text !== undefined && still !== undefined && text !== still;
+  }, [text]);
   return (
-    <button className={styles.status} data-shown={isShown || undefined} inert={!isShown} onClick={onFit}>
-      {text}
-      <span>适应屏幕</span>
+    <button className={styles.status} data-shown={!isFitted || undefined} inert={isFitted} onClick={onFit}>
+      <MdFitScreen />
+      适应屏幕
+      {text !== still && <span>{text}</span>}
     </button>
   );
 }

@@ -49,12 +49,13 @@ function Buttons() {
 function Panel(frame: PanelFrame) {
   const { brushes } = useDrawing();
   const { tool, ...both } = useValue(brushes);
-  const { catalog } = both[tool];
+  const { catalog, hasFailed } = both[tool];
   return (
     <BrushPanel
       {...frame}
       title={tool === 'brush' ? '笔刷' : '橡皮擦'}
       groups={catalog?.groups}
+      onRetry={hasFailed ? () => container.controller(brushes).retryCatalogs() : undefined}
       selectedBrushId={catalog?.selectedBrushId ?? undefined}
       onSelect={(brushId) => container.controller(brushes).chooseBrush(brushId)}
     />

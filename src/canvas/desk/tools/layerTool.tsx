@@ -10,13 +10,22 @@ import { LayerThumbnail } from './LayerThumbnail.tsx';
 
 export const layerTool: DeskTool = { name: 'layers', Button, Panel };
 
+/** Who goes on trying to draw hears why not only once in a while; in milliseconds. */
+const hintPause = 2000;
+let lastHint = -Infinity;
+
 function Button() {
   const { engine, hands } = useDrawing();
   useEffect(
     () =>
       engine.onEvent(({ type, data }) => {
         if (type !== 'layerEditBlocked') return;
-        showOverlayToast(data.reason === 'locked' ? '图层已锁定' : '图层已隐藏，无法绘制');
+        const now = performance.now();
+        if (now < lastHint + hintPause) return;
+        lastHint = now;
+        showOverlayToast(
+          data.reason === 'locked' ? '当前图层已锁定，无法编辑' : '当前图层为隐藏状态，无法编辑',
+        );
       }),
     [engine],
   );
