@@ -20,20 +20,27 @@ import { authControllerProvider, isLoggedIn } from '../account/session/authContr
 import { endSession } from '../account/session/endSession.ts';
 import { homeTabTapped } from '../features/feed/FeedPage.tsx';
 import { HomePage } from '../features/feed/HomePage.tsx';
-import { MinePage } from '../features/profile/MinePage.tsx';
 import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
 import { showSettingsDrawer } from '../features/settings/SettingsDrawer.tsx';
-import { CompositionPage } from '../features/studio/StudioPage.tsx';
 import { AppUpdateChecker } from '../features/settings/update/AppUpdateChecker.ts';
 import { useValue } from '../ui/hooks.ts';
 import { HideOnScrollBottomBar } from '../ui/motion.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
+import { onDemand } from '../ui/onDemand.tsx';
 import { PageBoundary } from '../ui/PageBoundary.tsx';
 import { PageStackView, useIsCovered, usePage, usePageLocation } from '../ui/PageStackView.tsx';
 import { unfocus } from '../ui/theme.ts';
 import { clipboardLinkTargetProvider } from './clipboardLinks.tsx';
 import { ComingTab } from './ComingPage.tsx';
 import styles from './RootShell.module.css';
+
+const CompositionPage = onDemand(
+  async () => (await import('../features/studio/StudioPage.tsx')).CompositionPage,
+);
+const MinePage = onDemand(async () => (await import('../features/profile/MinePage.tsx')).MinePage);
+
+/** The home page comes first; in milliseconds. */
+const preloadDelay = 1500;
 
 interface Tab {
   readonly path: string;
@@ -106,6 +113,13 @@ export function RootShell() {
   useEffect(() => {
     if (isSignedIn) void askAboutPendingDeletion();
   }, [isSignedIn, userId]);
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      CompositionPage.preload();
+      MinePage.preload();
+    }, preloadDelay);
+    return () => clearTimeout(timer);
+  }, []);
 
   const openTab = (tab: Tab) => {
     inner.closeAll();

@@ -23,11 +23,16 @@ export function codeLoader<T>(load: () => Promise<T>): () => Promise<T> {
   };
 }
 
+type PageOnDemand<P> = ComponentType<P> & {
+  /** Has the code there before the page is opened, for the line may be gone by then. Opening it tries again. */
+  readonly preload: () => void;
+};
+
 /** A page whose code is loaded when it is first opened, and again after a failure when the person asks. */
-export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>): ComponentType<P> {
+export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>): PageOnDemand<P> {
   const loadCode = codeLoader(load);
   let loaded: ComponentType<P> | undefined;
-  return function PageOnDemand(props: P) {
+  function PageOnDemand(props: P) {
     const [PageView, setPageView] = useState(() => loaded);
     const [isLoading, setIsLoading] = useState(PageView === undefined);
 
@@ -66,5 +71,13 @@ export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>
         )}
       </AppPageFrame>
     );
-  };
+  }
+  return Object.assign(PageOnDemand, {
+    preload() {
+      load().then(
+        (component) => (loaded = component),
+        () => undefined,
+      );
+    },
+  });
 }

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { useExposure } from '../../community/works/exposure.ts';
+import { latestFeedRequested } from '../../community/works/publishing.ts';
 import { RecommendTracker } from '../../community/works/recommendTracker.ts';
 import { reportItem, reviewStatusOf, WorkCard, workCardHeight } from '../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
@@ -8,7 +9,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { parseIntLenient } from '../../core/format.ts';
 import { container } from '../../core/state.ts';
-import { useValue } from '../../ui/hooks.ts';
+import { useSelected, useValue } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
 import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
@@ -17,6 +18,8 @@ import { bannerControllerProvider, HomeBannerSection } from './Banners.tsx';
 import styles from './FeedPage.module.css';
 import { homeFollowAvatarControllerProvider, HomeFollowAvatarRow } from './FollowAvatars.tsx';
 import { homeFeedControllerProvider, type HomeFeedType } from './homeFeeds.ts';
+import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts';
+import { LatestFeedFeedbackBar, latestFeedFeedbackControllerProvider } from './publishFeedback.tsx';
 
 /** The person taps the home tab while it is open: the feed goes to its top, and is loaded anew. */
 export const homeTabTapped = new AppEvent('HomeTabTappedEvent');
@@ -31,14 +34,21 @@ export function FeedPage({ type, isShown }: FeedPageProps) {
   const list = useValue(homeFeedControllerProvider(type));
   const feed = container.controller(homeFeedControllerProvider(type));
   const layout = useLayout();
+  useEffect(() => {
+    if (type === 'latest') highlights().presentFromWorks(list.items);
+  }, [type, list.items]);
   const refresh = async () => {
     TrackingService.track('home_pull_refresh');
     TrackingService.resetWorkCardExposures();
     if (type !== 'follow') container.invalidate(bannerControllerProvider);
+    if (type === 'latest') highlights().clear();
     const people =
       type === 'follow' ? container.controller(homeFollowAvatarControllerProvider).refresh() : undefined;
     const result = await feed.refresh();
-    if (type === 'latest') trackLatest('pull', result === 'success');
+    if (type === 'latest') {
+      trackLatest('pull', result === 'success');
+      if (result === 'success') feedback().onLatestFeedRefreshed(feed.state.items);
+    }
     if (result === 'failure') showOverlayToast(feed.state.errorMessage ?? '刷新失败，请重试');
     else if ((await people) === 'failure') showOverlayToast('关注列表刷新失败，请重试');
   };
@@ -49,8 +59,9 @@ export function FeedPage({ type, isShown }: FeedPageProps) {
   };
   return (
     <ScrollArea onRefresh={refresh} isRefreshing={list.isRefreshing}>
-      {isShown && <GoesToTop onTop={refresh} />}
+      <GoesToTop type={type} isShown={isShown} onRefresh={refresh} />
       <div className={styles.top}>{type === 'follow' ? <HomeFollowAvatarRow /> : <HomeBannerSection />}</div>
+      {type === 'latest' && <LatestFeedFeedbackBar />}
       <PagedList
         list={list}
         onRefresh={() => feed.refresh()}
@@ -71,19 +82,32 @@ const emptyTexts: Readonly<Record<HomeFeedType, string>> = {
   follow: '暂无关注',
 };
 
+const highlights = () => container.controller(latestFeedHighlightControllerProvider);
+const feedback = () => container.controller(latestFeedFeedbackControllerProvider);
+
 const keyOf = ({ id }: WorkViewModel) => id;
 
 function trackLatest(kind: 'pull' | 'load_more', isSuccess: boolean): void {
   TrackingService.track('latest_refresh', { refresh_type: kind, result: isSuccess ? 'success' : 'fail' });
 }
 
-function GoesToTop({ onTop }: { readonly onTop: () => Promise<void> }) {
+/** Goes to the top where the person wants the newest. */
+function GoesToTop({
+  type,
+  isShown,
+  onRefresh,
+}: FeedPageProps & { readonly onRefresh: () => Promise<void> }) {
   const scroller = useScroller();
-  const go = useEffectEvent(() => {
+  const refresh = useEffectEvent(() => {
+    if (!isShown) return;
     scroller?.scrollTo({ top: 0, behavior: 'smooth' });
-    void onTop();
+    void onRefresh();
   });
-  useEffect(() => AppEventBus.listen(homeTabTapped, () => go()), []);
+  useEffect(() => AppEventBus.listen(homeTabTapped, () => refresh()), []);
+  useEffect(() => {
+    if (type !== 'latest') return undefined;
+    return AppEventBus.listen(latestFeedRequested, () => scroller?.scrollTo({ top: 0, behavior: 'instant' }));
+  }, [type, scroller]);
   return null;
 }
 
@@ -102,6 +126,7 @@ const cards: Readonly<Record<HomeFeedType, (work: WorkViewModel, index: number) 
 function LatestCard({ work, index }: CardProps) {
   const card = useRef<HTMLDivElement>(null);
   const isOwn = useValue(currentUserIdProvider) === work.authorId;
+  const isHighlighted = useSelected(latestFeedHighlightControllerProvider, (ids) => ids.has(work.id));
   const place = { work_id: work.id, position: index };
   useExposure(card, work.id, () => TrackingService.track('latest_feed_expose', place));
   return (
@@ -110,8 +135,12 @@ function LatestCard({ work, index }: CardProps) {
         work={work}
         index={index}
         status={reviewStatusOf(work)}
+        isHighlighted={isHighlighted}
         menu={isOwn ? [] : [reportItem(work.id)]}
-        onTap={() => TrackingService.track('latest_feed_click', place)}
+        onTap={() => {
+          TrackingService.track('latest_feed_click', place);
+          if (isHighlighted) TrackingService.track('latest_highlight_click', { content_id: work.id });
+        }}
       />
     </div>
   );

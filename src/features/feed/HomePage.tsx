@@ -1,14 +1,22 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type UIEvent } from 'react';
 import { MdSearch } from 'react-icons/md';
 import { requireLogin } from '../../account/guards.ts';
-import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
+import {
+  authControllerProvider,
+  currentUserIdProvider,
+  isLoggedIn,
+} from '../../account/session/authController.ts';
 import followTip from '../../assets/follow-tip.svg';
+import { latestFeedRequested } from '../../community/works/publishing.ts';
 import { TrackingService } from '../../core/analytics.ts';
+import { AppEventBus } from '../../core/events.ts';
 import { openLocation } from '../../core/navigation.ts';
-import { useSelected } from '../../ui/hooks.ts';
+import { container } from '../../core/state.ts';
+import { useSelected, useValue } from '../../ui/hooks.ts';
 import { FeedPage } from './FeedPage.tsx';
 import styles from './HomePage.module.css';
 import type { HomeFeedType } from './homeFeeds.ts';
+import { latestFeedFeedbackControllerProvider } from './publishFeedback.tsx';
 
 const tabs: readonly { readonly type: HomeFeedType; readonly label: string }[] = [
   { type: 'latest', label: '最新' },
@@ -27,6 +35,7 @@ const scrollEnd = 140;
 /** The community's works in three feeds, side by side. */
 export function HomePage() {
   const isMember = useSelected(authControllerProvider, isLoggedIn);
+  const userId = useValue(currentUserIdProvider);
   const [selected, setSelected] = useState<HomeFeedType>('latest');
   const [opened, setOpened] = useState<readonly HomeFeedType[]>([selected]);
   if (!opened.includes(selected)) setOpened([...opened, selected]);
@@ -61,6 +70,11 @@ export function HomePage() {
     track.current!.scrollTo({ left: indexOf(selected) * track.current!.clientWidth, behavior: 'instant' });
   });
   useEffect(() => place(), [isMember]);
+  useEffect(() => {
+    container.controller(latestFeedFeedbackControllerProvider).setLatestFeedActive(selected === 'latest');
+  }, [selected, userId]);
+  const showLatest = useEffectEvent(() => select('latest'));
+  useEffect(() => AppEventBus.listen(latestFeedRequested, () => showLatest()), []);
 
   return (
     <main className={styles.page}>

@@ -1,0 +1,234 @@
+import type { ReactNode } from 'react';
+import { MdCheckCircle, MdErrorOutline } from 'react-icons/md';
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import qqIcon from '../../assets/provider-qq.svg';
+import wechatIcon from '../../assets/provider-wechat.svg';
+import {
+  publishTaskManagerProvider,
+  workPublished,
+  workSyncRequested,
+  type PublishTask,
+} from '../../community/works/publishing.ts';
+import type { WorkViewModel } from '../../community/works/works.ts';
+import { TrackingService } from '../../core/analytics.ts';
+import { AppEventBus } from '../../core/events.ts';
+import { formatDateTime } from '../../core/format.ts';
+import { AppLogger } from '../../core/log.ts';
+import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { AppCachedImage } from '../../ui/AppImage.tsx';
+import { useValue } from '../../ui/hooks.ts';
+import { homeFeedControllerProvider } from './homeFeeds.ts';
+import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts';
+import styles from './publishFeedback.module.css';
+
+/** What the latest feed says to whoever has just published: that it is there, and then that it can be shared. */
+interface LatestFeedFeedbackState {
+  /** The service has the work, and the feed is about to ask for it. */
+  readonly isWaiting: boolean;
+  /** The work that is offered for sharing. */
+  readonly shareCard: WorkViewModel | undefined;
+}
+
+interface PendingWork {
+  readonly publishedAt: Date;
+  readonly isEdit: boolean;
+}
+
+/** The review takes a moment; in milliseconds, like the next one. */
+const reviewTime = 3000;
+const shareTime = 8000;
+
+const silent: LatestFeedFeedbackState = { isWaiting: false, shareCard: undefined };
+
+class LatestFeedFeedbackController extends Controller<LatestFeedFeedbackState> {
+  /** Works of this person that haven't been offered yet. */
+  readonly #pending = new Map<number, PendingWork>();
+  #refreshTimer: ReturnType<typeof setTimeout> | undefined;
+  #shareTimer: ReturnType<typeof setTimeout> | undefined;
+  #isActive = false;
+
+  override build(): LatestFeedFeedbackState {
+    const { ref } = this;
+    ref.watch(currentUserIdProvider);
+    ref.listen(publishTaskManagerProvider, (task) => {
+      if (task && task.status !== 'success') this.#reset();
+    });
+    ref.onDispose(AppEventBus.listen(workPublished, (event) => this.#expect(event.workId, event)));
+    ref.onDispose(() => {
+      clearTimeout(this.#refreshTimer);
+      clearTimeout(this.#shareTimer);
+    });
+    return silent;
+  }
+
+  /** Only who looks at the latest feed is offered anything. */
+  setLatestFeedActive(isActive: boolean): void {
+    this.#isActive = isActive;
+    if (isActive) return;
+    this.#reset();
+    container.controller(latestFeedHighlightControllerProvider).clear();
+  }
+
+  /** Offers the newest work that has passed the review to be shared, if there is one. */
+  onLatestFeedRefreshed(works: readonly WorkViewModel[]): void {
+    const passed = works
+      .filter(({ id, auditStatus }) => auditStatus === 1 && this.#pending.get(Number(id))?.isEdit === false)
+      .toSorted((a, b) => this.#timeOf(b) - this.#timeOf(a));
+    const shareCard = passed[0];
+    if (!shareCard) return;
+    this.#pending.delete(Number(shareCard.id));
+    if (!this.#isActive) return;
+    this.state = { isWaiting: false, shareCard };
+    container.controller(latestFeedHighlightControllerProvider).outline([shareCard.id]);
+    clearTimeout(this.#shareTimer);
+    this.#shareTimer = setTimeout(() => this.#reset(), shareTime);
+  }
+
+  #timeOf({ id }: WorkViewModel): number {
+    return this.#pending.get(Number(id))!.publishedAt.getTime();
+  }
+
+  #expect(workId: number, { publishedAt, isEdit }: PendingWork): void {
+    this.#pending.set(workId, { publishedAt, isEdit });
+    this.state = { isWaiting: true, shareCard: undefined };
+    TrackingService.track('publish_success_latest', {
+      content_id: workId,
+      publish_time: formatDateTime(publishedAt),
+      is_edit: isEdit,
+    });
+    clearTimeout(this.#refreshTimer);
+    this.#refreshTimer = setTimeout(() => void this.#refresh(isEdit), reviewTime);
+  }
+
+  async #refresh(isEdit: boolean): Promise<void> {
+    const { ref } = this;
+    const latest = container.controller(homeFeedControllerProvider('latest'));
+    const result = await latest.refresh({ isSilent: true });
+    TrackingService.track('latest_refresh', {
+      refresh_type: 'auto',
+      result: result === 'success' ? 'success' : 'fail',
+      is_edit: isEdit,
+    });
+    if (!ref.isCurrent) return;
+    for (const workId of this.#pending.keys()) AppEventBus.fire(workSyncRequested, { workId });
+    if (result === 'success') this.onLatestFeedRefreshed(latest.state.items);
+    else
+      AppLogger.warning(
+        '[最新流反馈][LatestFeedFeedbackController._refreshAfterSuccess] 刷新失败，不展示分享卡',
+      );
+    this.state = { ...this.state, isWaiting: false };
+  }
+
+  #reset(): void {
+    clearTimeout(this.#shareTimer);
+    this.state = silent;
+  }
+}
+
+export const latestFeedFeedbackControllerProvider = controllerProvider(
+  'latestFeedFeedbackControllerProvider',
+  () => new LatestFeedFeedbackController(),
+);
+
+/** Stands above the latest feed while there is something to say. */
+export function LatestFeedFeedbackBar() {
+  const { isWaiting, shareCard } = useValue(latestFeedFeedbackControllerProvider);
+  const task = useValue(publishTaskManagerProvider);
+  if (shareCard) {
+    return (
+      <Bar cover={shareCard.coverUrl}>
+        <SharePrompt work={shareCard} />
+      </Bar>
+    );
+  }
+  if (!task && !isWaiting) return null;
+  return (
+    <Bar cover={task?.cover}>{task && task.status !== 'success' ? <TaskStatus task={task} /> : <Done />}</Bar>
+  );
+}
+
+function Bar({ cover, children }: { readonly cover: string | undefined; readonly children: ReactNode }) {
+  return (
+    <section className={styles.bar} role="status">
+      <span className={styles.cover}>
+        {cover !== undefined && <AppCachedImage url={cover} label="最新流反馈条封面" />}
+      </span>
+      {children}
+    </section>
+  );
+}
+
+function TaskStatus({ task }: { readonly task: PublishTask }) {
+  const { status, progress, uploadedCount, imageCount, retry } = task;
+  if (status === 'failed') {
+    return (
+      <>
+        <strong className={styles.title}>
+          <MdErrorOutline /> 发布失败
+        </strong>
+        <AppButton width={64} height={30} fontSize={12} onTap={retry}>
+          重试
+        </AppButton>
+      </>
+    );
+  }
+  const isUploading = status === 'uploading';
+  return (
+    <div className={styles.texts}>
+      <strong className={styles.title}>
+        {isUploading ? `作品发布中（${uploadedCount}/${imageCount}），请不要离开Zenvo` : '正在提交作品...'}
+      </strong>
+      <Progress value={isUploading ? progress : undefined} />
+    </div>
+  );
+}
+
+const Done = () => (
+  <div className={styles.texts}>
+    <strong className={styles.title}>
+      <MdCheckCircle /> 发布成功
+    </strong>
+    <Progress value={1} />
+  </div>
+);
+
+/** Without a value it only says that something is under way. */
+function Progress({ value }: { readonly value: number | undefined }) {
+  return (
+    <span className={styles.progress}>
+      <progress value={value} />
+      {value !== undefined && `${Math.floor(value * 100)}%`}
+    </span>
+  );
+}
+
+function SharePrompt({ work }: { readonly work: WorkViewModel }) {
+  const sharerId = useValue(currentUserIdProvider);
+  const share = async (channel: 'wechat' | 'qq') => {
+    const event = { content_id: work.id, share_channel: channel };
+    TrackingService.track('publish_share_click', event);
+    const [{ shareToQQ, shareToWeChat }, { workShareContent }] = await Promise.all([
+      import('../../media/channels.ts'),
+      import('../../media/shareContent.ts'),
+    ]);
+    const { id, title, authorName, coverUrl: thumbnail = '' } = work;
+    const content = workShareContent({ id, title, authorName, thumbnail, sharerId });
+    const isTaken = await (channel === 'qq' ? shareToQQ(0, content) : shareToWeChat('session', content));
+    TrackingService.track('publish_share_result', { ...event, result: isTaken ? 'success' : 'fail' });
+  };
+  return (
+    <>
+      <div className={styles.texts}>
+        <strong className={styles.title}>分享作品</strong>
+        <span>获得更多关注与流量推送!</span>
+      </div>
+      <button aria-label="微信" onClick={() => void share('wechat')}>
+        <img src={wechatIcon} alt="" />
+      </button>
+      <button aria-label="QQ" onClick={() => void share('qq')}>
+        <img src={qqIcon} alt="" />
+      </button>
+    </>
+  );
+}
