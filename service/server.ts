@@ -80,7 +80,9 @@ const servicePaths = /^\/(api|uploads|announce)\//;
 function serviceSite(service: Service, families?: readonly Family[]): Hono {
   const site = new Hono();
   site.use(compress());
-  site.route('/api/v1', createApi(service, families));
+  const api = createApi(service, families);
+  // The app asks for searches by a second name.
+  for (const version of ['v1', 'v2']) site.route(`/api/${version}`, api);
   site.route('/uploads', service.uploads.routes());
   site.route('/announce', announcements());
   return site.onError((error, context) => refuse(context, error));

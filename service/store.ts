@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { searchTokens } from './searchTokens.ts';
 import sqlite, { type BindValues, type Database } from 'node-sqlite3-wasm';
 
 export type Value = string | number | null | Uint8Array;
@@ -24,6 +25,10 @@ export class Store {
     ]) {
       this.#database.exec(`pragma ${setting}`);
     }
+    // For the triggers that keep the full-text indexes.
+    this.#database.function('search_tokens', (text) => searchTokens(typeof text === 'string' ? text : ''), {
+      deterministic: true,
+    });
     this.#database.exec(
       'create table if not exists migrations (family text primary key, steps integer not null)',
     );

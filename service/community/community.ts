@@ -7,6 +7,8 @@ import { notifications } from './notifications.ts';
 import { people } from './people.ts';
 import { reactions } from './reactions.ts';
 import { reports } from './reports.ts';
+import { roles } from './roles.ts';
+import { search } from './search.ts';
 import { tags } from './tags.ts';
 import { works } from './works.ts';
 
@@ -15,6 +17,7 @@ export const community: readonly Family[] = [
   blacklist,
   tags,
   works,
+  roles,
   comments,
   reactions,
   people,
@@ -22,4 +25,5 @@ export const community: readonly Family[] = [
   noticeboard,
   reports,
   notifications,
+  search,
 ];

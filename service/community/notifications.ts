@@ -5,12 +5,13 @@ import { authorsOf } from '../authors.ts';
 import { readPage } from '../paging.ts';
 import { bodyOf, ok, queryOf } from '../reply.ts';
 import { hiddenPeople } from './blacklist.ts';
+import { openRoles } from './roleRecords.ts';
 
 /** What a notification tells of; the numbers are those of its records. */
 const kind = { like: 1, collect: 2, comment: 3, reply: 4, follow: 5, official: 6 } as const;
 
-/** What it was done to; a role's type is 5. */
-const target = { work: 1, comment: 2, user: 3 } as const;
+/** What it was done to. */
+const target = { work: 1, comment: 2, user: 3, role: 5 } as const;
 
 interface Row {
   readonly id: number;
@@ -37,6 +38,9 @@ interface Row {
   readonly answered: string | null;
   readonly answered_images: string | null;
   readonly answered_author: number | null;
+  /** Of a role, while it is there for everybody. */
+  readonly role: string | null;
+  readonly role_avatar: string | null;
 }
 
 const ids = v.pipe(v.array(v.pipe(v.number(), v.safeInteger())), v.maxLength(1000));
@@ -52,11 +56,12 @@ const described = `
     comments.content as comment, comments.images as comment_images, comments.parent_id as comment_parent,
     comments.user_id as comment_author,
     answered.id as answered_id, answered.content as answered, answered.images as answered_images,
-    answered.user_id as answered_author
+    answered.user_id as answered_author, roles.name as role, roles.avatar as role_avatar
   from notifications
   left join works on works.id = notifications.work_id
   left join comments on comments.id = notifications.comment_id
-  left join comments answered on answered.id = comments.reply_to_id and notifications.type = ${kind.reply}`;
+  left join comments answered on answered.id = comments.reply_to_id and notifications.type = ${kind.reply}
+  left join roles on roles.id = notifications.target_id and target_type = ${target.role} and ${openRoles}`;
 
 /**
  * What people hear of each other. The database writes a notification whenever something is done that somebody has to
@@ -64,7 +69,7 @@ const described = `
  */
 export const notifications: Family = (service, { members }) => {
   const { store, users, every } = service;
-  store.migrate('notifications', [tables]);
+  store.migrate('notifications', [tables, roleLikes]);
   users.onEnd((userId) => store.deleteSome('notifications', 'user_id = ?1 or actor_id = ?1', userId));
   every(500, () => sendNews(service));
 
@@ -131,6 +136,17 @@ function recordsOf(service: Service, context: Context, viewerId: number, rows: r
   const urlsOf = (keys: string | null) =>
     (JSON.parse(keys ?? '[]') as string[]).map((key) => uploads.urlOf(context, key));
 
+  const targetOf = (row: Row) => {
+    const { target_id: id, target_type: type, cover } = row;
+    if (type === target.role) {
+      const coverUrl = row.role_avatar ? uploads.urlOf(context, row.role_avatar) : '';
+      return { id, type, title: row.role ?? '', coverUrl, deleted: row.role === null, roleId: String(id) };
+    }
+    if (cover === null) return null;
+    const { title, intro: content, work_id: workId, comment_id: commentId } = row;
+    return { id, type, title, content, coverUrl: uploads.urlOf(context, cover), workId, commentId };
+  };
+
   return rows.map((row) => {
     const actor = people.get(row.actor_id);
     return {
@@ -149,18 +165,7 @@ function recordsOf(service: Service, context: Context, viewerId: number, rows: r
       actor: actor ?? { id: 0, nickname: 'Zenvo', avatar: '' },
       followState: actor?.followState,
       ...(row.type === kind.like && row.target_type === target.comment && { actionText: '赞了你的评论' }),
-      target:
-        row.cover === null
-          ? null
-          : {
-              id: row.target_id,
-              type: row.target_type,
-              title: row.title,
-              content: row.intro,
-              coverUrl: uploads.urlOf(context, row.cover),
-              workId: row.work_id,
-              commentId: row.comment_id,
-            },
+      target: targetOf(row),
       comment:
         row.comment === null
           ? null
@@ -189,10 +194,10 @@ function recordsOf(service: Service, context: Context, viewerId: number, rows: r
 
 /** The form in which open apps hear of a notification: type, and what the banner says. */
 const news: Readonly<Record<number, (row: Row) => readonly [type: string, body: string]>> = {
-  [kind.like]: (row) => [
-    'like',
-    row.target_type === target.work ? `赞了你的作品《${row.title}》` : '赞了你的评论',
-  ],
+  [kind.like]: (row) => {
+    if (row.target_type === target.work) return ['like', `赞了你的作品《${row.title}》`];
+    return ['like', row.target_type === target.role ? `赞了你的角色卡“${row.role}”` : '赞了你的评论'];
+  },
   [kind.collect]: (row) => ['collect', `收藏了你的作品《${row.title}》`],
   [kind.comment]: (row) => ['comment', `评论了你的作品：${row.comment || '[图片]'}`],
   [kind.reply]: (row) => ['reply', `回复了你的评论：${row.comment || '[图片]'}`],
@@ -218,6 +223,7 @@ function sendNews({ store, users, push, uploads }: Service): void {
         body,
         targetType: Object.entries(target).find(([, number]) => number === row.target_type)?.[0],
         targetId: row.target_id,
+        roleId: row.target_type === target.role ? row.target_id : null,
         actorId: row.actor_id,
         relatedWorkId: row.work_id || null,
         commentId: row.comment_id || null,
@@ -240,13 +246,24 @@ interface Reason {
   readonly brought: string;
 }
 
-const reactionTo = (what: 'work' | 'comment', type: number, table: string): Reason => ({
+const reactionTo = (what: 'work' | 'comment' | 'role', type: number, table: string): Reason => ({
   table,
-  select: `select user_id, new.user_id, ${type}, ${target[what]}, id, ${what === 'work' ? 'id, 0' : 'work_id, id'}
+  select: `select user_id, new.user_id, ${type}, ${target[what]}, id,
+      ${{ work: 'id, 0', comment: 'work_id, id', role: '0, 0' }[what]}
     from ${what}s where id = new.${what}_id and user_id <> new.user_id`,
   brought: `type = ${type} and target_type = ${target[what]} and target_id = old.${what}_id
     and actor_id = old.user_id`,
 });
+
+const notifyOf = ({ table, select, brought }: Reason) => `
+  create trigger ${table}_notify after insert on ${table} begin
+    insert into notifications (user_id, actor_id, type, target_type, target_id, work_id, comment_id) ${select};
+  end;
+  create trigger ${table}_unnotify after delete on ${table} begin
+    delete from notifications where ${brought};
+  end;`;
+
+const roleLikes = notifyOf(reactionTo('role', kind.like, 'role_likes'));
 
 const reasons: readonly Reason[] = [
   reactionTo('work', kind.like, 'work_likes'),
@@ -290,17 +307,7 @@ const tables = `
   create index notifications_of_work on notifications (work_id) where work_id > 0;
   create index notifications_of_comment on notifications (comment_id) where comment_id > 0;
 
-  ${reasons
-    .map(
-      ({ table, select, brought }) => `
-      create trigger ${table}_notify after insert on ${table} begin
-        insert into notifications (user_id, actor_id, type, target_type, target_id, work_id, comment_id) ${select};
-      end;
-      create trigger ${table}_unnotify after delete on ${table} begin
-        delete from notifications where ${brought};
-      end;`,
-    )
-    .join('')}
+  ${reasons.map(notifyOf).join('')}
   create trigger comments_deleted_unnotify after update of is_deleted on comments begin
     delete from notifications where comment_id = old.id;
   end;

@@ -4,6 +4,7 @@ import { readPage } from '../paging.ts';
 import { bodyOf, idOf, ok, queryOf, Refusal } from '../reply.ts';
 import { visibleComment } from './comments.ts';
 import { collects, commentLikes, reactionTable, turnRound, workLikes } from './reactionTables.ts';
+import { keptRoles } from './roles.ts';
 import { worksOf } from './workRecords.ts';
 import { checkWorkVisible, visibleWorks } from './works.ts';
 
@@ -43,7 +44,11 @@ export const reactions: Family = (service, { members }) => {
     members.get(`/community/users/:id{\\d+}/${path}`, (context) => {
       const { userId } = context.var;
       if (idOf(context) !== userId) throw new Refusal(403, '只能查看自己的列表');
-      queryOf(context, v.object({ type: v.optional(v.literal('1')) }));
+      const { type } = queryOf(context, v.object({ type: v.optional(v.picklist(['1', '5'])) }));
+      if (type === '5') {
+        const { items: roles, ...page } = keptRoles(service, context, userId, 'role_likes');
+        return ok(context, { ...page, roles });
+      }
       const page = readPage(context, { id: Infinity }, ({ id }, limit) =>
         store.all<{ readonly id: number; readonly work_id: number }>(
           `select reaction.id, work_id from ${table} reaction join works on works.id = work_id

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import type { Family } from '../api.ts';
-import { ok, queryOf } from '../reply.ts';
+import { ok } from '../reply.ts';
 import type { Store } from '../store.ts';
 
 export interface Tag {
@@ -20,7 +20,7 @@ export const tagRecord = ({ id, name, is_trending: isTrending, work_count: useCo
   auditStatus: 1,
 });
 
-/** What authors write their works under. Letter case and width make no other tag. */
+/** What authors write their works under. */
 export const tags: Family = ({ store }, { guests }) => {
   store.migrate('tags', [
     `create table tags (
@@ -35,31 +35,13 @@ export const tags: Family = ({ store }, { guests }) => {
     create index tags_by_use on tags (is_trending, work_count);`,
   ]);
 
-  guests
-    .get('/community/publish/recommend-tags', (context) => {
-      const popular = store.all<Tag>(
-        'select * from tags where work_count > 0 or is_trending order by is_trending desc, work_count desc limit 10',
-      );
-      return ok(context, { tags: popular.map(tagRecord) });
-    })
-    .get('/community/search', (context) => {
-      const { keyword, limit } = queryOf(context, search);
-      const key = keyOf(keyword);
-      const found = store.all<Tag>(
-        `select * from tags where key >= ?1 and key < ?1 || char(0x10ffff)
-         order by key = ?1 desc, work_count desc limit ?2`,
-        key,
-        limit,
-      );
-      return ok(context, { tags: key === '' ? [] : found.map(tagRecord) });
-    });
+  guests.get('/community/publish/recommend-tags', (context) => {
+    const popular = store.all<Tag>(
+      'select * from tags where work_count > 0 or is_trending order by is_trending desc, work_count desc limit 10',
+    );
+    return ok(context, { tags: popular.map(tagRecord) });
+  });
 };
-
-const search = v.object({
-  type: v.literal('tag'),
-  keyword: v.string(),
-  limit: v.optional(v.pipe(v.string(), v.toNumber(), v.integer(), v.minValue(1), v.maxValue(50)), '10'),
-});
 
 /** An author names tags by their ids, or new ones by their names. */
 export const tagChoice = v.union([
@@ -72,7 +54,7 @@ export function chosenTags(store: Store, choices: readonly v.InferOutput<typeof 
   const ids = choices.map((choice) => {
     if ('id' in choice) return store.get<Tag>('select id from tags where id = ?', choice.id)?.id;
     const name = choice.name.replace(/^#+/, '');
-    const key = keyOf(name);
+    const key = tagKey(name);
     if (key === '') return undefined;
     store.run('insert or ignore into tags (key, name) values (?, ?)', key, name);
     return store.get<Tag>('select id from tags where key = ?', key)!.id;
@@ -80,4 +62,5 @@ export function chosenTags(store: Store, choices: readonly v.InferOutput<typeof 
   return new Set(ids.filter((id) => id !== undefined));
 }
 
-const keyOf = (name: string) => name.normalize('NFKC').trim().toLowerCase();
+/** Letter case and width make no other tag. */
+export const tagKey = (name: string) => name.normalize('NFKC').trim().toLowerCase();

@@ -1,6 +1,7 @@
 import type { Context } from 'hono';
 import type { Service } from '../api.ts';
 import { authorsOf } from '../authors.ts';
+import { visibleRoles } from './roleRecords.ts';
 import { tagRecord, type Tag } from './tags.ts';
 
 interface Row {
@@ -50,7 +51,8 @@ export function worksOf(
        exists (select 1 from collects where work_id = works.id and user_id = ?1) as is_collected,
        (select json_group_array(json_object('id', tags.id, 'name', name, 'is_trending', is_trending,
           'work_count', work_count)) from work_tags join tags on tags.id = tag_id where work_id = works.id) as tags,
-       (select json_group_array(role_id) from work_roles where work_id = works.id) as role_ids
+       (select json_group_array(cast(role_id as text)) from work_roles join roles on roles.id = role_id
+         where work_id = works.id and ${visibleRoles}) as role_ids
      from json_each(?2) page join works on works.id = page.value order by page.key`,
     viewerId ?? null,
     JSON.stringify(workIds),

@@ -3,6 +3,7 @@ import type { Family, Service } from '../api.ts';
 import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
 import { countRows } from '../store.ts';
 import { hiddenPeople } from './blacklist.ts';
+import { rolesOf, usableOf, visibleRoles } from './roleRecords.ts';
 import { chosenTags, tagChoice } from './tags.ts';
 import { worksOf } from './workRecords.ts';
 
@@ -81,7 +82,7 @@ const published = v.object({
 /** What people publish. Times are in milliseconds. */
 export const works: Family = (service, { members, guests }) => {
   const { store, users, sessions, uploads } = service;
-  store.migrate('works', [tables]);
+  store.migrate('works', [tables, datedRoles]);
   users.onEnd((userId) => store.deleteSome('works', 'user_id = ?', userId));
 
   /** The blocks as they are stored: with keys and sizes of pictures, in their order. */
@@ -104,6 +105,7 @@ export const works: Family = (service, { members, guests }) => {
 
   /** Whatever an author can change later, for a work that is there. */
   const write = (
+    userId: number,
     workId: number,
     work: v.InferOutput<typeof edited>,
     { blocks: stored, cover }: Awaited<ReturnType<typeof readBlocks>>,
@@ -131,9 +133,15 @@ export const works: Family = (service, { members, guests }) => {
         workId,
       );
     }
-    store.run('delete from work_roles where work_id = ?', workId);
-    for (const roleId of new Set(work.roleIds)) {
-      store.run('insert into work_roles (work_id, role_id) values (?, ?)', workId, roleId);
+    const roleIds = usableOf(service, userId, work.roleIds);
+    store.run(
+      'delete from work_roles where work_id = ? and role_id not in (select value from json_each(?))',
+      workId,
+      JSON.stringify(roleIds),
+    );
+    for (const roleId of roleIds) {
+      const sql = 'insert into work_roles (work_id, role_id, at) values (?, ?, ?) on conflict do nothing';
+      store.run(sql, workId, roleId, now);
     }
   };
 
@@ -152,7 +160,20 @@ export const works: Family = (service, { members, guests }) => {
     );
     const [work] = worksOf(service, context, viewerId, [workId]);
     const { liked, collected, author } = work!;
-    return ok(context, { work, liked, collected, followed: author!.followState !== 'none' });
+    const shown = store.all<{ readonly id: number }>(
+      `select roles.id from work_roles join roles on roles.id = role_id
+       where work_id = ?2 and ${visibleRoles} order by work_roles.id`,
+      viewerId ?? null,
+      workId,
+    );
+    const ids = shown.map((role) => role.id);
+    const roles = rolesOf(service, context, viewerId, ids);
+    return ok(context, {
+      work: { ...work, roles },
+      liked,
+      collected,
+      followed: author!.followState !== 'none',
+    });
   });
 
   members
@@ -181,7 +202,7 @@ export const works: Family = (service, { members, guests }) => {
           video,
           now,
         );
-        write(created.id, work, content, now);
+        write(userId, created.id, work, content, now);
         return created.id;
       });
       return ok(context, { id });
@@ -195,7 +216,7 @@ export const works: Family = (service, { members, guests }) => {
       const content = await readBlocks(work.contentBlocks);
       store.transaction(() => {
         ownWork(userId, workId);
-        write(workId, work, content, Date.now());
+        write(userId, workId, work, content, Date.now());
       });
       return ok(context, { id: workId });
     })
@@ -299,3 +320,15 @@ const tables = `
     delete from work_tags where work_id = old.id;
     delete from work_roles where work_id = old.id;
   end;`;
+
+/** Roles have numbers, and gain heat from the works that show them at that time. */
+const datedRoles = `
+  drop table work_roles;
+  create table work_roles (
+    id integer primary key,
+    work_id integer not null,
+    role_id integer not null,
+    at integer not null,
+    unique (work_id, role_id)
+  );
+  create index work_roles_of_role on work_roles (role_id, work_id);`;

@@ -1,0 +1,153 @@
+import type { Context } from 'hono';
+import * as v from 'valibot';
+import type { Service } from '../api.ts';
+import { authorsOf } from '../authors.ts';
+import { hiddenPeople } from './blacklist.ts';
+
+/** For SQL on roles: those that are there for everybody. */
+export const openRoles = `(roles.privacy = 'public' and roles.status in ('published', 'revision_reviewing'))`;
+
+/** For SQL on roles: those that the viewer, ?1, may see. A deleted one is seen by nobody. */
+export const visibleRoles = `(${openRoles} and roles.user_id not in ${hiddenPeople}
+  or roles.user_id = ?1 and roles.status <> 'deleted')`;
+
+/** Those that the viewer may name in a work. */
+export const usableRoles = `(${openRoles}
+  and (roles.user_id = ?1 or roles.cocreate_enabled and roles.user_id not in ${hiddenPeople}))`;
+
+/** In SQL, the natural week and month, as people in China count them, in which a time lies, and all time. */
+export const periodOf = {
+  week: (time: string) => `strftime('%G-W%V', ${time}, '+8 hours')`,
+  month: (time: string) => `strftime('%Y-%m', ${time}, '+8 hours')`,
+  total: () => "'total'",
+};
+export const currentPeriod = {
+  week: periodOf.week("'now'"),
+  month: periodOf.month("'now'"),
+  total: periodOf.total(),
+};
+
+/** What a role can hold, and how many can be named in one work. */
+export const limits = {
+  nameMaxLength: 20,
+  oneLinerMaxLength: 50,
+  descriptionMaxLength: 200,
+  maxMediaCount: 5,
+  maxRolesPerWork: 5,
+};
+
+interface Row {
+  readonly id: number;
+  readonly user_id: number;
+  readonly status: string;
+  readonly privacy: 'private' | 'public';
+  readonly cocreate_enabled: 0 | 1;
+  readonly created_at: number;
+  readonly updated_at: number;
+  readonly like_count: number;
+  readonly fan_count: number;
+  readonly creation_count: number;
+  readonly rejected_reason: string | null;
+  readonly name: string;
+  readonly one_liner: string;
+  readonly description: string;
+  /** A key, or empty. */
+  readonly avatar: string;
+  /** As JSON, in its order; the one of type "three_view" stands apart in answers. */
+  readonly media: string;
+  readonly heat: number | null;
+  readonly is_liked: 0 | 1;
+  readonly is_in_library: 0 | 1;
+}
+
+const dimension = v.nullish(v.pipe(v.number(), v.minValue(0)));
+export const mediaItem = v.object({
+  objectKey: v.string(),
+  coverObjectKey: v.nullish(v.string()),
+  mediaType: v.picklist(['image', 'video', 'three_view']),
+  source: v.picklist(['studio', 'generated', 'upload']),
+  width: dimension,
+  height: dimension,
+  durationSeconds: dimension,
+});
+export type Media = v.InferOutput<typeof mediaItem>;
+
+/** Roles as the app reads them, in the order of their ids. Who may see them is settled before. */
+export function rolesOf(
+  service: Service,
+  context: Context,
+  viewerId: number | undefined,
+  ids: readonly number[],
+) {
+  const { store, uploads } = service;
+  const rows = store.all<Row>(
+    `select roles.*,
+       (select heat from role_heat where period = 'total' and role_id = roles.id) as heat,
+       exists (select 1 from role_likes where role_id = roles.id and user_id = ?1) as is_liked,
+       exists (select 1 from role_library where role_id = roles.id and user_id = ?1) as is_in_library
+     from json_each(?2) page join roles on roles.id = page.value order by page.key`,
+    viewerId ?? null,
+    JSON.stringify(ids),
+  );
+  const ownerIds = rows.map((row) => row.user_id);
+  const owners = authorsOf(service, context, ownerIds, viewerId);
+  const urlOf = (key: string | null | undefined) => (key ? uploads.urlOf(context, key) : null);
+
+  return rows.map((row) => {
+    const owner = owners.get(row.user_id)!;
+    const isOwner = row.user_id === viewerId;
+    const isPublished = row.status === 'published' || row.status === 'revision_reviewing';
+    const isShown = isPublished && row.privacy === 'public';
+    const media = (JSON.parse(row.media) as Media[]).map((item, sortOrder) => ({
+      ...item,
+      sortOrder,
+      url: urlOf(item.objectKey),
+      coverUrl: urlOf(item.coverObjectKey),
+    }));
+    return {
+      roleId: String(row.id),
+      ownerId: row.user_id,
+      ownerNickname: owner.nickname,
+      ownerAvatar: owner.avatar,
+      status: row.status,
+      privacy: row.privacy,
+      cocreateEnabled: row.cocreate_enabled === 1,
+      name: row.name,
+      oneLiner: row.one_liner,
+      description: row.description,
+      avatarObjectKey: row.avatar || null,
+      avatarUrl: urlOf(row.avatar),
+      media: media.filter((item) => item.mediaType !== 'three_view'),
+      threeView: media.find((item) => item.mediaType === 'three_view') ?? null,
+      permissions: {
+        canView: row.status !== 'deleted' && (isOwner || isShown),
+        canEdit: isOwner,
+        canCocreate: isOwner ? isPublished : isShown && row.cocreate_enabled === 1 && row.is_in_library === 1,
+        canAssociate: isShown && (isOwner || row.cocreate_enabled === 1),
+      },
+      stats: {
+        fanCount: row.fan_count,
+        creationCount: row.creation_count,
+        likeCount: row.like_count,
+        heatScore: row.heat ?? 0,
+      },
+      inLibrary: row.is_in_library === 1,
+      liked: row.is_liked === 1,
+      rejectedReason: row.rejected_reason,
+      createdAt: new Date(row.created_at).toISOString(),
+      updatedAt: new Date(row.updated_at).toISOString(),
+    };
+  });
+}
+
+/** Of these roles, the ones that somebody may name in a work, in their order. */
+export function usableOf({ store }: Service, userId: number, given: readonly string[]): readonly number[] {
+  return store
+    .all<{ readonly id: number }>(
+      `select roles.id from json_each(?2) page join roles on roles.id = cast(page.value as integer)
+       where ${usableRoles} order by page.key limit ${limits.maxRolesPerWork}`,
+      userId,
+      JSON.stringify(given),
+    )
+    .map((row) => row.id);
+}

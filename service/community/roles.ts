@@ -1,0 +1,349 @@
+import type { Context } from 'hono';
+import * as v from 'valibot';
+import type { Family, Service } from '../api.ts';
+import { readPage } from '../paging.ts';
+import { badRequest, bodyOf, idOf, notFound, ok, queryOf, Refusal } from '../reply.ts';
+import { countRows } from '../store.ts';
+import { hiddenPeople } from './blacklist.ts';
+import {
+  limits,
+  mediaItem,
+  openRoles,
+  periodOf,
+  rolesOf,
+  usableOf,
+  visibleRoles,
+  type Media,
+} from './roleRecords.ts';
+import { worksOf } from './workRecords.ts';
+import { visibleWorks } from './works.ts';
+
+const text = (longest: number) => v.pipe(v.string(), v.trim(), v.maxLength(longest));
+const saved = v.object({
+  name: v.pipe(text(limits.nameMaxLength), v.minLength(1)),
+  oneLiner: text(limits.oneLinerMaxLength),
+  description: v.optional(text(limits.descriptionMaxLength), ''),
+  privacy: v.picklist(['private', 'public']),
+  cocreateEnabled: v.boolean(),
+  // The three views of the role count apart.
+  media: v.pipe(v.array(mediaItem), v.maxLength(limits.maxMediaCount + 1)),
+  requestId: v.optional(v.pipe(v.string(), v.maxLength(64))),
+  avatarObjectKey: v.optional(v.string(), ''),
+});
+
+const roleIds = v.pipe(v.array(v.string()), v.maxLength(50));
+const noRole = () => notFound('角色不存在或已被隐藏');
+
+/** One page of roles; rows have a place in the list and a role; ?1 is the viewer, ?2 the place, ?3 the limit. */
+function rolePage(
+  service: Service,
+  context: Context,
+  viewerId: number | undefined,
+  sql: string,
+  ...values: readonly number[]
+) {
+  const page = readPage(context, { place: Infinity }, ({ place }, limit) =>
+    service.store.all<{ readonly place: number; readonly role: number }>(
+      sql,
+      viewerId ?? null,
+      place,
+      limit,
+      ...values,
+    ),
+  );
+  const ids = page.items.map((row) => row.role);
+  return { ...page, items: rolesOf(service, context, viewerId, ids) };
+}
+
+/** The roles that somebody has liked, or taken into the library. */
+export const keptRoles = (
+  service: Service,
+  context: Context,
+  userId: number,
+  table: 'role_likes' | 'role_library',
+) =>
+  rolePage(
+    service,
+    context,
+    userId,
+    `select ${table}.id as place, role_id as role from ${table} join roles on roles.id = role_id
+     where ${table}.user_id = ?1 and ${table}.id < ?2 and ${visibleRoles} order by ${table}.id desc limit ?3`,
+  );
+
+/** People's own characters, which others like, keep in their library and draw. */
+export const roles: Family = (service, { guests, members }) => {
+  const { store, users, sessions, uploads } = service;
+  store.migrate('roles', [tables]);
+  for (const table of ['roles', 'role_likes', 'role_library']) {
+    users.onEnd((userId) => store.deleteSome(table, 'user_id = ?', userId));
+  }
+
+  const checkVisible = (viewerId: number | undefined, roleId: number) => {
+    const role = store.get(`select 1 from roles where id = ?2 and ${visibleRoles}`, viewerId ?? null, roleId);
+    if (!role) throw noRole();
+  };
+  const answer = (context: Context, viewerId: number | undefined, roleId: number) => {
+    const [role] = rolesOf(service, context, viewerId, [roleId]);
+    return ok(context, { role });
+  };
+
+  const readMedia = (media: readonly Media[]) => {
+    for (const { objectKey, coverObjectKey, mediaType } of media) {
+      const url = `/uploads/${objectKey}`;
+      const key = mediaType === 'video' ? uploads.filmKeyOf(url) : uploads.keyOf(url);
+      const hasCover = !coverObjectKey || uploads.keyOf(`/uploads/${coverObjectKey}`) !== undefined;
+      if (key === undefined || !hasCover) throw badRequest('媒体文件未上传成功，请重新选择');
+    }
+    return JSON.stringify(media);
+  };
+  const write = (roleId: number, role: v.InferOutput<typeof saved>) => {
+    const avatar = role.avatarObjectKey && uploads.keyOf(`/uploads/${role.avatarObjectKey}`);
+    if (avatar === undefined) throw badRequest('头像上传失败，请重试');
+    store.run(
+      `update roles set name = ?, one_liner = ?, description = ?, privacy = ?, cocreate_enabled = ?, avatar = ?,
+         media = ?, status = 'published', rejected_reason = null, updated_at = ? where id = ?`,
+      role.name,
+      role.oneLiner,
+      role.description,
+      role.privacy,
+      Number(role.cocreateEnabled),
+      avatar,
+      readMedia(role.media),
+      Date.now(),
+      roleId,
+    );
+  };
+
+  guests
+    .get('/community/roles/config', (context) => ok(context, { config: { enabled: true, ...limits } }))
+    .get('/community/roles/:id{\\d+}', (context) => {
+      const viewerId = sessions.visitorId(context);
+      checkVisible(viewerId, idOf(context));
+      return answer(context, viewerId, idOf(context));
+    })
+    .get('/community/roles/:id{\\d+}/works', (context) => {
+      const viewerId = sessions.visitorId(context);
+      const roleId = idOf(context);
+      checkVisible(viewerId, roleId);
+      const { tab } = queryOf(context, v.object({ tab: v.optional(v.literal('mine')) }));
+      const page = readPage(context, { id: Infinity }, ({ id }, limit) =>
+        store.all<{ readonly id: number }>(
+          `select works.id from work_roles join works on works.id = work_id
+           where role_id = ?2 and work_id < ?3 and ${tab ? 'works.user_id = ?1' : visibleWorks}
+           order by work_id desc limit ?4`,
+          viewerId ?? null,
+          roleId,
+          id,
+          limit,
+        ),
+      );
+      const ids = page.items.map((row) => row.id);
+      return ok(context, { ...page, items: worksOf(service, context, viewerId, ids) });
+    });
+
+  guests.get('/community/users/:id{\\d+}/roles', (context) => {
+    const sql = `select id as place, id as role from roles where user_id = ?4 and id < ?2
+      and ${openRoles} and user_id not in ${hiddenPeople} order by id desc limit ?3`;
+    return ok(context, rolePage(service, context, sessions.visitorId(context), sql, idOf(context)));
+  });
+
+  members
+    .get('/community/roles/mine', (context) => {
+      const sql = `select id as place, id as role from roles
+        where user_id = ?1 and id < ?2 and status <> 'deleted' order by id desc limit ?3`;
+      return ok(context, rolePage(service, context, context.var.userId, sql));
+    })
+    .get('/community/roles/library', (context) =>
+      ok(context, keptRoles(service, context, context.var.userId, 'role_library')),
+    )
+    .post('/community/roles/upload-url', async (context) => {
+      const { contentType } = await bodyOf(context, v.object({ contentType: v.string() }));
+      return ok(context, uploads.ticket(context, 'roles', context.var.userId, contentType));
+    })
+    .post('/community/roles/validate', async (context) => {
+      const { userId } = context.var;
+      const given = await bodyOf(context, v.object({ roleIds }));
+      const usable = usableOf(service, userId, given.roleIds);
+      return ok(context, {
+        roles: rolesOf(service, context, userId, usable),
+        removedRoleIds: given.roleIds.filter((id) => !usable.includes(Number(id))),
+      });
+    })
+    .post('/community/roles', async (context) => {
+      const { userId } = context.var;
+      users.checkMayAct(userId);
+      const role = await bodyOf(context, saved);
+      const roleId = store.transaction(() => {
+        const known = store.get<{ readonly id: number }>(
+          'select id from roles where user_id = ? and request_id = ?',
+          userId,
+          role.requestId ?? null,
+        );
+        if (known) return known.id;
+        const { id } = store.run(
+          'insert into roles (user_id, request_id, created_at) values (?, ?, ?)',
+          userId,
+          role.requestId ?? null,
+          Date.now(),
+        );
+        write(id, role);
+        return id;
+      });
+      return answer(context, userId, roleId);
+    })
+    .put('/community/roles/:id{\\d+}', async (context) => {
+      const { userId } = context.var;
+      const roleId = idOf(context);
+      users.checkMayAct(userId);
+      checkOwn(userId, roleId);
+      const role = await bodyOf(context, saved);
+      store.transaction(() => write(roleId, role));
+      return answer(context, userId, roleId);
+    })
+    .post('/community/roles/:id{\\d+}/like', async (context) => {
+      const { userId } = context.var;
+      const { liked } = await bodyOf(context, v.object({ liked: v.boolean() }));
+      keep('role_likes', userId, idOf(context), liked);
+      const [role] = rolesOf(service, context, userId, [idOf(context)]);
+      return ok(context, { liked, likeCount: role!.stats.likeCount });
+    })
+    .post('/community/roles/:id{\\d+}/library', (context) => {
+      keep('role_library', context.var.userId, idOf(context), true);
+      return answer(context, context.var.userId, idOf(context));
+    })
+    .post('/community/roles/:id{\\d+}/library/remove', (context) => {
+      keep('role_library', context.var.userId, idOf(context), false);
+      return answer(context, context.var.userId, idOf(context));
+    })
+    .post('/community/roles/:id{\\d+}/cocreate/canvas', (context) => {
+      const { userId } = context.var;
+      checkVisible(userId, idOf(context));
+      const [role] = rolesOf(service, context, userId, [idOf(context)]);
+      if (!role!.permissions.canCocreate) throw new Refusal(400, '该角色暂不支持共创');
+      const pictures = [role!.threeView, ...role!.media.filter((item) => item.mediaType === 'image')];
+      const referenceImageUrls = pictures.flatMap((item) => item?.url ?? []);
+      return ok(context, { roleId: role!.roleId, referenceImageUrls, canvasWidth: 0, canvasHeight: 0, role });
+    });
+
+  const checkOwn = (userId: number, roleId: number) => {
+    const own = store.get(
+      `select 1 from roles where id = ? and user_id = ? and status <> 'deleted'`,
+      roleId,
+      userId,
+    );
+    if (!own) throw noRole();
+  };
+
+  /** Who has lost sight of a role can still take back what they have done with it. */
+  const keep = (table: string, userId: number, roleId: number, isKept: boolean) => {
+    users.checkMayAct(userId);
+    if (isKept) {
+      checkVisible(userId, roleId);
+      store.run(
+        `insert into ${table} (user_id, role_id, at) values (?, ?, ?) on conflict do nothing`,
+        userId,
+        roleId,
+        Date.now(),
+      );
+    } else {
+      if (!store.get('select 1 from roles where id = ?', roleId)) throw noRole();
+      store.run(`delete from ${table} where user_id = ? and role_id = ?`, userId, roleId);
+    }
+  };
+
+  // What owners do answers the same however often it comes.
+  const ownerActions: Readonly<Record<string, (enabled: boolean) => string>> = {
+    'remove-owner': () => "status = 'deleted'",
+    privacy: (enabled) => `privacy = '${enabled ? 'public' : 'private'}'`,
+    cocreate: (enabled) => `cocreate_enabled = ${Number(enabled)}`,
+  };
+  for (const [path, change] of Object.entries(ownerActions)) {
+    members.post(`/community/roles/:id{\\d+}/${path}`, async (context) => {
+      const { userId } = context.var;
+      const { enabled } = await bodyOf(context, v.object({ enabled: v.optional(v.boolean(), false) }));
+      const { changes } = store.run(
+        `update roles set ${change(enabled)} where id = ? and user_id = ?`,
+        idOf(context),
+        userId,
+      );
+      if (changes === 0) throw noRole();
+      return answer(context, userId, idOf(context));
+    });
+  }
+};
+
+/** The periods in whose ranks something of that time counts. */
+const periodsOf = (time: string) =>
+  Object.values(periodOf)
+    .map((period) => `select ${period(`${time} / 1000, 'unixepoch'`)} as period`)
+    .join(' union all ');
+
+/** A role gains heat with each like, each library that takes it in, and each work that shows it. */
+const heats = { role_likes: 1, role_library: 2, work_roles: 3 };
+
+const tables = `
+  create table roles (
+    id integer primary key autoincrement,
+    user_id integer not null,
+    request_id text,
+    status text not null default 'published',
+    privacy text not null default 'private',
+    cocreate_enabled integer not null default 0,
+    created_at integer not null,
+    updated_at integer not null default 0,
+    like_count integer not null default 0,
+    fan_count integer not null default 0,
+    creation_count integer not null default 0,
+    rejected_reason text,
+    name text not null default '',
+    one_liner text not null default '',
+    description text not null default '',
+    avatar text not null default '',
+    media text not null default '[]',
+    unique (user_id, request_id)
+  );
+  create index roles_of_user on roles (user_id, id);
+  ${['role_likes', 'role_library']
+    .map(
+      (table) => `
+      create table ${table} (
+        id integer primary key autoincrement,
+        user_id integer not null,
+        role_id integer not null,
+        at integer not null,
+        unique (role_id, user_id)
+      );
+      create index ${table}_of_user on ${table} (user_id, id);`,
+    )
+    .join('')}
+  ${countRows('role_likes', 'role_id', 'roles.like_count')}
+  ${countRows('role_library', 'role_id', 'roles.fan_count')}
+  ${countRows('work_roles', 'role_id', 'roles.creation_count')}
+
+  create table role_heat (
+    period text not null,
+    role_id integer not null,
+    heat integer not null,
+    primary key (period, role_id)
+  ) without rowid;
+  create index role_ranks on role_heat (period, heat);
+  ${Object.entries(heats)
+    .map(
+      ([table, heat]) => `
+      create trigger ${table}_heat after insert on ${table} begin
+        insert into role_heat (period, role_id, heat)
+        select period, new.role_id, ${heat} from (${periodsOf('new.at')}) where true
+        on conflict do update set heat = heat + excluded.heat;
+      end;
+      create trigger ${table}_cool after delete on ${table} begin
+        update role_heat set heat = heat - ${heat}
+        where role_id = old.role_id and period in (${periodsOf('old.at')});
+      end;`,
+    )
+    .join('')}
+  create trigger roles_take_along after delete on roles begin
+    delete from role_likes where role_id = old.id;
+    delete from role_library where role_id = old.id;
+    delete from work_roles where role_id = old.id;
+    delete from role_heat where role_id = old.id;
+  end;`;
