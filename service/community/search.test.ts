@@ -67,7 +67,7 @@ test('people, roles and tags are found too', async () => {
   const users = async (keyword: string) => (await other.get(`/search?type=user&keyword=${keyword}`)).users;
   const found = { id: person.id, nickname: '青石板上', followerCount: 1, following: true };
   expect(await users('石板')).toMatchObject([{ ...found, matchedField: 'nickname' }]);
-  expect(await users('qing')).toMatchObject([{ ...found, matchedField: 'zenva_id' }]);
+  expect(await users('qing')).toMatchObject([{ ...found, matchedField: 'zenvaId' }]);
   expect(await users('水彩')).toMatchObject([found]);
   expect((await other.get('/search/user-recommendations?limit=5')).users).not.toMatchObject([
     { id: person.id },

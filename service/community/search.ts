@@ -16,6 +16,8 @@ interface Kind {
   readonly table: string;
   /** What is found in an earlier column stands before what is found in a later one. */
   readonly columns: readonly string[];
+  /** The columns as the app names them. */
+  readonly fields: readonly string[];
   /** The order among equals. */
   readonly order: string;
   /** Who may find it; ?1 is the viewer. */
@@ -26,22 +28,25 @@ const kinds = {
   content: {
     table: 'works',
     columns: ['title', 'tags', 'content'],
+    fields: ['title', 'tags', 'content'],
     order: 'heat',
     visible: `is_open = 1 and ${visibleWorks}`,
   },
   user: {
     table: 'users',
     columns: ['nickname', 'zenva_id', 'bio'],
+    fields: ['nickname', 'zenvaId', 'bio'],
     order: 'follower_count',
     visible: `status <> 'DELETED' and users.id not in ${hiddenPeople}`,
   },
   role: {
     table: 'roles',
     columns: ['name', 'one_liner', 'description'],
+    fields: ['name', 'oneLiner', 'description'],
     order: 'like_count',
     visible: `privacy = 'public' and ${visibleRoles}`,
   },
-  tag: { table: 'tags', columns: ['name'], order: 'work_count', visible: 'true' },
+  tag: { table: 'tags', columns: ['name'], fields: ['name'], order: 'work_count', visible: 'true' },
 } as const satisfies Readonly<Record<string, Kind>>;
 
 /** A place among what is found: the column, where its current portion begins, and the order within that. */
@@ -145,7 +150,7 @@ export const search: Family = (service, { guests }) => {
                 : find(kinds[type], match, viewerId ?? null, after, limit),
             );
       const ids = page.items.map((place) => place.id);
-      const matchedFields = page.items.map((place) => kinds[type].columns[place.column]);
+      const matchedFields = page.items.map((place) => kinds[type].fields[place.column]);
       const answer = {
         hasMore: page.hasMore,
         nextCursorToken: page.nextCursorToken,
