@@ -20,9 +20,12 @@ export function answerDevice(host: ChannelEnd): void {
     // Browsers don't count what is copied.
     getChangeCount: () => undefined,
     async getText() {
-      // Only where the person has allowed it before: reading would make the browser ask.
-      const { state } = await navigator.permissions.query({ name: 'clipboard-read' as PermissionName });
-      return state === 'granted' ? navigator.clipboard.readText() : undefined;
+      // Only where the person has allowed it before: reading would make the browser ask. Firefox and Safari ask each
+      // time, and know no such permission.
+      const status = await navigator.permissions
+        .query({ name: 'clipboard-read' as PermissionName })
+        .catch(() => undefined);
+      return status?.state === 'granted' ? navigator.clipboard.readText() : undefined;
     },
     setText: (text) => navigator.clipboard.writeText(text),
   });

@@ -1,3 +1,4 @@
+import './core/olderBrowsers.ts';
 // First, so that the styles of components come after it.
 import './ui/theme.css';
 import { connectBrowserHost } from '../host/browser.ts';

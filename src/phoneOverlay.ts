@@ -1,3 +1,4 @@
+import './core/olderBrowsers.ts';
 import './ui/theme.css';
 import { connectPhoneOverlayHost } from '../host/phoneOverlay.ts';
 import { bindPhoneOverlayMain } from './app/phoneOverlay.tsx';

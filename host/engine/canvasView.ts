@@ -115,7 +115,7 @@ export class CanvasView {
 
   #point(event: PointerEvent, phase: PointerInput['phase']): void {
     const { left, top } = this.origin;
-    const coalesced = phase === 'move' ? event.getCoalescedEvents() : [];
+    const coalesced = phase === 'move' ? (event.getCoalescedEvents?.() ?? []) : [];
     const samples = (coalesced.length > 0 ? coalesced : [event]).map((part) => sampleOf(part, left, top));
     const kind = event.pointerType === 'pen' || event.pointerType === 'touch' ? event.pointerType : 'mouse';
     const expected = this.#guesses
@@ -148,9 +148,22 @@ function sampleOf(event: PointerEvent, left: number, top: number): Sample {
     y: event.clientY - top,
     // Fingers and mice press evenly, whatever their browser says.
     pressure: isPen ? event.pressure : 1,
-    tilt: isPen ? Math.PI / 2 - event.altitudeAngle : 0,
-    azimuth: isPen ? event.azimuthAngle : 0,
+    ...(isPen ? leanOf(event) : { tilt: 0, azimuth: 0 }),
     twist: (event.twist * Math.PI) / 180,
     time: event.timeStamp,
   };
+}
+
+/** How far a pen leans over, and in which direction. Safari before 18.2 has only the lean along each axis. */
+function leanOf({
+  altitudeAngle,
+  azimuthAngle,
+  tiltX,
+  tiltY,
+}: Partial<PointerEvent>): Pick<Sample, 'tilt' | 'azimuth'> {
+  if (altitudeAngle !== undefined && azimuthAngle !== undefined) {
+    return { tilt: Math.PI / 2 - altitudeAngle, azimuth: azimuthAngle };
+  }
+  const [x, y] = [tiltX!, tiltY!].map((degrees) => Math.tan((degrees * Math.PI) / 180)) as [number, number];
+  return { tilt: Math.atan(Math.hypot(x, y)), azimuth: Math.atan2(y, x) };
 }

@@ -5,6 +5,14 @@ import { adaptiveValue, useLayout } from '../ui/theme.ts';
 import styles from './SplashPage.module.css';
 import { startUpProvider } from './startUp.ts';
 
+/** What the person can do when the app doesn't start. */
+const advice = {
+  insecure: '浏览器只在安全的地址保存画作，请用 https:// 开头的地址打开。',
+  outdated: '浏览器的版本太旧，无法保存画作。请先更新浏览器；iPad 和 iPhone 请把系统更新到 17 或更高版本。',
+  closed: '浏览器在这里不保存画作，画好的内容会丢失。如果这是无痕浏览（隐私浏览）窗口，请在普通窗口中打开。',
+  failed: '请确认设备还有存储空间，浏览器允许保存数据，然后再试一次。',
+} as const;
+
 /** Stands while the app starts. */
 export function SplashPage() {
   const phase = useValue(startUpProvider);
@@ -16,14 +24,10 @@ export function SplashPage() {
           <LoadingSpinner size={adaptiveValue(layout, 24, 32)} color="white" />
         </div>
       )}
-      {phase === 'failed' && (
+      {phase in advice && (
         <div className={styles.failure} role="alert">
           <h1>Zenvo没能打开</h1>
-          <p>
-            {isSecureContext
-              ? '请确认设备还有存储空间，浏览器允许保存数据，然后再试一次。'
-              : '浏览器只在安全的地址保存画作，请用 https:// 开头的地址打开。'}
-          </p>
+          <p>{advice[phase as keyof typeof advice]}</p>
           <AppButton width={160} onTap={() => location.reload()}>
             重试
           </AppButton>

@@ -5,17 +5,24 @@ import { container, Controller, controllerProvider } from '../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
 import { authControllerProvider } from '../account/session/authController.ts';
+import { findObstacle, type Obstacle } from './obstacles.ts';
 import { showPrivacyConsentGate } from './PrivacyConsent.tsx';
 import { SdkInitService } from './sdkInit.ts';
 
 /** All of the start that can take time or fail, from the first file to the first page. */
-class StartUpController extends Controller<'starting' | 'asking' | 'failed'> {
+class StartUpController extends Controller<'starting' | 'asking' | 'failed' | Obstacle> {
   override build() {
     return 'starting' as const;
   }
 
   async start(): Promise<void> {
     try {
+      const obstacle = await findObstacle();
+      if (obstacle) {
+        AppLogger.error(`[启动][StartUpController] 无法保存画作: ${obstacle}`);
+        this.state = obstacle;
+        return;
+      }
       await prepareInstallation();
       if (!SpUtil.getBool('has_agreed_privacy')) {
         this.state = 'asking';

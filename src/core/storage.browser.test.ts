@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { ClientInstanceIdService, isUuid, secureStorage, SpUtil, StorageBox } from './storage.ts';
 
+type Storage = typeof import('./storage.ts');
+
 const idKey = 'zenva_client_instance_id_v1';
 
 beforeEach(async () => {
@@ -71,6 +73,22 @@ test('secrets are stored encrypted, and one that was tampered with fails instead
   await secureStorage.write({ token: undefined });
   expect(await secureStorage.read('token')).toBeUndefined();
   expect(await secureStorage.read('other')).toBe('x');
+});
+
+test('where the key is of no more use, another one takes its place', async () => {
+  await secureStorage.write({ token: '秘密' });
+  const opening = indexedDB.open('zenvo');
+  await expect.poll(() => opening.readyState).toBe('done');
+  const writing = opening.result.transaction('keys', 'readwrite').objectStore('keys').put({}, 'secure');
+  await expect.poll(() => writing.readyState).toBe('done');
+  opening.result.close();
+
+  // As after a reload.
+  const again = (await import(/* @vite-ignore */ `${import.meta.resolve('./storage.ts')}?again`)) as Storage;
+  await expect(again.secureStorage.read('token')).rejects.toThrow();
+  expect(isUuid(await again.ClientInstanceIdService.getId())).toBe(true);
+  await again.secureStorage.write({ token: '新的' });
+  expect(await again.secureStorage.read('token')).toBe('新的');
 });
 
 describe('the id of this installation', () => {

@@ -160,18 +160,40 @@ function secureKey(): Promise<CryptoKey> {
 
 async function loadOrCreateKey(): Promise<CryptoKey> {
   const database = await openDatabase();
-  const stored = await database.get('keys', 'secure');
+  const stored = await readKey(database);
   if (stored) return stored;
   const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
     'encrypt',
     'decrypt',
   ]);
-  const transaction = database.transaction('keys', 'readwrite');
   // Another tab may have been first.
-  const first = await transaction.store.get('secure');
-  if (!first) await transaction.store.put(made, 'secure');
-  await transaction.done;
-  return first ?? made;
+  return navigator.locks.request('zenvo.secureKey', async () => {
+    const first = await readKey(database);
+    if (first) return first;
+    await database.put('keys', made, 'secure');
+    return made;
+  });
+}
+
+/**
+ * Nothing also where the key is of no more use, which browsers come to when the device's own store of keys is reset:
+ * whatever it has encrypted is lost, and the person signs in again.
+ */
+async function readKey(database: IDBPDatabase<Schema>): Promise<CryptoKey | undefined> {
+  const isThere = (await database.getKey('keys', 'secure')) !== undefined;
+  if (!isThere) return undefined;
+  let key: unknown;
+  try {
+    key = await database.get('keys', 'secure');
+  } catch (error) {
+    // The database itself may be in trouble; then this fails as well.
+    await database.count('records');
+    AppLogger.error('[安全存储][secureStorage] 密钥无法读取，将重新生成', error);
+    return undefined;
+  }
+  if (key instanceof CryptoKey) return key;
+  AppLogger.error('[安全存储][secureStorage] 密钥已损坏，将重新生成');
+  return undefined;
 }
 
 async function decrypt(stored: unknown): Promise<string> {

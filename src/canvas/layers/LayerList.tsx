@@ -8,6 +8,7 @@ import {
   MdVisibilityOff,
 } from 'react-icons/md';
 import { formatCssColor } from '../../core/format.ts';
+import { isForInputMethod } from '../../ui/keys.ts';
 import styles from './LayerList.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './LayerPanel.tsx';
 import { layerBlendModes } from './layerRecord.ts';
@@ -264,8 +265,7 @@ function NameField({ name, onRename }: NameFieldProps) {
       onChange={({ target }) => setText(target.value)}
       onBlur={() => onRename(undefined)}
       onKeyDown={(event) => {
-        // While Chinese is being put together, these keys belong to the input method.
-        if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+        if (isForInputMethod(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
         event.stopPropagation();
         onRename(event.key === 'Enter' ? text.trim() : undefined);
       }}

@@ -1,7 +1,16 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import styles from './PrivacyTipBanner.module.css';
 
-const tips = ['未经允许，平台不会将您的作品用于AI改进', '作品仅存储在本地，如需备份请导出保存'];
+/** Safari deletes what a site keeps after seven days without a visit, unless it lies on the home screen. */
+const isForgetful = navigator.vendor.startsWith('Apple') && !matchMedia('(display-mode: standalone)').matches;
+
+const tips = [
+  '未经允许，平台不会将您的作品用于AI改进',
+  '作品仅存储在本地，如需备份请导出保存',
+  ...(isForgetful
+    ? ['Safari 会清除七天未打开的网站的作品，请把 Zenvo 添加到主屏幕，从那里打开后再创作']
+    : []),
+];
 
 /** What people should know about the works on this device, one tip after the other. */
 export function PrivacyTipBanner() {

@@ -1,0 +1,29 @@
+/* What Safari 17 and other browsers of its time don't have yet. */
+
+if (!('parse' in URL)) {
+  Object.assign(URL, {
+    parse(url: string, base?: string): URL | null {
+      try {
+        return new URL(url, base);
+      } catch {
+        return null;
+      }
+    },
+  });
+}
+
+if (!('any' in AbortSignal)) {
+  Object.assign(AbortSignal, {
+    any(signals: readonly AbortSignal[]): AbortSignal {
+      const first = new AbortController();
+      for (const signal of signals) {
+        const abort = () => first.abort(signal.reason);
+        if (signal.aborted) abort();
+        else signal.addEventListener('abort', abort, { once: true, signal: first.signal });
+      }
+      return first.signal;
+    },
+  });
+}
+
+export {};
