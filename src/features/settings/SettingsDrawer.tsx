@@ -1,7 +1,6 @@
 import contactPicture from '../../assets/dialog-contact.svg';
 import logoutPicture from '../../assets/dialog-logout.svg';
 import { cacheSizeProvider, clearAppCaches } from '../../core/caches.ts';
-import { AppLogger } from '../../core/log.ts';
 import { openLocation } from '../../core/navigation.ts';
 import { settings } from '../../core/settings.ts';
 import { container } from '../../core/state.ts';
@@ -9,11 +8,11 @@ import { AppButton } from '../../ui/AppButton.tsx';
 import { copyText } from '../../ui/copyText.ts';
 import { showConfirmDialog, showDrawer } from '../../ui/dialogs.tsx';
 import { useValue } from '../../ui/hooks.ts';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { MenuCard, MenuList, MenuRow } from '../../ui/MenuList.tsx';
 import { LoadingSpinner } from '../../ui/motion.tsx';
 import { showCacheClearedToast, showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
+import { submit } from '../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
 import styles from './SettingsDrawer.module.css';
@@ -84,17 +83,11 @@ async function clearCaches(): Promise<void> {
     showCancel: false,
   });
   if (!isConfirmed) return;
-  showLoading();
-  try {
+  await submit({ problem: '清理失败，请稍后重试' }, async () => {
     await clearAppCaches();
     showCacheClearedToast();
-  } catch (error) {
-    AppLogger.error('[设置][SettingsDrawer.clearCaches] 清理缓存失败', error);
-    showOverlayToast('清理失败，请稍后重试');
-  } finally {
-    container.invalidate(cacheSizeProvider);
-    hideLoading();
-  }
+  });
+  container.invalidate(cacheSizeProvider);
 }
 
 async function confirmSignOut(): Promise<boolean> {
