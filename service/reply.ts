@@ -32,6 +32,13 @@ export function queryOf<T>(context: Context, schema: v.GenericSchema<unknown, T>
   return read(schema, context.req.query());
 }
 
+/** Where whoever has sent this request reaches the service. */
+export function originOf(context: Context): string {
+  const url = new URL(context.req.url);
+  if (context.req.header('X-Forwarded-Proto') === 'https') url.protocol = 'https';
+  return url.origin;
+}
+
 /** The number that stands for ":id{\\d+}" in the path. */
 export function idOf(context: Context, name = 'id'): number {
   const id = Number(context.req.param(name));

@@ -8,7 +8,7 @@ import type { ReadableStream } from 'node:stream/web';
 import { Hono, type Context } from 'hono';
 import { cors } from 'hono/cors';
 import sharp from 'sharp';
-import { badRequest, Refusal } from './reply.ts';
+import { badRequest, originOf, Refusal } from './reply.ts';
 
 const megabyte = 1024 ** 2;
 const largest = { picture: 50 * megabyte, film: 100 * megabyte };
@@ -70,9 +70,7 @@ export class Uploads {
 
   /** Where whoever has sent this request finds the file. */
   urlOf(context: Context, objectKey: string): string {
-    const url = new URL(context.req.url);
-    if (context.req.header('X-Forwarded-Proto') === 'https') url.protocol = 'https';
-    return this.urlAt(url.origin, objectKey);
+    return this.urlAt(originOf(context), objectKey);
   }
 
   urlAt(origin: string, objectKey: string): string {

@@ -1,7 +1,9 @@
 import type { Family } from '../api.ts';
 import { blacklist } from './blacklist.ts';
 import { comments } from './comments.ts';
+import { feedback } from './feedback.ts';
 import { feeds } from './feeds.ts';
+import { invitations } from './invitations.ts';
 import { noticeboard } from './noticeboard.ts';
 import { notifications } from './notifications.ts';
 import { people } from './people.ts';
@@ -26,4 +28,6 @@ export const community: readonly Family[] = [
   reports,
   notifications,
   search,
+  invitations,
+  feedback,
 ];

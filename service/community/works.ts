@@ -75,6 +75,8 @@ const published = v.object({
   ...edited.entries,
   /** The same with each try, so that a work whose answer was lost isn't published twice. */
   requestId: v.optional(text(64)),
+  /** Where its pictures come from. */
+  source: v.optional(v.picklist(['studio', 'local']), 'local'),
   /** Of a film; its first picture is the cover. */
   videoUrl: v.nullish(v.string()),
 });
@@ -82,7 +84,11 @@ const published = v.object({
 /** What people publish. Times are in milliseconds. */
 export const works: Family = (service, { members, guests }) => {
   const { store, users, sessions, uploads } = service;
-  store.migrate('works', [tables, datedRoles]);
+  store.migrate('works', [
+    tables,
+    datedRoles,
+    "alter table works add column source text not null default ''",
+  ]);
   users.onEnd((userId) => store.deleteSome('works', 'user_id = ?', userId));
 
   /** The blocks as they are stored: with keys and sizes of pictures, in their order. */
@@ -194,13 +200,14 @@ export const works: Family = (service, { members, guests }) => {
         if (known) return known.id;
         const now = Date.now();
         const created = store.run(
-          `insert into works (user_id, request_id, type, video, published_at, crowd) values (?1, ?2, ?3, ?4, ?5,
+          `insert into works (user_id, request_id, type, video, published_at, source, crowd) values (?1, ?2, ?3, ?4, ?5, ?6,
              (select count(*) from works where user_id = ?1 and published_at > ?5 - 86400000))`,
           userId,
           requestId,
           video ? 2 : 1,
           video,
           now,
+          work.source,
         );
         write(userId, created.id, work, content, now);
         return created.id;

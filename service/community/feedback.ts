@@ -1,0 +1,65 @@
+import * as v from 'valibot';
+import type { Family } from '../api.ts';
+import { badRequest, bodyOf, ok } from '../reply.ts';
+
+const categories = [
+  { id: 1, code: 'bug', name: '功能异常' },
+  { id: 2, code: 'drawing', name: '绘画体验' },
+  { id: 3, code: 'ai', name: 'AI创作' },
+  { id: 4, code: 'community', name: '社区内容' },
+  { id: 5, code: 'suggestion', name: '功能建议' },
+  { id: 6, code: 'other', name: '其他' },
+];
+const limits = { multiSelect: true, maxSelectCount: 0, contentMaxLength: 200, imageMaxCount: 3 };
+
+const text = v.optional(v.pipe(v.string(), v.maxLength(200)), '');
+const suggestion = v.object({
+  categoryCodes: v.pipe(
+    v.array(v.picklist(categories.map(({ code }) => code))),
+    v.maxLength(categories.length),
+  ),
+  content: v.pipe(v.string(), v.maxLength(limits.contentMaxLength), v.regex(/\S/)),
+  images: v.optional(v.pipe(v.array(v.string()), v.maxLength(limits.imageMaxCount)), []),
+  platform: text,
+  appVersion: text,
+  pagePath: text,
+  sourceModule: text,
+  traceId: text,
+  clientTime: text,
+});
+
+/** What people would like to be better. Whoever runs the service reads it in the table. */
+export const feedback: Family = ({ store, users, uploads }, { members }) => {
+  store.migrate('feedback', [
+    `create table feedback (
+      id integer primary key autoincrement,
+      user_id integer not null,
+      categories text not null,
+      content text not null,
+      images text not null,
+      circumstances text not null,
+      created_at text not null
+    );
+    create index feedback_of_user on feedback (user_id);`,
+  ]);
+  users.onEnd((userId) => store.run('delete from feedback where user_id = ?', userId));
+
+  members
+    .get('/community/feedback/categories', (context) => ok(context, { categories, ...limits }))
+    .post('/community/feedback/submit', async (context) => {
+      const { categoryCodes, content, images, ...circumstances } = await bodyOf(context, suggestion);
+      const keys = images.map((url) => uploads.keyOf(url));
+      if (keys.includes(undefined)) throw badRequest('图片未上传成功，请重新选择');
+      const { id } = store.run(
+        `insert into feedback (user_id, categories, content, images, circumstances, created_at)
+         values (?, ?, ?, ?, ?, ?)`,
+        context.var.userId,
+        JSON.stringify(categoryCodes),
+        content,
+        JSON.stringify(keys),
+        JSON.stringify(circumstances),
+        new Date().toISOString(),
+      );
+      return ok(context, { ticketId: id, ticketNo: `FB${String(id).padStart(6, '0')}` });
+    });
+};
