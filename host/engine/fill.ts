@@ -11,7 +11,11 @@ export function findArea(
 ): Selection {
   const values = new Uint8Array(width * height);
   const start = y * width + x;
-  const seed = words[start]!;
+  const seed = words[start]! | 0;
+  const [alpha, most] = [seed >>> 24, tolerance * 255];
+  const red = (seed & 255) * alpha;
+  const green = ((seed >>> 8) & 255) * alpha;
+  const blue = ((seed >>> 16) & 255) * alpha;
   /** Colours come in runs, so most need no measuring. */
   let last = seed;
   /** Parts of rows that may hold more of the area: where each starts and ends. */
@@ -23,20 +27,20 @@ export function findArea(
     const rowEnd = rowStart + width;
     for (let i = begin; i < end; i += 1) {
       if (values[i] !== 0) continue;
-      let word = words[i]!;
-      if (word !== last && difference(word, seed) > tolerance) continue;
+      let word = words[i]! | 0;
+      if (word !== last && !isNear(word, red, green, blue, alpha, most)) continue;
       last = word;
       let left = i;
       while (left > rowStart && values[left - 1] === 0) {
-        word = words[left - 1]!;
-        if (word !== last && difference(word, seed) > tolerance) break;
+        word = words[left - 1]! | 0;
+        if (word !== last && !isNear(word, red, green, blue, alpha, most)) break;
         last = word;
         left -= 1;
       }
       i += 1;
       while (i < rowEnd && values[i] === 0) {
-        word = words[i]!;
-        if (word !== last && difference(word, seed) > tolerance) break;
+        word = words[i]! | 0;
+        if (word !== last && !isNear(word, red, green, blue, alpha, most)) break;
         last = word;
         i += 1;
       }
@@ -48,22 +52,24 @@ export function findArea(
   return { width, height, values };
 }
 
-/** The largest difference of a channel, as it shows: the colour of clear pixels doesn't count. */
-function difference(a: number, b: number): number {
-  const alphaA = a >>> 24;
-  const alphaB = b >>> 24;
-  if (alphaA === 255 && alphaB === 255) {
-    return Math.max(
-      Math.abs((a & 255) - (b & 255)),
-      Math.abs(((a >>> 8) & 255) - ((b >>> 8) & 255)),
-      Math.abs(((a >>> 16) & 255) - ((b >>> 16) & 255)),
-    );
-  }
-  return Math.max(
-    Math.abs(alphaA - alphaB),
-    Math.abs((a & 255) * alphaA - (b & 255) * alphaB) / 255,
-    Math.abs(((a >>> 8) & 255) * alphaA - ((b >>> 8) & 255) * alphaB) / 255,
-    Math.abs(((a >>> 16) & 255) * alphaA - ((b >>> 16) & 255) * alphaB) / 255,
+/**
+ * Whether no channel differs by more than a 255th of `most`, as it shows: the colour of clear pixels doesn't count, so
+ * colours come multiplied with their alpha.
+ */
+function isNear(
+  word: number,
+  red: number,
+  green: number,
+  blue: number,
+  alpha: number,
+  most: number,
+): boolean {
+  const own = word >>> 24;
+  return (
+    Math.abs((word & 255) * own - red) <= most &&
+    Math.abs(((word >>> 8) & 255) * own - green) <= most &&
+    Math.abs(((word >>> 16) & 255) * own - blue) <= most &&
+    Math.abs(own - alpha) * 255 <= most
   );
 }
 
