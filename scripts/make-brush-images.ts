@@ -248,20 +248,18 @@ const heads: Record<string, Picture | Promise<Picture>> = {
     ),
   ),
   'headImage/head_04': draw(bristles(170, 21, 98, 24, 6)),
+  // One drop of ink that was flung, with what it lost on its way. Brushes strew many.
   'headImage/head_137': draw(
-    // Ink that was flung: few large drops, many small ones, drawn out the way they flew.
-    Array.from({ length: 90 }, (_, i) => {
-      const [rank, far, turn, long] = [1, 2, 3, 4].map((part) => hash(i, part, 137)) as [
-        number,
-        number,
-        number,
-        number,
-      ];
-      const size = 17 / (1 + i * 0.3) + 0.4 + rank;
-      const away = (97 - size * 1.7) * far ** mix(1.6, 0.8, Math.min(1, i / 40));
-      const drop = `<ellipse rx="${size.toFixed(2)}" ry="${(size * mix(1, i < 3 ? 1.12 : 1.7, long ** 3)).toFixed(2)}"/>`;
-      return `<g transform="rotate(${(turn * 360).toFixed(1)}) translate(0 ${away.toFixed(1)})">${drop}</g>`;
-    }).join(''),
+    dot(-6, 8, 60) +
+      dot(16, -12, 50) +
+      dot(44, -50, 9) +
+      dot(62, -66, 14) +
+      Array.from({ length: 12 }, (_, i) => {
+        const [far, turn, size] = [1, 2, 3].map((part) => hash(i, part, 137)) as [number, number, number];
+        const away = mix(76, 93, far);
+        const angle = turn * 2 * Math.PI;
+        return dot(Math.cos(angle) * away, Math.sin(angle) * away, mix(1.5, 6, size ** 2));
+      }).join(''),
   ),
   'headImage/head_140': crisp(cut(torn(specks(0.16, 140), 0.4))),
   'headImage/head_158': grainy(dry(block(1, 0.3, 0.15), 0.016, 158, 0.75)),
@@ -271,14 +269,11 @@ const heads: Record<string, Picture | Promise<Picture>> = {
     const [near, second] = cells(x / 2 + 0.5, y / 2 + 0.5, 13, 165);
     return rise(0.12, 0.3, second - near) * (1 - rise(0.8, 1, torn(blots, 0.3)(x, y)));
   }),
+  // A flat brush, full of paint, whose corners are worn
   'headImage/head_167': grainy((x, y) => {
-    const hair = streaks(0.7, y * 0.5 + 0.5);
-    const end = 0.28 * (0.75 + 0.5 * streaks(0.2, y * 0.5 + 0.5));
-    return (
-      (1 - rise(end * 0.7, end, Math.abs(x))) *
-      (1 - rise(0.9, 0.99, Math.abs(y))) *
-      mix(0.72, 1, rise(0.1, 0.45, hair))
-    );
+    const [along, across] = [Math.max(0, Math.abs(x) - 0.32) / 0.34, Math.max(0, Math.abs(y) - 0.66) / 0.34];
+    const away = Math.hypot(along, across) + 0.16 * (streaks(0.2, y * 0.5 + 0.5) - 0.5);
+    return 1 - rise(0.72, 0.94, away);
   }, 512),
   'headImage/head_20': draw(bristles(240, 20, 96, 96, 6)),
   'headImage/head_21': draw(
@@ -453,9 +448,8 @@ const heads: Record<string, Picture | Promise<Picture>> = {
     fill('M98 0C62 30 10 62-44 60C-80 58-98 30-98 0C-98-30-80-58-44-60C10-62 62-30 98 0Z'),
   ),
   'headImage/head_test2': grainy((x, y) => {
-    const hair = streaks(0.3, y * 0.5 + 0.5);
     const away = Math.hypot(x, y / (0.8 - 0.12 * x));
-    return (1 - rise(0.9, 1, away)) * mix(0.6, 1, rise(0.15, 0.5, hair));
+    return 1 - rise(0.96, 1, away);
   }, 512),
   'headImage/head_tube': soft((x, y) => {
     const away = Math.hypot(x, y);
@@ -555,6 +549,8 @@ const fibres = (size: number, seed: number, stretch: number): Field => {
   return (x, y) => Math.max(lying(x, y), standing(y, x));
 };
 
+/** As fine as a texture can show. */
+const grit = specks(0.0026, 9);
 const [tooth, fine, small, middle, large, huge] = [
   specks(0.005, 0),
   specks(0.008, 1),
@@ -567,7 +563,7 @@ const [tooth, fine, small, middle, large, huge] = [
 const textures: Record<string, Picture | Promise<Picture>> = {
   // Papers
   'bgTexture/texture_009': grain(
-    (x, y) => clamp(tooth(x, y) * 0.55 + fine(x, y) * 0.3 + middle(x, y) * 0.15),
+    (x, y) => clamp(grit(x, y) * 0.5 + tooth(x, y) * 0.38 + large(x, y) * 0.12),
     512,
   ),
   'bgTexture/texture_127': grain(weave(32, 127, 0.35), 512),
@@ -629,8 +625,10 @@ const textures: Record<string, Picture | Promise<Picture>> = {
         strokes(x, y + huge(x, y) * 0.05)
     )(specks(0.01, 5063, 30)),
   ),
-  'bgTexture/texture_5067': soft((x, y) =>
-    mix(0.3, 1, rise(0.15, 0.75, huge(x, y) * 0.7 + large(x, y) * 0.3)),
+  // Pigment in a wash: it drifts, and settles in the pores of the paper.
+  'bgTexture/texture_5067': grain(
+    (x, y) => clamp(huge(x, y) * 0.4 + large(x, y) * 0.2 + fine(x, y) * 0.25 + tooth(x, y) * 0.15),
+    512,
   ),
   'bgTexture/texture_5068': grain((x, y) => {
     const [near] = cells(x, y, 24, 5068);

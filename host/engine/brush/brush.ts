@@ -83,6 +83,8 @@ export interface Brush {
   readonly textureSettings: TextureSettings;
   readonly jitter: Jitter;
   readonly wetness: Wetness | undefined;
+  /** Its hairs part, and leave streaks, where they are pressed lightly or run out of paint on a quick way. */
+  readonly hasHairs: boolean;
   /** Dries darkest along the edge of all that a stroke has wetted. */
   readonly pools: boolean;
   /** Leaves paint only where this second brush would too. */
@@ -92,6 +94,8 @@ export interface Brush {
 /** Every brush comes with settings for smudging and mixing; only these kinds are meant to follow them. */
 const wetKinds = new Set([11006, 11039, 11042, 11045]);
 const watercolor = 11005;
+/** Brushes of hair; those that don't turn with the stroke are soft pads. */
+const hairyKinds = new Set([11003, 11006, 17001]);
 const rotations: readonly Rotation[] = ['fixed', 'direction', 'random', 'tilt', 'barrel'];
 
 /** Reads the app's brush settings. What is missing takes its default, and what can't be read counts as missing. */
@@ -101,6 +105,7 @@ export function readBrush(properties: unknown): Brush {
   const most = number('maxSize', 128, 1, 4096);
   const flowFloor = number('minOpacity', 0, 0, 1);
   const dual = properties && (properties as Record<string, unknown>)['dualBrush'];
+  const rotation = rotations[code('imgRotate', 4)] ?? 'fixed';
   return {
     size: number('currentSize', 64, 0.5, 1024),
     leastSize: Math.min(1, number('minSize', 0, 0, 4096) / most),
@@ -117,7 +122,7 @@ export function readBrush(properties: unknown): Brush {
     taperStart: { length: number('taperHS', 0, 0, 100) / 100, strength: number('taperHSP', 0, 0, 1) },
     taperEnd: { length: number('taperTS', 0, 0, 100) / 100, strength: number('taperTSP', 0, 0, 1) },
     usesHeadColors: flag('isUseColor', false),
-    rotation: rotations[code('imgRotate', 4)] ?? 'fixed',
+    rotation,
     angle: given.angle('imgAngle'),
     heads: Math.round(number('imgQuan', 1, 1, 16)),
     headsJitter: number('imgFlutter', number('imgVesk', 0, 0, 1), 0, 1),
@@ -162,6 +167,7 @@ export function readBrush(properties: unknown): Brush {
           tiltToWater: number('mixCtrSlMoisture', 1, 0, 1),
         }
       : undefined,
+    hasHairs: hairyKinds.has(code('name', -1)) && rotation === 'direction',
     pools: code('name', -1) === watercolor,
     dual: dual && typeof dual === 'object' ? readBrush(dual) : undefined,
   };

@@ -1,6 +1,7 @@
 import type { Pixels } from '../../../src/core/pixels/geometry.ts';
 import type { Brush, Jitter } from './brush.ts';
 import type { Head, Level } from './images.ts';
+import { Hairs } from './hairs.ts';
 import { Plane, tileArea, tileSide } from './plane.ts';
 import type { Texture } from './texture.ts';
 import { WetPaint } from './wet.ts';
@@ -23,6 +24,7 @@ export class Nib {
   /** Dabs differ in colour: the plane holds red, green and blue after the amount of paint. */
   readonly hasColors: boolean;
   readonly wet: WetPaint | undefined;
+  readonly hairs: Hairs | undefined;
 
   // What the next dab is like. One after another sets these, so that none allocates.
   x = 0;
@@ -60,13 +62,14 @@ export class Nib {
   private blur = 0;
   private blurred: Level | undefined;
 
-  constructor(options: NibOptions) {
+  constructor(options: NibOptions, seed: number) {
     this.options = options;
     const { brush, width, height, under } = options;
     this.color = Float32Array.of(...options.color, 1);
     this.hasColors = brush.usesHeadColors || changesColor(brush.jitter);
     const isWet = brush.wetness !== undefined && under !== undefined;
     this.plane = new Plane(width, height, isWet ? 5 : this.hasColors ? 4 : 1);
+    this.hairs = brush.hasHairs ? new Hairs(brush.size, seed) : undefined;
     this.wet = isWet ? new WetPaint(brush.wetness, under, this.plane) : undefined;
   }
 
@@ -200,7 +203,7 @@ export class Nib {
     }
   }
 
-  /** What tilt, texture and a tiny size take from a row of the head. */
+  /** What tilt, hairs, texture and a tiny size take from a row of the head. */
   private shapeRow(awayX: number, awayY: number, count: number): void {
     const { row, fadeX, fadeY, strength, size } = this;
     if (fadeX || fadeY) {
@@ -210,6 +213,7 @@ export class Nib {
         row[index]! *= Math.min(1, Math.max(0, 1 - least - lean));
       }
     }
+    this.hairs?.comb(row, count, awayX, awayY, this.angle, size * this.options.head.reachY);
     if (strength < 1) for (let index = 0; index < count; index++) row[index]! *= strength;
     this.options.texture?.roughen(row, count, awayX, awayY, this.textureShift, this.textureDepth);
   }

@@ -14,14 +14,27 @@ export interface PenPoint {
   readonly time: number;
 }
 
-/** The numbers of a sample, in this order; `distance` runs along the path. */
-export const sampleLength = 7;
-export const distanceAt = 6;
+/** The numbers of a sample: those of a knot, and the way along the path. */
+export const sampleLength = 8;
+export const speedAt = 6;
+export const distanceAt = 7;
 
 /** Of a point, on each side. */
 const mostNeighbours = 24;
 
-type Knot = [x: number, y: number, pressure: number, tilt: number, azimuth: number, twist: number];
+/** A hand changes its speed no faster than in so many milliseconds. */
+const inertia = 40;
+
+/** The speed is in pixels a millisecond. */
+type Knot = [
+  x: number,
+  y: number,
+  pressure: number,
+  tilt: number,
+  azimuth: number,
+  twist: number,
+  speed: number,
+];
 
 /**
  * The way of the pen as a smooth curve, in short straight pieces.
@@ -135,7 +148,7 @@ export class PenPath {
   private addKnot(index: number): void {
     const { points, knots } = this;
     const point = points[index]!;
-    const sum: Knot = [point.x, point.y, point.pressure, point.tilt, point.azimuth, point.twist];
+    const sum: Knot = [point.x, point.y, point.pressure, point.tilt, point.azimuth, point.twist, 0];
     let weights = 1;
     const most = Math.min(index, points.length - 1 - index, mostNeighbours);
     for (let count = 1; count <= most; count++) {
@@ -158,10 +171,22 @@ export class PenPath {
     knot[0] = point.x + (knot[0] - point.x) * kept;
     knot[1] = point.y + (knot[1] - point.y) * kept;
     const previous = knots.at(-1);
+    knot[speedAt] = this.speedAt(index, previous?.[speedAt] ?? 0);
     if (previous && Math.hypot(knot[0] - previous[0], knot[1] - previous[1]) < 0.05) {
       // A pen that is pressed down on the spot leaves its strongest mark.
       previous[2] = Math.max(previous[2], knot[2]);
     } else knots.push(knot);
+  }
+
+  /** A stroke begins at rest. */
+  private speedAt(index: number, previous: number): number {
+    const { points } = this;
+    const before = points[index - 1];
+    const after = points[index + 1] ?? points[index]!;
+    const time = before ? after.time - before.time : 0;
+    if (!before || !(time > 0)) return previous;
+    const speed = Math.hypot(after.x - before.x, after.y - before.y) / time;
+    return speed + (previous - speed) * Math.exp(-time / inertia);
   }
 
   /** The curve from one knot to the next: a centripetal spline, which makes no loops where points lie close. */
@@ -190,7 +215,7 @@ export class PenPath {
           s * s * s * from[axis]! + 3 * s * s * t * first! + 3 * s * t * t * second! + t * t * t * to[axis]!,
       );
       const between = (part: number) => from[part]! * s + to[part]! * t;
-      this.addSample(x!, y!, between(2), between(3), between(4), between(5));
+      this.addSample(x!, y!, between(2), between(3), between(4), between(5), between(speedAt));
     }
   }
 
@@ -201,6 +226,7 @@ export class PenPath {
     tilt: number,
     azimuth: number,
     twist: number,
+    speed: number,
   ): void {
     const at = this.count * sampleLength;
     if (at === this.samples.length) {
@@ -216,6 +242,7 @@ export class PenPath {
     samples[at + 3] = tilt;
     samples[at + 4] = azimuth;
     samples[at + 5] = twist;
+    samples[at + speedAt] = speed;
     samples[at + distanceAt] =
       last < 0 ? 0 : samples[last + distanceAt]! + Math.hypot(x - samples[last]!, y - samples[last + 1]!);
     this.count++;
@@ -225,7 +252,7 @@ export class PenPath {
 const distance = (a: Knot, b: Knot) => Math.hypot(a[0] - b[0], a[1] - b[1]);
 
 function mirror(point: Knot, center: Knot): Knot {
-  return [2 * center[0] - point[0], 2 * center[1] - point[1], center[2], center[3], center[4], center[5]];
+  return [2 * center[0] - point[0], 2 * center[1] - point[1], ...center.slice(2)] as unknown as Knot;
 }
 
 /** The same angle, less than half a turn from the other. */

@@ -31,6 +31,11 @@ function scatter(value: number): number {
   return hash ^ (hash >>> 16);
 }
 
+/** A fixed random number for a place, from 0 to 1. */
+export function randomAt(x: number, y: number, seed: number): number {
+  return (scatter(Math.imul(x + 1, 0x27d4eb2d) ^ Math.imul(y + 1, 0x165667b1) ^ seed) >>> 0) / 0x100000000;
+}
+
 /** A fixed random number for each pixel: between 0 and 1, never either of them, so whole values stay as they are. */
 export function grainAt(x: number, y: number, seed: number): number {
   let hash = Math.imul(x, 0x27d4eb2d) ^ Math.imul(y, 0x165667b1) ^ seed;

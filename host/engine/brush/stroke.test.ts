@@ -132,6 +132,7 @@ describe('a stroke looks the same', () => {
       imgFlutter: 0.5,
     },
     wet: { currentSize: 20, name: 11006, mixPigment: 0.5 },
+    hairy: { currentSize: 30, name: 11003, imgRotate: 1 },
     double: { currentSize: 20, dualBrush: { currentSize: 9, step: 1.2, disperse: 2 } },
   };
 
@@ -266,10 +267,26 @@ test('watercolour dries darkest along the edge of the whole stroke, not where it
     point(150, y, row * 200 + 100),
   ]);
   const drawn = draw({ name: 11005, currentSize: 60, texFlowAccu: false }, turns, { head: soft });
-  const column = Array.from({ length: side }, (_, y) => at(drawn, 100, y)[3]!);
-  const inside = column.slice(60, 141);
-  expect(Math.max(...column.slice(30, 60))).toBeGreaterThan(Math.max(...inside) * 1.5);
+  const inside = Array.from({ length: 81 }, (_, y) => at(drawn, 100, 60 + y)[3]!);
   expect(Math.max(...inside) - Math.min(...inside)).toBeLessThan(40);
+  const most = Math.max(...inside);
+  expect(Math.max(...drawn.data.filter((_value, i) => i % 4 === 3))).toBeGreaterThan(most * 1.15);
+  // But it is no line that somebody has drawn around it.
+  const below = Array.from({ length: 20 }, (_, y) => at(drawn, 100, 150 + y)[3]!);
+  expect(Math.max(...below)).toBeLessThan(most * 1.05);
+});
+
+test('a brush of hair covers where it is pressed, and leaves streaks where it is pressed lightly or moved fast', () => {
+  const brush = { name: 11003, currentSize: 40, ctrPressSize: 0, ctrPressFlow: 0, imgRotate: 1 };
+  const gaps = (pressure: number, duration: number) => {
+    const line = Array.from({ length: 20 }, (_, i) => point(20 + i * 8, 100, (i * duration) / 20, pressure));
+    const drawn = draw(brush, line);
+    const column = Array.from({ length: 24 }, (_, y) => at(drawn, 150, 88 + y)[3]!);
+    return column.filter((alpha) => alpha < 200).length;
+  };
+  expect([gaps(1, 600), gaps(0.6, 600)]).toEqual([0, 0]);
+  expect(gaps(0.15, 600)).toBeGreaterThan(4);
+  expect(gaps(1, 30)).toBeGreaterThan(4);
 });
 
 describe('what a stroke leaves alone', () => {

@@ -40,18 +40,36 @@ export function prepareImages(brush: Brush, images: BrushImages): void {
   if (images.texture) levelsOf(images.texture, brush.textureSettings);
 }
 
-/**
- * How much pigment is left where there was so much water, 0 to 255: most of it just inside the edge. That must be wide
- * enough to be seen as a line.
- */
-function poolingOf(size: number): Float32Array {
-  const edge = Math.min(0.9, 0.2 + 4 / size);
-  return Float32Array.from({ length: 256 }, (_, water) => {
-    const between = (from: number, to: number) =>
-      Math.min(1, Math.max(0, (water / 255 - from) / (to - from)));
-    const inside = 0.42 * between(edge, edge + 0.33) ** 0.6 + 0.3 * between(edge + 0.3, 1);
-    return between(0.08, edge) * (1 - inside);
-  });
+/** How much pigment dries where there was so much water, 0 to 255. */
+interface Pooling {
+  /** Where the water dries with a rim, as it has carried pigment to its edge. */
+  readonly rimmed: Float32Array;
+  /** Where it runs out softly. */
+  readonly soft: Float32Array;
+}
+
+function poolingOf(size: number): Pooling {
+  // Wide enough to be seen as a line.
+  const edge = Math.min(0.85, 0.2 + 4 / size);
+  const table = (pigment: (water: number, between: (from: number, to: number) => number) => number) =>
+    Float32Array.from({ length: 256 }, (_, value) => {
+      const water = value / 255;
+      const between = (from: number, to: number) => Math.min(1, Math.max(0, (water - from) / (to - from)));
+      return (0.34 + 0.32 * water) * pigment(water, between);
+    });
+  return {
+    rimmed: table(
+      (_, between) => between(0.08, edge) * (1 + 1.4 * (1 - between(edge, Math.min(1, edge + 0.3))) ** 1.5),
+    ),
+    soft: table((_, between) => between(0.04, Math.min(1, edge + 0.35)) ** 0.8),
+  };
+}
+
+/** A slow change over the page from 0 to 1: water never reaches all of its edge evenly. */
+function driftAt(x: number, y: number): number {
+  return (
+    0.5 + 0.5 * Math.sin(x / 39 + 2.1 * Math.sin(y / 57 + 1)) * Math.sin(y / 43 + 1.9 * Math.sin(x / 71))
+  );
 }
 
 /** One stroke: the paint that it has left so far, and how that looks on the layer. */
@@ -65,7 +83,7 @@ export class Stroke {
   private readonly paper: Texture | undefined;
   private readonly paperShift: number;
   private readonly paperDepth: number;
-  private readonly pooling: Float32Array | undefined;
+  private readonly pooling: Pooling | undefined;
   private readonly amounts = new Float32Array(tileSide);
 
   constructor(options: StrokeOptions) {
@@ -205,11 +223,17 @@ export class Stroke {
     if (dual && !other) return false;
     for (let index = 0; index < count; index++) amounts[index] = tile[start + index]!;
     if (other) for (let index = 0; index < count; index++) amounts[index]! *= other[start + index]!;
-    paper?.roughen(amounts, count, x, y, this.paperShift, this.paperDepth);
     if (pooling) {
-      for (let index = 0; index < count; index++)
-        amounts[index] = pooling[Math.round(amounts[index]! * 255)]!;
+      // The paper leads the water a little astray first.
+      paper?.roughen(amounts, count, x, y, this.paperShift, this.paperDepth / 4);
+      for (let index = 0; index < count; index++) {
+        const water = Math.round(amounts[index]! * 255);
+        const soft = pooling.soft[water]!;
+        const rim = pooling.rimmed[water]! - soft;
+        amounts[index] = soft + (rim && rim * driftAt(x + index, y));
+      }
     }
+    paper?.roughen(amounts, count, x, y, this.paperShift, this.paperDepth);
     return true;
   }
 }

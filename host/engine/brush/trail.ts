@@ -1,7 +1,7 @@
 import type { Rect } from '../../../src/core/pixels/geometry.ts';
 import type { Taper } from './brush.ts';
 import { Nib, type NibOptions } from './nib.ts';
-import { distanceAt, sampleLength, type PenPath } from './path.ts';
+import { distanceAt, sampleLength, speedAt, type PenPath } from './path.ts';
 import { Random } from './random.ts';
 
 /** How far a trail had come, and what it has painted since. */
@@ -35,6 +35,8 @@ export class Trail {
   private next = 0;
   private dabs = 0;
   private total = Infinity;
+  /** A dot gets the strongest pressure, wherever in its tiny way that was. */
+  private dotPressure: number | undefined;
   /** The part that each dab has in a pass. */
   private share: number;
   private readonly marks: Mark[] = [];
@@ -42,7 +44,7 @@ export class Trail {
 
   constructor(options: NibOptions, seed: number) {
     this.options = options;
-    this.nib = new Nib(options);
+    this.nib = new Nib(options, seed);
     this.random = new Random(seed);
     const { brush, head } = options;
     this.startLength = taperLength(brush.taperStart, brush.size);
@@ -68,6 +70,7 @@ export class Trail {
   end(path: PenPath): void {
     while (this.marks.length) this.undo();
     this.total = path.length;
+    if (path.length < this.options.brush.size * this.step) this.dotPressure = strongestOn(path);
     this.advance(path, path.count);
   }
 
@@ -147,10 +150,11 @@ export class Trail {
     const part = length > 0 ? Math.min(1, (this.next - start) / length) : 0;
     const x = samples[from]! + (samples[to]! - samples[from]!) * part;
     const y = samples[from + 1]! + (samples[to + 1]! - samples[from + 1]!) * part;
-    const pressure = samples[from + 2]! + (samples[to + 2]! - samples[from + 2]!) * part;
+    const pressure = this.dotPressure ?? samples[from + 2]! + (samples[to + 2]! - samples[from + 2]!) * part;
     const tilt = leaning(samples[from + 3]! + (samples[to + 3]! - samples[from + 3]!) * part);
     const azimuth = samples[from + 4]! + (samples[to + 4]! - samples[from + 4]!) * part;
     const twist = samples[from + 5]! + (samples[to + 5]! - samples[from + 5]!) * part;
+    const speed = samples[from + speedAt]! + (samples[to + speedAt]! - samples[from + speedAt]!) * part;
     const direction = this.sight ? this.directionAt(path, x, y) : 0;
 
     const size =
@@ -168,6 +172,7 @@ export class Trail {
     else if (brush.rotation === 'tilt') angle += azimuth;
     else if (brush.rotation === 'barrel') angle += twist || azimuth;
 
+    nib.hairs?.part(drynessOf(pressure, speed, brush.size), this.next);
     nib.fadeX = Math.cos(azimuth) * brush.tiltToFade * tilt;
     nib.fadeY = Math.sin(azimuth) * brush.tiltToFade * tilt;
     if (nib.wet) {
@@ -191,7 +196,8 @@ export class Trail {
         nib.x += along * Math.cos(direction) - across * Math.sin(direction);
         nib.y += along * Math.sin(direction) + across * Math.cos(direction);
       }
-      nib.size = size * (1 - jitter.size * random.next());
+      // Of several that are strewn, few are large.
+      nib.size = size * (1 - jitter.size * random.next() ** (brush.heads > 1 ? 0.1 : 1));
       nib.angle = angle + jitter.angle * random.both() * Math.PI;
       nib.flow = this.flowFor(density * (1 - jitter.flow * random.next()));
       if (nib.press()) {
@@ -305,6 +311,12 @@ function placeOn(samples: Float64Array, sample: number, distance: number): reado
   ];
 }
 
+function strongestOn({ samples, count }: PenPath): number {
+  let most = 0;
+  for (let sample = 0; sample < count; sample++) most = Math.max(most, samples[sample * sampleLength + 2]!);
+  return most;
+}
+
 function taperLength({ length, strength }: Taper, size: number): number {
   return strength ? length * (40 + 5 * size) : 0;
 }
@@ -317,6 +329,13 @@ function narrow(way: number, { strength }: Taper): number {
 /** What pressure makes of a value; a negative influence turns it around. */
 function respond(pressure: number, influence: number): number {
   return influence < 0 ? 1 + influence * pressure : 1 - influence * (1 - pressure);
+}
+
+/** How much of a brush of hair has no paint to give, from 0 to 1. The larger a brush, the more it holds. */
+function drynessOf(pressure: number, speed: number, size: number): number {
+  const light = Math.max(0, 0.5 - pressure) * 1.3;
+  const quick = Math.min(0.7, Math.max(0, (speed * 1000) / (size + 30) - 15) / 70);
+  return 1 - (1 - light) * (1 - quick);
 }
 
 /** Nobody holds a pen upright: it counts as leaning only when it lies flatter than a writing hand holds it. */
