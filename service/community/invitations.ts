@@ -119,7 +119,7 @@ export const invitations: Family = (service, { members }) => {
         store.all<Invitation>(
           `select invitations.rowid as place, code, ends_at, used_at, nickname
            from invitations left join users on users.id = used_by
-           where owner_id = ?1 and invitations.rowid < ?3 and ${states[status]} and ?2 > 0
+           where owner_id = ?1 and invitations.rowid < ?3 and ${states[status]}
            order by invitations.rowid desc limit ?4`,
           context.var.userId,
           now,

@@ -69,7 +69,7 @@ const described = `
  */
 export const notifications: Family = (service, { members }) => {
   const { store, users, every } = service;
-  store.migrate('notifications', [tables, roleLikes]);
+  store.migrate('notifications', [tables, roleLikes, quickEnds]);
   users.onEnd((userId) => store.deleteSome('notifications', 'user_id = ?1 or actor_id = ?1', userId));
   every(500, () => sendNews(service));
 
@@ -261,6 +261,18 @@ const notifyOf = ({ table, select, brought }: Reason) => `
   end;
   create trigger ${table}_unnotify after delete on ${table} begin
     delete from notifications where ${brought};
+  end;`;
+
+/** Finds what has to go without looking through all notifications. */
+const quickEnds = `
+  drop index notifications_of_work;
+  drop index notifications_of_comment;
+  create index notifications_of_work on notifications (work_id);
+  create index notifications_of_comment on notifications (comment_id);
+  drop trigger follows_unnotify;
+  create trigger follows_unnotify after delete on follows begin
+    delete from notifications where actor_id = old.follower_id and type = ${kind.follow}
+      and target_id = old.follower_id and user_id = old.followed_id;
   end;`;
 
 const roleLikes = notifyOf(reactionTo('role', kind.like, 'role_likes'));

@@ -73,7 +73,7 @@ export const keptRoles = (
 /** People's own characters, which others like, keep in their library and draw. */
 export const roles: Family = (service, { guests, members }) => {
   const { store, users, sessions, uploads } = service;
-  store.migrate('roles', [tables]);
+  store.migrate('roles', [tables, 'create index role_heat_of_role on role_heat (role_id)']);
   for (const table of ['roles', 'role_likes', 'role_library']) {
     users.onEnd((userId) => store.deleteSome(table, 'user_id = ?', userId));
   }

@@ -110,7 +110,7 @@ export const search: Family = (service, { guests }) => {
       );
       if (found.length === limit) break;
       const { count, lowest } = store.get<{ readonly count: number; readonly lowest: number }>(
-        `select count(*) as count, min(rowid) as lowest from (${matches}) where ?1 is ?1`,
+        `select count(*) as count, min(rowid) as lowest from (${matches})`,
         viewerId,
         words,
         place.below,

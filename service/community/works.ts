@@ -201,7 +201,7 @@ export const works: Family = (service, { members, guests }) => {
         const now = Date.now();
         const created = store.run(
           `insert into works (user_id, request_id, type, video, published_at, source, crowd) values (?1, ?2, ?3, ?4, ?5, ?6,
-             (select count(*) from works where user_id = ?1 and published_at > ?5 - 86400000))`,
+             (select count(*) from works where user_id = ?1 and is_open = 1 and fresh > (?5 - 86400000) * 1000))`,
           userId,
           requestId,
           video ? 2 : 1,
