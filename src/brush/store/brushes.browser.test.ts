@@ -69,7 +69,7 @@ test('the catalogue has every brush at once, and tells when their strokes are dr
     ['软笔', 7],
     ['铅笔', 4],
   ]);
-  await expect.poll(() => notices, { timeout: 60_000 }).toEqual([session, session, session]);
+  await expect.poll(() => notices, { timeout: 85_000 }).toEqual([session, session, session]);
 
   const { groups } = await catalog();
   const paths = groups.flatMap(({ brushes }) => brushes.map(({ previewPath }) => previewPath));

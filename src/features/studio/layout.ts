@@ -173,7 +173,7 @@ export function removeCanvasFromPortfolio(
   portfolioId: string,
 ): CompositionLayout {
   // Another tab has been faster.
-  if (!portfolioOf(layout, portfolioId).memberCanvasIds.includes(canvasId)) return layout;
+  if (!layout.portfolios[portfolioId]?.memberCanvasIds.includes(canvasId)) return layout;
   const place = layout.rootItemKeys.indexOf(studioPortfolioItemKey(portfolioId));
   const rootItemKeys = layout.rootItemKeys.toSpliced(place, 0, studioCanvasItemKey(canvasId));
   return keepMembers({ ...layout, rootItemKeys }, ({ memberCanvasIds }) =>
