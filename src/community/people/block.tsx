@@ -3,8 +3,8 @@ import { AppLogger } from '../../core/log.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { dataOf, submit } from '../../ui/submit.ts';
 import styles from './block.module.css';
 import { PeopleRepository } from './people.ts';
 
@@ -40,13 +40,11 @@ async function blockUser(userId: number): Promise<boolean> {
     showOverlayToast('暂时无法拉黑该用户，请稍后重试');
     return false;
   }
-  showLoading('正在拉黑...');
-  const result = await PeopleRepository.addToBlacklist(userId);
-  hideLoading();
-  if (!result.success) {
-    showOverlayToast(result.message || '拉黑失败，请稍后重试');
-    return false;
-  }
+  const isBlocked = await submit({ waiting: '正在拉黑...', problem: '拉黑失败，请稍后重试' }, async () => {
+    dataOf(await PeopleRepository.addToBlacklist(userId));
+    return true;
+  });
+  if (!isBlocked) return false;
   AppEventBus.fire(userBlockChanged, { userId, blocked: true });
   AppLogger.info(`[作品详情拉黑][WorkDetailBlockHelper.blockAuthor] 拉黑成功并同步列表，用户ID: ${userId}`);
   showOverlayToast('已拉黑该用户，相关内容已移除');
