@@ -1,13 +1,17 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { searchTokens } from './searchTokens.ts';
-import sqlite, { type BindValues, type Database } from 'node-sqlite3-wasm';
+import sqlite, { type BindValues, type Database, type Statement } from 'node-sqlite3-wasm';
 
 export type Value = string | number | null | Uint8Array;
+
+const mostStatements = 500;
 
 /** The service's database. Every family of endpoints defines its own tables. */
 export class Store {
   readonly #database: Database;
+  /** Prepared for the next time; the ones used last at the end. */
+  readonly #statements = new Map<string, Statement>();
 
   /** Only one process may open a file: the caller holds its folder, so a lock found here is a dead one's. */
   constructor(file: string) {
@@ -52,16 +56,34 @@ export class Store {
   }
 
   get<Row>(sql: string, ...values: readonly Value[]): Row | undefined {
-    return (this.#database.get(sql, values as BindValues) as Row | null) ?? undefined;
+    return this.all<Row>(sql, ...values)[0];
   }
 
   all<Row>(sql: string, ...values: readonly Value[]): readonly Row[] {
-    return this.#database.all(sql, values as BindValues) as Row[];
+    return this.#use(sql, (statement) => statement.all(values as BindValues) as Row[]);
   }
 
   run(sql: string, ...values: readonly Value[]): { readonly changes: number; readonly id: number } {
-    const { changes, lastInsertRowid } = this.#database.run(sql, values as BindValues);
+    const { changes, lastInsertRowid } = this.#use(sql, (statement) => statement.run(values as BindValues));
     return { changes, id: Number(lastInsertRowid) };
+  }
+
+  /** Preparing a statement takes longer than most take to run. One that has failed can't be used again. */
+  #use<T>(sql: string, action: (statement: Statement) => T): T {
+    const statement = this.#statements.get(sql) ?? this.#database.prepare(sql);
+    this.#statements.delete(sql);
+    try {
+      const result = action(statement);
+      this.#statements.set(sql, statement);
+      return result;
+    } finally {
+      if (!this.#statements.has(sql)) statement.finalize();
+      const [oldest] = this.#statements;
+      if (oldest && this.#statements.size > mostStatements) {
+        this.#statements.delete(oldest[0]);
+        oldest[1].finalize();
+      }
+    }
   }
 
   /** Deletes rows for some milliseconds, so as not to keep others waiting, and tells whether there may be more. */
@@ -89,6 +111,7 @@ export class Store {
   }
 
   close(): void {
+    for (const statement of this.#statements.values()) statement.finalize();
     this.#database.close();
   }
 }
