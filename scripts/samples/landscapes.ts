@@ -521,4 +521,387 @@ function canolaField(): Painting {
   return painting;
 }
 
-export const pictures = { sunsetSea, summerClouds, snowLake, canolaField };
+/** White walls, black tiles, and a bridge that everybody meets on. */
+function canalTown(): Painting {
+  const [width, height, water] = [1080, 1440, 900];
+  const chance = new Chance(29);
+  const draft = new Painting(width, height, '#dfe4e0');
+  draft
+    .layer()
+    .fill((x, y) =>
+      mix(
+        ramp(['#b9cdd4', '#dde4de', '#f4ead8'], y / water),
+        '#ffffff',
+        0.5 * rise(0.5, 0.7, clouds(x / 300, y / 120, 5)),
+      ),
+    );
+  for (const [line, color, seed] of [
+    [600, '#a9bcc2', 4],
+    [680, '#8fa8a8', 9],
+  ] as const) {
+    draft.shape(
+      [
+        ...Array.from({ length: 110 }, (_, i): Point => [i * 10, line - 150 * clouds(i / 22, 1, seed)]),
+        [1090, water],
+        [0, water],
+      ],
+      (_, y) => mix(color, '#e6e8de', rise(line - 60, line + 100, y)),
+    );
+  }
+  // From the far end of the canal to the near one
+  const house = (x: number, foot: number, wide: number, high: number, side: number) => {
+    draft.shape(box(x, foot - high, wide, high), (u, v) =>
+      mix(
+        mix('#f7f4ea', '#c4c9c8', side > 0 ? (u - x) / wide : 1 - (u - x) / wide),
+        '#9ba69c',
+        rise(foot - 70, foot, v) * 0.6 + 0.3 * rise(0.55, 0.8, clouds(u / 40, v / 70, 3)),
+      ),
+    );
+    const roof = high * 0.2 + 16;
+    draft.shape(
+      blob([
+        [x - 26, foot - high + 6],
+        [x + wide * 0.12, foot - high - roof * 0.6],
+        [x + wide * 0.5, foot - high - roof],
+        [x + wide * 0.88, foot - high - roof * 0.6],
+        [x + wide + 26, foot - high + 6],
+        [x + wide * 0.5, foot - high + 12],
+      ]),
+      (u) => mix('#2f3640', '#5c6670', noise(u / 5, 1, 2)),
+    );
+    draft.shape(box(x + wide * 0.08, foot - high - roof - 6, wide * 0.84, 12), '#232932');
+    const rows = Math.max(1, Math.round(high / 150));
+    for (let row = 0; row < rows; row += 1) {
+      for (let u = 0.14; u < 0.8; u += 0.34) {
+        const [left, top] = [x + wide * u, foot - high + 44 + row * 140];
+        draft
+          .shape(box(left, top, wide * 0.2, 62), '#5a3c30')
+          .shape(box(left + 5, top + 5, wide * 0.2 - 10, 52), chance.part() < 0.35 ? '#f7c878' : '#39404a');
+        draft.shape(box(left + wide * 0.1 - 2, top, 4, 62), '#5a3c30');
+      }
+    }
+    draft.shape(box(x - 6, foot - 14, wide + 12, 20), '#8c9088');
+  };
+  for (const [x, foot, wide, high, side] of [
+    [330, 800, 96, 130, -1],
+    [410, 796, 76, 104, -1],
+    [640, 800, 92, 128, 1],
+    [560, 796, 80, 96, 1],
+    [215, 830, 140, 210, -1],
+    [715, 830, 150, 200, 1],
+    [60, 868, 190, 320, -1],
+    [850, 866, 180, 300, 1],
+    [-130, 900, 230, 470, -1],
+    [980, 900, 240, 450, 1],
+  ] as const)
+    house(x, foot, wide, high, side);
+  // The bridge: a half circle that the water makes whole
+  const arch = Array.from({ length: 31 }, (_, i): Point => [
+    540 - Math.cos((i / 30) * Math.PI) * 96,
+    water - 8 - Math.sin((i / 30) * Math.PI) * 104,
+  ]);
+  draft.shape(
+    [
+      ...dots('300,892 400,800 480,752 540,742 600,752 680,800 780,892 640,900'),
+      ...arch.toReversed(),
+      [440, 900],
+    ],
+    (x, y) => mix('#a4a89c', '#747c78', clouds(x / 26, y / 14, 8) * 1.1),
+  );
+  draft.stroke(dots('300,872 400,778 480,730 540,720 600,730 680,778 780,872'), {
+    color: '#d4d4c6',
+    size: 10,
+  });
+  for (let i = 0; i < 9; i += 1)
+    draft.stroke(
+      [
+        [340 + i * 50, 838 - 106 * Math.sin((i / 8) * Math.PI)],
+        [340 + i * 50, 862 - 106 * Math.sin((i / 8) * Math.PI)],
+      ],
+      { color: '#c8c8ba', size: 8 },
+    );
+  for (const [x, y] of [
+    [70, 690],
+    [120, 696],
+    [236, 730],
+    [870, 690],
+    [930, 686],
+    [1010, 640],
+    [24, 600],
+  ] as const)
+    draft
+      .stroke(
+        [
+          [x, y - 40],
+          [x, y - 16],
+        ],
+        { color: '#5a3c30', size: 3 },
+      )
+      .shape(ellipse(x, y, 17, 21), '#d8402f')
+      .shape(ellipse(x - 4, y - 3, 7, 14), '#ff8c5c');
+  const above = draft.look();
+  const look = (x: number, y: number): Color => {
+    if (y < water) return above(x, y);
+    const down = y - water;
+    const mirrored = above(x + (noise(x / 70, y / 6, 3) - 0.5) * (6 + down * 0.1), water - 4 - down * 0.98);
+    return mix(
+      tone(mirrored, -0.06, 0.85),
+      '#5c8078',
+      0.3 + 0.2 * (down / 540) + 0.12 * noise(x / 160, y / 8, 6),
+    );
+  };
+  const painting = new Painting(width, height, '#dfe4e0');
+  repaint(painting.layer(), look, {
+    brush: gouache,
+    sizes: [66, 30, 14, 8],
+    length: 3.4,
+    care: 0.13,
+    vivid: 0.018,
+    direction: (_, y) => (y > water ? 0 : undefined),
+  });
+  // A boat comes through, willows hang in from above
+  painting.layer();
+  const [bx, by] = [470, 1180];
+  for (let i = 0; i < 13; i += 1)
+    painting.stroke(
+      [
+        [bx - 150 + chance.near(50), by + 46 + i * 9],
+        [bx + 160 + chance.near(50), by + 46 + i * 9],
+      ],
+      { brush: '硬笔 钢笔', color: '#33453f', size: 8, opacity: 0.5, pressure: pressures.swell },
+    );
+  painting.shape(blob(dots('-230,-30 -150,10 0,20 150,10 240,-40 170,44 0,54 -160,44', bx, by)), (x, y) =>
+    mix('#6b4a34', '#33251f', (y - by + 20) / 70 + 0.2 * noise(x / 30, y / 3, 2)),
+  );
+  painting.shape(blob(dots('-90,12 -84,-70 0,-104 84,-70 90,12', bx, by)), (x, y) =>
+    mix('#a88a5c', '#5c4632', (x - bx + 90) / 190 + 0.3 * noise(x / 5, y / 40, 4)),
+  );
+  for (let u = -70; u <= 70; u += 20)
+    painting.stroke(
+      [
+        [bx + u, by + 10],
+        [bx + u * 0.9, by - 92 + Math.abs(u) * 0.4],
+      ],
+      { brush: '硬笔 钢笔', color: '#4a3828', size: 3 },
+    );
+  painting
+    .shape(blob(dots('150,4 152,-56 172,-74 192,-54 196,4', bx, by)), '#35506c')
+    .shape(ellipse(bx + 173, by - 90, 15, 17), '#e0b08c')
+    .shape(blob(dots('136,-94 173,-122 210,-94 173,-90', bx, by)), '#c8a05c');
+  painting.stroke(
+    [
+      [bx + 190, by - 50],
+      [bx + 250, by + 100],
+    ],
+    { color: '#4a3828', size: 6 },
+  );
+  painting.layer();
+  for (let i = 0; i < 46; i += 1) {
+    const x = i < 30 ? chance.between(-20, 330) : chance.between(900, 1100);
+    const long = chance.between(160, 560) * (i < 30 ? 1 - x / 620 : 0.6);
+    const sway = chance.between(10, 46);
+    const way = [
+      [x, -20],
+      [x + sway * 0.3, long * 0.4],
+      [x + sway, long],
+    ] as const;
+    painting.stroke(way, { brush: '硬笔 钢笔', color: '#5c7a48', size: 3 });
+    for (let at = 20; at < long; at += 13) {
+      const [u, v] = [x + sway * (at / long) ** 1.5, at];
+      for (const turn of [-1, 1])
+        painting.stroke(
+          [
+            [u, v],
+            [u + turn * 9, v + 13],
+            [u + turn * 11, v + 30],
+          ],
+          {
+            brush: '硬笔 钢笔',
+            color: chance.pick(['#7fa04c', '#9cba5c', '#5f8848']),
+            size: 7,
+            pressure: pressures.swell,
+          },
+        );
+    }
+  }
+  return painting;
+}
+
+/** Birches in October. */
+function birchForest(): Painting {
+  const [width, height] = [1080, 1440];
+  const painting = new Painting(width, height, '#f2c05c');
+  const chance = new Chance(38);
+  const look = (x: number, y: number): Color => {
+    const ground = 1090 + 40 * Math.sin(x / 260) + 20 * noise(x / 60, 1, 3);
+    if (y > ground) {
+      const path = Math.exp(-(((x - 560 - 70 * Math.sin((y - 1090) / 130)) / (50 + (y - 1090) * 0.5)) ** 2));
+      return mix(
+        ramp(['#e8962c', '#c8641e', '#8c3f22'], (y - ground) / 380 + 0.5 * (clouds(x / 40, y / 16, 5) - 0.5)),
+        '#f2d9a0',
+        path * 0.75,
+      );
+    }
+    const glowing = Math.exp(-(((x - 580) / 330) ** 2) - ((y - 800) / 420) ** 2);
+    const leaves = clouds(x / 90, y / 90, 14);
+    return mix(
+      ramp(['#8c4a24', '#d88224', '#f4b23c', '#ffdc7c'], leaves * 1.5 - 0.25),
+      '#fff4cc',
+      glowing * 0.85,
+    );
+  };
+  repaint(painting.layer(), look, {
+    brush: gouache,
+    sizes: [80, 36, 18],
+    length: 2.6,
+    care: 0.14,
+    vivid: 0.04,
+  });
+  const birch = (x: number, foot: number, wide: number, near: number) => {
+    const lean = chance.near(70);
+    const edge = (side: number) =>
+      Array.from({ length: 14 }, (_, i): Point => [
+        x + (lean * i) / 13 + side * wide * 0.5 * (1.12 - i * 0.028) + chance.near(wide * 0.05),
+        foot - (i / 13) * (foot + 40),
+      ]);
+    const trunk = [...edge(-1), ...edge(1).toReversed()];
+    const haze = mix('#f2b45c', '#fff0c4', 0.4);
+    painting.layer().shape(trunk, (u, v) => {
+      const part = (u - x - (lean * (foot - v)) / (foot + 40)) / wide + 0.5;
+      return mix(
+        ramp(['#fffaf0', '#f7ecdc', '#cdbcc0', '#8c82a0'], part + 0.2 * (clouds(u / 30, v / 60, 4) - 0.5)),
+        haze,
+        (1 - near) * 0.62,
+      );
+    });
+    painting.layer({ clip: true });
+    const dark = mix('#2c2430', haze, (1 - near) * 0.6);
+    for (let y = foot; y > -20; y -= chance.between(16, 60)) {
+      const middle = x + (lean * (foot - y)) / (foot + 40);
+      const from = middle + chance.pick([-0.52, 0.5, -0.2]) * wide;
+      const reach = wide * chance.between(0.2, 0.62) * Math.sign(middle - from);
+      painting.stroke(
+        [
+          [from, y],
+          [from + reach * 0.5, y + chance.near(5)],
+          [from + reach, y + chance.near(9)],
+        ],
+        {
+          brush: '软笔 毛笔',
+          color: dark,
+          size: chance.between(5, 17) * (wide / 70),
+          pressure: pressures.flick,
+        },
+      );
+    }
+    for (let i = 0; i < 3; i += 1) {
+      const y = chance.between(140, foot - 260);
+      const middle = x + (lean * (foot - y)) / (foot + 40);
+      painting.shape(
+        blob([
+          [middle - wide * 0.24, y],
+          [middle, y - wide * 0.2],
+          [middle + wide * 0.24, y],
+          [middle, y + wide * 0.16],
+        ]),
+        dark,
+        0.95,
+        1,
+      );
+    }
+    painting.layer();
+    for (let i = 0; i < 5; i += 1) {
+      const y = chance.between(60, foot * 0.55);
+      const side = chance.pick([-1, 1]);
+      const middle = x + (lean * (foot - y)) / (foot + 40);
+      painting.stroke(
+        [
+          [middle + side * wide * 0.4, y],
+          [middle + side * wide * 1.6, y - 66],
+          [middle + side * wide * chance.between(2.2, 3.6), y - 150],
+        ],
+        { brush: '软笔 毛笔', color: dark, size: wide * 0.16, pressure: pressures.flick },
+      );
+    }
+  };
+  const leafy = (count: number, size: number, low: number) => {
+    for (let i = 0; i < count; i += 1) {
+      const [x, y] = [chance.between(-20, 1100), chance.part() ** 1.7 * low];
+      painting.stroke(
+        [
+          [x, y],
+          [x + 0.5, y],
+        ],
+        {
+          color: ramp(['#b8501c', '#ee9424', '#ffc63c', '#ffe88c'], chance.part()),
+          size: size * chance.between(0.7, 1.4),
+          settings: { image: 'my_head_005.png', imgRotate: 2 },
+        },
+      );
+    }
+  };
+  for (const [x, foot, wide] of [
+    [420, 1090, 22],
+    [520, 1080, 17],
+    [650, 1086, 20],
+    [760, 1094, 26],
+    [300, 1096, 25],
+    [590, 1082, 14],
+    [880, 1100, 28],
+    [190, 1100, 26],
+  ] as const)
+    birch(x, foot, wide, 0.15);
+  leafy(320, 30, 640);
+  for (const [x, foot, wide] of [
+    [240, 1150, 50],
+    [840, 1160, 54],
+    [710, 1126, 36],
+    [370, 1130, 38],
+  ] as const)
+    birch(x, foot, wide, 0.6);
+  leafy(260, 42, 520);
+  for (const [x, foot, wide] of [
+    [80, 1300, 104],
+    [985, 1340, 118],
+  ] as const)
+    birch(x, foot, wide, 1);
+  leafy(190, 62, 330);
+  painting.layer();
+  for (let i = 0; i < 340; i += 1) {
+    const near = chance.part();
+    const [x, y] = [chance.between(0, 1080), 1110 + near * 330];
+    painting.stroke(
+      [
+        [x, y],
+        [x + chance.near(12) * near + 3, y + 2],
+      ],
+      { color: ramp(['#a8431c', '#e8842c', '#ffc548', '#ffe694'], chance.part()), size: lerp(4, 17, near) },
+    );
+  }
+  for (let i = 0; i < 30; i += 1) {
+    const [x, y, turn] = [chance.between(60, 1020), chance.between(380, 1080), chance.between(0, 6)];
+    painting.stroke(
+      [
+        [x, y],
+        [x + Math.cos(turn) * 12, y + Math.sin(turn) * 9],
+      ],
+      {
+        brush: '硬笔 钢笔',
+        color: chance.pick(['#ffd054', '#f29a34', '#fff0b0']),
+        size: 14,
+        pressure: pressures.swell,
+      },
+    );
+  }
+  // A red coat on the path
+  painting
+    .shape(blob(dots('-19,0 -17,-52 0,-66 17,-52 21,0', 552, 1150)), '#cf3a34')
+    .shape(ellipse(552, 1076, 12, 13), '#3a2a2c')
+    .shape(ellipse(552, 1071, 13, 9), '#fff2dc');
+  painting
+    .stroke(dots('546,1150 545,1172'), { color: '#33303c', size: 7 })
+    .stroke(dots('558,1150 560,1172'), { color: '#33303c', size: 7 });
+  return painting;
+}
+
+export const pictures = { canalTown, birchForest, sunsetSea, summerClouds, snowLake, canolaField };

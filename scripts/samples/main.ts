@@ -17,6 +17,8 @@ const families = [
   'food',
   'ink',
   'watercolors',
+  'skies',
+  'avatars',
   'sketches',
   'abstracts',
   'people',
@@ -24,7 +26,7 @@ const families = [
 const folder = 'service/samples/pictures';
 
 /** The grain of pencils takes more room than anything else, so it has to do with less. */
-const most = 68 * 1024;
+const most = 57 * 1024;
 
 const save = async (name: string, picture: Buffer) => {
   let file: Buffer | undefined;
@@ -34,6 +36,7 @@ const save = async (name: string, picture: Buffer) => {
     [52, 1],
     [52, 0.84],
     [46, 0.75],
+    [42, 0.66],
   ] as const) {
     const { width } = await sharp(picture).metadata();
     const smaller = sharp(picture).resize({ width: Math.round(width * part) });

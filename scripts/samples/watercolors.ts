@@ -1,5 +1,5 @@
 import { Chance, clouds, noise } from './studio/chance.ts';
-import { clamp, mix, ramp, rise, type Paint } from './studio/color.ts';
+import { clamp, mix, ramp, rise, tone, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { dots, blob, curve, ellipse, put, type Point } from './studio/shapes.ts';
 import { fur, glow, wash } from './studio/touches.ts';
@@ -262,6 +262,146 @@ function poppies(): Painting {
   wash(painting, put(blob(dots('0,-54 32,-26 36,28 0,58 -36,28 -32,-26')), 868, 300, 0.9, -0.5), '#8fae6c', {
     size: 36,
   });
+  return painting;
+}
+
+/** What a wet week brings up. */
+function mushrooms(): Painting {
+  const painting = sheet(1080, 1350);
+  const chance = new Chance(73);
+  spatter(painting, ['#c8a070', '#8fa87c', '#d8846c'], chance, dots('180,140 820,640 380,1220 900,1240'));
+  const mushroom = (
+    x: number,
+    y: number,
+    size: number,
+    lean: number,
+    cap: Paint,
+    kind: 'bell' | 'round' | 'flat' | 'cup',
+  ) => {
+    const at = (points: Point[]) => put(points, x, y, size, lean);
+    painting.layer({ blend: 'multiply' });
+    const stem = at(blob(dots('-24,-150 24,-150 22,-70 34,0 0,16 -34,0 -20,-70')));
+    wash(painting, stem, '#e6d2b0', { size: 34 * size, opacity: 0.9 });
+    for (let i = 0; i < 8; i += 1)
+      painting.stroke(
+        at([
+          [-18 + i * 5, -140],
+          [-15 + i * 4.5, -70],
+          [-24 + i * 7, 0],
+        ]),
+        { brush: pen, color: '#a88458', size: 2.5 * size, opacity: 0.5, pressure: pressures.flick },
+      );
+    const tops = {
+      bell: dots('0,-300 50,-270 84,-196 104,-132 50,-142 0,-138 -50,-142 -104,-132 -84,-196 -50,-270'),
+      round: dots('0,-270 84,-250 134,-190 138,-140 70,-132 0,-128 -70,-132 -138,-140 -134,-190 -84,-250'),
+      flat: dots('0,-210 100,-200 176,-164 180,-138 90,-134 0,-130 -90,-134 -180,-138 -176,-164 -100,-200'),
+      cup: dots('0,-176 90,-206 170,-244 150,-190 90,-140 0,-122 -90,-140 -150,-190 -170,-244 -90,-206'),
+    };
+    const top = at(blob(tops[kind]));
+    painting.layer().shape(top, '#fdfbf6', 1, 1).layer({ blend: 'multiply' });
+    wash(painting, top, cap, { size: 76 * size, opacity: 0.95 });
+    painting.within([top], () =>
+      wash(
+        painting,
+        top.map(([u, v]): Point => [u + 26 * size, v + 30 * size]),
+        tone(cap, -0.08),
+        { size: 80 * size, opacity: 0.6 },
+      ),
+    );
+    for (let i = -9; i <= 9; i += 1) {
+      const edge = kind === 'bell' ? 100 : kind === 'round' ? 132 : kind === 'flat' ? 172 : 92;
+      painting.stroke(
+        at([
+          [i * 2.4, -128],
+          [(i / 9) * edge * 0.7, -128],
+          [(i / 9) * edge, -139],
+        ]),
+        { brush: pen, color: '#8c6444', size: 2.5 * size, opacity: 0.6 },
+      );
+    }
+    if (cap === '#dc4a38') {
+      painting.layer({ clip: false });
+      for (const [u, v, r] of [
+        [-60, -220, 17],
+        [4, -240, 21],
+        [66, -210, 16],
+        [-98, -168, 12],
+        [-16, -180, 15],
+        [46, -164, 12],
+        [104, -166, 11],
+      ] as const)
+        painting.shape(at(ellipse(u, v, r, r * 0.8)), '#fdf8ee', 0.96, 1);
+    }
+  };
+  mushroom(330, 500, 1.25, -0.08, '#dc4a38', 'round');
+  mushroom(520, 520, 0.66, 0.14, '#dc4a38', 'round');
+  mushroom(810, 480, 1.16, 0.05, '#b8763c', 'bell');
+  mushroom(700, 510, 0.62, -0.2, '#c8884c', 'bell');
+  mushroom(270, 1020, 1.02, 0.06, '#8c86ac', 'flat');
+  mushroom(420, 1050, 0.62, 0.2, '#9c94b8', 'flat');
+  mushroom(790, 1030, 1.22, -0.04, '#e8a83c', 'cup');
+  mushroom(620, 1060, 0.74, -0.16, '#efb858', 'cup');
+  painting.layer({ blend: 'multiply' });
+  for (const [left, right, y] of [
+    [190, 620, 520],
+    [640, 930, 508],
+    [130, 500, 1052],
+    [560, 950, 1064],
+  ] as const) {
+    for (let i = 0; i < 44; i += 1) {
+      const x = chance.between(left, right);
+      const reach = chance.between(20, 84);
+      const bend = chance.near(50);
+      painting.stroke(
+        [
+          [x, y + 12],
+          [x + bend * 0.3, y - reach * 0.5],
+          [x + bend, y - reach],
+        ],
+        {
+          brush: '软笔 水彩',
+          color: chance.pick(['#7fa468', '#5c8c6c', '#a4b46c']),
+          size: chance.between(7, 14),
+          opacity: 0.85,
+          pressure: pressures.swell,
+          settings: { ctrPressSize: 0.9 },
+        },
+      );
+    }
+    painting.stroke(
+      [
+        [left, y + 18],
+        [(left + right) / 2, y + 26],
+        [right, y + 16],
+      ],
+      { brush: '软笔 水彩', color: '#b8a884', size: 44, opacity: 0.6 },
+    );
+  }
+  const snail = dots('560,560 640,566 700,560 716,540 708,524');
+  painting.stroke(snail, { brush: '软笔 水彩', color: '#c8a484', size: 26, opacity: 0.95 });
+  painting.stroke(
+    Array.from({ length: 22 }, (_, i): Point => [
+      630 + Math.cos(i * 0.6) * (38 - i * 1.7),
+      530 + Math.sin(i * 0.6) * (34 - i * 1.5),
+    ]),
+    { brush: '软笔 水彩', color: '#a8643c', size: 17, opacity: 0.95 },
+  );
+  for (const u of [-6, 8])
+    painting
+      .stroke(
+        [
+          [708, 526],
+          [708 + u, 500],
+        ],
+        { brush: pen, color: '#8c6444', size: 4 },
+      )
+      .stroke(
+        [
+          [708 + u, 499],
+          [708.5 + u, 499],
+        ],
+        { color: '#4a3424', size: 7 },
+      );
   return painting;
 }
 
@@ -572,4 +712,4 @@ function jellyfish(): Painting {
   return painting;
 }
 
-export const pictures = { hydrangea, poppies, snowBird, jellyfish };
+export const pictures = { hydrangea, poppies, mushrooms, snowBird, jellyfish };

@@ -3,12 +3,14 @@ import type { Hono } from 'hono';
 import type { Service } from '../api.ts';
 import type { Tokens } from '../sessions.ts';
 import type { Ticket } from '../uploads.ts';
+import { arrive } from './people.ts';
+import { publish } from './works.ts';
 
 /*
  * The small community that an empty database begins with. Whatever a sample does goes through the endpoints, as when
  * a person does it in the app. Samples run in this order, each on what the earlier ones have left.
  */
-const samples: readonly Sample[] = [];
+const samples: readonly Sample[] = [arrive, publish];
 
 export type Sample = (stage: Stage) => Promise<void>;
 
@@ -17,7 +19,7 @@ export interface Stage {
   /** For what no endpoint can do, such as putting a date back. */
   readonly service: Service;
   /** The member of this name, who joins when first asked for. */
-  person(nickname: string): SamplePerson;
+  readonly person: (nickname: string) => SamplePerson;
 }
 
 /** Fills the database, or leaves it empty where anything fails. Nobody else may use the service meanwhile. */
@@ -65,13 +67,13 @@ export class SamplePerson {
     return data;
   }
 
-  /** Uploads a picture of this folder, and answers with its address. The kind is that of the ticket: "works". */
-  async upload(kind: string, name: string): Promise<string> {
-    const contentType = `image/${/\.(\w+)$/.exec(name)![1]!.replace('jpg', 'jpeg')}`;
-    const ticket = await this.ask<Ticket>('POST', `/community/${kind}/upload-url`, { contentType });
-    const body = readFileSync(new URL(name, import.meta.url));
+  /** Uploads a picture by its name. The path is where the tickets for its kind are: "/community/works". */
+  async upload(path: string, name: string): Promise<Ticket> {
+    const contentType = 'image/webp';
+    const ticket = await this.ask<Ticket>('POST', `${path}/upload-url`, { contentType });
+    const body = readFileSync(new URL(`pictures/${name}.webp`, import.meta.url));
     const { ok } = await this.#site.request(ticket.uploadUrl, { method: 'PUT', body });
     if (!ok) throw new Error(`${name} was refused`);
-    return ticket.fileUrl;
+    return ticket;
   }
 }
