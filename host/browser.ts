@@ -3,6 +3,7 @@ import { answerAnalytics } from './analytics.ts';
 import { answerAppLinks } from './appLinks.ts';
 import { answerDevice } from './device.ts';
 import { answerDrawing, type LoadTools } from './drawing.ts';
+import { answerFilePicker } from './filePicker.ts';
 import { answerGallery } from './gallery.ts';
 import { answerSharing } from './sharing.ts';
 import { answerSocialLogins } from './socialLogins.ts';
@@ -19,6 +20,7 @@ export function connectBrowserHost(loadTools: LoadTools = async () => []): Chann
   answerAppLinks(host);
   answerDevice(host);
   answerDrawing(host, loadTools);
+  answerFilePicker(host);
   answerGallery(host);
   answerSharing(host);
   answerSocialLogins(host);

@@ -30,7 +30,6 @@ export interface OpenCanvasRequest {
   readonly previewBytes?: Uint8Array<ArrayBuffer>;
   /** From where the page grows, in physical pixels of the screen. */
   readonly sourceRect?: PhysicalRect;
-  readonly pendingPsdPath?: string;
   readonly canvasName?: string;
 }
 
@@ -143,6 +142,43 @@ export type DrawingPageRequests = {
     request: PageSession & { readonly hiveId?: string; readonly sdkLayerId?: number },
   ) => Answer<{ readonly ok: true; readonly changed: boolean }>;
 
+  /** Marks a picture of the work and makes the file that the page then puts into the album, and removes. */
+  exportCanvasToAlbum: (
+    request: PageSession & ExportMarks & { readonly format: ExportFormat; readonly imagePath: string },
+  ) => Answer<{ readonly ok: true; readonly outputPath: string; readonly message: string }>;
+  /** All that is stored of the canvas, as a file that the page gives to the person, and removes. */
+  exportProjectFile: (request: PageSession) => Answer<{
+    readonly ok: true;
+    readonly filePath: string;
+    readonly fileName: string;
+    readonly fileBytes: number;
+  }>;
+  /** Where the engine keeps the frames of the work's film, and how many are there. */
+  ensurePlaybackArchive: (request: PageSession) => Answer<{
+    readonly ok: true;
+    readonly archiveRootPath: string;
+    readonly frameCount: number;
+    readonly playbackExportSupported: true;
+  }>;
+  /** The film also shows what an AI has begun, and made, when so many frames were there. */
+  recordPlaybackAiLoading: (
+    request: PageSession & { readonly anchorFrameCount: number; readonly previewImagePath?: string },
+  ) => Answer<{ readonly ok: true }>;
+  recordPlaybackAiResult: (
+    request: PageSession & {
+      readonly anchorFrameCount: number;
+      readonly imagePath?: string;
+      readonly imageUrl?: string;
+    },
+  ) => Answer<{ readonly ok: true; readonly skipped?: true }>;
+  /** The page puts the film into the album, and removes the file. */
+  exportPlaybackToAlbum: (request: PageSession & ExportMarks) => Answer<{
+    readonly ok: true;
+    readonly videoPath: string;
+    readonly frameCount: number;
+    readonly message: string;
+  }>;
+
   trackEvent: (
     request: PageSession & {
       readonly eventName: string;
@@ -150,6 +186,16 @@ export type DrawingPageRequests = {
     },
   ) => Answer<{ readonly ok: true }>;
 };
+
+export type ExportFormat = 'png' | 'jpeg';
+
+/** What is drawn on a picture or a film that leaves the app. */
+export interface ExportMarks {
+  readonly hasAiContent: boolean;
+  /** Counts only where an AI had a hand in it. */
+  readonly showAiWatermark: boolean;
+  readonly showAuthorWatermark: boolean;
+}
 
 /** The app's end. */
 export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(drawingPageChannel);

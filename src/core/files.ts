@@ -47,10 +47,15 @@ function parentFolder(path: string): string {
   return path.slice(0, Math.max(0, path.lastIndexOf('/')));
 }
 
-/** The ending of the file that an address or a path names, with its dot and in small letters. */
+/** The ending of a file's name, with its dot and in small letters. */
+export function fileExtension(path: string): string {
+  const name = fileName(path);
+  return name.lastIndexOf('.') > 0 ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
+}
+
+/** The same for the file that an address names. */
 export function urlPathExtension(url: string): string {
-  const name = fileName(/^[^?#]*/.exec(url)![0]);
-  return name.includes('.') ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
+  return fileExtension(/^[^?#]*/.exec(url)![0]);
 }
 
 /** The ending under which a picture is uploaded. */

@@ -1,17 +1,21 @@
 /*
- * Heavy work on pictures that comes up now and then. Each task has a worker of its own, which takes its memory
+ * Heavy work on pictures and files that comes up now and then. Each task has a worker of its own, which takes its memory
  * with it; the worker's file says what it does, as in `answerTask(flatten)`.
  */
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** Has a new worker do the task, and answers the bytes that come of it. */
-export async function runTask(worker: Worker, task: unknown): Promise<Bytes> {
+type Outcome<Result> =
+  | { readonly result: Result }
+  | { readonly failure: { readonly name: string; readonly message: string } };
+
+/** Has a new worker do the task, and answers what comes of it. An error keeps its name on the way. */
+export async function runTask<Result = Bytes>(worker: Worker, task: unknown): Promise<Result> {
   try {
     return await new Promise((resolve, reject) => {
-      worker.addEventListener('message', ({ data }: MessageEvent<Bytes | string>) => {
-        if (typeof data === 'string') reject(new Error(data));
-        else resolve(data);
+      worker.addEventListener('message', ({ data }: MessageEvent<Outcome<Result>>) => {
+        if ('result' in data) resolve(data.result);
+        else reject(Object.assign(new Error(data.failure.message), { name: data.failure.name }));
       });
       worker.addEventListener('error', ({ message }) => reject(new Error(message || '工作线程无法启动')));
       worker.postMessage(task);
@@ -22,12 +26,15 @@ export async function runTask(worker: Worker, task: unknown): Promise<Bytes> {
 }
 
 /** For the worker's end. */
-export function answerTask<Task>(work: (task: Task) => Promise<Bytes>): void {
+export function answerTask<Task, Result = Bytes>(work: (task: Task) => Promise<Result>): void {
   self.addEventListener('message', ({ data }: MessageEvent<Task>) => {
     // A promise that fails would end unheard.
     work(data).then(
-      (result) => postMessage(result, { transfer: [result.buffer] }),
-      (error: unknown) => postMessage(String(error)),
+      (result) => postMessage({ result }, { transfer: result instanceof Uint8Array ? [result.buffer] : [] }),
+      (error: unknown) => {
+        const { name, message } = error instanceof Error ? error : new Error(String(error));
+        postMessage({ failure: { name, message } });
+      },
     );
   });
 }

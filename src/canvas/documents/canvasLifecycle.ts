@@ -42,20 +42,35 @@ export async function nextCanvasName(): Promise<string> {
 
 export async function createCanvasDocument(wanted: NewCanvas): Promise<CanvasDocumentMeta> {
   const { name, source, creationMode, width, height } = wanted;
-  const size = { width: Math.round(width), height: Math.round(height) };
-  TrackingService.track('canvas_create_click', { source, ...size });
-  try {
+  return reportCreation(source, wanted, async () => {
     const id = CanvasStorage.generateCanvasId();
     const meta = { id, name, createdAt: new Date(), width, height, creationMode };
-    // Works exist only here, so the browser shouldn't clear them away when space runs short.
-    navigator.storage.persist().catch(() => undefined);
     await resetCanvasLayerStore(id);
     await CanvasStorage.upsertCanvas(meta);
-    TrackingService.track('canvas_create_result', { source, result: 'success', canvas_id: id, ...size });
     return meta;
+  });
+}
+
+/** Creates a canvas, and tells the analytics what has come of it. */
+export async function reportCreation(
+  source: string,
+  { width, height }: Size,
+  create: () => Promise<CanvasDocumentMeta>,
+): Promise<CanvasDocumentMeta> {
+  const report = { source, width: Math.round(width), height: Math.round(height) };
+  TrackingService.track('canvas_create_click', report);
+  try {
+    // Works exist only here, so the browser shouldn't clear them away when space runs short.
+    navigator.storage.persist().catch(() => undefined);
+    const canvas = await create();
+    TrackingService.track('canvas_create_result', { ...report, result: 'success', canvas_id: canvas.id });
+    return canvas;
   } catch (error) {
-    const report = { source, result: 'failed', ...size, error_code: 'create_failed' };
-    TrackingService.track('canvas_create_result', report);
+    TrackingService.track('canvas_create_result', {
+      ...report,
+      result: 'failed',
+      error_code: 'create_failed',
+    });
     throw error;
   }
 }
@@ -147,39 +162,58 @@ export async function finishInterruptedWork(): Promise<void> {
   }
 }
 
+/** What a canvas is made of besides its layers. */
+interface CanvasContent extends Size {
+  readonly name: string;
+  /** PNG; without one, the layers are put together. */
+  readonly preview: Uint8Array<ArrayBuffer> | undefined;
+}
+
+/**
+ * Makes a canvas of something else. The function stores its layers, and only then the canvas is in the list. Where a
+ * step fails, or the tab ends, nothing of it stays.
+ */
+export async function makeCanvas(
+  fill: (canvasId: string) => Promise<CanvasContent>,
+): Promise<CanvasDocumentMeta> {
+  const id = CanvasStorage.generateCanvasId();
+  const release = await holdCanvas(id);
+  try {
+    await beginWork(id, 'removal');
+    const { preview, ...content } = await fill(id);
+    const canvas = { ...content, id, createdAt: new Date() };
+    await CanvasStorage.upsertCanvas(canvas);
+    await beginWork(id, 'preview');
+    await (preview
+      ? CanvasAutosaveService.persistWorkPreview(id, preview)
+      : CanvasAutosaveService.renewWorkPreview(canvas));
+    return (await CanvasStorage.findCanvasById(id)) ?? canvas;
+  } catch (error) {
+    AppLogger.error(`[画布存储][makeCanvas] 失败并回滚 canvasId=${id}`, error);
+    await CanvasStorage.removeCanvas(id).catch(() => undefined);
+    await removeContents(id).catch((failure: unknown) => {
+      AppLogger.error(`[画布存储][makeCanvas] 回滚清理失败 canvasId=${id}`, failure);
+    });
+    throw error;
+  } finally {
+    await release?.();
+  }
+}
+
 export const CanvasDuplicateService = {
-  /** Answers the copy, which has all that the person sees of the canvas. A copy that fails leaves nothing behind. */
-  async duplicate(source: CanvasDocumentMeta): Promise<CanvasDocumentMeta> {
-    const id = CanvasStorage.generateCanvasId();
-    const line = `sourceCanvasId=${source.id} targetCanvasId=${id}`;
-    const place = '[画布复制][CanvasDuplicateService.duplicate]';
-    AppLogger.info(`${place} 开始 ${line}`);
-    const release = await holdCanvas(id);
-    try {
+  /** Answers the copy, which has all that the person sees of the canvas. */
+  duplicate: (source: CanvasDocumentMeta): Promise<CanvasDocumentMeta> =>
+    makeCanvas(async (id) => {
+      const line = `sourceCanvasId=${source.id} targetCanvasId=${id}`;
+      AppLogger.info(`[画布复制][CanvasDuplicateService.duplicate] 开始 ${line}`);
       if (!(await CanvasStorage.findCanvasById(source.id))) throw new Error(canvasGoneMessage);
-      await beginWork(id, 'removal');
       // Mends what is damaged, so that the copy is whole too.
       await CanvasDocumentRestoreService.loadForNativeCanvas(source.id, source);
       await readFiles(source.id, () => copyLayers(source.id, id));
       const { name, width, height, previewImagePath } = source;
-      const copy = { id, name: `${name} 副本`, createdAt: new Date(), width, height };
-      await CanvasStorage.upsertCanvas(copy);
-      await (previewImagePath ? beginWork(id, 'preview') : endWork(id));
-      const preview = previewImagePath && (await readBytes(resolveStoredPath(previewImagePath)));
-      if (preview) await CanvasAutosaveService.persistWorkPreview(id, preview);
-      AppLogger.info(`${place} 完成 targetCanvasId=${id}`);
-      return (await CanvasStorage.findCanvasById(id)) ?? copy;
-    } catch (error) {
-      AppLogger.error(`${place} 失败并回滚 ${line}`, error);
-      await CanvasStorage.removeCanvas(id).catch(() => undefined);
-      await removeContents(id).catch((failure: unknown) => {
-        AppLogger.error(`[画布复制][CanvasDuplicateService._rollback] 回滚清理失败 canvasId=${id}`, failure);
-      });
-      throw error;
-    } finally {
-      await release?.();
-    }
-  },
+      const preview = previewImagePath ? await readBytes(resolveStoredPath(previewImagePath)) : undefined;
+      return { name: `${name} 副本`, width, height, preview };
+    }),
 };
 
 async function copyLayers(from: string, to: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { unzlibSync } from 'fflate';
+import { checksum } from '../checksum.ts';
 import type { Pixels } from './geometry.ts';
 import { PixelPacker, unpackPixels } from './pack.ts';
 import { wordsOf } from './surface.ts';
@@ -57,18 +58,6 @@ function framePart(png: Uint8Array<ArrayBuffer>, start: number, length: number, 
   view.setUint32(start, length);
   for (let i = 0; i < 4; i += 1) png[start + 4 + i] = name.charCodeAt(i);
   view.setUint32(end, checksum(png.subarray(start + 4, end)));
-}
-
-const checksums = Uint32Array.from({ length: 256 }, (_, byte) => {
-  let value = byte;
-  for (let bit = 0; bit < 8; bit += 1) value = value & 1 ? 0xedb88320 ^ (value >>> 1) : value >>> 1;
-  return value;
-});
-
-function checksum(bytes: Uint8Array): number {
-  let value = -1;
-  for (let i = 0; i < bytes.length; i += 1) value = checksums[(value ^ bytes[i]!) & 255]! ^ (value >>> 8);
-  return ~value >>> 0;
 }
 
 /** The picture's pixels, or nothing for the rare kinds that are left to the browser: interlaced, or not 8 bits deep. */

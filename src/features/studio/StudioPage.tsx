@@ -12,7 +12,7 @@ import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
 import { LoadingView } from '../../ui/PagedList.tsx';
 import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
 import { guardRestrictedAccount } from '../../account/guards.ts';
-import { deleteCanvases, duplicateCanvas } from './actions.tsx';
+import { deleteCanvases, duplicateCanvas, importCanvas } from './actions.tsx';
 import { showCreateCanvasPopover } from './CreateCanvasPopover.tsx';
 import { useRequestedCanvas } from './openCanvas.ts';
 import { PrivacyTipBanner } from './PrivacyTipBanner.tsx';
@@ -95,9 +95,7 @@ function Actions() {
       </button>
       {!isCreating && (
         <>
-          <HeaderButton onTap={() => showOverlayToast('导入作品的功能正在准备，很快就能用上')}>
-            导入
-          </HeaderButton>
+          <HeaderButton onTap={importCanvas}>导入</HeaderButton>
           <HeaderButton ref={setCreateButton} onTap={create}>
             创建画布
           </HeaderButton>

@@ -9,7 +9,10 @@ import {
 } from 'react-icons/md';
 import { CanvasDuplicateService, deleteCanvas } from '../../canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
+import { importAndOpenCanvas, importedExtensions } from '../../canvas/newCanvas/importCanvas.ts';
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
+import { filePicker } from '../../core/filePicker.ts';
+import { openTemporaryFolder } from '../../core/files.ts';
 import { container } from '../../core/state.ts';
 import { showConfirmDialog, showNameDialog } from '../../ui/dialogs.tsx';
 import { hideLoading, showLoading } from '../../ui/loading.tsx';
@@ -58,6 +61,24 @@ export async function renameStudioPortfolio({ id, name }: CompositionGroup): Pro
     emptyMessage: '作品集名称不能为空',
   });
   if (next !== undefined) await changeLayout((layout) => renamePortfolio(layout, id, next));
+}
+
+/** Has the person choose a file from outside the app, and makes a canvas of it. */
+export async function importCanvas(): Promise<void> {
+  if (CanvasStorage.currentUserId === undefined) {
+    showOverlayToast('当前账号不可用，无法导入');
+    return;
+  }
+  const folder = await openTemporaryFolder();
+  try {
+    const request = { extensions: importedExtensions, folder: folder.path };
+    const file = await filePicker.call('pick', request, { timeout: Infinity });
+    if (file) await importAndOpenCanvas(file);
+  } catch (error) {
+    showFailure('导入失败', error);
+  } finally {
+    await folder.release();
+  }
 }
 
 /** Answers whether there is a copy. */

@@ -1,0 +1,15 @@
+import type { FilePickerMethods } from '../src/core/filePicker.ts';
+import type { ChannelEnd } from '../src/core/host.ts';
+import { chooseFiles, keepCopy } from './chooseFiles.ts';
+
+/** The file chooser of the browser. */
+export function answerFilePicker(host: ChannelEnd): void {
+  host.channel<object, FilePickerMethods>('zenva.art/file_picker').answer({
+    pick: async ({ extensions, folder }) => {
+      // Phones know files by their type alone: they would grey out our own.
+      const knowsExtensions = matchMedia('(pointer: fine)').matches;
+      const [file] = await chooseFiles(1, knowsExtensions ? extensions.join() : '');
+      return file && keepCopy(file, folder);
+    },
+  });
+}

@@ -1,0 +1,69 @@
+import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { keyOf, layerBox } from '../layers/layerStore.ts';
+
+/** What the AI panel keeps for one canvas, as project files carry it. */
+export interface CanvasAiState {
+  readonly prompt: string;
+  readonly selectedWorkflowId: string | undefined;
+  /** By the workflow's id. */
+  readonly workflowPromptMap: Readonly<Record<string, string>>;
+  readonly workflowRedrawMap: Readonly<Record<string, number>>;
+  /** Each with its picture in `localPath`. */
+  readonly referenceImages: readonly JsonMap[];
+  readonly uploadCache: { readonly sourceSignature: string; readonly objectKey: string } | undefined;
+  /** Each with its picture in `imagePath`. */
+  readonly generatedImages: readonly JsonMap[];
+}
+
+const names = {
+  prompt: 'ai_prompt',
+  selectedWorkflowId: 'ai_selected_workflow',
+  workflowPromptMap: 'ai_workflow_prompt',
+  workflowRedrawMap: 'ai_workflow_redraw',
+  referenceImages: 'ai_reference_images',
+  uploadCache: 'ai_upload_cache',
+  generatedImages: 'ai_history_images',
+} as const satisfies Record<keyof CanvasAiState, string>;
+
+const fields = Object.keys(names) as (keyof CanvasAiState)[];
+
+export async function loadAiState(canvasId: string): Promise<CanvasAiState> {
+  const values = await layerBox.getAll(fields.map((field) => keyOf(canvasId, names[field])));
+  return readAiState(Object.fromEntries(fields.map((field, i) => [field, values[i]])));
+}
+
+/** Leaves alone what the state doesn't have. */
+export async function saveAiState(canvasId: string, state: CanvasAiState): Promise<void> {
+  const isThere = (value: unknown) =>
+    value !== undefined && value !== '' && (typeof value !== 'object' || Object.keys(value!).length > 0);
+  const records = fields.filter((field) => isThere(state[field]));
+  await layerBox.change(
+    Object.fromEntries(records.map((field) => [keyOf(canvasId, names[field]), state[field]])),
+  );
+}
+
+/** Of a map that may come from anywhere; what makes no sense is left out. */
+export function readAiState(map: JsonMap): CanvasAiState {
+  const entries = (value: unknown) => Object.entries(asJsonMap(value) ?? {}).filter(([key]) => key !== '');
+  const maps = (value: unknown) =>
+    Array.isArray(value) ? value.map(asJsonMap).filter((item) => item !== undefined) : [];
+  const [sourceSignature, objectKey] = ['sourceSignature', 'objectKey'].map((key) =>
+    textOrEmpty(asJsonMap(map.uploadCache)?.[key]),
+  ) as [string, string];
+  return {
+    prompt: textOrEmpty(map.prompt),
+    selectedWorkflowId: textOrEmpty(map.selectedWorkflowId) || undefined,
+    workflowPromptMap: Object.fromEntries(
+      entries(map.workflowPromptMap).map(([key, value]) => [key, textOrEmpty(value)]),
+    ),
+    workflowRedrawMap: Object.fromEntries(
+      entries(map.workflowRedrawMap).flatMap(([key, value]) => {
+        const strength = Number(value);
+        return Number.isFinite(strength) ? [[key, strength]] : [];
+      }),
+    ),
+    referenceImages: maps(map.referenceImages),
+    uploadCache: sourceSignature && objectKey ? { sourceSignature, objectKey } : undefined,
+    generatedImages: maps(map.generatedImages),
+  };
+}

@@ -1,0 +1,114 @@
+import { checksum } from '../../core/checksum.ts';
+import { fileName } from '../../core/files.ts';
+import { asJsonMap, isPngBytes, type JsonMap } from '../../core/format.ts';
+import { AppLogger } from '../../core/log.ts';
+import { BaseRepository } from '../../data/repository.ts';
+import type { ExportFormat } from '../../core/drawingPage.ts';
+import { loadAiState } from './aiState.ts';
+
+/* The label by which a picture says that an AI had a hand in it: the service writes it, the file carries it. */
+
+type Bytes = Uint8Array<ArrayBuffer>;
+
+/** In milliseconds. */
+const patience = 30_000;
+
+class AigcRepository extends BaseRepository {
+  read = (fileNameOfResult: string) =>
+    this.get('/api/v1/comfy/aigc-info', findLabel, { fileName: fileNameOfResult }, { timeout: patience });
+}
+
+const repository = new AigcRepository();
+
+/** Where the reply has it depends on the service's version. */
+function findLabel(data: unknown): JsonMap | undefined {
+  const body = asJsonMap(data);
+  const normalized = asJsonMap(body?.normalized);
+  const isLabel = (map: JsonMap | undefined) => (map?.Label ?? map?.ContentProducer ?? null) !== null;
+  return (
+    asJsonMap(body?.AIGC) ??
+    (isLabel(body) ? body : undefined) ??
+    asJsonMap(normalized?.AIGC) ??
+    (isLabel(normalized) ? normalized : undefined)
+  );
+}
+
+/** The label of the canvas's newest AI picture. Without one, the export goes on without it. */
+export async function queryAigcInfo(canvasId: string, format: ExportFormat): Promise<JsonMap | undefined> {
+  const [newest] = (await loadAiState(canvasId)).generatedImages;
+  const ending = format === 'png' ? 'png' : 'jpg';
+  const name =
+    (typeof newest?.imagePath === 'string' && fileName(newest.imagePath)) ||
+    `layer_${Date.now()}_ai.${ending}`;
+  const result = await repository.read(name);
+  const label = result.success ? result.data : undefined;
+  if (!label) {
+    const reason = result.success ? 'empty' : `request failed: ${result.message}`;
+    AppLogger.warning(`[CanvasExportService] aigc-info ${reason}, skip metadata write fileName=${name}`);
+  }
+  return label;
+}
+
+export function embedAigc(picture: Bytes, label: JsonMap): Bytes {
+  return isPngBytes(picture) ? embedAigcIntoPng(picture, label) : embedAigcIntoJpeg(picture, label);
+}
+
+const encoder = new TextEncoder();
+
+/** As a text of its own, right before the end of the picture. */
+function embedAigcIntoPng(png: Bytes, label: JsonMap): Bytes {
+  const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
+  let end = 8;
+  for (;;) {
+    if (end + 8 > png.length) throw new Error('PNG 未找到 IEND chunk');
+    const next = end + view.getUint32(end) + 12;
+    if (next > png.length) throw new Error('PNG chunk 边界非法');
+    if (view.getUint32(end + 4) === 0x49454e44) break;
+    end = next;
+  }
+  // The keyword's end, no compression, no language, no translated keyword.
+  const content = encoder.encode(`iTXtAIGC\0\0\0\0\0${JSON.stringify(label)}`);
+  const chunk = new Uint8Array(content.length + 8);
+  const chunkView = new DataView(chunk.buffer);
+  chunkView.setUint32(0, content.length - 4);
+  chunk.set(content, 4);
+  chunkView.setUint32(content.length + 4, checksum(content));
+  return insert(png, end, chunk);
+}
+
+const xmpMark = 'http://ns.adobe.com/xap/1.0/\0';
+const longestSegment = 65533;
+
+/** As XMP, after all that stands before the picture already. */
+function embedAigcIntoJpeg(jpeg: Bytes, label: JsonMap): Bytes {
+  if (jpeg.length < 4 || jpeg[0] !== 0xff || jpeg[1] !== 0xd8) throw new Error('不是有效的 JPEG 文件');
+  // A text that ends the section would let the rest out.
+  const json = JSON.stringify(label).replaceAll(']]>', ']]\\u003e');
+  const payload = encoder.encode(`${xmpMark}<x:xmpmeta xmlns:x="adobe:ns:meta/">
+  <rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
+    <rdf:Description xmlns:canvas="https://zenva.art/aigc/1.0/">
+      <canvas:AIGC><![CDATA[${json}]]></canvas:AIGC>
+    </rdf:Description>
+  </rdf:RDF>
+</x:xmpmeta>
+`);
+  if (payload.length > longestSegment) throw new Error('JPEG APP1 元数据过大');
+  let at = 2;
+  while (at + 4 < jpeg.length && jpeg[at] === 0xff && (jpeg[at + 1]! & 0xf0) === 0xe0) {
+    const length = (jpeg[at + 2]! << 8) | jpeg[at + 3]!;
+    if (length < 2) break;
+    at += length + 2;
+  }
+  const segment = new Uint8Array(payload.length + 4);
+  new DataView(segment.buffer).setUint32(0, (0xffe1 << 16) | (payload.length + 2));
+  segment.set(payload, 4);
+  return insert(jpeg, at, segment);
+}
+
+function insert(bytes: Bytes, at: number, part: Bytes): Bytes {
+  const result = new Uint8Array(bytes.length + part.length);
+  result.set(bytes.subarray(0, at));
+  result.set(part, at);
+  result.set(bytes.subarray(at), at + part.length);
+  return result;
+}

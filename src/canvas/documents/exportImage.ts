@@ -1,0 +1,74 @@
+import { authControllerProvider } from '../../account/session/authController.ts';
+import type { DrawingPageRequests, ExportFormat, ExportMarks } from '../../core/drawingPage.ts';
+import { joinPath, openTemporaryFolder, readFile, removeFile, writeFile } from '../../core/files.ts';
+import { AppLogger, logTaggedError } from '../../core/log.ts';
+import { container } from '../../core/state.ts';
+import { drawShareMarks } from '../../media/marks.ts';
+import { imageExtensionOf } from '../../media/pictureBytes.ts';
+import { embedAigc, queryAigcInfo } from './aigcLabel.ts';
+import { fileProblemOf } from './importProblems.ts';
+
+const kinds = {
+  png: { label: 'PNG', extension: 'png', type: 'image/png' },
+  jpeg: { label: 'JPEG', extension: 'jpg', type: 'image/jpeg' },
+} as const;
+
+const jpegQuality = 0.95;
+
+/** Pictures for the album. */
+export const exportRequests: Pick<DrawingPageRequests, 'exportCanvasToAlbum'> = {
+  async exportCanvasToAlbum({ canvasId, format, imagePath, ...marks }) {
+    const { label, extension } = kinds[format];
+    const source = await readFile(imagePath);
+    if (!source) return { ok: false, error: '导出源图不存在' };
+    if (source.size === 0) return { ok: false, error: '未获取到画布图像' };
+    const folder = await openTemporaryFolder();
+    try {
+      let picture: Blob = await composeExportWatermarks(source, format, marks);
+      // Also where the person doesn't want to see the mark.
+      const aigc = marks.hasAiContent ? await queryAigcInfo(canvasId, format) : undefined;
+      if (aigc) picture = new Blob([embedAigc(new Uint8Array(await picture.arrayBuffer()), aigc)]);
+      const outputPath = joinPath(folder.path, `nc_export_out_${Date.now()}.${extension}`);
+      await writeFile(outputPath, picture);
+      removeFile(imagePath).catch(() => undefined);
+      return { ok: true, outputPath, message: `导出${label}成功，已保存到相册` };
+    } catch (error) {
+      logTaggedError('原生设置业务桥', 'exportCanvasToAlbum', `导出失败 format=${label}`, error);
+      await folder.release();
+      return { ok: false, error: fileProblemOf(error) ?? `导出${label}失败` };
+    }
+  },
+};
+
+/** The picture in its format, with the marks that belong on it. One that needs neither stays as it is. */
+async function composeExportWatermarks(
+  source: Blob,
+  format: ExportFormat,
+  { hasAiContent, showAiWatermark, showAuthorWatermark }: ExportMarks,
+): Promise<Blob> {
+  const { extension, type } = kinds[format];
+  const number = showAuthorWatermark ? watermarkUserLabel() : '';
+  const ai = hasAiContent && showAiWatermark;
+  if (!ai && !number && (await imageExtensionOf(source)) === extension) return source;
+  const picture = await createImageBitmap(source);
+  const context = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!;
+  if (format === 'jpeg') {
+    // It knows no clear pixels, and would show them black.
+    context.fillStyle = '#fff';
+    context.fillRect(0, 0, picture.width, picture.height);
+  }
+  context.drawImage(picture, 0, 0);
+  picture.close();
+  try {
+    await drawShareMarks(context, { ai, number });
+  } catch (error) {
+    AppLogger.warning(`[CanvasExportService] draw watermark failed error=${String(error)}`);
+  }
+  return context.canvas.convertToBlob({ type, quality: jpegQuality });
+}
+
+/** The number by which others find the person who is signed in. */
+export function watermarkUserLabel(): string {
+  const user = container.read(authControllerProvider).value?.user;
+  return user?.zenvaId.trim() || (user?.id ? String(user.id) : '');
+}

@@ -1,0 +1,44 @@
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { Controller, controllerProvider } from '../../core/state.ts';
+import { SpUtil } from '../../core/storage.ts';
+
+export interface ExportWatermarkSettings {
+  /** The person's number stands on what leaves the app. */
+  readonly addAuthorWatermark: boolean;
+  /** What an AI had a hand in doesn't show it. */
+  readonly removeAiWatermark: boolean;
+}
+
+const keys = {
+  addAuthorWatermark: 'new_canvas_add_author_export_watermark',
+  removeAiWatermark: 'new_canvas_remove_ai_watermark',
+} as const;
+
+class ExportWatermarkController extends Controller<ExportWatermarkSettings> {
+  #userId = 0;
+
+  override build(): ExportWatermarkSettings {
+    this.#userId = Math.max(0, this.ref.watch(currentUserIdProvider) ?? 0);
+    return {
+      addAuthorWatermark: SpUtil.getBool(this.#keyOf('addAuthorWatermark')),
+      removeAiWatermark: SpUtil.getBool(this.#keyOf('removeAiWatermark')),
+    };
+  }
+
+  toggle(setting: keyof ExportWatermarkSettings): void {
+    const isOn = !this.state[setting];
+    SpUtil.set(this.#keyOf(setting), isOn);
+    this.state = { ...this.state, [setting]: isOn };
+  }
+
+  #keyOf(setting: keyof ExportWatermarkSettings): string {
+    return `${keys[setting]}_${this.#userId}`;
+  }
+}
+
+/** How each person wants exports to be marked. */
+export const exportWatermarkProvider = controllerProvider(
+  'exportWatermarkProvider',
+  () => new ExportWatermarkController(),
+  { lifetime: 'watched' },
+);

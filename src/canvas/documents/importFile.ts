@@ -1,0 +1,27 @@
+import { FileProblem } from '../../core/fileProblem.ts';
+import { fileExtension, fileName } from '../../core/files.ts';
+import { Refusal } from '../../ui/submit.ts';
+import { nextCanvasName } from './canvasLifecycle.ts';
+import { fileProblemOf } from './importProblems.ts';
+import { importProjectArchive } from './projectFile.ts';
+import { importPsd } from './psdFile.ts';
+
+export interface ImportRequest {
+  readonly path: string;
+  /** As the person knows the file. */
+  readonly name: string;
+}
+
+/** Makes a new canvas of the file, and answers its id. What can't be imported is refused with a reason. */
+export async function runImportRequest({ path, name }: ImportRequest): Promise<string> {
+  try {
+    const extension = fileExtension(name);
+    if (extension === '.zenva') return await importProjectArchive(path);
+    if (extension !== '.psd') throw new FileProblem('请选择 *.zenva 或 *.psd 文件');
+    const title = fileName(name).slice(0, -extension.length).trim();
+    return await importPsd(path, title || (await nextCanvasName()));
+  } catch (error) {
+    const problem = fileProblemOf(error);
+    throw problem ? new Refusal(problem, { cause: error }) : error;
+  }
+}

@@ -1,0 +1,29 @@
+import { FileProblem } from '../../core/fileProblem.ts';
+import { isStoreFull } from '../../core/files.ts';
+import type { Size } from '../layers/layerRecord.ts';
+
+const longestSide = 8192;
+const mostLayers = 500;
+/** What the pixels of all layers may take up: the engine holds them all. */
+const largestDocument = 4 * 1024 ** 3;
+
+/** Refuses what would open nowhere. */
+export function checkImport(
+  { width, height }: Size,
+  layerCount: number,
+  paintedCount: number = layerCount,
+): void {
+  if (!(width >= 1 && height >= 1)) throw new FileProblem('画布尺寸无效，无法导入');
+  if (Math.max(width, height) > longestSide) {
+    throw new FileProblem(`画布尺寸 ${width}x${height} 超过 ${longestSide}px 上限，暂不支持导入`);
+  }
+  if (layerCount > mostLayers || paintedCount * width * height * 4 > largestDocument) {
+    throw new FileProblem(`图层过多（${layerCount} 个），暂不支持导入`);
+  }
+}
+
+/** What the person reads; nothing where only the log understands it. */
+export function fileProblemOf(error: unknown): string | undefined {
+  if (FileProblem.is(error)) return error.message;
+  return isStoreFull(error) ? '存储空间不足，请清理空间后重试' : undefined;
+}

@@ -1,0 +1,61 @@
+import { FileProblem } from '../../core/fileProblem.ts';
+import { readFile, resolveStoredPath } from '../../core/files.ts';
+import { runTask } from '../../core/task.ts';
+import { checkpointFolderOf } from '../layers/layerImages.ts';
+import { LayerInfo, type Size } from '../layers/layerRecord.ts';
+import { resetCanvasLayerStore } from '../layers/layerStore.ts';
+import { makeCanvas, reportCreation } from './canvasLifecycle.ts';
+import type { PsdReading, ReadPsdLayer } from './psdReader.ts';
+
+const headerSize = 22;
+const shortestSide = 10;
+const longestSide = 4096;
+
+/** Of the file's header; what can't become a canvas is refused before anything large is read. */
+async function readPsdDocumentSize(path: string): Promise<Size> {
+  const file = await readFile(path);
+  if (!file) throw new FileProblem('PSD 文件不存在或无法读取');
+  if (file.size < headerSize) throw new FileProblem('PSD 文件不完整，无法读取尺寸');
+  const header = new DataView(await file.slice(0, headerSize).arrayBuffer());
+  const mark = new TextDecoder().decode(header.buffer.slice(0, 4));
+  if (mark !== '8BPS') throw new FileProblem('请选择有效的 PSD 文件');
+  const [height, width] = [header.getUint32(14), header.getUint32(18)];
+  if (Math.min(width, height) < shortestSide) throw new FileProblem('PSD 文档尺寸过小，无法创建画布');
+  if (Math.max(width, height) > longestSide) {
+    throw new FileProblem(`PSD 尺寸 ${width}x${height} 超过 ${longestSide}px 上限，暂不支持导入`);
+  }
+  return { width, height };
+}
+
+/** Makes a new canvas of a PSD file, and answers its id. */
+export async function importPsd(path: string, name: string): Promise<string> {
+  const size = await readPsdDocumentSize(path);
+  const create = () =>
+    makeCanvas(async (id) => {
+      const folder = checkpointFolderOf(id);
+      const reading: PsdReading = { path, folder: resolveStoredPath(folder) };
+      const worker = new Worker(new URL('./psdReader.ts', import.meta.url), { type: 'module' });
+      const read = await runTask<readonly ReadPsdLayer[]>(worker, reading);
+      const layers = read.map(({ look, picture }, i): LayerInfo => {
+        const layer = { ...LayerInfo.createDefault(i), ...look };
+        if (!picture) return layer;
+        const { left: offsetX, top, width: imageWidth, height: imageHeight } = picture;
+        const offsetY = size.height - top - imageHeight;
+        return {
+          ...layer,
+          imagePath: `${folder}/${picture.name}`,
+          offsetX,
+          offsetY,
+          imageWidth,
+          imageHeight,
+        };
+      });
+      await resetCanvasLayerStore(id, {
+        background: LayerInfo.createBackground(),
+        layers,
+        selectedLayerId: layers.at(-1)?.id,
+      });
+      return { ...size, name, preview: undefined };
+    });
+  return (await reportCreation('import_psd', size, create)).id;
+}

@@ -1,0 +1,50 @@
+import { FileProblem } from '../../core/fileProblem.ts';
+import { isStoreFull, joinPath, readBytes, writeFile } from '../../core/files.ts';
+import { writePng } from '../../core/pixels/png.ts';
+import { answerTask } from '../../core/task.ts';
+import { checkImport } from './importProblems.ts';
+import { readPsdLayers, type PsdLayerLook } from './psdLayers.ts';
+
+/* A worker that makes a PNG file of each layer of a PSD file, and ends. */
+
+export interface PsdReading {
+  readonly path: string;
+  /** Where the pictures go. */
+  readonly folder: string;
+}
+
+export interface ReadPsdLayer {
+  readonly look: PsdLayerLook;
+  /** Missing for an empty layer. The place counts from the upper left corner. */
+  readonly picture?: {
+    readonly name: string;
+    readonly left: number;
+    readonly top: number;
+    readonly width: number;
+    readonly height: number;
+  };
+}
+
+async function read({ path, folder }: PsdReading): Promise<readonly ReadPsdLayer[]> {
+  const bytes = (await readBytes(path))!;
+  try {
+    const { size, layers } = readPsdLayers(bytes);
+    checkImport(size, layers.length);
+    const written: ReadPsdLayer[] = [];
+    for (const [i, { look, pixels }] of layers.entries()) {
+      const shown = pixels();
+      if (shown) {
+        const { left, top, width, height } = shown;
+        const name = `psd_${i}.png`;
+        await writeFile(joinPath(folder, name), writePng(shown));
+        written.push({ look, picture: { name, left, top, width, height } });
+      } else written.push({ look });
+    }
+    return written;
+  } catch (error) {
+    if (FileProblem.is(error) || isStoreFull(error)) throw error;
+    throw new FileProblem(`PSD 文件已损坏或格式不受支持，无法导入`, { cause: error });
+  }
+}
+
+answerTask(read);

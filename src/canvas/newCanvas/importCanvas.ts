@@ -1,0 +1,25 @@
+import { fileExtension } from '../../core/files.ts';
+import { openCompositionStudio } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import { codeLoader } from '../../ui/onDemand.tsx';
+import { submit } from '../../ui/submit.ts';
+import type { ImportRequest } from '../documents/importFile.ts';
+import { compositionPageUiProvider } from './pageUi.ts';
+
+/** What can become a canvas: projects of this app, and the layers of other programs. */
+export const importedExtensions: readonly string[] = ['.zenva', '.psd'];
+
+export const canImport = (name: string) => importedExtensions.includes(fileExtension(name));
+
+const loadImport = codeLoader(() => import('../documents/importFile.ts'));
+
+/** Makes a new canvas of a file and has the studio open it; the person hears what keeps it from that. */
+export async function importAndOpenCanvas(file: ImportRequest): Promise<void> {
+  const canvasId = await submit({ waiting: '正在导入...', problem: '导入失败，请重试' }, async () => {
+    const { runImportRequest } = await loadImport();
+    return runImportRequest(file);
+  });
+  if (canvasId === undefined) return;
+  openCompositionStudio();
+  container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvasId);
+}

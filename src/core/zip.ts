@@ -1,0 +1,110 @@
+import { inflateSync, Zip, ZipDeflate } from 'fflate';
+import { checksum } from './checksum.ts';
+import { FileProblem } from './fileProblem.ts';
+
+/*
+ * Zip archives, one file of theirs at a time: a large one needs no more memory than its largest file. It works without
+ * a pause, so it belongs in a worker.
+ */
+
+export interface ZipEntry {
+  readonly size: number;
+  /** Fails where the content isn't what was packed. */
+  read(): Promise<Uint8Array<ArrayBuffer>>;
+}
+
+const damaged = () => new FileProblem('文件已损坏或不完整，无法导入');
+const tooLarge = () => new FileProblem('文件过大，无法导入');
+
+const endMark = 0x06054b50;
+const entryMark = 0x02014b50;
+const contentMark = 0x04034b50;
+/** The end of an archive may be followed by a comment. */
+const longestEnd = 22 + 0xffff;
+const largestList = 64 * 1024 ** 2;
+const largestEntry = 512 * 1024 ** 2;
+const largestSum = 4 * 1024 ** 3;
+/** Nothing can be packed tighter: a file that says so wants to fill the memory. */
+const tightest = 1040;
+
+const viewOf = async (part: Blob) => new DataView(await part.arrayBuffer());
+
+/** The files of an archive by their names, folders left out. Of two with one name the last counts. */
+export async function openZip(file: Blob): Promise<ReadonlyMap<string, ZipEntry>> {
+  const tailStart = Math.max(0, file.size - longestEnd);
+  const tail = await viewOf(file.slice(tailStart));
+  let end = tail.byteLength - 22;
+  while (end >= 0 && tail.getUint32(end, true) !== endMark) end -= 1;
+  if (end < 0) throw damaged();
+  const [count, size, start] = [
+    tail.getUint16(end + 10, true),
+    tail.getUint32(end + 12, true),
+    tail.getUint32(end + 16, true),
+  ];
+  if (start === 0xffffffff || size > largestList) throw tooLarge();
+  if (start + size > tailStart + end) throw damaged();
+  const list = await viewOf(file.slice(start, start + size));
+  const entries = new Map<string, ZipEntry>();
+  let sum = 0;
+  for (let i = 0, at = 0; i < count; i += 1) {
+    if (at + 46 > size || list.getUint32(at, true) !== entryMark) throw damaged();
+    const [flags, method] = [list.getUint16(at + 8, true), list.getUint16(at + 10, true)];
+    const [sumOfBytes, packedSize, fullSize] = [16, 20, 24].map((field) => list.getUint32(at + field, true));
+    const [nameLength, extraLength, commentLength] = [28, 30, 32].map((field) =>
+      list.getUint16(at + field, true),
+    );
+    const place = list.getUint32(at + 42, true);
+    if (at + 46 + nameLength! > size) throw damaged();
+    const name = new TextDecoder().decode(new Uint8Array(list.buffer, at + 46, nameLength));
+    at += 46 + nameLength! + extraLength! + commentLength!;
+    if (name.endsWith('/')) continue;
+    if (flags & 1) throw new FileProblem('文件已加密，无法导入');
+    sum += fullSize!;
+    if (fullSize! > largestEntry || sum > largestSum) throw tooLarge();
+    if ((method !== 0 && method !== 8) || fullSize! > (packedSize! + 1) * tightest) throw damaged();
+    entries.set(name, {
+      size: fullSize!,
+      read: async () => {
+        const head = await viewOf(file.slice(place, place + 30));
+        if (head.byteLength < 30 || head.getUint32(0, true) !== contentMark) throw damaged();
+        const from = place + 30 + head.getUint16(26, true) + head.getUint16(28, true);
+        const packed = new Uint8Array(await file.slice(from, from + packedSize!).arrayBuffer());
+        const bytes = method === 0 ? packed : inflate(packed, fullSize!);
+        if (bytes.length !== fullSize || checksum(bytes) !== sumOfBytes) throw damaged();
+        return bytes;
+      },
+    });
+  }
+  return entries;
+}
+
+function inflate(packed: Uint8Array, size: number): Uint8Array<ArrayBuffer> {
+  try {
+    return inflateSync(packed, { out: new Uint8Array(size) }) as Uint8Array<ArrayBuffer>;
+  } catch {
+    throw damaged();
+  }
+}
+
+/** Packs files in their order. What is packed already, such as a picture, is only wrapped. */
+export async function writeZip(
+  files: readonly { readonly name: string; readonly isPacked: boolean; read(): Promise<Uint8Array> }[],
+): Promise<Blob> {
+  const parts: Blob[] = [];
+  let written: BlobPart[] = [];
+  const zip = new Zip((error, chunk) => {
+    if (error) throw error;
+    written.push(chunk as Uint8Array<ArrayBuffer>);
+  });
+  for (const { name, isPacked, read } of files) {
+    const file = new ZipDeflate(name, { level: isPacked ? 0 : 6 });
+    Object.assign(file, { os: 3, attrs: 0o100644 << 16 });
+    zip.add(file);
+    file.push(await read(), true);
+    // A blob needn't lie in memory.
+    parts.push(new Blob(written));
+    written = [];
+  }
+  zip.end();
+  return new Blob([...parts, ...written]);
+}
