@@ -11,6 +11,8 @@ if (DEVELOPER_PASSWORD) {
 
 export default defineConfig({
   plugins: [react()],
+  // Loaded on demand: what the development server only finds then, it reloads the page for.
+  optimizeDeps: { include: ['ag-psd', 'mediabunny'] },
   build: {
     target: 'es2023',
     chunkSizeWarningLimit: 500,

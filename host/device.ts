@@ -35,6 +35,6 @@ export function answerDevice(host: ChannelEnd): void {
 async function download(path: string): Promise<boolean> {
   const file = await readFile(path);
   if (!file) return false;
-  offerDownload(file, fileName(path));
+  await offerDownload(file, fileName(path));
   return true;
 }

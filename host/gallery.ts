@@ -19,7 +19,7 @@ export function answerGallery(host: ChannelEnd): void {
 async function save(path: string): Promise<void> {
   const file = await readFile(path);
   if (!file) throw new Error(`${path} is not there`);
-  offerDownload(file, `Zenvo_${timeStamp(new Date())}${fileExtension(path)}`);
+  await offerDownload(file, `Zenvo_${timeStamp(new Date())}${fileExtension(path)}`);
 }
 
 /** As cameras name their pictures. */

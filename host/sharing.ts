@@ -1,4 +1,4 @@
-import { fileName, readFile } from '../src/core/files.ts';
+import { fileExtension, fileName, readFile } from '../src/core/files.ts';
 import type { ChannelEnd } from '../src/core/host.ts';
 import type { SystemShareMethods } from '../src/core/gallery.ts';
 import type { QqMethods, WechatMethods } from '../src/core/socialSdks.ts';
@@ -46,12 +46,11 @@ async function shareText(
 async function shareFile(path: string, target: string): Promise<void> {
   const file = await readFile(path);
   if (!file) throw new Error(`${path} is not there`);
-  const named = new File([file], fileName(path), {
-    type: path.endsWith('.png') ? 'image/png' : 'image/jpeg',
-  });
+  const type = { '.png': 'image/png', '.jpg': 'image/jpeg' }[fileExtension(path)];
+  const named = new File([file], fileName(path), { type: type ?? 'application/octet-stream' });
   if (navigator.canShare?.({ files: [named] }) && (await shareBySheet({ files: [named] }))) return;
-  offerDownload(named, named.name);
-  showIconToast(`图片已保存\n去${target}选择它，分享给好友吧`);
+  await offerDownload(named, named.name);
+  showIconToast(type ? `图片已保存\n去${target}选择它，分享给好友吧` : '文件已保存到下载');
 }
 
 /** Whether the browser has taken it; who closes its sheet has decided too. */

@@ -1,6 +1,7 @@
 import type { DeskTool } from '../canvas/desk/tool.ts';
 import { brushTool } from '../canvas/desk/tools/brushTool.tsx';
 import { colorTool } from '../canvas/desk/tools/colorTool.tsx';
+import { exportTool } from '../canvas/desk/tools/exportTool.ts';
 import { eyedropperTool } from '../canvas/desk/tools/eyedropperTool.tsx';
 import { insertPictureTool } from '../canvas/desk/tools/insertPictureTool.ts';
 import { layerTool } from '../canvas/desk/tools/layerTool.tsx';
@@ -19,5 +20,6 @@ export const deskTools: readonly DeskTool[] = [
   transformTool,
   layerTool,
   insertPictureTool,
+  exportTool,
   settingsTool,
 ];

@@ -1,5 +1,7 @@
 import { brushRequests } from '../brush/store/pageRequests.ts';
+import { exportRequests } from '../canvas/documents/exportImage.ts';
 import { pictureRequests } from '../canvas/documents/insertedPictures.ts';
+import { projectRequests } from '../canvas/documents/projectFile.ts';
 import type { PageAnswers } from '../core/drawingPage.ts';
 
 const notAvailable = async () => ({ ok: false, error: '该功能即将上线，敬请期待' });
@@ -11,11 +13,17 @@ const comingRequests = Object.fromEntries(
    addAiReferenceImages removeAiReferenceImage checkPhoneBinding refreshBoundUser completePhoneBindingLogin
    prepareBrushObserve brushCatalogAction openBrushPropertyEditor patchBrushPropertyEditor
    prepareBrushPropertyLiveSync finishBrushPropertyEditor cancelBrushPropertyEditor listBrushLibrary
-   applyBrushLibrarySelection pickBrushLibraryImage exportCanvasToAlbum exportProjectFile
+   applyBrushLibrarySelection pickBrushLibraryImage
    ensurePlaybackArchive exportPlaybackToAlbum recordPlaybackAiLoading recordPlaybackAiResult`
     .split(/\s+/)
     .map((method) => [method, notAvailable]),
 );
 
 /** What the host's drawing page asks for, answered by those who own the matter. */
-export const pageAnswers: PageAnswers = { ...comingRequests, ...brushRequests, ...pictureRequests };
+export const pageAnswers: PageAnswers = {
+  ...comingRequests,
+  ...brushRequests,
+  ...pictureRequests,
+  ...exportRequests,
+  ...projectRequests,
+};

@@ -10,7 +10,7 @@ import { FileProblem } from './fileProblem.ts';
 export interface ZipEntry {
   readonly size: number;
   /** Fails where the content isn't what was packed. */
-  read(): Promise<Uint8Array<ArrayBuffer>>;
+  readonly read: () => Promise<Uint8Array<ArrayBuffer>>;
 }
 
 const damaged = () => new FileProblem('文件已损坏或不完整，无法导入');
@@ -88,7 +88,11 @@ function inflate(packed: Uint8Array, size: number): Uint8Array<ArrayBuffer> {
 
 /** Packs files in their order. What is packed already, such as a picture, is only wrapped. */
 export async function writeZip(
-  files: readonly { readonly name: string; readonly isPacked: boolean; read(): Promise<Uint8Array> }[],
+  files: readonly {
+    readonly name: string;
+    readonly isPacked: boolean;
+    readonly read: () => Promise<Uint8Array>;
+  }[],
 ): Promise<Blob> {
   const parts: Blob[] = [];
   let written: BlobPart[] = [];

@@ -35,9 +35,10 @@ export async function ensureAlbumAccess(): Promise<boolean> {
   return (await gallery.call('requestAccess', undefined, { timeout: Infinity })) === true;
 }
 
-/** Puts a film into the app's album; fails where the album does. */
-export async function saveToAppAlbum(path: string): Promise<void> {
-  await gallery.call('putVideo', { path, album: appAlbum });
+/** Puts a picture or a film into the app's album; fails where the album does. */
+export async function saveToAppAlbum(path: string, kind: 'image' | 'video' = 'video'): Promise<void> {
+  const method = kind === 'image' ? 'putImage' : 'putVideo';
+  await gallery.call(method, { path, album: appAlbum }, { timeout: Infinity });
 }
 
 interface SavedMarks {
@@ -101,7 +102,7 @@ async function putImage(picture: Blob): Promise<void> {
   try {
     const path = `${folder.path}/canvas_export_${Date.now()}.${await imageExtensionOf(picture)}`;
     await writeFile(path, picture);
-    await gallery.call('putImage', { path, album: appAlbum }, { timeout: Infinity });
+    await saveToAppAlbum(path, 'image');
     await removeFile(path);
   } finally {
     await folder.release();

@@ -42,6 +42,8 @@ async function shareSafely(
   }
 }
 
+export const shareFile = (path: string): Promise<boolean> => shareSafely({ files: [path] }, '文件系统分享');
+
 export function shareText(content: ShareContent): Promise<boolean> {
   report('share_system', 'system', content.type);
   return shareSafely({ text: content.shareText }, '文本系统分享');

@@ -48,6 +48,8 @@ interface DocumentCalls {
   save(known: ReadonlyMap<number, number>, folder: string): Promise<Checkpoint>;
   undo(): Promise<void>;
   redo(): Promise<void>;
+  /** The whole picture as people see it, as PNG of the given size. */
+  workImage(width: number, height: number): Promise<Uint8Array<ArrayBuffer>>;
   /** The whole document with only this layer, its longer side as given. */
   thumbnail(layerId: number, side: number): Promise<Pixels>;
 }

@@ -26,7 +26,9 @@ export interface SettingsEntry {
   /** Rows of a group stand together below its name. */
   readonly group: '设置' | '导出';
   readonly label: string;
-  /** The panel has closed. */
+  /** Makes the row a switch. */
+  readonly useIsOn?: () => boolean;
+  /** The panel has closed, unless this is a switch. */
   readonly act: (drawing: Drawing) => void;
 }
 

@@ -168,25 +168,26 @@ const map = v.record(v.string(), v.unknown());
 const maps = v.array(map);
 const text = v.pipe(v.nullish(v.union([v.string(), v.number(), v.boolean()]), ''), v.transform(String));
 
+/** Anything else counts as an empty one. */
+const anyList = v.pipe(
+  v.unknown(),
+  v.transform((list) => (Array.isArray(list) ? (list as readonly unknown[]) : [])),
+);
+
 const manifestSchema = v.object({
   formatVersion: v.optional(v.number()),
   canvasWidth: v.optional(v.number()),
   canvasHeight: v.optional(v.number()),
-  resourceEntries: v.pipe(
-    v.unknown(),
-    v.transform((list) => (Array.isArray(list) ? (list as readonly unknown[]) : [])),
-    v.array(v.object({ archivePath: text, logicalKey: text })),
+  resourceEntries: v.optional(
+    v.pipe(anyList, v.array(v.object({ archivePath: text, logicalKey: text }))),
+    [],
   ),
 });
 
 const layersSchema = v.object({
   selectedLayerId: v.nullish(text),
   background: v.fallback(v.nullish(map), null),
-  layers: v.pipe(
-    v.unknown(),
-    v.transform((list) => (Array.isArray(list) ? (list as readonly unknown[]) : [])),
-    maps,
-  ),
+  layers: v.optional(v.pipe(anyList, maps), []),
 });
 
 /** A list, or a map, that is something else is left out; one with damaged entries isn't taken. */

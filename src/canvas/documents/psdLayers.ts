@@ -31,7 +31,7 @@ export type PsdLayerLook = Pick<
 export interface PsdLayer {
   readonly look: PsdLayerLook;
   /** What of it lies in the document; nothing for an empty layer. */
-  pixels(): (Rect & Pixels) | undefined;
+  readonly pixels: () => (Rect & Pixels) | undefined;
 }
 
 /** Modes that we don't have become the one that looks most like them. */

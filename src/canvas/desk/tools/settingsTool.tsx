@@ -4,7 +4,7 @@ import { container } from '../../../core/state.ts';
 import { FloatingPanel } from '../../../ui/FloatingPanel.tsx';
 import { useValue } from '../../../ui/hooks.ts';
 import { RoundButton } from '../../page/ToolCapsule.tsx';
-import { useDrawing, useSettings, type DeskTool, type PanelFrame } from '../tool.ts';
+import { useDrawing, useSettings, type DeskTool, type PanelFrame, type SettingsEntry } from '../tool.ts';
 import styles from './SettingsTool.module.css';
 
 /** Lists what the tools have to be set and done for the whole canvas. */
@@ -34,17 +34,16 @@ function Panel(frame: PanelFrame) {
             entries.length > 0 && (
               <section key={group} aria-label={group}>
                 <h3>{group}</h3>
-                {entries.map(({ label, act }) => (
-                  <button
-                    key={label}
-                    onClick={() => {
-                      AppLogger.debug(`[SettingsPanelItem] tap label=${label}`);
-                      frame.onClose();
-                      act(drawing);
+                {entries.map((entry) => (
+                  <Row
+                    key={entry.label}
+                    entry={entry}
+                    onTap={() => {
+                      AppLogger.debug(`[SettingsPanelItem] tap label=${entry.label}`);
+                      if (!entry.useIsOn) frame.onClose();
+                      entry.act(drawing);
                     }}
-                  >
-                    {label}
-                  </button>
+                  />
                 ))}
               </section>
             )
@@ -54,3 +53,17 @@ function Panel(frame: PanelFrame) {
     </FloatingPanel>
   );
 }
+
+function Row({ entry, onTap }: { readonly entry: SettingsEntry; readonly onTap: () => void }) {
+  const { label, useIsOn = noSwitch } = entry;
+  const isOn = useIsOn();
+  return isOn === undefined ? (
+    <button onClick={onTap}>{label}</button>
+  ) : (
+    <button role="switch" aria-checked={isOn} onClick={onTap}>
+      {label}
+    </button>
+  );
+}
+
+const noSwitch = () => undefined;

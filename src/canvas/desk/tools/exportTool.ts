@@ -1,0 +1,97 @@
+import type { ExportFormat, ExportMarks } from '../../../core/drawingPage.ts';
+import { joinPath, openTemporaryFolder, removeFile, writeFile } from '../../../core/files.ts';
+import { container } from '../../../core/state.ts';
+import { ensureAlbumAccess, saveToAppAlbum } from '../../../media/album.ts';
+import { shareFile } from '../../../media/channels.ts';
+import { useSelected } from '../../../ui/hooks.ts';
+import { showToast } from '../../../ui/notices.tsx';
+import { Refusal, submit } from '../../../ui/submit.ts';
+import { exportWatermarkProvider } from '../../documents/exportMarks.ts';
+import type { Drawing } from '../drawing.ts';
+import type { DeskTool, SettingsEntry } from '../tool.ts';
+
+const group = '导出';
+
+const watermarks = () => container.controller(exportWatermarkProvider);
+
+/** Takes the work out of the app: as a picture or as a file to go on with elsewhere. */
+export const exportTool: DeskTool = {
+  name: 'export',
+  settings: [
+    {
+      group,
+      label: '作者水印',
+      useIsOn: () => useSelected(exportWatermarkProvider, (settings) => settings.addAuthorWatermark),
+      act: () => watermarks().toggle('addAuthorWatermark'),
+    },
+    {
+      group,
+      label: 'AI 标识',
+      useIsOn: () => useSelected(exportWatermarkProvider, (settings) => !settings.removeAiWatermark),
+      act: () => watermarks().toggle('removeAiWatermark'),
+    },
+    pictureEntry('png', '导出 PNG'),
+    pictureEntry('jpeg', '导出 JPEG'),
+    { group, label: '导出工程文件', act: (drawing) => void exportProject(drawing) },
+  ],
+};
+
+function pictureEntry(format: ExportFormat, label: string): SettingsEntry {
+  return { group, label, act: (drawing) => void exportPicture(drawing, format) };
+}
+
+const exporting = '正在导出中...';
+
+function marksFor({ layers, document }: Drawing): ExportMarks {
+  const { addAuthorWatermark, removeAiWatermark } = container.read(exportWatermarkProvider);
+  return {
+    hasAiContent: container
+      .read(layers)
+      .layers.some(({ id, isHidden }) => !isHidden && document.aiLayers.has(Number(id))),
+    showAiWatermark: !removeAiWatermark,
+    showAuthorWatermark: addAuthorWatermark,
+  };
+}
+
+async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<void> {
+  const { engine, app, document } = drawing;
+  const track = (eventName: string, properties: Readonly<Record<string, string>>) =>
+    void app.ask('trackEvent', { eventName, properties: { format, source: 'canvas', ...properties } });
+  track('canvas_export_click', {});
+  const message = await submit({ waiting: exporting, problem: '导出失败，请重试' }, async () => {
+    const folder = await openTemporaryFolder();
+    try {
+      const imagePath = joinPath(folder.path, 'work.png');
+      await writeFile(imagePath, await engine.tools.document.workImage(document.width, document.height));
+      const request = { format, imagePath, ...marksFor(drawing) };
+      const answer = await app.ask('exportCanvasToAlbum', request, { timeout: Infinity });
+      if (!answer.ok) throw new Refusal(answer.error);
+      await putIntoAlbum(answer.outputPath, 'image');
+      return answer.message;
+    } finally {
+      await folder.release();
+    }
+  });
+  track('canvas_export_result', { result: message === undefined ? 'failed' : 'success' });
+  if (message !== undefined) showToast(message);
+}
+
+async function putIntoAlbum(path: string, kind: 'image' | 'video'): Promise<void> {
+  try {
+    if (!(await ensureAlbumAccess())) throw new Refusal('相册权限未授权或保存失败');
+    await saveToAppAlbum(path, kind);
+  } finally {
+    await removeFile(path);
+  }
+}
+
+async function exportProject({ app, saving }: Drawing): Promise<void> {
+  await submit({ waiting: exporting, problem: '工程文件导出失败' }, async () => {
+    // The file is made of what is stored.
+    if (!(await container.controller(saving).save())) throw new Refusal('作品未能保存，请稍后重试');
+    const answer = await app.ask('exportProjectFile', {}, { timeout: Infinity });
+    if (!answer.ok) throw new Refusal(answer.error);
+    await shareFile(answer.filePath);
+    await removeFile(answer.filePath);
+  });
+}
