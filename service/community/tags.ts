@@ -49,8 +49,11 @@ export const tagChoice = v.union([
   v.object({ name: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(60)) }),
 ]);
 
-/** The ids of the tags that an author has named; those that nobody has used yet are made. */
-export function chosenTags(store: Store, choices: readonly v.InferOutput<typeof tagChoice>[]): Set<number> {
+/** The ids of the tags that an author has named, in their order; those that nobody has used yet are made. */
+export function chosenTags(
+  store: Store,
+  choices: readonly v.InferOutput<typeof tagChoice>[],
+): readonly number[] {
   const ids = choices.map((choice) => {
     if ('id' in choice) return store.get<Tag>('select id from tags where id = ?', choice.id)?.id;
     const name = choice.name.replace(/^#+/, '');
@@ -59,7 +62,7 @@ export function chosenTags(store: Store, choices: readonly v.InferOutput<typeof 
     store.run('insert or ignore into tags (key, name) values (?, ?)', key, name);
     return store.get<Tag>('select id from tags where key = ?', key)!.id;
   });
-  return new Set(ids.filter((id) => id !== undefined));
+  return [...new Set(ids.filter((id) => id !== undefined))];
 }
 
 /** Letter case and width make no other tag. */

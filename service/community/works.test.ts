@@ -39,6 +39,9 @@ describe('a work', () => {
       author: { id: author.id },
       viewCount: 1,
     });
+    const other = await author.publish({ tags: [{ name: 'oc立绘' }, { name: '猫' }] });
+    expect((await reader.get(`/works/${other}`)).work).toMatchObject({ hashtags: ['ＯＣ立绘', '猫'] });
+    await author.post(`/works/${other}/delete-own`);
     const { tags } = await reader.get('/search?type=tag&keyword=OC');
     expect(tags).toMatchObject([{ name: 'ＯＣ立绘', useCount: 1 }]);
 

@@ -63,7 +63,7 @@ const statement = v.object({
 
 const edited = v.object({
   ...statement.entries,
-  title: v.pipe(text(100), v.trim(), v.minLength(1, '请输入作品标题')),
+  title: v.pipe(text(100), v.trim(), v.minLength(1)),
   summary: v.optional(text(500), ''),
   contentBlocks: blocks,
   tags: v.nullish(v.pipe(v.array(tagChoice), v.maxLength(100)), []),
@@ -88,6 +88,7 @@ export const works: Family = (service, { members, guests }) => {
     tables,
     datedRoles,
     "alter table works add column source text not null default ''",
+    'alter table work_tags add column place integer not null default 0',
   ]);
   users.onEnd((userId) => store.deleteSome('works', 'user_id = ?', userId));
 
@@ -132,10 +133,12 @@ export const works: Family = (service, { members, guests }) => {
       workId,
     );
     store.run('delete from work_tags where work_id = ?', workId);
-    for (const tagId of chosenTags(store, work.tags ?? [])) {
+    for (const [place, tagId] of chosenTags(store, work.tags ?? []).entries()) {
       store.run(
-        'insert into work_tags (work_id, tag_id, heat, fresh) select id, ?, heat, fresh from works where id = ?',
+        `insert into work_tags (work_id, tag_id, place, heat, fresh)
+         select id, ?, ?, heat, fresh from works where id = ?`,
         tagId,
+        place,
         workId,
       );
     }
