@@ -50,7 +50,7 @@ export async function servePage(script?: string): Promise<{ readonly url: string
   };
 }
 
-async function freePort(): Promise<number> {
+export async function freePort(): Promise<number> {
   const server = createServer().listen(0);
   await once(server, 'listening');
   const { port } = server.address() as { port: number };
