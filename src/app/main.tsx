@@ -37,11 +37,12 @@ export async function main(): Promise<void> {
   connectDrawingPage(async () => (await import('./pageAnswers.ts')).pageAnswers);
   followCanvases();
   rememberCanvasAddress();
-  reopenCanvas();
+  const openCanvasId = takeOpenCanvas();
+  if (openCanvasId !== undefined) RouterStartupGate.rememberPendingLocation('/composition');
   goToLocation('/splash');
   followStack(pages);
   await Promise.race([
-    container.controller(startUpProvider).start(),
+    start(openCanvasId),
     new Promise((resolve) => container.listen(startUpProvider, resolve)),
     new Promise((resolve) => setTimeout(resolve, spinnerDelay)),
   ]);
@@ -72,12 +73,11 @@ function followPageViews(): void {
   );
 }
 
-/** Who reloads the page while they draw goes on drawing. */
-function reopenCanvas(): void {
-  const canvasId = takeOpenCanvas();
-  if (canvasId === undefined) return;
-  RouterStartupGate.rememberPendingLocation('/composition');
-  container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvasId);
+/** Who has reloaded the page while they drew goes on drawing. */
+async function start(openCanvasId: string | undefined): Promise<void> {
+  await container.controller(startUpProvider).start();
+  if (openCanvasId === undefined) return;
+  container.controller(compositionPageUiProvider).requestStudioCanvasOpen(openCanvasId);
 }
 
 /** People keep the addresses of their own canvases. Links come over the host; no other address opens a page. */
