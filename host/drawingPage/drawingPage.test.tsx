@@ -1,24 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
-import { cdp, page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
-import { deskTools } from '../../src/app/deskTools.ts';
-import { pageAnswers } from '../../src/app/pageAnswers.ts';
-import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
-import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
+import { page, userEvent } from 'vitest/browser';
 import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
 import { keyOf, layerBox, loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
-import { connectDrawingPage } from '../../src/core/drawingPage.ts';
-import { pages } from '../../src/core/navigation.ts';
-import { AppScreen } from '../../src/ui/AppScreen.tsx';
-import '../../src/ui/theme.css';
-import { currentLayout } from '../../src/ui/theme.ts';
-import { connectBrowserHost } from '../browser.ts';
-import { drawingEngine } from '../drawing.ts';
-import type { Engine } from '../engine/index.ts';
 import { placeDocument } from '../../src/canvas/page/placeDocument.ts';
-
-connectBrowserHost(async () => deskTools);
-connectDrawingPage(async () => pageAnswers);
+import { currentLayout } from '../../src/ui/theme.ts';
+import type { Engine } from '../engine/index.ts';
+import { button, openTestCanvas, swipe, touch } from './testPage.tsx';
 
 const workers = new Map<string, Worker>();
 globalThis.Worker = class extends Worker {
@@ -33,19 +20,8 @@ let engine: Engine;
 let leaving: ReturnType<typeof openNativeCanvas>;
 
 beforeEach(async () => {
-  await CanvasStorage.bindAccount(7);
-  const size = { width: 300, height: 400 };
-  canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
-  pages.replaceAll({ content: null }, '/');
-  await render(<AppScreen />);
-  leaving = openNativeCanvas(canvasId, size);
-  await expect.element(button('图层')).toBeVisible();
-  // The engine has its view a moment after the buttons are there.
-  await expect.poll(() => document.querySelector('canvas')).not.toBeNull();
-  engine = await drawingEngine();
+  ({ canvasId, leaving, engine } = await openTestCanvas());
 });
-
-const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 /** A finger or a mouse at a place of the screen. After a pen, the engine would take all fingers for palms. */
 function point(
@@ -170,20 +146,10 @@ test('a finger that is held still takes the colour below it', async () => {
 });
 
 test('a button hears the tap that follows a quick stroke, and the next stroke closes the panel', async () => {
-  const frame = frameElement!.getBoundingClientRect();
-  const scale = frame.width / innerWidth;
-  const touch = (type: 'touchStart' | 'touchMove', x: number, y: number) =>
-    cdp().send('Input.dispatchTouchEvent', {
-      type,
-      touchPoints: [{ x: frame.left + x * scale, y: frame.top + y * scale }],
-    });
-  const lift = () => cdp().send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
-  await touch('touchStart', 120, 200);
-  for (let x = 140; x <= 300; x += 20) await touch('touchMove', x, 200);
-  await lift();
+  await swipe([120, 200], [300, 200]);
   const { x, y } = button('图层').element().getBoundingClientRect();
-  await touch('touchStart', x + 20, y + 20);
-  await lift();
+  await touch('touchStart', [[x + 20, y + 20]]);
+  await touch('touchEnd');
   await expect.element(button('新建图层')).toBeVisible();
   draw();
   await expect.element(button('新建图层')).not.toBeInTheDocument();

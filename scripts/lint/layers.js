@@ -60,7 +60,8 @@ function faultOf(from, to) {
 const order = {
   create(context) {
     const file = context.filename;
-    if (/\.test\.tsx?$/.test(file)) return {};
+    // Tests, and what helps them (`testPage.tsx`), put all together.
+    if (/\.test\.tsx?$|\/test[A-Z]\w*\.tsx?$/.test(file)) return {};
     const from = placeOf(file);
     const check = (source) => {
       if (typeof source?.value !== 'string') return;

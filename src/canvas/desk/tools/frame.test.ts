@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { dragFrame, frameAround, handleAt, matrixOf, rotateHandleOf, type Frame } from './frame.ts';
+
+const bounds = { left: 100, top: 100, width: 200, height: 100 };
+const frame = frameAround(bounds);
+const point = (x: number, y: number) => ({ x, y });
+const turned = dragFrame(frame, { kind: 'rotate', index: 0 }, point(300, 150), point(200, 250), 1);
+const rounded = (given: Frame) => given.map(({ x, y }) => [Math.round(x), Math.round(y)]);
+
+test.each([
+  ['a corner', point(110, 90), 'corner', 0],
+  ['an edge', point(200, 215), 'edge', 2],
+  ['the handle above', point(200, 60), 'rotate', 0],
+  ['the inside', point(200, 150), 'move', 0],
+])('a finger near %s has hold of it', (_, at, kind, index) => {
+  expect(handleAt(frame, at)).toEqual({ kind, index });
+});
+
+test('a finger outside has hold of nothing, and a frame smaller than a finger can still be moved', () => {
+  expect(handleAt(frame, point(400, 300))).toBeUndefined();
+  const small = frameAround({ left: 0, top: 0, width: 12, height: 12 });
+  expect(handleAt(small, point(7, 7))).toMatchObject({ kind: 'move' });
+});
+
+test('a frame that was turned is pulled along its own axes, and its handle turns with it', () => {
+  expect(rounded(turned)).toEqual([
+    [250, 50],
+    [250, 250],
+    [150, 250],
+    [150, 50],
+  ]);
+  expect(rotateHandleOf(turned)).toMatchObject({ x: 278 });
+  const pulled = dragFrame(turned, { kind: 'edge', index: 1 }, point(200, 250), point(260, 300), 1);
+  expect(rounded(pulled)[1]).toEqual([250, 300]);
+});
+
+test('no side passes the other one', () => {
+  const folded = dragFrame(frame, { kind: 'corner', index: 2 }, point(300, 200), point(0, 0), 8);
+  expect(rounded(folded)).toEqual([
+    [100, 100],
+    [108, 100],
+    [108, 108],
+    [100, 108],
+  ]);
+});
+
+test('the matrix takes the corners to where the frame lies', () => {
+  const [a, b, c, d, e, f] = matrixOf(bounds, turned);
+  const shown = frame.map(({ x, y }) => [Math.round(a * x + b * y + c), Math.round(d * x + e * y + f)]);
+  expect(shown).toEqual(rounded(turned));
+});
