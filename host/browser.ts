@@ -7,6 +7,7 @@ import { answerFilePicker } from './filePicker.ts';
 import { answerGallery } from './gallery.ts';
 import { answerSharing } from './sharing.ts';
 import { answerSocialLogins } from './socialLogins.ts';
+import { answerTimelapse } from './timelapse.ts';
 
 /**
  * Puts the browser in the place of a mobile host. A channel without an answer here fails at once. The drawing page gets
@@ -24,5 +25,6 @@ export function connectBrowserHost(loadTools: LoadTools = async () => []): Chann
   answerGallery(host);
   answerSharing(host);
   answerSocialLogins(host);
+  answerTimelapse(host);
   return host;
 }

@@ -1,6 +1,8 @@
 import { brushRequests } from '../brush/store/pageRequests.ts';
 import { exportRequests } from '../canvas/documents/exportImage.ts';
 import { pictureRequests } from '../canvas/documents/insertedPictures.ts';
+import { playbackRequests } from '../canvas/documents/playback/archive.ts';
+import { filmRequests } from '../canvas/documents/playback/film.ts';
 import { projectRequests } from '../canvas/documents/projectFile.ts';
 import type { PageAnswers } from '../core/drawingPage.ts';
 
@@ -13,8 +15,7 @@ const comingRequests = Object.fromEntries(
    addAiReferenceImages removeAiReferenceImage checkPhoneBinding refreshBoundUser completePhoneBindingLogin
    prepareBrushObserve brushCatalogAction openBrushPropertyEditor patchBrushPropertyEditor
    prepareBrushPropertyLiveSync finishBrushPropertyEditor cancelBrushPropertyEditor listBrushLibrary
-   applyBrushLibrarySelection pickBrushLibraryImage
-   ensurePlaybackArchive exportPlaybackToAlbum recordPlaybackAiLoading recordPlaybackAiResult`
+   applyBrushLibrarySelection pickBrushLibraryImage`
     .split(/\s+/)
     .map((method) => [method, notAvailable]),
 );
@@ -26,4 +27,6 @@ export const pageAnswers: PageAnswers = {
   ...pictureRequests,
   ...exportRequests,
   ...projectRequests,
+  ...playbackRequests,
+  ...filmRequests,
 };

@@ -14,6 +14,7 @@ export interface DrawingEngine {
     readonly selection: SelectionCalls;
     readonly warp: WarpCalls;
     readonly fill: FillCalls;
+    readonly playback: PlaybackCalls;
     readonly view: ViewCalls;
   };
   /** For what must be done at once, while calls are still at work. */
@@ -215,6 +216,12 @@ export interface FillOptions {
   readonly growth: number;
   /** Edges of all visible layers count, not only the layer's own. */
   readonly seesAll: boolean;
+}
+
+/** Keeps a small picture of the work after each change, in files that are counted on. */
+interface PlaybackCalls {
+  setFolder(path: string): Promise<void>;
+  setEnabled(isEnabled: boolean): Promise<void>;
 }
 
 interface ViewCalls {

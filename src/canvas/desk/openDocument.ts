@@ -1,4 +1,5 @@
 import type { InitialSnapshot, OpenCanvasRequest, RestoredLayer } from '../../core/drawingPage.ts';
+import { AppLogger } from '../../core/log.ts';
 
 import type { DrawingEngine, LayerFile } from './engine.ts';
 import type { DeskApp } from './app.ts';
@@ -33,10 +34,12 @@ export async function openDocument(
     const color = [r, g, b].map((part) => Math.round(part * 255)) as [number, number, number];
     await layers.setBackground({ color, isHidden }, 'none');
   }
+  const capturing = keepPlayback(engine, app);
   const ids = await document.load(stored?.layers.map(fileOf) ?? []);
   if (ids.length === 0) await layers.createLayer();
   const selected = ids[stored?.selectedLayerIndex ?? -1];
   if (selected !== undefined) await layers.switchToLayer(selected);
+  await capturing;
   await document.start();
   const opened = await document.snapshot();
   const named = (stored?.layers ?? []).flatMap(({ stableLayerId }, index) =>
@@ -52,6 +55,20 @@ export async function openDocument(
     versions: new Map(opened.layers.map(({ layer, version }) => [layer.id, version])),
     snapshot,
   };
+}
+
+/** Has the engine keep how the work grows, from the first stroke on. Where that fails, people still draw. */
+async function keepPlayback({ tools: { playback } }: DrawingEngine, app: DeskApp): Promise<void> {
+  try {
+    // The folder may still be that of another canvas.
+    await playback.setEnabled(false);
+    const archive = await app.ask('ensurePlaybackArchive', {});
+    if (!archive.ok) return;
+    await playback.setFolder(archive.archiveRootPath);
+    await playback.setEnabled(true);
+  } catch (error) {
+    AppLogger.error('[画布][keepPlayback] 作品回放未能开启', error);
+  }
 }
 
 function fileOf(layer: RestoredLayer): LayerFile {

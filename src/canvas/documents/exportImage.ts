@@ -3,7 +3,7 @@ import type { DrawingPageRequests, ExportFormat, ExportMarks } from '../../core/
 import { joinPath, openTemporaryFolder, readFile, removeFile, writeFile } from '../../core/files.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
-import { drawShareMarks } from '../../media/marks.ts';
+import { drawShareMarks, type ShareMarks } from '../../media/marks.ts';
 import { imageExtensionOf } from '../../media/pictureBytes.ts';
 import { embedAigc, queryAigcInfo } from './aigcLabel.ts';
 import { fileProblemOf } from './importProblems.ts';
@@ -44,12 +44,12 @@ export const exportRequests: Pick<DrawingPageRequests, 'exportCanvasToAlbum'> = 
 async function composeExportWatermarks(
   source: Blob,
   format: ExportFormat,
-  { hasAiContent, showAiWatermark, showAuthorWatermark }: ExportMarks,
+  wanted: ExportMarks,
 ): Promise<Blob> {
   const { extension, type } = kinds[format];
-  const number = showAuthorWatermark ? watermarkUserLabel() : '';
-  const ai = hasAiContent && showAiWatermark;
-  if (!ai && !number && (await imageExtensionOf(source)) === extension) return source;
+  const marks = marksOf(wanted);
+  const isMarked = Object.values(marks).some(Boolean);
+  if (!isMarked && (await imageExtensionOf(source)) === extension) return source;
   const picture = await createImageBitmap(source);
   const context = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!;
   if (format === 'jpeg') {
@@ -60,15 +60,24 @@ async function composeExportWatermarks(
   context.drawImage(picture, 0, 0);
   picture.close();
   try {
-    await drawShareMarks(context, { ai, number });
+    await drawShareMarks(context, marks);
   } catch (error) {
     AppLogger.warning(`[CanvasExportService] draw watermark failed error=${String(error)}`);
   }
   return context.canvas.convertToBlob({ type, quality: jpegQuality });
 }
 
+/** What is drawn. The mark of work by hand goes with the author's number, but never on what an AI had a hand in. */
+export function marksOf({ hasAiContent, showAiWatermark, showAuthorWatermark }: ExportMarks): ShareMarks {
+  return {
+    ai: hasAiContent && showAiWatermark,
+    noAi: showAuthorWatermark && !hasAiContent,
+    number: showAuthorWatermark ? watermarkUserLabel() : '',
+  };
+}
+
 /** The number by which others find the person who is signed in. */
-export function watermarkUserLabel(): string {
+function watermarkUserLabel(): string {
   const user = container.read(authControllerProvider).value?.user;
   return user?.zenvaId.trim() || (user?.id ? String(user.id) : '');
 }

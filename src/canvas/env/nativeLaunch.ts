@@ -12,6 +12,7 @@ import { authControllerProvider } from '../../account/session/authController.ts'
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { canvasGoneMessage, canvasInUseMessage, holdCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../documents/canvasList.ts';
+import { exportWatermarkProvider } from '../documents/exportMarks.ts';
 import { safeSegment } from '../layers/layerImages.ts';
 import type { Size } from '../layers/layerRecord.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';
@@ -74,8 +75,7 @@ export async function openNativeCanvas(
         documentWidth: Math.trunc(width),
         documentHeight: Math.trunc(height),
         userId: container.read(authControllerProvider).value?.user?.id ?? 0,
-        addAuthorWatermark: false,
-        removeAiWatermark: false,
+        ...container.read(exportWatermarkProvider),
         ...(previewBytes && { previewBytes }),
         ...(sourceRect && { sourceRect }),
         ...(canvasName && { canvasName }),

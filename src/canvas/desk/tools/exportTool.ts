@@ -33,6 +33,7 @@ export const exportTool: DeskTool = {
     pictureEntry('png', '导出 PNG'),
     pictureEntry('jpeg', '导出 JPEG'),
     { group, label: '导出工程文件', act: (drawing) => void exportProject(drawing) },
+    { group, label: '导出作品回放', act: (drawing) => void exportPlayback(drawing) },
   ],
 };
 
@@ -94,4 +95,14 @@ async function exportProject({ app, saving }: Drawing): Promise<void> {
     await shareFile(answer.filePath);
     await removeFile(answer.filePath);
   });
+}
+
+async function exportPlayback(drawing: Drawing): Promise<void> {
+  const message = await submit({ waiting: exporting, problem: '导出作品回放失败' }, async () => {
+    const answer = await drawing.app.ask('exportPlaybackToAlbum', marksFor(drawing), { timeout: Infinity });
+    if (!answer.ok) throw new Refusal(answer.error);
+    await putIntoAlbum(answer.videoPath, 'video');
+    return answer.message;
+  });
+  if (message !== undefined) showToast(message);
 }

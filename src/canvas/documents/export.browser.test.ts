@@ -1,0 +1,127 @@
+import { beforeEach, expect, test } from 'vitest';
+import { connectBrowserHost } from '../../../host/browser.ts';
+import { folders, joinPath, readBytes, readFile, writeFile } from '../../core/files.ts';
+import { writePng } from '../../core/pixels/png.ts';
+import { containsAigcMetadata } from '../../media/aigcReader.ts';
+import { embedAigc } from './aigcLabel.ts';
+import { exportRequests } from './exportImage.ts';
+import {
+  archiveRootOf,
+  framePathOf,
+  loadAiTimeline,
+  playbackRequests,
+  readFrameCount,
+} from './playback/archive.ts';
+import { filmRequests } from './playback/film.ts';
+import { clearDevice } from './testCanvas.ts';
+
+connectBrowserHost();
+beforeEach(clearDevice);
+
+const session = { canvasId: 'u7_1', sessionId: 's' };
+const noMarks = { hasAiContent: false, showAiWatermark: true, showAuthorWatermark: false };
+const size = { width: 200, height: 100 };
+/** Thin paint, of which half is clear. */
+const work = writePng({
+  ...size,
+  data: Uint8ClampedArray.from({ length: 200 * 100 * 4 }, (_, i) =>
+    i < 40_000 ? 0 : [200, 100, 50, 3][i % 4]!,
+  ),
+});
+const workPath = joinPath(folders.temporary, 'work.png');
+
+async function exported(format: 'png' | 'jpeg', marks = noMarks): Promise<Uint8Array<ArrayBuffer>> {
+  await writeFile(workPath, work);
+  const answer = await exportRequests.exportCanvasToAlbum({
+    ...session,
+    format,
+    imagePath: workPath,
+    ...marks,
+  });
+  if (!answer.ok) throw new Error(answer.error);
+  return (await readBytes(answer.outputPath))!;
+}
+
+async function pixelsOf(picture: Uint8Array<ArrayBuffer>) {
+  const bitmap = await createImageBitmap(new Blob([picture]));
+  const context = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!;
+  context.drawImage(bitmap, 0, 0);
+  return context.getImageData(0, 0, bitmap.width, bitmap.height);
+}
+
+test('an unmarked PNG is the work itself; a JPEG has paper where the work is clear', async () => {
+  expect(await exported('png')).toEqual(work);
+  const jpeg = await pixelsOf(await exported('jpeg'));
+  expect([jpeg.width, jpeg.height, ...jpeg.data.slice(0, 3)]).toEqual([200, 100, 255, 255, 255]);
+});
+
+test('an AI shows in the upper corner, only where it had a hand in the work', async () => {
+  const cornerOf = async (hasAiContent: boolean, showAiWatermark: boolean) => {
+    const { data } = await pixelsOf(await exported('png', { ...noMarks, hasAiContent, showAiWatermark }));
+    return data.slice(0, 200 * 4 * 12).some((value) => value > 0);
+  };
+  expect(await cornerOf(true, true)).toBe(true);
+  expect(await cornerOf(true, false)).toBe(false);
+  expect(await cornerOf(false, true)).toBe(false);
+});
+
+test('the label of AI is found again, and the picture stays whole', async () => {
+  const label = { Label: '1', ContentProducer: 'Zenvo]]>' };
+  for (const format of ['png', 'jpeg'] as const) {
+    const picture = await exported(format);
+    const labelled = embedAigc(picture, label);
+    expect(await containsAigcMetadata(new Blob([picture]))).toBe(false);
+    expect(await containsAigcMetadata(new Blob([labelled]))).toBe(true);
+    expect((await pixelsOf(labelled)).data).toEqual((await pixelsOf(picture)).data);
+  }
+});
+
+const root = archiveRootOf(session.canvasId);
+
+async function drawFrames(...indexes: readonly number[]): Promise<void> {
+  const frame = await exported('jpeg');
+  for (const index of indexes) await writeFile(framePathOf(root, index), frame);
+}
+
+test('a film shows each frame that is there, and what the AI has made beside it', async () => {
+  expect(await filmRequests.exportPlaybackToAlbum({ ...session, ...noMarks })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('暂无可导出') as string,
+  });
+  await drawFrames(1, 2, 4);
+  expect(await readFrameCount(root)).toBe(4);
+  await writeFile(workPath, work);
+  const at = (anchorFrameCount: number) => ({ ...session, anchorFrameCount });
+  await Promise.all([
+    playbackRequests.recordPlaybackAiLoading(at(1)),
+    playbackRequests.recordPlaybackAiResult({ ...at(2), imagePath: workPath }),
+    playbackRequests.recordPlaybackAiResult({ ...at(3), imagePath: '/missing.png' }),
+    playbackRequests.recordPlaybackAiLoading({ ...at(4), previewImagePath: workPath }),
+  ]);
+  const events = await loadAiTimeline(root);
+  expect(events.map(({ type, anchor }) => `${type} ${anchor}`).toSorted()).toEqual([
+    'loading 1',
+    'loading 4',
+    'result 2',
+  ]);
+  expect(new Set(events.flatMap(({ picture }) => picture ?? [])).size).toBe(2);
+
+  const film = await filmRequests.exportPlaybackToAlbum({ ...session, ...noMarks });
+  // Three frames, one more for the result, and two for what was begun at the last frame.
+  expect(film).toMatchObject({ ok: true, frameCount: 6 });
+  if (!film.ok) return;
+  const video = document.createElement('video');
+  video.src = URL.createObjectURL((await readFile(film.videoPath))!);
+  await new Promise((resolve, reject) => {
+    video.addEventListener('loadedmetadata', resolve);
+    video.addEventListener('error', () => reject(new Error(video.error!.message)));
+  });
+  expect([video.videoWidth, video.videoHeight, video.duration]).toEqual([1920, 1080, 3]);
+});
+
+test('a damaged timeline costs no film', async () => {
+  await writeFile(joinPath(root, 'ai/timeline.json'), '{"events":[{"type":"result","asset":"../x.jpg"},7');
+  expect(await loadAiTimeline(root)).toEqual([]);
+  await playbackRequests.recordPlaybackAiLoading({ ...session, anchorFrameCount: 2 });
+  expect(await loadAiTimeline(root)).toMatchObject([{ type: 'loading', anchor: 2 }]);
+});

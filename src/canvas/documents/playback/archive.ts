@@ -1,0 +1,159 @@
+import * as v from 'valibot';
+import type { DrawingPageRequests } from '../../../core/drawingPage.ts';
+import {
+  fileExists,
+  fileName,
+  folders,
+  joinPath,
+  listFolder,
+  readFile,
+  readText,
+  writeFile,
+} from '../../../core/files.ts';
+import { asJsonMap } from '../../../core/format.ts';
+import { logTaggedError, logTaggedWarning } from '../../../core/log.ts';
+import { fetchPicture } from '../../../media/pictureBytes.ts';
+import { safeSegment } from '../../layers/layerImages.ts';
+
+/*
+ * What a film of the work is made of: a picture after each change, which the engine writes, and what an AI was shown or
+ * has made, each with the number of pictures that were there by then.
+ */
+
+export const archiveRootOf = (canvasId: string) =>
+  joinPath(folders.documents, 'playback', safeSegment(canvasId));
+
+/** Frames count from 1. */
+export const framePathOf = (root: string, index: number) =>
+  joinPath(root, 'frames', `${String(index).padStart(8, '0')}.jpg`);
+
+const mostFrames = 2 ** 30;
+
+export interface PlaybackAiEvent {
+  readonly type: 'loading' | 'result';
+  readonly anchor: number;
+  /** Absolute. A result always has a picture. */
+  readonly picture: string | undefined;
+}
+
+const numberOf = (path: string) => Number(/^(\d+)\.jpg$/.exec(fileName(path))?.[1] ?? Number.NaN);
+
+async function highestNumber(folder: string): Promise<number | undefined> {
+  const numbers = (await listFolder(folder))
+    .map(({ path }) => numberOf(path))
+    .filter((n) => !Number.isNaN(n));
+  return numbers.length > 0 ? numbers.reduce((a, b) => Math.max(a, b)) : undefined;
+}
+
+export async function readFrameCount(root: string): Promise<number> {
+  try {
+    const count = asJsonMap(JSON.parse((await readText(joinPath(root, 'manifest.json'))) ?? 'null'))?.count;
+    if (typeof count === 'number') return Math.min(mostFrames, Math.max(0, Math.trunc(count)));
+  } catch (error) {
+    logTaggedError('作品回放归档', 'readFrameCount', `manifest 解析失败，改扫目录 root=${root}`, error);
+  }
+  return (await highestNumber(joinPath(root, 'frames'))) ?? 0;
+}
+
+const timelineOf = (root: string) => joinPath(root, 'ai/timeline.json');
+const assetsOf = (root: string) => joinPath(root, 'ai/assets');
+
+const storedEvents = v.object({ events: v.array(v.unknown()) });
+
+/** The events as they are stored; those that make no sense stay as they are. */
+async function readEvents(root: string): Promise<readonly unknown[]> {
+  try {
+    const text = await readText(timelineOf(root));
+    return text === undefined ? [] : v.parse(storedEvents, JSON.parse(text)).events;
+  } catch (error) {
+    logTaggedError('作品回放归档', 'loadAiTimeline', `加载 AI 时间线失败 root=${root}`, error);
+    return [];
+  }
+}
+
+/** In the order in which they happened. */
+export async function loadAiTimeline(root: string): Promise<readonly PlaybackAiEvent[]> {
+  const events = await Promise.all(
+    (await readEvents(root)).map(async (stored): Promise<PlaybackAiEvent | undefined> => {
+      const event = asJsonMap(stored);
+      if (!event) return undefined;
+      const { asset, anchor } = event;
+      const path = typeof asset === 'string' && /^\d+\.jpg$/.test(asset) && joinPath(assetsOf(root), asset);
+      const picture = path && (await fileExists(path)) ? path : undefined;
+      const type = event.type === 'result' ? 'result' : 'loading';
+      if (type === 'result' && !picture) return undefined;
+      return { type, anchor: typeof anchor === 'number' ? Math.trunc(anchor) : 0, picture };
+    }),
+  );
+  return events.filter((event) => event !== undefined);
+}
+
+/** One after the other, also from other tabs: each adds to what the last one has written. */
+function record(
+  canvasId: string,
+  type: PlaybackAiEvent['type'],
+  anchorFrameCount: number,
+  picture: Blob | undefined,
+): Promise<void> {
+  const root = archiveRootOf(canvasId);
+  return navigator.locks.request(`playback ${canvasId}`, async () => {
+    const events = await readEvents(root);
+    const anchor = Math.min(mostFrames, Math.max(0, Math.trunc(anchorFrameCount) || 0));
+    const asset = picture && `${((await highestNumber(assetsOf(root))) ?? -1) + 1}.jpg`;
+    if (picture) await writeFile(joinPath(assetsOf(root), asset!), picture);
+    await writeFile(timelineOf(root), JSON.stringify({ v: 1, events: [...events, { type, anchor, asset }] }));
+  });
+}
+
+type ArchiveRequests = Pick<
+  DrawingPageRequests,
+  'ensurePlaybackArchive' | 'recordPlaybackAiLoading' | 'recordPlaybackAiResult'
+>;
+
+const tag = '原生设置业务桥';
+
+/** In milliseconds. */
+const downloadPatience = 30_000;
+
+export const playbackRequests: ArchiveRequests = {
+  async ensurePlaybackArchive({ canvasId }) {
+    if (!canvasId) return { ok: false, error: 'canvasId 为空' };
+    try {
+      const archiveRootPath = archiveRootOf(canvasId);
+      const frameCount = await readFrameCount(archiveRootPath);
+      return { ok: true, archiveRootPath, frameCount, playbackExportSupported: true };
+    } catch (error) {
+      logTaggedError(tag, 'ensurePlaybackArchive', `失败 canvasId=${canvasId}`, error);
+      return { ok: false, error: '回放归档初始化失败' };
+    }
+  },
+
+  async recordPlaybackAiLoading({ canvasId, anchorFrameCount, previewImagePath }) {
+    try {
+      await record(canvasId, 'loading', anchorFrameCount, await pictureAt(previewImagePath));
+      return { ok: true };
+    } catch (error) {
+      logTaggedWarning(tag, 'recordPlaybackAiLoading', `失败 error=${String(error)}`);
+      return { ok: false, error: '记录 AI loading 失败' };
+    }
+  },
+
+  async recordPlaybackAiResult({ canvasId, anchorFrameCount, imagePath, imageUrl }) {
+    try {
+      const picture =
+        (await pictureAt(imagePath)) ??
+        (imageUrl ? await fetchPicture(imageUrl, downloadPatience).catch(() => undefined) : undefined);
+      if (!picture) return { ok: true, skipped: true };
+      await record(canvasId, 'result', anchorFrameCount, picture);
+      return { ok: true };
+    } catch (error) {
+      logTaggedWarning(tag, 'recordPlaybackAiResult', `失败 error=${String(error)}`);
+      return { ok: false, error: '记录 AI result 失败' };
+    }
+  },
+};
+
+async function pictureAt(path: string | undefined): Promise<Blob | undefined> {
+  const file = path ? await readFile(path) : undefined;
+  return file?.size ? file : undefined;
+}

@@ -1,0 +1,171 @@
+import type { DrawingPageRequests, ExportMarks } from '../../../core/drawingPage.ts';
+import { joinPath, openTemporaryFolder, readFile } from '../../../core/files.ts';
+import { HostError } from '../../../core/host.ts';
+import { AppLogger, logTaggedError } from '../../../core/log.ts';
+import type { Rect } from '../../../core/pixels/geometry.ts';
+import { drawShareMarks } from '../../../media/marks.ts';
+import { filmSize, TimelapseVideoEncoder } from '../../../media/timelapse.ts';
+import { showLoading } from '../../../ui/loading.tsx';
+import { marksOf } from '../exportImage.ts';
+import { fileProblemOf } from '../importProblems.ts';
+import { archiveRootOf, framePathOf, loadAiTimeline, readFrameCount } from './archive.ts';
+
+/* Makes a film of how a work has grown, with the pictures of the AI beside it. */
+
+const whole: Rect = { left: 0, top: 0, ...filmSize };
+const aiPane: Rect = { left: 0, top: 0, width: 1000, height: filmSize.height };
+const canvasPane: Rect = { left: 1020, top: 0, width: 900, height: filmSize.height };
+
+const noFrames = '暂无可导出的回放帧，请先在画布上绘制后再试';
+
+export const filmRequests: Pick<DrawingPageRequests, 'exportPlaybackToAlbum'> = {
+  async exportPlaybackToAlbum({ canvasId, ...marks }) {
+    if (isExporting) return { ok: false, error: '正在导出另一个作品回放，请稍候' };
+    isExporting = true;
+    try {
+      const root = archiveRootOf(canvasId);
+      const count = await readFrameCount(root);
+      if (count === 0) return { ok: false, error: noFrames };
+      const { videoPath, frameCount } = await exportFilm(root, count, marks);
+      if (frameCount === 0) return { ok: false, error: '回放帧合成失败' };
+      return { ok: true, videoPath, frameCount, message: `作品回放已保存到相册（${frameCount} 帧）` };
+    } catch (error) {
+      logTaggedError('作品回放导出', 'exportToAlbum', `导出失败 canvasId=${canvasId}`, error);
+      const hasNoEncoder = error instanceof HostError && error.code === 'NO_ENCODER';
+      const problem = hasNoEncoder ? '当前设备不支持生成视频，无法导出作品回放' : fileProblemOf(error);
+      return { ok: false, error: problem ?? '导出作品回放失败' };
+    } finally {
+      isExporting = false;
+    }
+  },
+};
+
+/** The frames of one film fill the memory that they go through. */
+let isExporting = false;
+
+async function exportFilm(root: string, count: number, marks: ExportMarks) {
+  const folder = await openTemporaryFolder();
+  const painter = new FramePainter(marks);
+  let session: number | undefined;
+  let frameCount = 0;
+  let endProgress: (() => void) | undefined;
+  try {
+    const events = (await loadAiTimeline(root)).filter(({ picture }) => picture !== undefined);
+    await painter.prepare();
+    session = await TimelapseVideoEncoder.start(joinPath(folder.path, `playback_${Date.now()}.mp4`));
+    const append = async (frame: ImageBitmap, aiPicture: string | undefined) => {
+      await TimelapseVideoEncoder.appendRgbaFrame(await painter.paint(frame, aiPicture), session!);
+      frameCount += 1;
+    };
+    let last: ImageBitmap | undefined;
+    for (let index = 1; index <= count; index += 1) {
+      if (index % 10 === 0) {
+        endProgress = showLoading(`正在生成回放视频 ${Math.floor((index / count) * 100)}%`);
+      }
+      const frame = await readPicture(framePathOf(root, index));
+      if (!frame) {
+        AppLogger.debug(`[作品回放导出] [exportToAlbum]:跳过缺失帧 index=${index}`);
+        continue;
+      }
+      last?.close();
+      last = frame;
+      // What the AI has made while the frame was drawn is shown with it once more, right after it.
+      await append(frame, events.findLast(({ anchor }) => anchor < index)?.picture);
+      for (const { anchor, picture } of events) if (anchor === index) await append(frame, picture);
+    }
+    if (last) for (const { anchor, picture } of events) if (anchor === count) await append(last, picture);
+    last?.close();
+    if (frameCount > 0) return { videoPath: await TimelapseVideoEncoder.finish(session), frameCount };
+  } catch (error) {
+    if (session !== undefined) await TimelapseVideoEncoder.cancel(session);
+    await folder.release();
+    throw error;
+  } finally {
+    painter.close();
+    endProgress?.();
+  }
+  await TimelapseVideoEncoder.cancel(session);
+  await folder.release();
+  return { videoPath: '', frameCount };
+}
+
+/** A picture that can't be read is left out of the film. */
+async function readPicture(path: string): Promise<ImageBitmap | undefined> {
+  const file = await readFile(path);
+  return file?.size ? createImageBitmap(file).catch(() => undefined) : undefined;
+}
+
+/** Puts one frame of the film after the other together. */
+class FramePainter {
+  readonly #marks: ExportMarks;
+  readonly #context = new OffscreenCanvas(filmSize.width, filmSize.height).getContext('2d', {
+    willReadFrequently: true,
+  })!;
+  #ground: ImageBitmap | undefined;
+  #overlay: ImageBitmap | undefined;
+  #ai: { readonly path: string; readonly picture: ImageBitmap | undefined } | undefined;
+
+  constructor(marks: ExportMarks) {
+    this.#marks = marks;
+  }
+
+  /** What is the same on all frames is drawn once. */
+  async prepare(): Promise<void> {
+    const canvas = new OffscreenCanvas(filmSize.width, filmSize.height);
+    const context = canvas.getContext('2d')!;
+    paintPlaybackGrid(context);
+    this.#ground = canvas.transferToImageBitmap();
+    await drawShareMarks(context, marksOf(this.#marks));
+    this.#overlay = canvas.transferToImageBitmap();
+  }
+
+  async paint(frame: ImageBitmap, aiPath: string | undefined): Promise<Uint8Array<ArrayBuffer>> {
+    if (aiPath !== undefined && aiPath !== this.#ai?.path) {
+      this.#ai?.picture?.close();
+      this.#ai = { path: aiPath, picture: await readPicture(aiPath) };
+    }
+    const context = this.#context;
+    context.drawImage(this.#ground!, 0, 0);
+    if (aiPath === undefined) drawImageContained(context, frame, whole);
+    else {
+      if (this.#ai?.picture) drawImageContained(context, this.#ai.picture, aiPane);
+      drawImageContained(context, frame, canvasPane);
+    }
+    context.drawImage(this.#overlay!, 0, 0);
+    return new Uint8Array(context.getImageData(0, 0, filmSize.width, filmSize.height).data.buffer);
+  }
+
+  close(): void {
+    for (const picture of [this.#ground, this.#overlay, this.#ai?.picture]) picture?.close();
+  }
+}
+
+const gridCell = 24;
+
+/** Dots on a dark ground, as behind a canvas. */
+function paintPlaybackGrid(context: OffscreenCanvasRenderingContext2D): void {
+  const { width, height } = filmSize;
+  context.fillStyle = '#111';
+  context.fillRect(0, 0, width, height);
+  context.fillStyle = '#ffffff33';
+  context.beginPath();
+  for (let y = 0; y <= height; y += gridCell) {
+    for (let x = 0; x <= width; x += gridCell) {
+      context.moveTo(x + 1, y);
+      context.arc(x, y, 1, 0, 2 * Math.PI);
+    }
+  }
+  context.fill();
+}
+
+/** The whole picture as large as fits, in the middle. */
+function drawImageContained(
+  context: OffscreenCanvasRenderingContext2D,
+  picture: ImageBitmap,
+  pane: Rect,
+): void {
+  const scale = Math.min(pane.width / picture.width, pane.height / picture.height);
+  const [width, height] = [picture.width * scale, picture.height * scale];
+  const [x, y] = [pane.left + (pane.width - width) / 2, pane.top + (pane.height - height) / 2];
+  context.drawImage(picture, x, y, width, height);
+}
