@@ -1,8 +1,12 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
+import packageFile from './package.json' with { type: 'json' };
 import { findBrowser, quietBrowserArgs } from './scripts/browser.ts';
 
 const folders = '{src,host,service}/**';
+
+const nodePackages = /^(@hono|@vitejs|hono$|node-|sharp$|tsx$|vite$|ws$)/;
+const appPackages = Object.keys(packageFile.dependencies).filter((name) => !nodePackages.test(name));
 
 export default defineConfig({
   test: {
@@ -25,21 +29,13 @@ export default defineConfig({
       {
         extends: './vite.config.ts',
         optimizeDeps: {
-          // All that the app and the tests import: what is found only while tests run reloads the page under them.
+          // What is found only while tests run reloads the page under them.
           include: [
-            'dequal',
-            'fflate',
-            'idb',
-            'react',
-            'react-dom',
+            ...appPackages,
             'react-dom/client',
-            'react-easy-crop',
-            'react-icons',
             'react-icons/md',
             'react/jsx-dev-runtime',
             'react/jsx-runtime',
-            'uqr',
-            'valibot',
             'vitest-browser-react',
           ],
         },

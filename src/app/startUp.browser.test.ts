@@ -45,7 +45,7 @@ test('only a clear yes lets a new user in, and then the link that brought them o
   await openApp('/work?id=12');
   await app.getByRole('button', { name: '不同意' }).click();
   await app.getByRole('button', { name: '同意并继续' }).click();
-  await expectShown(app.getByText('作品详情'));
+  await expectShown(app.getByRole('button', { name: '返回' }));
   expect(localStorage.getItem('zenvo.has_agreed_privacy')).toBe('true');
   expect(localStorage.getItem('zenvo.marketing_install_classification_v1')).toBe('"new_install"');
   expect(frame.contentWindow!.location.pathname).toBe('/');

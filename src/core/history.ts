@@ -13,6 +13,7 @@ export function followStack(stack: PageStack): void {
   let position = 0;
   let last = 0;
   let moving: ReturnType<typeof setTimeout> | undefined;
+  let isLeaving = false;
 
   const follow = () => {
     if (moving !== undefined) return;
@@ -26,13 +27,17 @@ export function followStack(stack: PageStack): void {
       // Moving takes a while; what happens on the stack meanwhile is caught up with afterwards.
       moving = setTimeout(() => {
         moving = undefined;
+        if (isLeaving) leaveApp();
       }, moveTimeout);
       history.go(Math.min(target, last) - position);
     }
   };
 
-  /** Past the entries of an earlier load. */
-  const leaveApp = () => history.go(-first - position - 1);
+  /** Past the entries of an earlier load, once the browser has come to rest. */
+  const leaveApp = () => {
+    isLeaving = moving !== undefined;
+    if (!isLeaving) history.go(-first - position - 1);
+  };
 
   addEventListener('popstate', (event) => {
     const next = entryNumber(event.state) - first;
@@ -41,6 +46,7 @@ export function followStack(stack: PageStack): void {
     if (moving !== undefined) {
       clearTimeout(moving);
       moving = undefined;
+      if (isLeaving) return leaveApp();
     } else if (next < 0) {
       // Back from the first page.
       first += next;
