@@ -54,12 +54,13 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
   });
   const opened = openService(settings.dataFolder);
   const site = serviceSite(opened, settings.families);
+  // Once it has answered the first request, a site takes no more routes.
+  if (settings.app === 'built') addBuiltApp(site);
   if (settings.samples) await addSamples(opened, site);
   service = opened;
   if (settings.app === 'source') {
     answer = await withSource(server, site, settings.dataFolder);
   } else {
-    if (settings.app === 'built') addBuiltApp(site);
     answer = getRequestListener(site.fetch);
   }
   for (const request of waiting) answer(...request);
