@@ -2,11 +2,10 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { TestDevice } from '../../../scripts/testDevice.ts';
 import { signInByPhone } from '../../account/testSignIn.ts';
 import { container } from '../../core/state.ts';
-import { sendRequest } from '../../data/http.ts';
 import { apiBaseUrl } from '../../data/server.ts';
-import { UploadService } from '../../data/upload.ts';
 import '../../data/testService.ts';
 import { interactionControllerProvider, nextRevision } from './interactions.ts';
+import { publishTestWork } from './testWork.ts';
 import { WorkRepository, type Work } from './works.ts';
 
 const onLine = vi.spyOn(navigator, 'onLine', 'get');
@@ -29,23 +28,7 @@ const load = async () => {
 beforeEach(async () => {
   connect(true);
   await signInByPhone();
-  const canvas = new OffscreenCanvas(40, 30);
-  canvas.getContext('2d')!.fillRect(0, 0, 20, 30);
-  const { fileUrl } = await UploadService.uploadWorkImage(await canvas.convertToBlob());
-  const post = {
-    title: '晚风',
-    contentBlocks: [{ type: 2, sort: 0, id: 1, imageUrl: fileUrl }],
-    visibility: 1,
-    aiUsed: false,
-    originalityType: 1,
-    allowAiTraining: false,
-    allowDownload: true,
-    downloadWatermark: true,
-    sourceDeclared: false,
-  };
-  const path = '/api/v1/community/works/publish';
-  const { id } = (await sendRequest({ method: 'POST', path, body: post })) as { id: number };
-  work = { id } as Work;
+  work = { id: await publishTestWork() } as Work;
   work = await load();
 });
 afterAll(() => onLine.mockRestore());

@@ -11,7 +11,7 @@ import {
 import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
 import { controllerProvider, family } from '../../core/state.ts';
-import { loadingList, type PagedListState } from '../../data/pagedList.ts';
+import type { PagedListState } from '../../data/pagedList.ts';
 import { parsePage, type Cursor, type CursorPage } from '../../data/repository.ts';
 import { readFeed, saveFeed } from './feedCache.ts';
 
@@ -47,14 +47,6 @@ class HomeFeedController extends WorkListController {
     }
     void this.#showLast();
     return super.build();
-  }
-
-  /** Everybody sees the same works, so they stay for who signs in or out; what somebody has done with them doesn't. */
-  protected override firstState(): PagedListState<WorkViewModel> {
-    const before = this.ref.previous as PagedListState<WorkViewModel> | undefined;
-    if (this.#type === 'follow' || !before?.items.length) return loadingList;
-    const items = before.items.map((card) => ({ ...card, isLiked: false }));
-    return { ...loadingList, items, nextCursor: before.nextCursor, isLoading: false };
   }
 
   protected override fetchWorks(cursor: Cursor | undefined) {
@@ -120,5 +112,7 @@ class HomeFeedController extends WorkListController {
 }
 
 export const homeFeedControllerProvider = family((type: HomeFeedType) =>
-  controllerProvider(`homeFeedControllerProvider(${type})`, () => new HomeFeedController(type)),
+  controllerProvider(`homeFeedControllerProvider(${type})`, () => new HomeFeedController(type), {
+    lifetime: 'app',
+  }),
 );
