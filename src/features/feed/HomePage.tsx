@@ -1,4 +1,12 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type UIEvent } from 'react';
+import {
+  useDeferredValue,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type UIEvent,
+} from 'react';
 import { MdSearch } from 'react-icons/md';
 import { requireLogin } from '../../account/guards.ts';
 import {
@@ -32,8 +40,14 @@ const fadeDistance = 100;
 /** Blurring what moves costs frames: the bar waits so long, in milliseconds, after the last movement. */
 const scrollEnd = 140;
 
-/** The community's works in three feeds, side by side. */
+/** The community's works. The picture and what lies around the page stand first, and the feeds a moment later. */
 export function HomePage() {
+  const isReady = useDeferredValue(true, false);
+  return <main className={styles.page}>{isReady && <HomeFeeds />}</main>;
+}
+
+/** Three feeds, side by side. */
+function HomeFeeds() {
   const isMember = useSelected(authControllerProvider, isLoggedIn);
   const userId = useValue(currentUserIdProvider);
   const [selected, setSelected] = useState<HomeFeedType>('latest');
@@ -77,10 +91,8 @@ export function HomePage() {
   useEffect(() => AppEventBus.listen(latestFeedRequested, () => showLatest()), []);
 
   return (
-    <main className={styles.page}>
-      <div className={styles.picture}>
-        <div ref={header.veil} className={styles.veil} />
-      </div>
+    <>
+      <div ref={header.veil} className={styles.veil} />
       <div
         ref={track}
         className={styles.track}
@@ -121,7 +133,7 @@ export function HomePage() {
           <MdSearch />
         </button>
       </header>
-    </main>
+    </>
   );
 }
 
