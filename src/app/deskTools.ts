@@ -12,8 +12,6 @@ import { viewTool } from '../canvas/desk/tools/viewTool.tsx';
 
 /** What people draw with, in the order of the buttons above the canvas. */
 export const deskTools: readonly DeskTool[] = [
-  viewTool,
-  eyedropperTool,
   colorTool,
   brushTool,
   selectionTool,
@@ -22,4 +20,7 @@ export const deskTools: readonly DeskTool[] = [
   insertPictureTool,
   exportTool,
   settingsTool,
+  // Taken up in between, they lie over what the others have on the canvas.
+  eyedropperTool,
+  viewTool,
 ];

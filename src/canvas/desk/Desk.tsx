@@ -68,34 +68,56 @@ export function Desk({ drawing, tools }: DeskProps) {
   return (
     <DeskContext value={{ drawing, tools }}>
       {tools.map(({ name, Overlay }) => Overlay && <Overlay key={name} />)}
-      {tools.map(({ name, Controls }) => Controls && <Controls key={name} />)}
-      <SaveProblem saving={saving} />
-      <TopBar
-        onBack={() => {
-          isLeaving.current = true;
-          page.leave();
-        }}
-      >
-        <h1 className={styles.title}>{drawing.document.name}</h1>
-        <ToolCapsule>{buttons(false)}</ToolCapsule>
-        {buttons(true)}
-      </TopBar>
-      <div className={styles.panels} data-sheet={isSheet || undefined}>
-        {tools.map(
-          ({ name, Panel }) =>
-            Panel && (
-              <PanelPlace key={name} isOpen={panels.open.includes(name)}>
-                <Panel
-                  isPinned={panels.pinned.includes(name)}
-                  onTogglePinned={() => hands.togglePinned(name)}
-                  onClose={() => hands.closePanel(name)}
-                />
-              </PanelPlace>
-            ),
-        )}
+      <div className={styles.controls} data-resting={useIsPenDown() || undefined}>
+        {tools.map(({ name, Controls }) => Controls && <Controls key={name} />)}
+        <SaveProblem saving={saving} />
+        <TopBar
+          onBack={() => {
+            isLeaving.current = true;
+            page.leave();
+          }}
+        >
+          <h1 className={styles.title}>{drawing.document.name}</h1>
+          <ToolCapsule>{buttons(false)}</ToolCapsule>
+          {buttons(true)}
+        </TopBar>
+        <div className={styles.panels} data-sheet={isSheet || undefined}>
+          {tools.map(
+            ({ name, Panel }) =>
+              Panel && (
+                <PanelPlace key={name} isOpen={panels.open.includes(name)}>
+                  <Panel
+                    isPinned={panels.pinned.includes(name)}
+                    onTogglePinned={() => hands.togglePinned(name)}
+                    onClose={() => hands.closePanel(name)}
+                  />
+                </PanelPlace>
+              ),
+          )}
+        </div>
       </div>
     </DeskContext>
   );
+}
+
+/** Whether a pen draws, for then the hand that holds it rests on the screen, and must press no button. */
+function useIsPenDown(): boolean {
+  const [id, setId] = useState<number>();
+  useEffect(() => {
+    const down = ({ pointerType, pointerId, target }: PointerEvent) => {
+      if (pointerType === 'pen' && !(target as Element).closest(`.${styles.controls}`)) setId(pointerId);
+    };
+    const up = ({ pointerId }: PointerEvent) => setId((held) => (held === pointerId ? undefined : held));
+    addEventListener('pointerdown', down, { capture: true });
+    addEventListener('pointerup', up, { capture: true });
+    addEventListener('pointercancel', up, { capture: true });
+    return () => {
+      removeEventListener('pointerdown', down, { capture: true });
+      removeEventListener('pointerup', up, { capture: true });
+      removeEventListener('pointercancel', up, { capture: true });
+    };
+  }, []);
+  return id !== undefined;
 }
 
 /** Keeps a panel until it has left the screen. */

@@ -49,6 +49,7 @@ class SelectionController extends Controller<SelectionState> {
   }
 
   take(): void {
+    this.#report();
     this.#try(this.#tool.showOutlineOnly(false));
     container.controller(this.#drawing.hands).take('selection', () => {
       this.endAdjustment(false);
@@ -57,7 +58,14 @@ class SelectionController extends Controller<SelectionState> {
   }
 
   chooseKind(kind: SelectionKind): void {
+    if (kind === this.state.kind) return;
     this.state = { ...this.state, kind };
+    this.#report();
+  }
+
+  #report(): void {
+    const properties = { tool: `selection_${this.state.kind}` };
+    this.#drawing.app.ask('trackEvent', { eventName: 'canvas_tool_use', properties }).catch(() => undefined);
   }
 
   chooseMode(mode: CombineMode): void {
