@@ -78,7 +78,7 @@ test.each([{ canvasId: '../u8_1' }, { canvasId: '' }, { documentWidth: 0 }, { se
   },
 );
 
-test('what the app can not do yet is refused in words, what it does not know as unknown', async () => {
+test('what other parts of the app refuse comes back in words, what nobody answers as unknown', async () => {
   await page.call('loadInitialSnapshot', { ...session, ...size });
   expect(await page.call('prepareInsertImage', session)).toMatchObject({
     ...session,

@@ -89,10 +89,14 @@ test('a long list scrolls on below a row that is held at its end', async () => {
   expect(actions.move).toHaveBeenCalledExactlyOnceWith('图层 14', undefined);
 });
 
-test('a row pulled aside offers a copy, and a tap only closes it', async () => {
+test('a row pulled aside offers a copy, and a tap on it or elsewhere only closes it', async () => {
   await drag('上', -100, 0);
   await button('锁定上').click();
   expect(actions.change).not.toHaveBeenCalled();
+  await drag('上', -100, 0);
+  await button('新建图层').click();
+  const copy = page.getByText('复制').first();
+  await expect.poll(() => copy.element().closest('[inert]')).not.toBeNull();
   await drag('上', -100, 0);
   await button('复制').first().click();
   expect(actions.copy).toHaveBeenCalledExactlyOnceWith('上');
