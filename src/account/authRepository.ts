@@ -156,6 +156,15 @@ const parseRegistered: Parser<boolean> = (data) => {
 
 export const AuthRepository = new AuthCalls();
 
+interface ProfileChanges {
+  readonly nickname?: string;
+  readonly avatar?: string;
+  readonly bio?: string;
+  readonly zenvaId?: string;
+}
+
+const parseOwnUser: Parser<UserEntity> = (data) => parseUser(parseMap(data).user ?? data);
+
 class UserCalls extends BaseRepository {
   fetchCurrentUser(): Promise<ApiResult<UserEntity>> {
     return this.get(me, (data) => {
@@ -163,6 +172,16 @@ class UserCalls extends BaseRepository {
       const { user, ...rest } = parseMap(data);
       return parseUser({ ...asJsonMap(user), ...rest });
     });
+  }
+
+  /** Only what is given changes; the avatar is the address of an uploaded picture. */
+  updateProfile(changes: ProfileChanges): Promise<ApiResult<UserEntity>> {
+    return this.post('/api/v1/users/profile', parseOwnUser, changes);
+  }
+
+  /** Takes the key of an uploaded picture. */
+  saveProfileBackground(profileBackground: string): Promise<ApiResult<UserEntity>> {
+    return this.post('/api/v1/users/profile-background', parseOwnUser, { profileBackground });
   }
 
   getAuthBindings(): Promise<ApiResult<AuthBindingsResponse>> {

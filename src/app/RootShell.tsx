@@ -18,6 +18,8 @@ import { LoginPage } from '../account/login/LoginPage.tsx';
 import { LoginPromptCard } from '../account/LoginPromptCard.tsx';
 import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
 import { endSession } from '../account/session/endSession.ts';
+import { unreadTotal } from '../community/messages/notifications.ts';
+import { notificationUnreadCountProvider } from '../community/messages/unreadCounts.ts';
 import { homeTabTapped } from '../features/feed/FeedPage.tsx';
 import { HomePage } from '../features/feed/HomePage.tsx';
 import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
@@ -31,13 +33,15 @@ import { PageBoundary } from '../ui/PageBoundary.tsx';
 import { PageStackView, useIsCovered, usePage, usePageLocation } from '../ui/PageStackView.tsx';
 import { unfocus } from '../ui/theme.ts';
 import { clipboardLinkTargetProvider } from './clipboardLinks.tsx';
-import { ComingTab } from './ComingPage.tsx';
 import styles from './RootShell.module.css';
 
 const CompositionPage = onDemand(
   async () => (await import('../features/studio/StudioPage.tsx')).CompositionPage,
 );
-const MinePage = onDemand(async () => (await import('../features/profile/MinePage.tsx')).MinePage);
+const MessagesPage = onDemand(
+  async () => (await import('../features/messages/MessagesPage.tsx')).MessagesPage,
+);
+const MyProfile = onDemand(async () => (await import('../features/profile/MyProfile.tsx')).MyProfile);
 
 /** The home page comes first; in milliseconds. */
 const preloadDelay = 1500;
@@ -69,14 +73,14 @@ const message: Tab = {
   label: '消息',
   icon: messageIcon,
   selectedIcon: messageSelectedIcon,
-  Content: () => <ComingTab title="消息" message="点赞、评论和新朋友，很快就从这里找到你" />,
+  Content: MessagesPage,
 };
 const mine: Tab = {
   path: '/mine',
   label: '我的',
   icon: mineIcon,
   selectedIcon: mineSelectedIcon,
-  Content: () => <MinePage onMenu={() => void openMineMenu()} />,
+  Content: () => <MyProfile onMenu={() => void openMineMenu()} />,
 };
 
 async function openMineMenu(): Promise<void> {
@@ -104,6 +108,7 @@ export function RootShell() {
   const auth = useValue(authControllerProvider);
   const isSignedIn = isLoggedIn(auth);
   const userId = auth.value?.user?.id;
+  const unread = unreadTotal(useValue(notificationUnreadCountProvider));
   /** What a guest has tapped; the login stands in its place. */
   const [wantedTab, setWantedTab] = useState<Tab | undefined>();
   const loginTab = wantedTab ?? (isSignedIn || routeTab === home ? undefined : routeTab);
@@ -116,7 +121,8 @@ export function RootShell() {
   useEffect(() => {
     const timer = setTimeout(() => {
       CompositionPage.preload();
-      MinePage.preload();
+      MessagesPage.preload();
+      MyProfile.preload();
     }, preloadDelay);
     return () => clearTimeout(timer);
   }, []);
@@ -143,7 +149,9 @@ export function RootShell() {
     else void showPublishOverlay();
   };
 
-  const bar = <ShellTabBar selected={loginTab ?? routeTab} unread={0} onTap={openTab} onPublish={publish} />;
+  const bar = (
+    <ShellTabBar selected={loginTab ?? routeTab} unread={unread} onTap={openTab} onPublish={publish} />
+  );
   return (
     <HideOnScrollBottomBar bar={bar} view={loginTab ? 'login' : routeTab.path}>
       {tabs

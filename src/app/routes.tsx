@@ -1,11 +1,12 @@
 import { accountRoutes } from '../account/routes.tsx';
-import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
+import { isLoggedIn } from '../account/session/authController.ts';
 import { canvasRoutes } from '../canvas/routes.tsx';
 import { readLink, segments, type Link } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
-import type { Motion, Page } from '../core/pageStack.ts';
-import { container } from '../core/state.ts';
+import type { Page } from '../core/pageStack.ts';
 import { feedRoutes } from '../features/feed/routes.tsx';
+import { messageRoutes } from '../features/messages/routes.tsx';
+import { profileRoutes } from '../features/profile/routes.tsx';
 import { publishRoutes } from '../features/publish/routes.tsx';
 import { settingsRoutes } from '../features/settings/routes.tsx';
 import { workRoutes } from '../features/work/routes.tsx';
@@ -28,12 +29,6 @@ const coming = (title: string) => () => <ComingPage title={title} />;
 
 const WebViewPage = onDemand(async () => (await import('../ui/WebViewPage.tsx')).AppWebViewPage);
 
-const pictureMotion: Motion = { kind: 'fade', in: 300, out: 300 };
-
-const isOwnId = (id: string) => String(container.read(authControllerProvider).value?.user?.id) === id;
-const OwnProfile = coming('我的主页');
-const UserProfile = coming('用户主页');
-
 /** Pages whose features are still to come. */
 const comingRoutes: readonly Route[] = [
   route('/publish', coming('发布作品'), {
@@ -48,35 +43,8 @@ const comingRoutes: readonly Route[] = [
     read: (given) => ({ keyword: given.optionalText('keyword') }),
   }),
   route('/role-rank', coming('角色榜'), { guests: true }),
-  route('/message/like', coming('点赞')),
-  route('/message/favorite', coming('收藏')),
-  route('/message/comment', coming('评论')),
-  route('/message/follow', coming('新增关注')),
   route('/feedback', coming('意见反馈'), { guests: true }),
-  route('/follows', coming('关注与粉丝'), {
-    read: (given) => ({
-      userId: given.text('user-id'),
-      initialTab: Math.min(1, Math.max(0, given.integer('initial-tab', 0))),
-    }),
-  }),
   route('/user-info', coming('编辑资料')),
-  route('/avatar-preview', coming('头像'), {
-    guests: true,
-    read: (given) => ({
-      avatarUrl: given.optionalText('avatar-url'),
-      canEdit: given.flag('can-edit', true),
-      autoUpload: given.flag('auto-upload', false),
-    }),
-    motion: pictureMotion,
-  }),
-  route('/bg-preview', coming('背景图'), {
-    guests: true,
-    read: (given) => ({
-      imageUrl: given.optionalText('image-url'),
-      canEdit: given.flag('can-edit', true),
-    }),
-    motion: pictureMotion,
-  }),
   route('/publish/role-select', coming('关联角色'), {
     read: (given) => ({
       workDraftId: given.optionalText('work-draft-id') ?? 'new',
@@ -85,11 +53,6 @@ const comingRoutes: readonly Route[] = [
   }),
   route('/publish/creation-statement', coming('创作声明')),
   route('/blacklist', coming('黑名单')),
-  route(
-    '/user-profile/:id',
-    ({ id }: { readonly id: string }) => (isOwnId(id) ? <OwnProfile /> : <UserProfile />),
-    { guests: true, read: (given) => ({ id: given.text('id') }) },
-  ),
   route('/role/create', coming('创建角色'), {
     read: (given) => ({ draftId: given.optionalText('draft-id') }),
   }),
@@ -98,7 +61,6 @@ const comingRoutes: readonly Route[] = [
   }),
   route('/role/:id', coming('角色详情'), { guests: true, read: (given) => ({ id: given.text('id') }) }),
   route('/role/:id/edit', coming('编辑角色'), { read: (given) => ({ id: given.text('id') }) }),
-  route('/my-profile', OwnProfile),
   route('/canvas/:canvasId', coming('画布'), {
     read: (given) => ({ canvasId: given.text('canvasId') }),
     motion: { kind: 'canvas', in: 450, out: 350 },
@@ -121,6 +83,8 @@ const routes: readonly Route[] = [
   }),
   ...accountRoutes,
   ...feedRoutes,
+  ...messageRoutes,
+  ...profileRoutes,
   ...publishRoutes,
   ...settingsRoutes,
   ...workRoutes,

@@ -52,6 +52,20 @@ export const UploadService = {
     refusedText: '获取上传地址失败',
     noUrlText: '上传地址为空',
   }),
+  uploadAvatar: uploadFor({
+    name: 'avatar',
+    label: '头像',
+    path: '/api/v1/users/avatar/upload-url',
+    refusedText: '头像上传失败，请重试',
+    noUrlText: '头像上传失败，请重试',
+  }),
+  uploadProfileBackground: uploadFor({
+    name: 'profile_bg',
+    label: '主页背景',
+    path: '/api/v1/users/profile-background/upload-url',
+    refusedText: '获取上传通道失败，请稍后重试',
+    noUrlText: '上传参数解析异常，请重试',
+  }),
   uploadToOss,
 };
 

@@ -52,7 +52,10 @@ async function blockUser(userId: number): Promise<boolean> {
 }
 
 /** Asks whether to unblock somebody, and does so. Answers whether they are unblocked now. */
-export async function askToUnblock({ id, name }: Pick<Blocked, 'id' | 'name'>): Promise<boolean> {
+export async function askToUnblock(
+  { id, name }: Pick<Blocked, 'id' | 'name'>,
+  doneText = '已移出黑名单',
+): Promise<boolean> {
   const isSure = await showConfirmDialog({
     title: `将 “${name}” 解除拉黑`,
     confirmText: '取消拉黑',
@@ -62,6 +65,6 @@ export async function askToUnblock({ id, name }: Pick<Blocked, 'id' | 'name'>): 
   if (!isSure) return false;
   const result = await PeopleRepository.removeFromBlacklist(id);
   if (result.success) AppEventBus.fire(userBlockChanged, { userId: id, blocked: false });
-  showOverlayToast(result.success ? '已移出黑名单' : '操作失败，请重试');
+  showOverlayToast(result.success ? doneText : '操作失败，请重试');
   return result.success;
 }

@@ -4,6 +4,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { userBlockChanged } from '../../data/user.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { PeopleRepository, type UserProfile } from './people.ts';
 
@@ -30,6 +31,13 @@ class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
     ref.watch(currentUserIdProvider);
     ref.onDispose(
       AppEventBus.listen(userFollowChanged, ({ userId, following }) => this.setFollowing(userId, following)),
+    );
+    ref.onDispose(
+      AppEventBus.listen(userBlockChanged, ({ userId, blocked }) => {
+        // Blocking ends the follow on the service, too.
+        if (blocked) this.setFollowing(userId, false);
+        void container.controller(authControllerProvider).refreshUserDeduped();
+      }),
     );
     return new Map();
   }

@@ -37,6 +37,8 @@ export const parseProfile = (data: unknown): UserProfile => v.parse(profileSchem
 
 const users = '/api/v1/community/users';
 
+export type FollowListKind = 'following' | 'followers';
+
 /** Every call to the service about other people. */
 class PeopleCalls extends BaseRepository {
   getUserProfile(userId: number) {
@@ -51,6 +53,15 @@ class PeopleCalls extends BaseRepository {
     return this.getPage(`${users}/${userId}/following/updated`, parseProfile, page);
   }
 
+  /** Those whom somebody follows, or who follow them; the latest first. */
+  fetchFollows(
+    userId: number,
+    kind: FollowListKind,
+    page: { readonly cursor?: Cursor | undefined; readonly limit: number },
+  ) {
+    return this.getPage(`${users}/${userId}/${kind}`, parseProfile, page);
+  }
+
   /** Turns it over whether the signed-in person follows somebody, and answers how it then is. */
   toggleUserFollow(targetUserId: number) {
     return this.post(`${users}/follow`, readFollowing, { targetUserId });
@@ -60,6 +71,12 @@ class PeopleCalls extends BaseRepository {
     const result = await this.post('/api/v1/community/blacklist/add', parseDone, { targetUserId });
     if (result.success && result.data) TrackingService.track('user_block', { target_user_id: targetUserId });
     return result;
+  }
+
+  /** Whether the signed-in person has blocked somebody. */
+  async hasBlocked(targetUserId: number) {
+    const parse = (data: unknown) => [true, 1].includes(asJsonMap(data)?.iBlockedHim as true);
+    return this.get('/api/v1/community/blacklist/relation', parse, { targetUserId });
   }
 
   removeFromBlacklist(targetUserId: number) {

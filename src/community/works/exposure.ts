@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react';
 
 /**
- * Calls once for each `subject` when more than half of an element has been on the screen for some milliseconds.
- * What lies in a hidden tab or under another page isn't seen.
+ * Calls once for each `subject` when more than half of an element has been on the screen for some milliseconds
+ * without a break. What lies in a hidden tab or under another page isn't seen; time in the background doesn't count.
  */
 export function useExposure(
   element: RefObject<Element | null>,
@@ -13,21 +13,36 @@ export function useExposure(
   const seen = useEffectEvent(onSeen);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let isShown = false;
+    let missing = stay;
+    let since = 0;
+    const stop = new AbortController();
+    const count = () => {
+      if (timer !== undefined) missing -= Date.now() - since;
+      clearTimeout(timer);
+      timer = undefined;
+      if (!isShown) missing = stay;
+      if (!isShown || document.visibilityState === 'hidden') return;
+      since = Date.now();
+      timer = setTimeout(() => {
+        end();
+        seen();
+      }, missing);
+    };
     const observer = new IntersectionObserver(
       (changes) => {
-        clearTimeout(timer);
-        if (changes.at(-1)!.intersectionRatio < 0.5) return;
-        timer = setTimeout(() => {
-          observer.disconnect();
-          seen();
-        }, stay);
+        isShown = changes.at(-1)!.intersectionRatio >= 0.5;
+        count();
       },
       { threshold: 0.5 },
     );
-    observer.observe(element.current!);
-    return () => {
+    const end = () => {
       clearTimeout(timer);
       observer.disconnect();
+      stop.abort();
     };
+    observer.observe(element.current!);
+    document.addEventListener('visibilitychange', count, { signal: stop.signal });
+    return end;
   }, [element, subject, stay]);
 }

@@ -71,6 +71,7 @@ const detailSchema = v.object({ work: workSchema, liked: flag, collected: flag, 
 export type GetWorkResponse = Readonly<v.InferOutput<typeof detailSchema>>;
 
 const works = '/api/v1/community/works';
+const users = '/api/v1/community/users';
 
 interface Page {
   readonly cursor?: Cursor | undefined;
@@ -95,6 +96,25 @@ class WorkCalls extends BaseRepository {
 
   fetchWorkDetail(id: number) {
     return this.get(`${works}/${id}`, (data): GetWorkResponse => v.parse(detailSchema, data));
+  }
+
+  /** What somebody has published: pinned works first, then the latest. Their author finds all of them. */
+  fetchUserWorks(userId: number, page: Page) {
+    return this.getPage(`${users}/${userId}/works`, parseWork, page);
+  }
+
+  /** Only one's own. */
+  fetchLikedWorks(userId: number, page: Page) {
+    return this.getPage(`${users}/${userId}/likes`, parseWork, page, { type: 1 });
+  }
+
+  /** The same. */
+  fetchCollectedWorks(userId: number, page: Page) {
+    return this.getPage(`${users}/${userId}/collects`, parseWork, page);
+  }
+
+  pinWork(id: number, pinned: boolean) {
+    return this.post(`${works}/${id}/pin`, parseDone, { pinned });
   }
 
   searchTags(keyword: string) {

@@ -1,11 +1,9 @@
 import { MdOutlineIosShare } from 'react-icons/md';
 import { currentUserIdProvider, isLoggedIn } from '../../../account/session/authController.ts';
-import dialogPicture from '../../../assets/dialog-warning.svg';
 import { askToBlock } from '../../../community/people/block.tsx';
+import { askToDeleteWork } from '../../../community/works/deleteWork.ts';
 import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { RecommendTracker } from '../../../community/works/recommendTracker.ts';
-import { workDeleted, WorkRepository } from '../../../community/works/works.ts';
-import { AppEventBus } from '../../../core/events.ts';
 import { openPublishEditor, openReportPage, popOrGoHome } from '../../../core/navigation.ts';
 import type { Entry } from '../../../core/pageStack.ts';
 import { container } from '../../../core/state.ts';
@@ -13,10 +11,7 @@ import { shareText } from '../../../media/channels.ts';
 import type { SharePosterData } from '../../../media/poster.ts';
 import { workShareContent, workShareUrl } from '../../../media/shareContent.ts';
 import { showShareSheet } from '../../../media/ShareSheet.tsx';
-import { showConfirmDialog } from '../../../ui/dialogs.tsx';
-import { showOverlayToast } from '../../../ui/notices.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';
-import { dataOf, submit } from '../../../ui/submit.ts';
 import type { WorkView } from './workDetail.ts';
 
 const blockedMeans =
@@ -81,21 +76,7 @@ function posterOf({ work, authorName, authorAvatar, title }: WorkView): SharePos
   };
 }
 
-/** Asks, deletes one's own work, and leaves its page. */
+/** Nobody stays at a work that they have deleted. */
 async function deleteWork(id: number, page: Entry): Promise<void> {
-  const isSure = await showConfirmDialog({
-    picture: dialogPicture,
-    title: '确认要删除吗？',
-    content: '作品不满意可以重新编辑~删除后将无法找回(｡•́︿•̀｡)',
-    confirmText: '删除',
-    cancelButtonType: 'light',
-  });
-  if (!isSure) return;
-  const isDone = await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () =>
-    dataOf(await WorkRepository.deleteOwnWork(id)),
-  );
-  if (!isDone) return;
-  AppEventBus.fire(workDeleted, id);
-  showOverlayToast('已删除');
-  if (page.isOpen) popOrGoHome();
+  if ((await askToDeleteWork(id)) && page.isOpen) popOrGoHome();
 }

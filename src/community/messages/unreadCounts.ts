@@ -1,0 +1,61 @@
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { AppEventBus } from '../../core/events.ts';
+import { AppLogger } from '../../core/log.ts';
+import { Controller, controllerProvider } from '../../core/state.ts';
+import { userBlockChanged } from '../../data/user.ts';
+import { AppBadgeService } from './appBadge.ts';
+import { followNews } from './liveNews.ts';
+import { NotificationRepository, nothingUnread, unreadTotal, type UnreadCount } from './notifications.ts';
+
+/** News that come in quick succession are counted once, so long after the last; in milliseconds. */
+const newsDelay = 800;
+
+/** What the signed-in person hasn't read. Only the service counts: whoever may have changed it asks for a refresh. */
+class NotificationUnreadCountController extends Controller<UnreadCount> {
+  #userId: number | undefined;
+  #requests = 0;
+
+  override build(): UnreadCount {
+    const { ref } = this;
+    this.#userId = ref.watch(currentUserIdProvider);
+    this.#show(nothingUnread);
+    if (this.#userId === undefined) return nothingUnread;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = followNews(() => {
+      clearTimeout(timer);
+      timer = setTimeout(() => void this.refresh(), newsDelay);
+    });
+    ref.onDispose(() => {
+      clearTimeout(timer);
+      stop();
+    });
+    ref.onDispose(AppEventBus.listen(userBlockChanged, () => void this.refresh()));
+    queueMicrotask(() => ref.isCurrent && void this.refresh());
+    return nothingUnread;
+  }
+
+  /** Counts anew. What is known stays where that fails, and an answer that a later one has overtaken is dropped. */
+  async refresh(): Promise<void> {
+    const { ref } = this;
+    if (this.#userId === undefined) return;
+    this.#requests += 1;
+    const request = this.#requests;
+    const result = await NotificationRepository.getUnreadCount();
+    if (!ref.isCurrent || request !== this.#requests) return;
+    if (result.success) {
+      this.state = result.data;
+      this.#show(result.data);
+    } else if (result.errorKind !== 'cancelled') {
+      AppLogger.error('[通知未读数][refresh] 刷新未读数失败，已保留旧值', result.message || '获取未读数失败');
+    }
+  }
+
+  #show(counts: UnreadCount): void {
+    void AppBadgeService.setBadgeCount(unreadTotal(counts));
+  }
+}
+
+export const notificationUnreadCountProvider = controllerProvider(
+  'notificationUnreadCountProvider',
+  () => new NotificationUnreadCountController(),
+);

@@ -1,0 +1,25 @@
+import dialogPicture from '../../assets/dialog-warning.svg';
+import { AppEventBus } from '../../core/events.ts';
+import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { dataOf, submit } from '../../ui/submit.ts';
+import { workDeleted, WorkRepository } from './works.ts';
+
+/** Asks whether to delete one's own work, and does so. Answers whether it is gone. */
+export async function askToDeleteWork(id: number): Promise<boolean> {
+  const isSure = await showConfirmDialog({
+    picture: dialogPicture,
+    title: '确认要删除吗？',
+    content: '作品不满意可以重新编辑~删除后将无法找回(｡•́︿•̀｡)',
+    confirmText: '删除',
+    cancelButtonType: 'light',
+  });
+  if (!isSure) return false;
+  const isDone = await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () =>
+    dataOf(await WorkRepository.deleteOwnWork(id)),
+  );
+  if (!isDone) return false;
+  AppEventBus.fire(workDeleted, id);
+  showOverlayToast('已删除');
+  return true;
+}

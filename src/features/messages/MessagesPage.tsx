@@ -1,0 +1,134 @@
+import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
+import { MdFavorite, MdPersonAdd, MdSms, MdStar } from 'react-icons/md';
+import {
+  NotificationType,
+  type NotificationItem,
+  type UnreadCount,
+} from '../../community/messages/notifications.ts';
+import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import { openLocation } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import { useValue } from '../../ui/hooks.ts';
+import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { useIsCovered, usePageLocation } from '../../ui/PageStackView.tsx';
+import { ScrollArea } from '../../ui/ScrollArea.tsx';
+import styles from './MessagesPage.module.css';
+import { notificationListControllerProvider } from './notificationList.ts';
+import { OfficialMessageCard } from './OfficialMessage.tsx';
+
+interface Entry {
+  readonly label: string;
+  readonly icon: ReactNode;
+  readonly color: string;
+  readonly counter: keyof UnreadCount;
+  readonly path: string;
+}
+
+const entries: readonly Entry[] = [
+  {
+    label: '获赞',
+    icon: <MdFavorite />,
+    color: 'pink',
+    counter: 'likeUnreadCount',
+    path: '/message/like',
+  },
+  {
+    label: '收藏',
+    icon: <MdStar />,
+    color: 'amber',
+    counter: 'collectUnreadCount',
+    path: '/message/favorite',
+  },
+  {
+    label: '评论',
+    icon: <MdSms />,
+    color: 'blue',
+    counter: 'commentUnreadCount',
+    path: '/message/comment',
+  },
+  {
+    label: '关注',
+    icon: <MdPersonAdd />,
+    color: 'green',
+    counter: 'followUnreadCount',
+    path: '/message/follow',
+  },
+];
+
+const official = notificationListControllerProvider(NotificationType.official);
+const cardHeight = () => 140;
+const keyOf = ({ id }: NotificationItem) => id;
+
+/** What others have done, by its kind, and what the service itself has to say. */
+export function MessagesPage() {
+  const counts = useValue(notificationUnreadCountProvider);
+  const list = useValue(official);
+  const messages = container.controller(official);
+  const isCovered = useIsCovered();
+  const isShown = usePageLocation() === '/message' && !isCovered;
+  const refresh = () => {
+    void container.controller(notificationUnreadCountProvider).refresh();
+    return messages.refresh();
+  };
+
+  useEffect(() => {
+    if (isShown) void container.controller(notificationUnreadCountProvider).refresh();
+  }, [isShown]);
+  const unread = counts.officialUnreadCount;
+  const known = useRef(unread);
+  const showNews = useEffectEvent(() => {
+    const isNews = unread > known.current;
+    known.current = unread;
+    // Whoever has read on keeps their place.
+    if (isNews && !list.hasLoadedMore && !list.isLoading) void messages.refresh({ isSilent: true });
+  });
+  useEffect(() => showNews(), [unread]);
+
+  return (
+    <div className={styles.page}>
+      <header className={styles.header}>
+        <h1>消息</h1>
+        <nav aria-label="互动消息">
+          {entries.map(({ label, icon, color, counter, path }) => (
+            <button key={label} onClick={() => void openLocation(path)}>
+              <span className={styles.icon} data-color={color}>
+                {icon}
+                <UnreadBadge count={counts[counter]} />
+              </span>
+              {label}
+            </button>
+          ))}
+        </nav>
+      </header>
+      <div className={styles.messages}>
+        <ScrollArea onRefresh={refresh}>
+          <div className={styles.list}>
+            <PagedList
+              list={list}
+              onRefresh={refresh}
+              onLoadMore={() => messages.loadMore()}
+              columns={1}
+              gap={20}
+              keyOf={keyOf}
+              heightOf={cardHeight}
+              empty={<EmptyView message="暂无系统消息" top="12vh" />}
+            >
+              {drawMessage}
+            </PagedList>
+          </div>
+        </ScrollArea>
+      </div>
+    </div>
+  );
+}
+
+const drawMessage = (message: NotificationItem) => <OfficialMessageCard message={message} />;
+
+function UnreadBadge({ count }: { readonly count: number }) {
+  if (count < 1) return null;
+  return (
+    <span className={styles.badge} role="img" aria-label={`${count}条未读消息`}>
+      {count > 99 ? '99+' : count}
+    </span>
+  );
+}

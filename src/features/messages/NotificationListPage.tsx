@@ -1,0 +1,96 @@
+import { useEffect, useEffectEvent, type ReactNode } from 'react';
+import { NotificationType, type UnreadCount } from '../../community/messages/notifications.ts';
+import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import { container } from '../../core/state.ts';
+import { useSelected, useValue } from '../../ui/hooks.ts';
+import { AppPageFrame } from '../../ui/PageFrame.tsx';
+import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { useIsCovered } from '../../ui/PageStackView.tsx';
+import { ScrollArea } from '../../ui/ScrollArea.tsx';
+import { notificationListControllerProvider } from './notificationList.ts';
+import { CommentNotificationRow, FavoriteRow, FollowNotificationRow, LikeRow } from './notificationRows.tsx';
+import type { NotificationItem } from '../../community/messages/notifications.ts';
+
+const { like, collect, comment, reply, follow } = NotificationType;
+
+interface Kind {
+  readonly title: string;
+  readonly types: readonly number[];
+  readonly counter: keyof UnreadCount;
+  readonly emptyText: string;
+  readonly row: (item: NotificationItem) => ReactNode;
+}
+
+const kinds = {
+  like: {
+    title: '获赞',
+    types: [like],
+    counter: 'likeUnreadCount',
+    emptyText: '还没有人给你点赞哦',
+    row: (item) => <LikeRow item={item} />,
+  },
+  favorite: {
+    title: '收藏',
+    types: [collect],
+    counter: 'collectUnreadCount',
+    emptyText: '还没有得到收藏捏~(￣▽￣)~*',
+    row: (item) => <FavoriteRow item={item} />,
+  },
+  comment: {
+    title: '评论',
+    types: [comment, reply],
+    counter: 'commentUnreadCount',
+    emptyText: '还没有评论通知哦',
+    row: (item) => <CommentNotificationRow item={item} />,
+  },
+  follow: {
+    title: '关注',
+    types: [follow],
+    counter: 'followUnreadCount',
+    emptyText: '还没有人关注你哦',
+    row: (item) => <FollowNotificationRow item={item} />,
+  },
+} satisfies Readonly<Record<string, Kind>>;
+
+const rowHeight = () => 86;
+const keyOf = ({ id }: NotificationItem) => id;
+
+/** What others have done, of one kind. All of it counts as read once the page is open. */
+export function NotificationListPage({ kind }: { readonly kind: keyof typeof kinds }) {
+  const { title, types, counter, emptyText, row }: Kind = kinds[kind];
+  const provider = notificationListControllerProvider(...types);
+  const list = useValue(provider);
+  const notifications = container.controller(provider);
+  const isCovered = useIsCovered();
+  const unread = useSelected(notificationUnreadCountProvider, (counts) => counts[counter]);
+
+  const read = useEffectEvent(() => void notifications.markRead());
+  useEffect(() => read(), []);
+  const readNews = useEffectEvent(async () => {
+    // Whoever has read on keeps their place.
+    if (list.isLoading || list.hasLoadedMore) return;
+    if ((await notifications.refresh({ isSilent: true })) === 'success') await notifications.markRead();
+  });
+  useEffect(() => {
+    if (unread > 0 && !isCovered) void readNews();
+  }, [unread, isCovered]);
+
+  return (
+    <AppPageFrame title={title}>
+      <ScrollArea onRefresh={() => notifications.refresh()}>
+        <PagedList
+          list={list}
+          onRefresh={() => notifications.refresh()}
+          onLoadMore={() => notifications.loadMore()}
+          columns={1}
+          gap={0}
+          keyOf={keyOf}
+          heightOf={rowHeight}
+          empty={<EmptyView message={emptyText} top="20vh" />}
+        >
+          {row}
+        </PagedList>
+      </ScrollArea>
+    </AppPageFrame>
+  );
+}

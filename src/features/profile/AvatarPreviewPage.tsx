@@ -1,0 +1,97 @@
+import { useState } from 'react';
+import { MdArrowBackIosNew } from 'react-icons/md';
+import { guardCommunityAction } from '../../account/guards.ts';
+import { UserRepository } from '../../account/authRepository.ts';
+import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
+import { readFile } from '../../core/files.ts';
+import { container } from '../../core/state.ts';
+import { UploadService } from '../../data/upload.ts';
+import { chooseImages } from '../../media/pickMedia.ts';
+import { cropAvatarImage } from '../../media/cropImage.tsx';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { AvatarImage } from '../../ui/Avatar.tsx';
+import { useSelected } from '../../ui/hooks.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { usePage } from '../../ui/PageStackView.tsx';
+import { dataOf, submit } from '../../ui/submit.ts';
+import { adaptiveValue, useLayout } from '../../ui/theme.ts';
+import styles from './pictures.module.css';
+
+interface AvatarPreviewPageProps {
+  readonly avatarUrl: string | undefined;
+  readonly canEdit: boolean;
+  /** A new picture becomes the avatar at once; else the page closes with its path, for a form that is saved later. */
+  readonly autoUpload: boolean;
+}
+
+/** Somebody's picture, large. One's own can be changed here. */
+export function AvatarPreviewPage({ avatarUrl = '', canEdit, autoUpload }: AvatarPreviewPageProps) {
+  const page = usePage();
+  const mayEdit = useSelected(authControllerProvider, isLoggedIn) && canEdit;
+  /** Stays where the upload has failed, so that it can be tried again. */
+  const [picked, setPicked] = useState<string>();
+  const size = adaptiveValue(useLayout(), 280, 400, 420);
+
+  const take = async (path: string) => {
+    if (!autoUpload) {
+      page.close(path);
+      return;
+    }
+    setPicked(path);
+    const isDone = await submit({ waiting: '上传中...', problem: '头像上传失败，请重试' }, () =>
+      saveAvatar(path),
+    );
+    if (!isDone) return;
+    showOverlayToast('头像修改成功');
+    page.close(path);
+  };
+  const change = async () => {
+    if (!(await guardCommunityAction())) return;
+    const [path] = await chooseImages(1);
+    const cropped = path && (await cropAvatarImage(path));
+    if (cropped && page.isOpen) await take(cropped);
+  };
+  return (
+    <main className={styles.avatarPage} onClick={() => page.leave()}>
+      <button className={styles.back} aria-label="返回">
+        <MdArrowBackIosNew />
+      </button>
+      <AvatarImage
+        url={picked ?? avatarUrl}
+        size={size}
+        ringWidth={4}
+        ringColor="#ffffff"
+        backgroundColor="#72b3ff80"
+        shadow="0 5px 20px #0000001a"
+        label="头像预览"
+      />
+      <p>点击空白处退出</p>
+      {mayEdit && (
+        <footer onClick={(event) => event.stopPropagation()}>
+          {picked === undefined ? (
+            <AppButton height={46} fontSize={16} onTap={change}>
+              修改头像
+            </AppButton>
+          ) : (
+            <>
+              <AppButton type="light" height={46} fontSize={16} onTap={change}>
+                换一张
+              </AppButton>
+              <AppButton height={46} fontSize={16} onTap={() => take(picked)}>
+                重新上传
+              </AppButton>
+            </>
+          )}
+        </footer>
+      )}
+    </main>
+  );
+}
+
+async function saveAvatar(path: string): Promise<true> {
+  const { fileUrl } = await UploadService.uploadAvatar((await readFile(path))!);
+  const { avatar } = dataOf(await UserRepository.updateProfile({ avatar: fileUrl }), '更新头像失败，请重试');
+  const { user } = container.read(authControllerProvider).value ?? {};
+  if (user) await container.controller(authControllerProvider).updateUser({ ...user, avatar });
+  return true;
+}

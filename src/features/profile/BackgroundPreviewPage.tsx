@@ -1,0 +1,90 @@
+import { useState } from 'react';
+import { MdArrowBackIosNew } from 'react-icons/md';
+import { UserRepository } from '../../account/authRepository.ts';
+import { guardRestrictedAccount } from '../../account/guards.ts';
+import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
+import defaultBackground from '../../assets/mine-header.svg';
+import { readFile } from '../../core/files.ts';
+import { container } from '../../core/state.ts';
+import { UploadService } from '../../data/upload.ts';
+import { cropProfileBackgroundImage } from '../../media/cropImage.tsx';
+import { chooseImages } from '../../media/pickMedia.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { AppCachedImage } from '../../ui/AppImage.tsx';
+import { useSelected } from '../../ui/hooks.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { usePage } from '../../ui/PageStackView.tsx';
+import { dataOf, Refusal, submit } from '../../ui/submit.ts';
+import styles from './pictures.module.css';
+
+interface BackgroundPreviewPageProps {
+  readonly imageUrl: string | undefined;
+  readonly canEdit: boolean;
+}
+
+/** The picture above somebody's page, whole. One's own can be changed here. */
+export function BackgroundPreviewPage({ imageUrl, canEdit }: BackgroundPreviewPageProps) {
+  const page = usePage();
+  const mayEdit = useSelected(authControllerProvider, isLoggedIn) && canEdit;
+  const own = useSelected(authControllerProvider, ({ value }) => value?.user?.profileBackground);
+  const [picked, setPicked] = useState<string>();
+  const shown = picked ?? (imageUrl || (mayEdit && own) || '');
+
+  const change = async () => {
+    if (guardRestrictedAccount()) return;
+    const [path] = await chooseImages(1);
+    const cropped = path && (await cropProfileBackgroundImage(path));
+    if (cropped) setPicked(cropped);
+  };
+  const save = async () => {
+    const waiting = '正在上传并保存...';
+    const isDone = await submit({ waiting, problem: '更换背景图失败，请重试' }, () =>
+      saveBackground(picked!),
+    );
+    if (!isDone) return;
+    showOverlayToast('更换背景成功');
+    page.close(true);
+  };
+  return (
+    <main className={styles.backgroundPage}>
+      <div className={styles.picture} onClick={() => picked === undefined && page.leave()}>
+        {shown === '' ? <img src={defaultBackground} alt="" /> : <AppCachedImage url={shown} fit="contain" />}
+      </div>
+      <button className={styles.back} aria-label="返回" onClick={() => page.leave()}>
+        <MdArrowBackIosNew />
+      </button>
+      {mayEdit && (
+        <footer>
+          {picked === undefined ? (
+            <button className={styles.change} onClick={() => void change()}>
+              更换背景
+            </button>
+          ) : (
+            <>
+              <button className={styles.cancel} onClick={() => setPicked(undefined)}>
+                取消
+              </button>
+              <AppButton width={80} height={40} fontSize={15} onTap={save}>
+                保存
+              </AppButton>
+            </>
+          )}
+        </footer>
+      )}
+    </main>
+  );
+}
+
+async function saveBackground(path: string): Promise<true> {
+  const { objectKey } = await UploadService.uploadProfileBackground((await readFile(path))!);
+  if (objectKey === '') throw new Refusal('上传参数解析异常，请重试');
+  const saved = dataOf(await UserRepository.saveProfileBackground(objectKey), '同步服务器背景图失败');
+  const { user } = container.read(authControllerProvider).value ?? {};
+  if (user) {
+    const { profileBackground, statusDetail } = saved;
+    await container
+      .controller(authControllerProvider)
+      .updateUser({ ...user, profileBackground, statusDetail });
+  }
+  return true;
+}

@@ -1,0 +1,82 @@
+import { useState } from 'react';
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import type { FollowListKind, UserProfile } from '../../community/people/people.ts';
+import { UserRow } from '../../community/people/UserRow.tsx';
+import { parseIntLenient } from '../../core/format.ts';
+import { container } from '../../core/state.ts';
+import { useValue } from '../../ui/hooks.ts';
+import { AppPageFrame } from '../../ui/PageFrame.tsx';
+import { EmptyView, NetworkErrorView, PagedList } from '../../ui/PagedList.tsx';
+import { ScrollArea } from '../../ui/ScrollArea.tsx';
+import { AppTabBar } from '../../ui/TabBar.tsx';
+import styles from './FollowListPage.module.css';
+import { followListProvider } from './followLists.ts';
+
+interface FollowListPageProps {
+  readonly userId: string;
+  readonly initialTab: number;
+}
+
+const kinds: readonly FollowListKind[] = ['following', 'followers'];
+
+/** Whom somebody follows, and who follows them. */
+export function FollowListPage({ userId, initialTab }: FollowListPageProps) {
+  const [selected, setSelected] = useState(initialTab);
+  const [visited, setVisited] = useState([initialTab]);
+  if (!visited.includes(selected)) setVisited([...visited, selected]);
+  const id = parseIntLenient(userId) ?? 0;
+  const isOwn = useValue(currentUserIdProvider) === id;
+  const labels = isOwn ? ['已关注', '我的粉丝'] : ['关注', '粉丝'];
+  return (
+    <AppPageFrame
+      titleView={
+        <div className={styles.tabs}>
+          <AppTabBar labels={labels} selectedIndex={selected} onSelect={setSelected} />
+        </div>
+      }
+    >
+      {id < 1 ? (
+        <NetworkErrorView message="用户信息无效，请返回后重试" />
+      ) : (
+        kinds.map(
+          (kind, index) =>
+            visited.includes(index) && (
+              <div key={kind} className={styles.list} hidden={index !== selected}>
+                <People userId={id} kind={kind} />
+              </div>
+            ),
+        )
+      )}
+    </AppPageFrame>
+  );
+}
+
+const keyOf = ({ id }: UserProfile) => id;
+const rowHeight = () => 85;
+
+const drawRow = {
+  following: (user: UserProfile) => <UserRow user={user} />,
+  followers: (user: UserProfile) => <UserRow user={user} isFollower />,
+};
+
+function People({ userId, kind }: { readonly userId: number; readonly kind: FollowListKind }) {
+  const provider = followListProvider(userId, kind);
+  const people = container.controller(provider);
+  const isOwn = useValue(currentUserIdProvider) === userId;
+  return (
+    <ScrollArea onRefresh={() => people.refresh()}>
+      <PagedList
+        list={useValue(provider)}
+        onRefresh={() => people.refresh()}
+        onLoadMore={() => people.loadMore()}
+        columns={1}
+        gap={1}
+        keyOf={keyOf}
+        heightOf={rowHeight}
+        empty={<EmptyView message={kind === 'following' ? '暂无关注' : '暂无粉丝'} top="20vh" />}
+      >
+        {drawRow[isOwn ? kind : 'following']}
+      </PagedList>
+    </ScrollArea>
+  );
+}

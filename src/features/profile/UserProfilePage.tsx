@@ -1,0 +1,185 @@
+import { useState } from 'react';
+import { MdOutlineIosShare } from 'react-icons/md';
+import { requireLogin } from '../../account/guards.ts';
+import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
+import { askToBlock, askToUnblock } from '../../community/people/block.tsx';
+import { UserFollowButton } from '../../community/people/FollowButton.tsx';
+import type { UserProfile } from '../../community/people/people.ts';
+import { reportItem, WorkCard } from '../../community/works/WorkCard.tsx';
+import type { WorkViewModel } from '../../community/works/works.ts';
+import { formatCompactCount, formatCountWan, parseIntLenient } from '../../core/format.ts';
+import { openLocation, openReportPage, routeLocation } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import { displayAuthorName } from '../../data/user.ts';
+import { shareText } from '../../media/channels.ts';
+import { userShareContent } from '../../media/shareContent.ts';
+import { showShareSheet } from '../../media/ShareSheet.tsx';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { useValue } from '../../ui/hooks.ts';
+import { EmptyView, NetworkErrorView } from '../../ui/PagedList.tsx';
+import { showLikesSummary } from './likesSummary.tsx';
+import { MyProfile } from './MyProfile.tsx';
+import { ProfileFrame, ProfileIdentity } from './ProfileFrame.tsx';
+import { userProfileControllerProvider, userProfileWorksControllerProvider } from './userProfile.ts';
+import styles from './UserProfilePage.module.css';
+import { WorksTab } from './WorksTab.tsx';
+
+/** Somebody's page; for oneself it is one's own. */
+export function UserProfilePage({ id }: { readonly id: string }) {
+  const userId = parseIntLenient(id) ?? 0;
+  return useValue(currentUserIdProvider) === userId ? <MyProfile /> : <OthersProfile userId={userId} />;
+}
+
+const blockedText = '你已将对方拉黑，无法查看其发布的内容';
+
+function OthersProfile({ userId }: { readonly userId: number }) {
+  const { value: profile, error, isLoading } = useValue(userProfileControllerProvider(userId));
+  const profiles = container.controller(userProfileControllerProvider(userId));
+  const works = container.controller(userProfileWorksControllerProvider(userId));
+  const [selected, setSelected] = useState(0);
+  const refresh = () => Promise.all([profiles.silentRefresh(), works.refresh()]);
+  const isBlocked = profile?.blacklistRelation === true;
+
+  const content =
+    !profile && !isLoading ? (
+      <NetworkErrorView
+        message={error instanceof Error ? error.message : '获取用户资料失败'}
+        onRetry={refresh}
+        top="10vh"
+      />
+    ) : isBlocked ? (
+      <EmptyView message={blockedText} picture="" top="10vh" />
+    ) : (
+      <WorksTab
+        provider={userProfileWorksControllerProvider(userId)}
+        empty={<EmptyView message="该用户还没有发布过作品~" top="10vh" />}
+      >
+        {drawWork}
+      </WorksTab>
+    );
+  return (
+    <div className={styles.page}>
+      <div className={styles.profile}>
+        <ProfileFrame
+          person={profile}
+          onRenew={() => profiles.silentRefresh()}
+          onBackground={() =>
+            openLocation(
+              routeLocation('/bg-preview', {
+                'image-url': profile?.profileBackground || undefined,
+                'can-edit': false,
+              }),
+            )
+          }
+          end={
+            <button className={styles.share} aria-label="分享" onClick={() => void share(userId, profile)}>
+              <MdOutlineIosShare />
+            </button>
+          }
+          header={<Header userId={userId} profile={profile} />}
+          tabs={[{ label: '作品', content }]}
+          selectedIndex={selected}
+          onSelect={setSelected}
+          onRefresh={refresh}
+        />
+      </div>
+      {isBlocked && (
+        <footer className={styles.unblock}>
+          <AppButton height={48} onTap={() => unblock(profile)}>
+            移出黑名单
+          </AppButton>
+        </footer>
+      )}
+    </div>
+  );
+}
+
+const drawWork = (work: WorkViewModel, index: number) => (
+  <WorkCard work={work} index={index} menu={[reportItem(work.id)]} />
+);
+
+interface HeaderProps {
+  readonly userId: number;
+  readonly profile: UserProfile | undefined;
+}
+
+function Header({ userId, profile }: HeaderProps) {
+  const { followingCount = 0, followerCount = 0, likeReceivedCount = 0, bio } = profile ?? {};
+  const openFollows = async (tab?: number) => {
+    if (!(await requireLogin()) || !profile) return;
+    void openLocation(routeLocation('/follows', { 'user-id': userId, 'initial-tab': tab }));
+  };
+  const showLikes = async () => {
+    if (await requireLogin()) void showLikesSummary(likeReceivedCount);
+  };
+  return (
+    <>
+      <ProfileIdentity
+        person={profile}
+        onAvatar={() =>
+          openLocation(
+            routeLocation('/avatar-preview', {
+              'avatar-url': profile?.avatar || undefined,
+              'can-edit': false,
+            }),
+          )
+        }
+      />
+      {bio && <p className={styles.bio}>{bio}</p>}
+      <div className={styles.counts}>
+        <button onClick={() => void openFollows()}>
+          <strong>{formatCompactCount(followingCount)}</strong>关注
+        </button>
+        <button onClick={() => void openFollows(1)}>
+          <strong>{formatCountWan(followerCount)}</strong>粉丝
+        </button>
+        <button onClick={() => void showLikes()}>
+          <strong>{formatCompactCount(likeReceivedCount)}</strong>获赞
+        </button>
+        {profile && (
+          <span className={styles.follow}>
+            {profile.blacklistRelation ? (
+              <AppButton
+                type="glass"
+                width={100}
+                height={32}
+                cornerRadius={16}
+                fontSize={13}
+                onTap={() => unblock(profile)}
+              >
+                解除拉黑
+              </AppButton>
+            ) : (
+              <UserFollowButton userId={userId} followState={profile.followState} isOnDark />
+            )}
+          </span>
+        )}
+      </div>
+    </>
+  );
+}
+
+const unblock = (profile: UserProfile) =>
+  askToUnblock({ id: profile.id, name: displayAuthorName(profile) }, '已解除拉黑');
+
+async function share(userId: number, profile: UserProfile | undefined): Promise<void> {
+  const content = userShareContent({
+    id: userId,
+    nickname: profile?.nickname ?? null,
+    followerCount: profile?.followerCount ?? 0,
+    avatar: profile?.avatar ?? '',
+    sharerId: container.read(currentUserIdProvider),
+  });
+  if (!isLoggedIn()) {
+    await shareText(content);
+    return;
+  }
+  const name = displayAuthorName(profile);
+  await showShareSheet({
+    content,
+    onReport: () => openReportPage(userId, 'user'),
+    ...(profile?.blacklistRelation
+      ? { onUnblock: () => unblock(profile) }
+      : { onBlock: () => askToBlock({ id: userId, name, avatarUrl: profile?.avatar ?? null }) }),
+  });
+}

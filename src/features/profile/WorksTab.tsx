@@ -1,0 +1,36 @@
+import type { ReactNode } from 'react';
+import type { WorkListController } from '../../community/works/workList.ts';
+import { workCardHeight } from '../../community/works/WorkCard.tsx';
+import type { WorkViewModel } from '../../community/works/works.ts';
+import { container, type Provider } from '../../core/state.ts';
+import type { PagedListState } from '../../data/pagedList.ts';
+import { useValue } from '../../ui/hooks.ts';
+import { PagedList } from '../../ui/PagedList.tsx';
+import { useLayout } from '../../ui/theme.ts';
+
+interface WorksTabProps {
+  readonly provider: Provider<PagedListState<WorkViewModel>, WorkListController>;
+  readonly empty: ReactNode;
+  /** Stays the same between renders, so that only what has changed is drawn. */
+  readonly children: (work: WorkViewModel, index: number) => ReactNode;
+}
+
+const keyOf = ({ id }: WorkViewModel) => id;
+
+/** Works on somebody's page. */
+export function WorksTab({ provider, empty, children }: WorksTabProps) {
+  const layout = useLayout();
+  const works = container.controller(provider);
+  return (
+    <PagedList
+      list={useValue(provider)}
+      onRefresh={() => works.refresh()}
+      onLoadMore={() => works.loadMore()}
+      keyOf={keyOf}
+      heightOf={(work, index) => workCardHeight(layout, work, index)}
+      empty={empty}
+    >
+      {children}
+    </PagedList>
+  );
+}

@@ -1,0 +1,63 @@
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { userFollowChanged } from '../../community/people/follow.ts';
+import { PeopleRepository, type FollowListKind, type UserProfile } from '../../community/people/people.ts';
+import { AppEventBus } from '../../core/events.ts';
+import { container, controllerProvider, family } from '../../core/state.ts';
+import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
+import type { Cursor, CursorPage } from '../../data/repository.ts';
+import { userBlockChanged } from '../../data/user.ts';
+
+const limit = 20;
+
+class FollowListController extends PagedListController<UserProfile> {
+  protected override readonly fullPage = limit;
+  readonly #userId: number;
+  readonly #kind: FollowListKind;
+
+  constructor(userId: number, kind: FollowListKind) {
+    const label = { following: '关注列表', followers: '粉丝列表' }[kind];
+    super({ tag: label, name: 'FollowListController', subject: `用户ID: ${userId}` });
+    this.#userId = userId;
+    this.#kind = kind;
+  }
+
+  override build(): PagedListState<UserProfile> {
+    const { ref } = this;
+    ref.watch(currentUserIdProvider);
+    ref.onDispose(
+      AppEventBus.listen(userFollowChanged, ({ userId, following }) => {
+        const isOwn = container.read(currentUserIdProvider) === this.#userId;
+        if (following || !isOwn || this.#kind !== 'following') return;
+        this.change({ items: this.state.items.filter(({ id }) => id !== userId) });
+      }),
+    );
+    ref.onDispose(
+      AppEventBus.listen(
+        userBlockChanged,
+        ({ userId, blocked }) => void this.setAuthorHidden(userId, blocked),
+      ),
+    );
+    return super.build();
+  }
+
+  protected override fetchPage(cursor: Cursor | undefined) {
+    return PeopleRepository.fetchFollows(this.#userId, this.#kind, { cursor, limit });
+  }
+
+  protected override itemsOf = ({ items }: CursorPage<UserProfile>) => items;
+  protected override keyOf = ({ id }: UserProfile) => id;
+  protected override authorOf = ({ id }: UserProfile) => id;
+}
+
+const lists = {
+  following: family((userId: number) => followList(userId, 'following')),
+  followers: family((userId: number) => followList(userId, 'followers')),
+};
+
+const followList = (userId: number, kind: FollowListKind) =>
+  controllerProvider(`followListProvider(${userId}, ${kind})`, () => new FollowListController(userId, kind), {
+    lifetime: 'watched',
+  });
+
+/** Whom somebody follows, or who follows them. */
+export const followListProvider = (userId: number, kind: FollowListKind) => lists[kind](userId);

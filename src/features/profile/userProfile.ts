@@ -1,0 +1,109 @@
+import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
+import { userFollowChanged } from '../../community/people/follow.ts';
+import { PeopleRepository, type UserProfile } from '../../community/people/people.ts';
+import { WorkListController } from '../../community/works/workList.ts';
+import { WorkRepository } from '../../community/works/works.ts';
+import { AppEventBus } from '../../core/events.ts';
+import { AppLogger } from '../../core/log.ts';
+import { AsyncController, controllerProvider, family, type AsyncValue } from '../../core/state.ts';
+import type { Cursor } from '../../data/repository.ts';
+import { userBlockChanged } from '../../data/user.ts';
+
+/** Somebody as the signed-in person sees them, in step with follows and blocks anywhere in the app. */
+class UserProfileController extends AsyncController<UserProfile> {
+  readonly #userId: number;
+  #refresh: Promise<boolean> | undefined;
+
+  constructor(userId: number) {
+    super();
+    this.#userId = userId;
+  }
+
+  override build(): AsyncValue<UserProfile> {
+    const { ref } = this;
+    ref.watch(currentUserIdProvider);
+    ref.onDispose(
+      AppEventBus.listen(userFollowChanged, ({ userId, following }) => {
+        const profile = this.state.value;
+        if (userId !== this.#userId || !profile || profile.following === following) return;
+        const followerCount = Math.max(0, profile.followerCount + (following ? 1 : -1));
+        const followState = following ? 'followed' : 'none';
+        this.setValue({ ...profile, following, followState, followerCount });
+      }),
+    );
+    ref.onDispose(
+      AppEventBus.listen(userBlockChanged, ({ userId }) => {
+        if (userId === this.#userId) void this.silentRefresh();
+      }),
+    );
+    return super.build();
+  }
+
+  protected override async load(): Promise<UserProfile> {
+    const [profile, hasBlocked] = await Promise.all([
+      PeopleRepository.getUserProfile(this.#userId),
+      isLoggedIn() ? PeopleRepository.hasBlocked(this.#userId) : undefined,
+    ]);
+    if (profile.success) {
+      const { blacklistRelation } = profile.data;
+      return {
+        ...profile.data,
+        blacklistRelation: hasBlocked?.success ? hasBlocked.data : blacklistRelation,
+      };
+    }
+    AppLogger.warning(
+      `[用户主页资料][UserProfileController._fetchProfile] 获取用户资料失败，用户ID: ${this.#userId}，原因: ${profile.message || '未知'}`,
+    );
+    throw new Error(profile.message || '获取用户资料失败');
+  }
+
+  /** Loads the profile anew while the old one shows; answers whether that has worked. */
+  silentRefresh(): Promise<boolean> {
+    this.#refresh ??= this.#reload().finally(() => (this.#refresh = undefined));
+    return this.#refresh;
+  }
+
+  async #reload(): Promise<boolean> {
+    const { ref } = this;
+    try {
+      const profile = await this.load();
+      if (ref.isCurrent) this.setValue(profile);
+      return ref.isCurrent;
+    } catch (error) {
+      if (ref.isCurrent && !this.state.value) this.state = { value: undefined, error, isLoading: false };
+      return false;
+    }
+  }
+}
+
+export const userProfileControllerProvider = family((userId: number) =>
+  controllerProvider(`userProfileControllerProvider(${userId})`, () => new UserProfileController(userId)),
+);
+
+const limit = 20;
+
+class UserProfileWorksController extends WorkListController {
+  protected override readonly fullPage = limit;
+  readonly #userId: number;
+
+  constructor(userId: number) {
+    super({
+      tag: '用户主页作品',
+      name: 'UserProfileWorksController',
+      subject: `用户ID: ${userId}`,
+      refreshFailure: '获取作品失败，请重试',
+    });
+    this.#userId = userId;
+  }
+
+  protected override fetchWorks(cursor: Cursor | undefined) {
+    return WorkRepository.fetchUserWorks(this.#userId, { cursor, limit });
+  }
+}
+
+export const userProfileWorksControllerProvider = family((userId: number) =>
+  controllerProvider(
+    `userProfileWorksControllerProvider(${userId})`,
+    () => new UserProfileWorksController(userId),
+  ),
+);
