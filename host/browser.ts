@@ -5,6 +5,7 @@ import { answerDevice } from './device.ts';
 import { answerDrawing, type LoadTools } from './drawing.ts';
 import { answerFilePicker } from './filePicker.ts';
 import { answerGallery } from './gallery.ts';
+import { answerIncomingFiles } from './incomingFiles.ts';
 import { answerSharing } from './sharing.ts';
 import { answerSocialLogins } from './socialLogins.ts';
 import { answerTimelapse } from './timelapse.ts';
@@ -23,6 +24,7 @@ export function connectBrowserHost(loadTools: LoadTools = async () => []): Chann
   answerDrawing(host, loadTools);
   answerFilePicker(host);
   answerGallery(host);
+  answerIncomingFiles(host);
   answerSharing(host);
   answerSocialLogins(host);
   answerTimelapse(host);

@@ -1,5 +1,6 @@
 import type { FilePickerMethods } from '../src/core/filePicker.ts';
 import type { ChannelEnd } from '../src/core/host.ts';
+import { showLoading } from '../src/ui/loading.tsx';
 import { chooseFiles, keepCopy } from './chooseFiles.ts';
 
 /** The file chooser of the browser. */
@@ -9,7 +10,10 @@ export function answerFilePicker(host: ChannelEnd): void {
       // Phones know files by their type alone: they would grey out our own.
       const knowsExtensions = matchMedia('(pointer: fine)').matches;
       const [file] = await chooseFiles(1, knowsExtensions ? extensions.join() : '');
-      return file && keepCopy(file, folder);
+      if (!file) return undefined;
+      // Large files take a while.
+      const endWaiting = showLoading('正在读取文件...');
+      return keepCopy(file, folder).finally(endWaiting);
     },
   });
 }

@@ -1,10 +1,12 @@
 import { device } from '../core/device.ts';
+import { clearTemporaryFiles } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
 import { goHomeAndResume, RouterStartupGate } from '../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
 import { authControllerProvider } from '../account/session/authController.ts';
+import { IncomingFileService } from './incomingFiles.ts';
 import { findObstacle, type Obstacle } from './obstacles.ts';
 import { showPrivacyConsentGate } from './PrivacyConsent.tsx';
 import { SdkInitService } from './sdkInit.ts';
@@ -40,10 +42,24 @@ class StartUpController extends Controller<'starting' | 'asking' | 'failed' | Ob
       ]);
       RouterStartupGate.markReady();
       goHomeAndResume();
+      void IncomingFileService.init();
+      setTimeout(() => void clearLeftovers(), leftoverDelay);
     } catch (error) {
       AppLogger.handle(error, 'start-up');
       this.state = 'failed';
     }
+  }
+}
+
+/** The first page comes first, in milliseconds. */
+const leftoverDelay = 5000;
+
+/** Tabs that were closed in the middle of something couldn't tidy up. */
+async function clearLeftovers(): Promise<void> {
+  try {
+    await clearTemporaryFiles();
+  } catch (error) {
+    AppLogger.error('[启动][clearLeftovers] 清理临时文件失败', error);
   }
 }
 

@@ -14,12 +14,15 @@ export const canImport = (name: string) => importedExtensions.includes(fileExten
 const loadImport = codeLoader(() => import('../documents/importFile.ts'));
 
 /** Makes a new canvas of a file and has the studio open it; the person hears what keeps it from that. */
-export async function importAndOpenCanvas(file: ImportRequest): Promise<void> {
+export async function importAndOpenCanvas(
+  file: ImportRequest,
+  { switchToStudio = false } = {},
+): Promise<void> {
   const canvasId = await submit({ waiting: '正在导入...', problem: '导入失败，请重试' }, async () => {
     const { runImportRequest } = await loadImport();
     return runImportRequest(file);
   });
   if (canvasId === undefined) return;
-  openCompositionStudio();
+  if (switchToStudio) openCompositionStudio();
   container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvasId);
 }

@@ -1,0 +1,33 @@
+import { openTemporaryFolder } from '../src/core/files.ts';
+import type { ChannelEnd } from '../src/core/host.ts';
+import type { IncomingFileCalls, IncomingFileNotices, OpenedFile } from '../src/core/incomingFiles.ts';
+import { keepCopy } from './chooseFiles.ts';
+
+/** Browsers that can install the app hand over the files that people open with it. */
+interface LaunchQueue {
+  setConsumer(consumer: (launch: { readonly files?: readonly FileSystemFileHandle[] }) => void): void;
+}
+
+export function answerIncomingFiles(host: ChannelEnd): void {
+  const channel = host.channel<IncomingFileNotices, IncomingFileCalls>('zenva.art/incoming_file');
+  let isAsked = false;
+  let pending: OpenedFile | undefined;
+  const receive = async (handle: FileSystemFileHandle) => {
+    // The app removes what it is given, so it gets a copy.
+    const folder = await openTemporaryFolder();
+    const file = await keepCopy(await handle.getFile(), folder.path);
+    if (isAsked) await channel.call('onIncomingFile', file);
+    else pending = file;
+  };
+  const { launchQueue } = globalThis as { readonly launchQueue?: LaunchQueue };
+  launchQueue?.setConsumer(({ files = [] }) => {
+    for (const handle of files)
+      receive(handle).catch((error: unknown) => console.error('[系统打开文件]', error));
+  });
+  channel.answer({
+    getPending: () => {
+      isAsked = true;
+      return pending;
+    },
+  });
+}

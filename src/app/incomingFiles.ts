@@ -1,0 +1,61 @@
+import { currentUserIdProvider } from '../account/session/authController.ts';
+import { canImport, importAndOpenCanvas } from '../canvas/newCanvas/importCanvas.ts';
+import { fileName, removeFile } from '../core/files.ts';
+import { incomingFiles, type OpenedFile } from '../core/incomingFiles.ts';
+import { AppLogger } from '../core/log.ts';
+import { container } from '../core/state.ts';
+import { showErrorToast } from '../ui/notices.tsx';
+
+/** Systems may hand a file over twice, in milliseconds. */
+const repeatTime = 2000;
+
+const place = (method: string) => `[系统打开文件][${method}]`;
+
+/** Makes canvases of the files that people open with the app, one at a time. */
+class IncomingFiles {
+  #last = { key: '', time: -Infinity };
+  #isBusy = false;
+  /** Of those that come while one is opened only the latest counts. */
+  #next: OpenedFile | undefined;
+
+  /** To be called once the app is open and knows who is signed in. */
+  async init(): Promise<void> {
+    incomingFiles.answer({ onIncomingFile: (file) => void this.handle(file) });
+    try {
+      const pending = await incomingFiles.call('getPending');
+      if (pending) await this.handle(pending);
+    } catch (error) {
+      AppLogger.error(`${place('init')}:读取冷启动 pending 失败`, error);
+    }
+  }
+
+  async handle(file: OpenedFile): Promise<void> {
+    const key = `${file.path}|${file.name}`;
+    const now = performance.now();
+    if (key === this.#last.key && now - this.#last.time <= repeatTime) return;
+    this.#last = { key, time: now };
+    if (this.#next) forget(this.#next);
+    this.#next = file;
+    if (this.#isBusy) return;
+    this.#isBusy = true;
+    while (this.#next) {
+      const current: OpenedFile = this.#next;
+      this.#next = undefined;
+      await open(current);
+      forget(current);
+    }
+    this.#isBusy = false;
+  }
+}
+
+export const IncomingFileService = new IncomingFiles();
+
+async function open({ path, name = fileName(path) }: OpenedFile): Promise<void> {
+  if (!canImport(name)) showErrorToast('无法识别的文件类型');
+  else if (container.read(currentUserIdProvider) === undefined) showErrorToast('请先登录后再打开文件');
+  else await importAndOpenCanvas({ path, name }, { switchToStudio: true });
+}
+
+function forget({ path }: OpenedFile): void {
+  removeFile(path).catch(() => undefined);
+}
