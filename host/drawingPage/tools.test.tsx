@@ -101,6 +101,16 @@ test.each([
   await leave();
 });
 
+test('a step back ends a transform in which nothing was moved, and takes back nothing else', async () => {
+  await paint();
+  await button('变换').click();
+  await expect.element(button('完成')).toBeVisible();
+  await button('撤销').click();
+  await expect.element(button('完成')).not.toBeInTheDocument();
+  expect(await boundsNow()).toEqual([[100, 100, 100, 100]]);
+  await leave();
+});
+
 test('who leaves in the middle of a transform finds the layer where it was moved to', async () => {
   await paint();
   await button('变换').click();

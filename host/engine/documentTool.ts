@@ -93,7 +93,11 @@ export class DocumentTool {
   }
 
   async undo(): Promise<void> {
+    const isMoving = this.#studio.settle !== undefined;
+    const before = this.#studio.desk.drawing.undoSize;
     const desk = await this.#studio.ready();
+    // Whoever has moved nothing yet only wants to be out of it.
+    if (isMoving && desk.drawing.undoSize === before) return;
     desk.commit(desk.drawing.undo());
   }
 

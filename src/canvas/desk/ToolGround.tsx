@@ -77,7 +77,7 @@ export function ToolGround({ onPress, onDrag, onRelease, onCancel, onHover, ...l
       onHover?.({ x: native.clientX - left, y: native.clientY - top });
       return;
     }
-    const passed = phase === 'move' ? native.getCoalescedEvents() : [];
+    const passed = phase === 'move' ? (native.getCoalescedEvents?.() ?? []) : [];
     const samples = (passed.length > 0 ? passed : [native]).map(({ clientX, clientY, timeStamp: time }) => ({
       x: clientX - left,
       y: clientY - top,

@@ -12,6 +12,15 @@ interface Hands {
   readonly panels: Panels;
 }
 
+/** What fails must not keep anybody from another tool, or from leaving. */
+async function attempt(act: () => Promise<unknown>): Promise<void> {
+  try {
+    await act();
+  } catch (error) {
+    AppLogger.error('[画布][HandController] 操作未完成', error);
+  }
+}
+
 /** Which tools the person has in hand, and which panels are open. */
 export class HandController extends Controller<Hands> {
   /** Ends what the tool in hand has begun. */
@@ -37,16 +46,14 @@ export class HandController extends Controller<Hands> {
 
   /** Does one thing after the other, each for as long as it takes. The canvas doesn't close before. */
   work(act: () => Promise<unknown>): void {
-    this.#work = this.#work
-      .then(act)
-      .catch((error: unknown) => AppLogger.error('[画布][HandController] 操作未完成', error));
+    this.#work = this.#work.then(() => attempt(act));
   }
 
   /** Ends what the tool in hand has begun, and waits for all that is being done. */
   async finish(): Promise<void> {
     const end = this.#end;
     this.#end = undefined;
-    await end?.();
+    if (end) await attempt(async () => end());
     await this.#work;
   }
 

@@ -17,20 +17,16 @@ export const transformTool: DeskTool = { name: 'transform', Button, Overlay };
 function Button() {
   const drawing = useDrawing();
   const { tool } = useValue(drawing.hands);
+  const isInHand = tool === 'transform' || tool === 'pickLayer';
   const transform = container.controller(transformOf(drawing));
   const hands = container.controller(drawing.hands);
   const toggle = () => {
-    if (tool === 'transform') hands.putAway('transform');
+    if (isInHand) hands.putAway(tool);
     else void transform.begin();
   };
   useShortcuts({ t: toggle });
   return (
-    <ToolButton
-      label="变换"
-      isOn={tool === 'transform' || tool === 'pickLayer'}
-      onTap={toggle}
-      onHold={() => hands.take('pickLayer')}
-    >
+    <ToolButton label="变换" isOn={isInHand} onTap={toggle} onHold={() => hands.take('pickLayer')}>
       <FrameIcon />
     </ToolButton>
   );
