@@ -1,6 +1,7 @@
 import { asJsonMap, type JsonMap } from '../../core/format.ts';
 import { debugPrint } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
+import { apiBaseUrl } from '../../data/server.ts';
 import type { HomeFeedType } from './homeFeeds.ts';
 
 /*
@@ -16,20 +17,27 @@ const maxItems = 20;
 
 export async function readFeed(userId: number | undefined, type: HomeFeedType): Promise<JsonMap | undefined> {
   try {
-    const own = asJsonMap(await boxOf(userId).get(type));
-    return own ?? (isPublic(type) ? asJsonMap(await boxOf(undefined).get(type)) : undefined);
+    const own = await read(userId, type);
+    return own ?? (isPublic(type) ? await read(undefined, type) : undefined);
   } catch (error) {
     debugPrint(`[FeedCacheStorage] 预加载缓存失败: ${String(error)}`);
     return undefined;
   }
 }
 
+/** The works of another server have other ids. */
+async function read(userId: number | undefined, type: HomeFeedType): Promise<JsonMap | undefined> {
+  const page = asJsonMap(await boxOf(userId).get(type));
+  return page?.server === apiBaseUrl() ? page : undefined;
+}
+
 export async function saveFeed(userId: number | undefined, type: HomeFeedType, page: JsonMap): Promise<void> {
-  const items = (page.items as readonly JsonMap[]).slice(0, maxItems);
   try {
-    if (userId !== undefined) await boxOf(userId).put(type, { ...page, items });
+    const items = (page.items as readonly JsonMap[]).slice(0, maxItems);
+    const kept = { ...page, server: apiBaseUrl() };
+    if (userId !== undefined) await boxOf(userId).put(type, { ...kept, items });
     if (isPublic(type))
-      await boxOf(undefined).put(type, { ...page, items: items.filter(isOpen).map(asGuest) });
+      await boxOf(undefined).put(type, { ...kept, items: items.filter(isOpen).map(asGuest) });
   } catch (error) {
     debugPrint(`[FeedCacheStorage] 保存缓存失败: ${String(error)}`);
   }
