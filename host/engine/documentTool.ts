@@ -160,12 +160,7 @@ export class DocumentTool {
     const previewPath = `${folder}/preview.png`;
     const scale = Math.min(1, previewSide / Math.max(desk.width, desk.height));
     const size = { width: Math.round(desk.width * scale) || 1, height: Math.round(desk.height * scale) || 1 };
-    // To make it smaller here would keep the next stroke waiting.
-    const picture = desk.display.picture();
-    const { width, height } = picture;
-    const pixels = picture.cut(picture.whole) ?? new Uint32Array(width * height);
-    const data = new Uint8ClampedArray(pixels.buffer);
-    const preview = this.#studio.pictures.tools.png.writePreview(previewPath, { width, height, data }, size);
+    const preview = this.#studio.pictures.tools.png.writeFile(previewPath, pictureFor(desk, size), size);
     return new Later(async () => {
       const [saved] = await Promise.all([Promise.all(writings), preview]);
       // What is being moved is saved as it was before, so it also lies there.

@@ -7,7 +7,6 @@ import { readPicture, writePng } from '../../src/core/pixels/png.ts';
 import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.ts';
 import { offerTools, type Port } from './remote.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
-import { halve } from './warp.ts';
 import { TileFile } from './tileFile.ts';
 
 /*
@@ -49,14 +48,8 @@ const png = {
   write: (pixels: Pixels, { width, height }: Size = pixels): Uint8Array<ArrayBuffer> =>
     writePng(resizePixels(pixels, width, height, 'lanczos')),
 
-  async writePreview(path: string, { width, height, data }: Pixels, size: Size): Promise<void> {
-    let pixels = new Uint32Array(data.buffer);
-    let rect: Rect = { left: 0, top: 0, width, height };
-    // First the quick way, which is as good for so much smaller a picture.
-    while (rect.width >= size.width * 2 && rect.height >= size.height * 2)
-      ({ pixels, rect } = halve(pixels, rect));
-    await writeFile(path, png.write({ ...rect, data: new Uint8ClampedArray(pixels.buffer) }, size));
-  },
+  writeFile: (path: string, pixels: Pixels, size: Size): Promise<void> =>
+    writeFile(path, png.write(pixels, size)),
 
   async read(bytes: Uint8Array<ArrayBuffer>, size?: Size): Promise<Pixels> {
     let pixels: Pixels;

@@ -3,6 +3,9 @@ import { intersect, type Rect } from './geometry.ts';
 import type { Ground, Layer, Stack } from './stack.ts';
 import { Surface } from './surface.ts';
 
+/** What is known of a tile of all that lies under the group in work. */
+const [unseen, seenOnce, kept] = [0, 1, 2];
+
 /** A layer and those clipped to it, which it carries as if painted on it. */
 export interface Group {
   readonly base: Layer;
@@ -15,16 +18,19 @@ export interface Group {
  */
 export class Compositor {
   readonly picture: Surface;
-  /** All that lies under the group in work, tile by tile as it was needed: strokes don't change it. */
+  /**
+   * All that lies under the group in work, which strokes don't change. A tile that is needed for the second time is
+   * kept: most are only put together when a document opens, and would take up memory.
+   */
   readonly #under: Surface;
-  readonly #keepsUnder: Uint8Array;
+  readonly #tiles: Uint8Array;
   #underKey: readonly unknown[] = [];
   #scratch: Surface | undefined;
 
   constructor(width: number, height: number) {
     this.picture = new Surface(width, height);
     this.#under = new Surface(width, height);
-    this.#keepsUnder = new Uint8Array(this.picture.tileCount);
+    this.#tiles = new Uint8Array(this.picture.tileCount);
   }
 
   /** Renews a part of the picture. `activeId` names the layer that most changes are expected on. */
@@ -38,13 +44,16 @@ export class Compositor {
     this.#checkUnder(stack.ground, under);
     for (const tile of this.picture.tilesIn(rect)) {
       const part = intersect(rect, this.picture.tileRect(tile))!;
-      if (under.length === 0) fill(this.picture, part, stack.ground);
-      else {
-        if (!this.#keepsUnder[tile]) {
+      if (under.length === 0 || this.#tiles[tile] === unseen) {
+        this.#tiles[tile] = seenOnce;
+        fill(this.picture, part, stack.ground);
+        for (const group of under) this.#lay(this.picture, group, tile, part);
+      } else {
+        if (this.#tiles[tile] !== kept) {
           const whole = this.picture.tileRect(tile);
           fill(this.#under, whole, stack.ground);
           for (const group of under) this.#lay(this.#under, group, tile, whole);
-          this.#keepsUnder[tile] = 1;
+          this.#tiles[tile] = kept;
         }
         this.picture.copy(this.#under, part);
       }
@@ -54,14 +63,14 @@ export class Compositor {
 
   /** To be called when pixels of a layer changed that isn't the active one. */
   forgetUnder(rect: Rect): void {
-    for (const tile of this.picture.tilesIn(rect)) this.#keepsUnder[tile] = 0;
+    for (const tile of this.picture.tilesIn(rect)) this.#tiles[tile] = unseen;
   }
 
   #checkUnder(ground: Ground, groups: readonly Group[]): void {
     const key = [ground, ...groups.flatMap(({ base, clipped }) => [base, ...clipped])];
     if (key.length === this.#underKey.length && key.every((part, i) => part === this.#underKey[i])) return;
     this.#underKey = key;
-    this.#keepsUnder.fill(0);
+    this.#tiles.fill(unseen);
   }
 
   #lay(target: Surface, { base, clipped }: Group, tile: number, rect: Rect): void {
