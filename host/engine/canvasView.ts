@@ -22,6 +22,7 @@ export class CanvasView {
   readonly #listener: Listener;
   readonly #resizes: ResizeObserver;
   #ground: HTMLElement;
+  #selection: HTMLElement | undefined;
   #leftReserve: number;
   /** Where the browser expects a pointer next. */
   #guesses: readonly PointerEvent[] = [];
@@ -58,6 +59,11 @@ export class CanvasView {
   setLeftReserve(width: number): void {
     this.#leftReserve = width;
     this.#crew.tell('view', 'resize', this.frame);
+  }
+
+  /** Without a selection, the browser needn't lay an empty canvas over the picture, frame by frame. */
+  showSelection(isShown: boolean): void {
+    if (this.#selection) this.#selection.style.display = isShown ? '' : 'none';
   }
 
   /** A canvas belongs to one worker for ever, so a new worker gets a new one. */
@@ -108,8 +114,14 @@ export class CanvasView {
       { passive: false },
     );
     const [picture, selection] = [addCanvas(ground), addCanvas(ground)];
+    this.#selection = selection;
+    this.showSelection(false);
     this.#element.append(ground);
-    this.#crew.tell('view', 'attach', { picture, selection }, this.frame);
+    const canvases = {
+      picture: picture.transferControlToOffscreen(),
+      selection: selection.transferControlToOffscreen(),
+    };
+    this.#crew.tell('view', 'attach', canvases, this.frame);
     return ground;
   }
 
@@ -134,11 +146,11 @@ export class CanvasView {
   }
 }
 
-function addCanvas(ground: HTMLElement): OffscreenCanvas {
+function addCanvas(ground: HTMLElement): HTMLCanvasElement {
   const canvas = document.createElement('canvas');
   Object.assign(canvas.style, { position: 'absolute', inset: '0', width: '100%', height: '100%' });
   ground.append(canvas);
-  return canvas.transferControlToOffscreen();
+  return canvas;
 }
 
 function sampleOf(event: PointerEvent, left: number, top: number): Sample {

@@ -8,6 +8,7 @@ import { Screen } from './screen.ts';
 import type { Selection } from './selection.ts';
 import { SelectionScreen } from './selectionScreen.ts';
 import { Viewport, type Frame } from './viewport.ts';
+import { shrinkPart, type Piece } from './warp.ts';
 
 /** What the page gives to draw on. */
 export interface Canvases {
@@ -34,6 +35,8 @@ export class Display {
   /** Where the picture has yet to be put together, and then to be shown. */
   readonly #outdated: Region;
   readonly #unshown: Region;
+  /** Where it has changed since the last frame of its film. */
+  readonly #unfilmed: Region;
   #screen: Screen | undefined;
   #selectionScreen: SelectionScreen | undefined;
   #selection: Selection | undefined;
@@ -50,6 +53,7 @@ export class Display {
     this.#compositor = new Compositor(width, height);
     this.#outdated = new Region(this.#compositor.picture);
     this.#unshown = new Region(this.#compositor.picture);
+    this.#unfilmed = new Region(this.#compositor.picture);
     this.#outdated.add(this.#compositor.picture.whole);
   }
 
@@ -113,8 +117,20 @@ export class Display {
     for (const part of this.#outdated.take()) {
       this.#compositor.compose(stack, activeId, part);
       this.#unshown.add(part);
+      this.#unfilmed.add(part);
     }
     return this.#compositor.picture;
+  }
+
+  /** What has changed since the last call, halved so many times. */
+  takeForFilm(level: number): Piece[] {
+    const picture = this.picture();
+    return this.#unfilmed.take().map((part) => shrinkPart(picture, part, level));
+  }
+
+  /** Whoever makes the film has lost it. */
+  filmAll(): void {
+    this.#unfilmed.add(this.#compositor.picture.whole);
   }
 
   /** To write to a canvas at other times makes the browser copy it whole. */

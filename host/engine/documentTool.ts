@@ -6,7 +6,7 @@ import type { Checkpoint, LayerFile, SavedLayer, Snapshot } from '../../src/canv
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Desk } from './desk.ts';
 import type { Studio } from './studio.ts';
-import { halve } from './warp.ts';
+import { shrinkPart } from './warp.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
 export interface LayerImage {
@@ -188,16 +188,10 @@ export class DocumentTool {
 }
 
 /** The picture in no more detail than a size needs. */
-function pictureFor(desk: Desk, size: Size): Pixels {
-  return halvedPicture(desk, ({ width, height }) => width >= size.width * 2 && height >= size.height * 2);
-}
-
-/** What people see, at half the size again and again. */
-export function halvedPicture({ display }: Desk, isTooLarge: (size: Size) => boolean): Pixels {
+function pictureFor({ display }: Desk, size: Size): Pixels {
   const picture = display.picture();
-  let { words: pixels, whole: rect } = picture;
-  while (isTooLarge(rect)) ({ pixels, rect } = halve(pixels, rect));
-  if (pixels === picture.words) pixels = picture.cut(rect)!;
+  const scale = Math.min(picture.width / size.width, picture.height / size.height);
+  const { rect, pixels } = shrinkPart(picture, picture.whole, Math.max(0, Math.floor(Math.log2(scale))));
   return { width: rect.width, height: rect.height, data: new Uint8ClampedArray(pixels.buffer) };
 }
 

@@ -55,6 +55,7 @@ export class Engine {
   }
 
   #tell(event: EngineEvent): void {
+    if (event.type === 'selectionChanged') this.#view?.showSelection(event.data.hasSelection);
     for (const listener of this.#listeners) listener(event);
   }
 

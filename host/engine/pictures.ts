@@ -8,6 +8,7 @@ import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.t
 import { offerTools, type Port } from './remote.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
 import { TileFile } from './tileFile.ts';
+import type { Piece } from './warp.ts';
 
 /*
  * The worker beside the engine's: it packs and unpacks pictures, so that no stroke waits for them, and holds a copy
@@ -154,15 +155,24 @@ const copy = {
   },
 };
 
+/** The newest frame of the film, of which only changes come. */
+let frame = new OffscreenCanvas(1, 1);
+
 const frames = {
-  async write({ width, height, data }: Pixels, path: string): Promise<void> {
-    const context = new OffscreenCanvas(width, height).getContext('2d')!;
-    context.putImageData(new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height), 0, 0);
+  async write(changes: readonly Piece[], { width, height }: Size, path: string): Promise<void> {
+    if (frame.width !== width || frame.height !== height) frame = new OffscreenCanvas(width, height);
+    const context = frame.getContext('2d', { willReadFrequently: true })!;
+    for (const { rect, pixels } of changes) {
+      const data = new Uint8ClampedArray(pixels.buffer);
+      context.putImageData(new ImageData(data, rect.width, rect.height), rect.left, rect.top);
+    }
     // JPEG knows no clear pixels.
-    context.globalCompositeOperation = 'destination-over';
-    context.fillStyle = '#fff';
-    context.fillRect(0, 0, width, height);
-    await writeFile(path, await context.canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 }));
+    const sheet = new OffscreenCanvas(width, height);
+    const ground = sheet.getContext('2d', { willReadFrequently: true })!;
+    ground.fillStyle = '#fff';
+    ground.fillRect(0, 0, width, height);
+    ground.drawImage(frame, 0, 0);
+    await writeFile(path, await sheet.convertToBlob({ type: 'image/jpeg', quality: 0.85 }));
   },
 };
 

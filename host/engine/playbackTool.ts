@@ -1,6 +1,5 @@
 import { listFolder, fileName } from '../../src/core/files.ts';
 import type { Desk } from './desk.ts';
-import { halvedPicture } from './documentTool.ts';
 import type { Studio } from './studio.ts';
 
 /** A frame's longer side is at most this. */
@@ -15,8 +14,7 @@ export class PlaybackTool {
 
   constructor(studio: Studio) {
     this.#studio = studio;
-    // The next stroke may begin at once; the frame comes after what is to be seen first.
-    studio.capture = (desk) => setTimeout(() => this.#capture(desk), 30);
+    studio.capture = (desk) => this.#capture(desk);
   }
 
   /** Goes on after the frames that lie there already. */
@@ -35,14 +33,16 @@ export class PlaybackTool {
     return this.#count;
   }
 
-  #capture(desk: Desk): void {
+  /** Only what has changed is handed on, for the next stroke may begin at once. */
+  #capture({ width, height, display }: Desk): void {
     if (!this.#isOn || this.#folder === undefined) return;
     this.#count += 1;
     const count = this.#count;
     const path = `${this.#folder}/frames/${String(count).padStart(8, '0')}.jpg`;
-    const picture = halvedPicture(desk, ({ width, height }) => Math.max(width, height) > frameSide);
+    const level = Math.max(0, Math.ceil(Math.log2(Math.max(width, height) / frameSide)));
+    const size = { width: Math.ceil(width / 2 ** level), height: Math.ceil(height / 2 ** level) };
     this.#studio.pictures.tools.frames
-      .write(picture, path)
+      .write(display.takeForFilm(level), size, path)
       .then(() => this.#studio.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } }))
       .catch((error: unknown) => console.warn('[作品回放]', path, error));
   }

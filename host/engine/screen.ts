@@ -1,8 +1,8 @@
-import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
+import type { Rect } from '../../src/core/pixels/geometry.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import type { MovingPicture } from './moving.ts';
 import type { Frame, Viewport } from './viewport.ts';
-import { halve, transformedRect } from './warp.ts';
+import { shrinkPart, transformedRect } from './warp.ts';
 
 /** Shows the picture on a canvas of the page, where the viewport has it. */
 export class Screen {
@@ -74,16 +74,9 @@ export class Screen {
       this.#mirror!.putImageData(image, 0, 0, part.left, part.top, part.width, part.height);
       return;
     }
-    const scale = 2 ** this.#level;
-    const left = Math.floor(part.left / scale) * scale;
-    const top = Math.floor(part.top / scale) * scale;
-    const right = Math.ceil((part.left + part.width) / scale) * scale;
-    const bottom = Math.ceil((part.top + part.height) / scale) * scale;
-    let rect = intersect({ left, top, width: right - left, height: bottom - top }, picture.whole)!;
-    let pixels = picture.cut(rect) ?? new Uint32Array(rect.width * rect.height);
-    for (let i = 0; i < this.#level; i += 1) ({ pixels, rect } = halve(pixels, rect));
+    const { rect, pixels } = shrinkPart(picture, part, this.#level);
     const image = new ImageData(new Uint8ClampedArray(pixels.buffer), rect.width, rect.height);
-    this.#mirror!.putImageData(image, left / scale, top / scale);
+    this.#mirror!.putImageData(image, rect.left, rect.top);
   }
 
   #draw(areas: readonly Rect[]): void {

@@ -48,9 +48,13 @@ export class SelectionScreen {
     const context = this.#context;
     const { frame, matrix } = this.#viewport;
     const { pixelRatio } = frame;
+    if (!this.#outline) {
+      // An empty canvas of the screen's size would take up memory for nothing.
+      if (context.canvas.width > 1) context.canvas.width = context.canvas.height = 1;
+      return;
+    }
     fitCanvas(context.canvas, frame);
     context.clearRect(0, 0, context.canvas.width, context.canvas.height);
-    if (!this.#outline) return;
     const [a, b, c, d, e, f] = matrix;
     if (this.#rest) {
       context.setTransform(a, d, b, e, c, f);

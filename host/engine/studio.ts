@@ -44,6 +44,7 @@ export class Studio {
     this.#pictures = pictures;
     old.lose(new HostError('ENGINE_LOST', 'Pictures can not be read or written for a moment'));
     this.#desk?.copyAll();
+    this.#desk?.display.filmAll();
   }
 
   get openDesk(): Desk | undefined {

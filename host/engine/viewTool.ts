@@ -23,6 +23,8 @@ export class ViewTool {
 
   attach(canvases: Canvases, frame: Frame): void {
     this.#studio.setView(canvases, frame);
+    const desk = this.#studio.openDesk;
+    if (desk?.selection) desk.emit({ type: 'selectionChanged', data: { hasSelection: true } });
   }
 
   detach(): void {

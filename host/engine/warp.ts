@@ -184,6 +184,19 @@ export function halve(pixels: Uint32Array, { width, height }: Rect): Piece {
   return { pixels: half, rect: { left: 0, top: 0, width: halfWidth, height: Math.ceil(height / 2) } };
 }
 
+/** A part of a picture as it lies in one that is halved so many times, there in whole pixels. */
+export function shrinkPart(picture: Surface, part: Rect, level: number): Piece {
+  const scale = 2 ** level;
+  const left = Math.floor(part.left / scale) * scale;
+  const top = Math.floor(part.top / scale) * scale;
+  const right = Math.ceil((part.left + part.width) / scale) * scale;
+  const bottom = Math.ceil((part.top + part.height) / scale) * scale;
+  let rect = intersect({ left, top, width: right - left, height: bottom - top }, picture.whole)!;
+  let pixels = picture.cut(rect) ?? new Uint32Array(rect.width * rect.height);
+  for (let i = 0; i < level; i += 1) ({ pixels, rect } = halve(pixels, rect));
+  return { pixels, rect: { ...rect, left: left / scale, top: top / scale } };
+}
+
 /** Two channels at a time. */
 function opaqueMean(a: number, b: number, c: number, d: number): number {
   const redBlue = (a & 0xff00ff) + (b & 0xff00ff) + (c & 0xff00ff) + (d & 0xff00ff) + 0x20002;
