@@ -9,6 +9,7 @@ import {
   removeFile,
   resolveStoredPath,
 } from '../../core/files.ts';
+import { hold } from '../../core/hold.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
 import { SpUtil } from '../../core/storage.ts';
 import {
@@ -81,27 +82,8 @@ export const canvasInUseMessage = '该画布正在另一个页面中打开，请
 /** The same for one that another tab has deleted, while this one still shows it. */
 export const canvasGoneMessage = '该画布已被删除';
 
-/**
- * Keeps a canvas for this tab alone, from opening to closing. Answers how to let go of it, or nothing when somebody
- * else has it for longer than the patience lasts, in milliseconds. A tab that ends lets go by itself.
- */
-export function holdCanvas(canvasId: string, patience = 0): Promise<(() => Promise<void>) | undefined> {
-  const options = patience > 0 ? { signal: AbortSignal.timeout(patience) } : { ifAvailable: true };
-  return new Promise((resolve, reject) => {
-    const hold = (lock: Lock | null) => {
-      if (!lock) return resolve(undefined);
-      return new Promise<void>((letGo) => {
-        const release = async () => {
-          letGo();
-          await held;
-        };
-        resolve(release);
-      });
-    };
-    const held = navigator.locks.request(`canvas ${canvasId}`, options, hold);
-    held.catch((error: Error) => (error.name === 'TimeoutError' ? resolve(undefined) : reject(error)));
-  });
-}
+/** Keeps a canvas for this tab alone, from opening to closing; see `hold`. */
+export const holdCanvas = (canvasId: string, patience?: number) => hold(`canvas ${canvasId}`, patience);
 
 /** Removes all that the device keeps of a canvas. */
 export async function deleteCanvas(canvasId: string): Promise<void> {

@@ -1,7 +1,21 @@
-import { AppEvent } from '../../core/events.ts';
-import { Controller, controllerProvider } from '../../core/state.ts';
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { TrackingService } from '../../core/analytics.ts';
+import { AppEvent, AppEventBus } from '../../core/events.ts';
+import { readFile } from '../../core/files.ts';
+import { debugPrint } from '../../core/log.ts';
+import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { isOffline, networkControllerProvider } from '../../data/network.ts';
+import type { ApiResult } from '../../data/repository.ts';
+import { UploadService } from '../../data/upload.ts';
+import type { OpenDraft } from '../drafts.ts';
+import { imagesOf, isImage, requestBodyOf, toDraftPayload, type ImageBlock, type Post } from './post.ts';
+import { WorkRepository } from './works.ts';
 
-/* What other screens hear and show of a post that somebody is publishing. */
+/*
+ * Sending a post to the service, while the person goes on using the app, and what other screens hear and show of it.
+ * Its draft stays open until the service has the work: whatever ends the app meanwhile, the post is still there, with
+ * all that was sent of it.
+ */
 
 /** The post on its way to the service, or the one that has just arrived. */
 export interface PublishTask {
@@ -13,16 +27,149 @@ export interface PublishTask {
   readonly progress: number;
   readonly uploadedCount: number;
   readonly imageCount: number;
-  readonly retry: () => unknown;
+  readonly errorMessage?: string;
+}
+
+/** So many pictures are sent at the same time. */
+const lanes = 3;
+
+/** For how long a success is shown, in milliseconds. */
+const successTime = 3000;
+
+interface Job {
+  readonly draft: OpenDraft;
+  post: Post;
+  /** An earlier start of the app has sent it, perhaps with other content, and hasn't heard the answer. */
+  readonly wasSentBefore: boolean;
 }
 
 class PublishTaskManager extends Controller<PublishTask | undefined> {
+  #job: Job | undefined;
+  /** What has failed for want of a line goes on by itself. */
+  #waitsForLine = false;
+
   override build(): PublishTask | undefined {
+    const { ref } = this;
+    ref.watch(currentUserIdProvider);
+    ref.listen(networkControllerProvider, (network) => {
+      if (this.#waitsForLine && !isOffline(network)) this.retry();
+    });
+    // The draft of whoever has signed out waits for them.
+    ref.onDispose(() => void this.#job?.draft.leave());
+    this.#job = undefined;
+    this.#waitsForLine = false;
     return undefined;
   }
 
-  show(task: PublishTask | undefined): void {
-    this.state = task;
+  get isBusy(): boolean {
+    return this.state?.status === 'uploading' || this.state?.status === 'publishing';
+  }
+
+  /** Sends a post; its draft belongs to the task from now on. One that has failed before makes room for it. */
+  async start(draft: OpenDraft, post: Post): Promise<void> {
+    const { ref } = this;
+    await this.dismiss();
+    if (!ref.isCurrent) return;
+    const wasSentBefore = post.requestId !== undefined;
+    this.#job = { draft, post: { requestId: crypto.randomUUID(), ...post }, wasSentBefore };
+    void this.#run(this.#job);
+  }
+
+  retry(): void {
+    if (this.#job && this.state?.status === 'failed') void this.#run(this.#job);
+  }
+
+  /** Puts what has failed among the drafts. */
+  async dismiss(): Promise<void> {
+    if (this.isBusy) return;
+    const failed = this.state?.status === 'failed' ? this.#job : undefined;
+    this.#job = undefined;
+    this.#waitsForLine = false;
+    this.state = undefined;
+    await failed?.draft.save(toDraftPayload(failed.post));
+    await failed?.draft.close();
+  }
+
+  async #run(job: Job): Promise<void> {
+    const { ref } = this;
+    this.#waitsForLine = false;
+    try {
+      await this.#upload(job);
+      if (!ref.isCurrent) return;
+      this.state = { ...taskOf(job.post), status: 'publishing' };
+      // The service must know the request again, also after this tab has ended.
+      await job.draft.flush();
+      const workId = await send(job);
+      if (!ref.isCurrent) return;
+      await this.#finish(job, workId);
+    } catch (error) {
+      if (!ref.isCurrent) return;
+      debugPrint(`[PublishTaskManager] 发布失败: ${String(error)}`);
+      reportRoles(job.post, job.post.editingWorkId, 'publish_failed');
+      this.#waitsForLine = isOffline(container.read(networkControllerProvider));
+      const errorMessage = this.#waitsForLine
+        ? '网络已断开，恢复后会自动继续'
+        : error instanceof Error
+          ? error.message
+          : String(error);
+      this.state = { ...taskOf(job.post), status: 'failed', errorMessage };
+    }
+  }
+
+  /** Sends the pictures that the service doesn't have yet. All that have begun come to their end. */
+  async #upload(job: Job): Promise<void> {
+    const { ref } = this;
+    const waiting = imagesOf(job.post).filter((image) => !isUp(image));
+    const shares = new Map<string, number>();
+    const show = () => {
+      if (!ref.isCurrent) return;
+      const task = taskOf(job.post);
+      const sent = [...shares.values()].reduce((sum, share) => sum + share, 0);
+      const progress = Math.min(1, (task.uploadedCount + sent) / task.imageCount);
+      this.state = { ...task, progress };
+    };
+    const sendOne = async ({ id, imagePath }: ImageBlock) => {
+      const file = await readFile(imagePath);
+      if (!file) throw new Error('有图片已不在设备上，请关闭后在草稿箱中重新编辑');
+      const { fileUrl, objectKey } = await UploadService.uploadWorkImage(file, (share) => {
+        shares.set(id, share);
+        show();
+      });
+      if (!ref.isCurrent) return;
+      shares.delete(id);
+      const blocks = job.post.blocks.map((block) =>
+        block.id === id && isImage(block) ? { ...block, imageUrl: fileUrl, objectKey } : block,
+      );
+      job.post = { ...job.post, blocks };
+      job.draft.write(toDraftPayload(job.post));
+      show();
+    };
+    const lane = async () => {
+      for (let image = waiting.shift(); image && ref.isCurrent; image = waiting.shift()) await sendOne(image);
+    };
+    job.draft.write(toDraftPayload(job.post));
+    show();
+    const outcomes = await Promise.allSettled(Array.from({ length: lanes }, lane));
+    const failure = outcomes.find(({ status }) => status === 'rejected');
+    if (failure) throw (failure as PromiseRejectedResult).reason;
+  }
+
+  async #finish(job: Job, workId: number): Promise<void> {
+    const { post, draft } = job;
+    const isEdit = post.editingWorkId !== undefined;
+    this.state = { ...taskOf(post), status: 'success' };
+    AppEventBus.fire(workPublished, { workId, publishedAt: new Date(), isEdit });
+    reportRoles(post, workId);
+    setTimeout(() => {
+      if (this.#job !== job) return;
+      this.#job = undefined;
+      this.state = undefined;
+    }, successTime);
+    await draft
+      .remove()
+      .catch((error: unknown) =>
+        debugPrint(`[PublishTaskManager] 删除本地草稿失败（不影响发布）: ${String(error)}`),
+      );
   }
 }
 
@@ -30,6 +177,52 @@ export const publishTaskManagerProvider = controllerProvider(
   'publishTaskManagerProvider',
   () => new PublishTaskManager(),
 );
+
+const isUp = ({ imagePath, imageUrl }: ImageBlock) => imageUrl !== undefined || !imagePath.startsWith('/');
+
+function taskOf(post: Post): PublishTask {
+  const images = imagesOf(post);
+  const uploadedCount = images.filter(isUp).length;
+  return {
+    title: post.title,
+    cover: images[0]?.imagePath,
+    status: 'uploading',
+    progress: uploadedCount / images.length,
+    uploadedCount,
+    imageCount: images.length,
+  };
+}
+
+/** Answers the id of the work. */
+async function send({ post, wasSentBefore }: Job): Promise<number> {
+  const body = requestBodyOf(post);
+  let workId = post.editingWorkId;
+  if (workId === undefined) {
+    const source = imagesOf(post).some(({ isFromStudio }) => isFromStudio) ? 'studio' : 'local';
+    const { requestId } = post;
+    const published = await WorkRepository.publishWork({ ...body, type: 1, source, requestId });
+    workId = resultOf(published, '发布失败');
+    // What the service has already may be older than the post.
+    if (!wasSentBefore) return workId;
+  }
+  resultOf(await WorkRepository.updateWork(workId, body), '编辑失败');
+  return workId;
+}
+
+function resultOf<T>(result: ApiResult<T>, problem: string): T {
+  if (result.success) return result.data;
+  throw new Error(result.message || problem);
+}
+
+function reportRoles({ linkedRoles }: Post, workId: number | undefined, errorCode?: string): void {
+  if (linkedRoles.length === 0) return;
+  TrackingService.track('role_relation_publish_result', {
+    work_id: workId === undefined ? null : String(workId),
+    role_count: linkedRoles.length,
+    result: errorCode ? 'failed' : 'success',
+    error_code: errorCode ?? null,
+  });
+}
 
 /** The service has a work of the signed-in person: a new one, or changes to one. */
 export const workPublished = new AppEvent<{

@@ -123,6 +123,16 @@ class WorkCalls extends BaseRepository {
     return this.get('/api/v1/community/search', parse, query);
   }
 
+  /** Answers the id of the new work, or of the one that the same request has made before. */
+  publishWork(body: JsonMap) {
+    const parse = (data: unknown) => v.parse(v.object({ id: requiredInteger }), data).id;
+    return this.post(`${works}/publish`, parse, body);
+  }
+
+  updateWork(id: number, body: JsonMap) {
+    return this.put(`${works}/${id}`, parseDone, body);
+  }
+
   deleteOwnWork(id: number) {
     return this.post(`${works}/${id}/delete-own`, parseDone);
   }

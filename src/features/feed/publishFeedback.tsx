@@ -160,14 +160,19 @@ function Bar({ cover, children }: { readonly cover: string | undefined; readonly
 }
 
 function TaskStatus({ task }: { readonly task: PublishTask }) {
-  const { status, progress, uploadedCount, imageCount, retry } = task;
+  const { status, progress, uploadedCount, imageCount } = task;
   if (status === 'failed') {
     return (
       <>
         <strong className={styles.title}>
           <MdErrorOutline /> 发布失败
         </strong>
-        <AppButton width={64} height={30} fontSize={12} onTap={retry}>
+        <AppButton
+          width={64}
+          height={30}
+          fontSize={12}
+          onTap={() => container.controller(publishTaskManagerProvider).retry()}
+        >
           重试
         </AppButton>
       </>

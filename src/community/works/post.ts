@@ -1,0 +1,260 @@
+import * as v from 'valibot';
+import type { JsonMap } from '../../core/format.ts';
+import { flag, integer, listOf, optionalText, text } from '../../data/schema.ts';
+import { splitHashtags } from '../../ui/HashtagText.tsx';
+import { Drafts } from '../drafts.ts';
+import type { Work } from './works.ts';
+
+/* A post as it is written: what the editor changes, drafts keep, and the service gets. */
+
+export interface ImageBlock {
+  readonly type: 'image';
+  readonly id: string;
+  /** What is shown: the path of a file on the device, or an address. */
+  readonly imagePath: string;
+  /** Where the service has it, once it is there. */
+  readonly imageUrl?: string | undefined;
+  readonly objectKey?: string | undefined;
+  readonly serverId?: number | undefined;
+  readonly coverWidth?: number | undefined;
+  readonly coverHeight?: number | undefined;
+  readonly isZenvaAi: boolean;
+  readonly isFromStudio: boolean;
+}
+
+export interface TextBlock {
+  readonly type: 'text';
+  readonly id: string;
+  readonly textContent: string;
+  readonly serverId?: number | undefined;
+}
+
+export type PublishBlock = ImageBlock | TextBlock;
+
+/** Without an id where the service doesn't know it yet. */
+export interface PublishTag {
+  readonly id?: number | undefined;
+  readonly name: string;
+  readonly isNew: boolean;
+  readonly isTrending: boolean;
+}
+
+/** What others may do with the work, and whose it is. */
+export interface CreationStatement {
+  readonly addWatermark: boolean;
+  readonly allowDownload: boolean;
+  readonly improveAiModel: boolean;
+  readonly sourceDeclaration: boolean;
+  readonly originalAuthor: string;
+}
+
+const roleSchema = v.object({ roleId: v.string(), avatarUrl: optionalText });
+
+/** A role as a post names it. */
+export type LinkedRole = Readonly<v.InferOutput<typeof roleSchema>>;
+
+export const parseLinkedRole = (role: unknown): LinkedRole => v.parse(roleSchema, role);
+
+export interface Post {
+  readonly title: string;
+  readonly intro: string;
+  readonly blocks: readonly PublishBlock[];
+  /** Those that were chosen; the texts decide which of them the work has. */
+  readonly tags: readonly PublishTag[];
+  readonly aiGenerated: boolean;
+  readonly statement: CreationStatement;
+  readonly linkedRoles: readonly LinkedRole[];
+  /** The published work that is being edited. */
+  readonly editingWorkId?: number | undefined;
+  /** Under which it was sent before: its answer may have been lost. */
+  readonly requestId?: string | undefined;
+}
+
+export const emptyPost: Post = {
+  title: '',
+  intro: '',
+  blocks: [],
+  tags: [],
+  aiGenerated: true,
+  statement: {
+    addWatermark: true,
+    allowDownload: true,
+    improveAiModel: false,
+    sourceDeclaration: false,
+    originalAuthor: '',
+  },
+  linkedRoles: [],
+};
+
+/** What a post may have. */
+export const postLimits = { title: 20, intro: 50, text: 20_000, images: 50, roles: 5 };
+
+export const postDrafts = new Drafts({
+  savedBox: 'local_drafts',
+  workingBox: 'ghost_draft',
+  folder: 'drafts',
+  most: 50,
+});
+
+export const isBlankText = (given: string) => given.trim() === '';
+export const isImage = (block: PublishBlock): block is ImageBlock => block.type === 'image';
+export const imagesOf = ({ blocks }: Pick<Post, 'blocks'>) => blocks.filter(isImage);
+const isSent = (block: PublishBlock) => isImage(block) || !isBlankText(block.textContent);
+
+/** Whether it is worth keeping. */
+export const hasDraftContent = (post: Post) => imagesOf(post).length > 0 || !isBlankText(post.title);
+
+/** The tags in the texts, each once. One that was chosen keeps its id. */
+export function collectPublishTags({ intro, blocks, tags }: Post): readonly PublishTag[] {
+  const texts = [intro, ...blocks.map((block) => (isImage(block) ? '' : block.textContent))];
+  const names = texts.flatMap((written) => splitHashtags(written).flatMap(({ tag }) => tag ?? []));
+  return [...new Set(names)].map(
+    (name) => tags.findLast((tag) => tag.name === name) ?? { name, isNew: true, isTrending: false },
+  );
+}
+
+/** A post as drafts keep it. */
+export function toDraftPayload(post: Post): JsonMap {
+  const [cover] = imagesOf(post);
+  return {
+    title: post.title,
+    intro: post.intro,
+    contentBlocks: post.blocks.filter(isSent).map((block, sort) => {
+      if (!isImage(block))
+        return { type: 1, sort, text: block.textContent, serverId: block.serverId ?? null };
+      const { id: _id, type: _type, ...image } = block;
+      return { type: 2, sort, ...image };
+    }),
+    tags: post.tags.map(({ id = null, name, isNew }) => ({ id, name, isNew })),
+    aiGenerated: post.aiGenerated,
+    statement: post.statement,
+    coverPath: cover?.imagePath ?? null,
+    coverWidth: cover?.coverWidth ?? null,
+    coverHeight: cover?.coverHeight ?? null,
+    editingWorkId: post.editingWorkId ?? null,
+    roleIds: post.linkedRoles.map(({ roleId }) => roleId),
+    requestId: post.requestId ?? null,
+  };
+}
+
+const optionalInteger = v.nullish(v.pipe(v.number(), v.integer()));
+const orTrue = v.nullish(v.boolean(), true);
+
+const payloadSchema = v.object({
+  title: text,
+  intro: text,
+  contentBlocks: listOf(
+    v.object({
+      type: integer,
+      text,
+      imagePath: optionalText,
+      imageUrl: optionalText,
+      objectKey: optionalText,
+      serverId: optionalInteger,
+      coverWidth: optionalInteger,
+      coverHeight: optionalInteger,
+      isZenvaAi: flag,
+      isFromStudio: flag,
+    }),
+  ),
+  tags: listOf(v.object({ id: optionalInteger, name: text, isNew: flag })),
+  aiGenerated: orTrue,
+  statement: v.nullish(
+    v.object({
+      addWatermark: orTrue,
+      allowDownload: flag,
+      improveAiModel: flag,
+      sourceDeclaration: flag,
+      originalAuthor: text,
+    }),
+    emptyPost.statement,
+  ),
+  editingWorkId: optionalInteger,
+  roleIds: listOf(v.string()),
+  requestId: optionalText,
+});
+
+/** Fails where it isn't a post. */
+export function readDraftPayload(payload: JsonMap): Post {
+  const { contentBlocks, tags, roleIds, editingWorkId, requestId, ...form } = v.parse(payloadSchema, payload);
+  return {
+    ...form,
+    blocks: contentBlocks.flatMap((block, index): readonly PublishBlock[] => {
+      const serverId = block.serverId ?? undefined;
+      if (block.type === 1) {
+        return [{ type: 'text', id: `draft_block_txt_${index}`, textContent: block.text, serverId }];
+      }
+      const imagePath = block.imagePath ?? block.imageUrl;
+      if (block.type !== 2 || !imagePath) return [];
+      return [
+        {
+          type: 'image',
+          id: `draft_block_${index}`,
+          imagePath,
+          imageUrl: block.imageUrl ?? undefined,
+          objectKey: block.objectKey ?? undefined,
+          serverId,
+          coverWidth: block.coverWidth ?? undefined,
+          coverHeight: block.coverHeight ?? undefined,
+          isZenvaAi: block.isZenvaAi,
+          isFromStudio: block.isFromStudio,
+        },
+      ];
+    }),
+    tags: tags
+      .filter(({ name }) => name !== '')
+      .map(({ id, ...tag }) => ({ ...tag, id: id ?? undefined, isTrending: false })),
+    linkedRoles: roleIds.map((roleId) => ({ roleId, avatarUrl: null })),
+    editingWorkId: editingWorkId ?? undefined,
+    requestId: requestId ?? undefined,
+  };
+}
+
+/** A published work, to be edited. */
+export function postOfWork(work: Work): Post {
+  const pictures = work.resourceUrls.length > 0 ? work.resourceUrls : [work.coverUrl];
+  const blocks = work.contentBlocks.map((block) => ({ ...block, serverId: block.id }));
+  const post = readDraftPayload({
+    title: work.title,
+    intro: work.summary,
+    contentBlocks: blocks.length > 0 ? blocks : pictures.map((imageUrl) => ({ type: 2, imageUrl })),
+    tags: work.tags,
+    aiGenerated: work.aiUsed,
+    statement: {
+      addWatermark: work.downloadWatermark,
+      allowDownload: work.allowDownload,
+      improveAiModel: work.allowAiTraining,
+      sourceDeclaration: work.sourceDeclared,
+      originalAuthor: work.sourceAuthor,
+    },
+    editingWorkId: work.id,
+  });
+  return { ...post, linkedRoles: work.roles.map(parseLinkedRole) };
+}
+
+/** What the service gets, of a new work and of a changed one; its pictures are up. */
+export function requestBodyOf(post: Post): JsonMap {
+  const { title, intro, statement } = post;
+  const now = Date.now() * 1000;
+  return {
+    title,
+    summary: intro,
+    description: intro,
+    contentBlocks: post.blocks.filter(isSent).map((block, sort) => {
+      const place = { sort, id: block.serverId ?? now + sort };
+      if (!isImage(block)) return { type: 1, ...place, text: block.textContent };
+      const { imageUrl, objectKey, isZenvaAi, coverWidth, coverHeight } = block;
+      return { type: 2, ...place, imageUrl, objectKey, isZenvaAi, coverWidth, coverHeight };
+    }),
+    tags: collectPublishTags(post).map(({ id, name }) => (id === undefined ? { name } : { id })),
+    visibility: 1,
+    aiUsed: post.aiGenerated,
+    originalityType: statement.sourceDeclaration ? 2 : 1,
+    sourceAuthor: statement.originalAuthor || null,
+    allowAiTraining: statement.improveAiModel,
+    allowDownload: statement.allowDownload,
+    downloadWatermark: statement.addWatermark,
+    sourceDeclared: statement.sourceDeclaration,
+    roleIds: post.linkedRoles.map(({ roleId }) => roleId),
+  };
+}

@@ -1,0 +1,137 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { signInByPhone } from '../../account/testSignIn.ts';
+import { writeFile } from '../../core/files.ts';
+import { container } from '../../core/state.ts';
+import '../../data/testService.ts';
+import { emptyPost, postDrafts, readDraftPayload, toDraftPayload, type Post } from './post.ts';
+import { publishTaskManagerProvider } from './publishing.ts';
+import { WorkRepository } from './works.ts';
+
+const manager = () => container.controller(publishTaskManagerProvider);
+const task = () => container.read(publishTaskManagerProvider);
+
+/** Has requests fail after the service has answered them, or before they leave. Answers which were tried. */
+function breakRequests(broken: string, path: RegExp, isAnswerLost: boolean): readonly string[] {
+  const tried: string[] = [];
+  class BrokenRequest extends XMLHttpRequest {
+    #isBroken = false;
+
+    override open(method: string, url: string): void {
+      this.#isBroken = method === broken && path.test(url);
+      if (this.#isBroken) {
+        tried.push(url);
+        this.addEventListener('load', (event) => this.#fail(event));
+      }
+      super.open(method, url, true);
+    }
+
+    override send(body?: XMLHttpRequestBodyInit | null): void {
+      if (this.#isBroken && !isAnswerLost) this.#fail();
+      else super.send(body);
+    }
+
+    #fail(event?: Event): void {
+      event?.stopImmediatePropagation();
+      this.dispatchEvent(new ProgressEvent('error'));
+    }
+  }
+  vi.stubGlobal('XMLHttpRequest', BrokenRequest);
+  return tried;
+}
+
+/** A post with so many pictures, whose draft is open. */
+async function write(count: number) {
+  const draft = (await postDrafts.open())!;
+  const canvas = new OffscreenCanvas(40, 30);
+  const blocks: Post['blocks'] = await Promise.all(
+    Array.from({ length: count }, async (_, index) => {
+      canvas.getContext('2d')!.fillRect(index, 0, 5, 5);
+      const path = `/temporary/picked/${index}.png`;
+      await writeFile(path, await canvas.convertToBlob());
+      const imagePath = await draft.keepFile(path);
+      return { type: 'image', id: `img_${index}`, imagePath, isZenvaAi: false, isFromStudio: false } as const;
+    }),
+  );
+  return { draft, post: { ...emptyPost, title: '晚风', intro: '写给#夏天', blocks } };
+}
+
+const works = async () => {
+  const feed = await WorkRepository.fetchLatestFeed({ limit: 20 });
+  if (!feed.success) throw new Error(feed.message);
+  return feed.data.items.filter(({ userId: author }) => author === userId);
+};
+
+let userId: number;
+beforeEach(async () => {
+  await signInByPhone();
+  userId = container.read(currentUserIdProvider)!;
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test('a lost answer makes one work, which is as the post was last written', async () => {
+  const { draft, post } = await write(2);
+  breakRequests('POST', /works\/publish/, true);
+  await manager().start(draft, post);
+  await expect.poll(() => task()?.status).toBe('failed');
+  vi.unstubAllGlobals();
+
+  manager().retry();
+  await expect.poll(() => task()?.status).toBe('success');
+  expect(await works()).toMatchObject([{ title: '晚风', hashtags: ['夏天'] }]);
+  await expect.poll(() => postDrafts.list()).toEqual([]);
+});
+
+test('what is closed after a failure is a draft, and is sent under the same name', async () => {
+  const { draft, post } = await write(1);
+  breakRequests('POST', /works\/publish/, true);
+  await manager().start(draft, post);
+  await expect.poll(() => task()?.status).toBe('failed');
+  vi.unstubAllGlobals();
+  await manager().dismiss();
+
+  const [saved] = await postDrafts.list();
+  const again = (await postDrafts.open(saved!.id))!;
+  await manager().start(again, { ...readDraftPayload(saved!.content), title: '晚风（改）' });
+  await expect.poll(() => task()?.status).toBe('success');
+  expect(await works()).toMatchObject([{ title: '晚风（改）' }]);
+});
+
+test('pictures that are up aren’t sent again, also after the tab has ended', async () => {
+  const { draft, post } = await write(5);
+  const uploads = breakRequests('PUT', /uploads/, false);
+  await manager().start(draft, post);
+  await expect.poll(() => task()?.status).toBe('failed');
+  expect(uploads).toHaveLength(3);
+  vi.unstubAllGlobals();
+  breakRequests('POST', /works\/publish/, false);
+  manager().retry();
+  await expect.poll(() => task()).toMatchObject({ status: 'failed', uploadedCount: 5 });
+  vi.unstubAllGlobals();
+
+  // As if the tab had ended: its lock is free, and all else is as it was.
+  await draft.leave();
+  const [[found, content] = []] = await postDrafts.takeUnfinished();
+  expect(found?.id).toBe(draft.id);
+  const none = breakRequests('PUT', /uploads/, false);
+  await manager().start(found!, readDraftPayload(content!));
+  await expect.poll(() => task()?.status).toBe('success');
+  expect(none).toEqual([]);
+  expect(await works()).toHaveLength(1);
+});
+
+test('a draft survives the end of its tab, and belongs to one tab at a time', async () => {
+  const { draft, post } = await write(2);
+  draft.write(toDraftPayload(post));
+  await draft.flush();
+  expect(await postDrafts.takeUnfinished()).toEqual([]);
+  expect(await postDrafts.open(draft.id)).toBeUndefined();
+  await draft.leave();
+  const [[again, content] = []] = await postDrafts.takeUnfinished();
+  expect(readDraftPayload(content!)).toMatchObject({
+    title: '晚风',
+    blocks: [{ type: 'image' }, { type: 'image' }],
+  });
+  await again!.close();
+  expect(await postDrafts.takeUnfinished()).toEqual([]);
+});
