@@ -2,7 +2,8 @@ import { useEffect, useRef, useState } from 'react';
 import type { OpenCanvasRequest } from '../../src/core/drawingPage.ts';
 import { BrushCursor } from '../../src/canvas/desk/tools/BrushCursor.tsx';
 import type { Drawing } from '../../src/canvas/desk/drawing.ts';
-import { placeDocument } from '../../src/canvas/page/placeDocument.ts';
+import { isInPlace, placeDocument } from '../../src/canvas/page/placeDocument.ts';
+import { container } from '../../src/core/state.ts';
 import { useLayout } from '../../src/ui/theme.ts';
 import type { Engine } from '../engine/index.ts';
 import styles from './CanvasGround.module.css';
@@ -26,7 +27,8 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
       request.previewBytes && URL.createObjectURL(new Blob([request.previewBytes], { type: 'image/png' })),
   );
   const { documentWidth: width, documentHeight: height, sourceRect } = request;
-  const place = placeDocument(useLayout(), { width, height });
+  const layout = useLayout();
+  const place = placeDocument(layout, { width, height });
 
   useEffect(() => {
     if (!drawing) return undefined;
@@ -41,16 +43,25 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
   }, [engine, drawing]);
 
   const { x, y, width: shownWidth } = place;
+  const { isLandscape } = layout;
+  const last = useRef<{ readonly place: typeof place; readonly isLandscape: boolean }>(undefined);
   useEffect(() => {
     if (!drawing) return undefined;
     const show = () => engine.tell('view', 'show', { x, y }, shownWidth);
-    show();
-    // When the device is turned, the engine only hears of it now.
+    const [before, shown] = [last.current, container.read(drawing.viewport)];
+    last.current = { place: { x, y, width: shownWidth }, isLandscape };
+    // Who has moved the document keeps it so, unless the device was turned.
+    const isKept =
+      before?.isLandscape === isLandscape && shown && !isInPlace(shown, { width, height }, before.place);
+    // The engine only hears of the new size now.
     const turn = new ResizeObserver(() => {
       show();
       turn.disconnect();
     });
-    turn.observe(view.current!);
+    if (!isKept) {
+      show();
+      turn.observe(view.current!);
+    }
     let isLost = false;
     const stop = engine.onEvent(({ type }) => {
       // An engine that was started again has the document, but not its place.
@@ -61,7 +72,7 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
       turn.disconnect();
       stop();
     };
-  }, [engine, drawing, x, y, shownWidth]);
+  }, [engine, drawing, width, height, isLandscape, x, y, shownWidth]);
 
   useEffect(() => {
     if (!sourceRect || !preview.current) return;

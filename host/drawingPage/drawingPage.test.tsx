@@ -151,7 +151,7 @@ test('a button hears the tap that follows a quick stroke, and the next stroke cl
   await touch('touchStart', [[x + 20, y + 20]]);
   await touch('touchEnd');
   await expect.element(button('新建图层')).toBeVisible();
-  draw();
+  await swipe([120, 200], [300, 200]);
   await expect.element(button('新建图层')).not.toBeInTheDocument();
   await button('返回').click();
   await leaving;

@@ -29,16 +29,25 @@ export function Desk({ drawing, tools }: DeskProps) {
   // Always there: who takes back a stroke at once is quicker than the news that it can be taken back.
   const layers = container.controller(drawing.layers);
 
+  const { isPenDown, lastPress } = useCanvasPress();
+  const openCount = panels.open.length;
+  const lastOpening = useRef(0);
+  useEffect(() => {
+    lastOpening.current = performance.now();
+  }, [openCount]);
+
   const holdsTaps = Panels.hasUnpinned(panels);
   useEffect(() => engine.tell('view', 'holdTaps', holdsTaps), [engine, holdsTaps]);
   useEffect(
     () =>
       engine.onEvent(({ type }) => {
-        if (type === 'canvasTapped' || type === 'strokeStarted') hands.closePanels();
+        // News of a quick stroke may come when the person has opened a panel since.
+        const isNew = lastPress.current > lastOpening.current;
+        if (type === 'canvasTapped' || (type === 'strokeStarted' && isNew)) hands.closePanels();
         else if (type === 'twoFingerTap') layers.undo();
         else if (type === 'threeFingerTap') layers.redo();
       }),
-    [engine, hands, layers],
+    [engine, hands, layers, lastPress],
   );
   useShortcuts({
     'mod+z': () => layers.undo(),
@@ -68,7 +77,7 @@ export function Desk({ drawing, tools }: DeskProps) {
   return (
     <DeskContext value={{ drawing, tools }}>
       {tools.map(({ name, Overlay }) => Overlay && <Overlay key={name} />)}
-      <div className={styles.controls} data-resting={useIsPenDown() || undefined}>
+      <div className={styles.controls} data-resting={isPenDown || undefined}>
         {tools.map(({ name, Controls }) => Controls && <Controls key={name} />)}
         <SaveProblem saving={saving} />
         <TopBar
@@ -100,12 +109,18 @@ export function Desk({ drawing, tools }: DeskProps) {
   );
 }
 
-/** Whether a pen draws, for then the hand that holds it rests on the screen, and must press no button. */
-function useIsPenDown(): boolean {
+/**
+ * When something last came down on the canvas, and whether a pen is there: then the hand that holds it rests on the
+ * screen, and must press no button.
+ */
+function useCanvasPress() {
   const [id, setId] = useState<number>();
+  const lastPress = useRef(0);
   useEffect(() => {
-    const down = ({ pointerType, pointerId, target }: PointerEvent) => {
-      if (pointerType === 'pen' && !(target as Element).closest(`.${styles.controls}`)) setId(pointerId);
+    const down = ({ pointerType, pointerId, target, timeStamp }: PointerEvent) => {
+      if ((target as Element).closest(`.${styles.controls}`)) return;
+      lastPress.current = timeStamp;
+      if (pointerType === 'pen') setId(pointerId);
     };
     const up = ({ pointerId }: PointerEvent) => setId((held) => (held === pointerId ? undefined : held));
     addEventListener('pointerdown', down, { capture: true });
@@ -117,7 +132,7 @@ function useIsPenDown(): boolean {
       removeEventListener('pointercancel', up, { capture: true });
     };
   }, []);
-  return id !== undefined;
+  return { isPenDown: id !== undefined, lastPress };
 }
 
 /** Keeps a panel until it has left the screen. */

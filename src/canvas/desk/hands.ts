@@ -36,7 +36,7 @@ export class HandController extends Controller<Hands> {
   take(tool: string, end?: () => unknown): void {
     void this.finish();
     this.#end = end;
-    this.state = { tool, aid: undefined, panels: Panels.none };
+    this.state = { tool, aid: undefined, panels: { ...this.state.panels, open: [] } };
   }
 
   /** Puts a tool away; it may have gone before. */

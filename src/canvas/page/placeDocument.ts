@@ -1,10 +1,15 @@
+import type { Viewport } from '../desk/viewport.ts';
 import type { Layout, ScreenSize } from '../../ui/theme.ts';
 
-/** Where the whole document lies, clear of the tools: its middle and its width in logical pixels. */
-export function placeDocument(
-  { width, height, isExpanded }: Layout,
-  document: ScreenSize,
-): { readonly x: number; readonly y: number; readonly width: number } {
+/** Where a whole document lies: its middle and its width in logical pixels. */
+interface DocumentPlace {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+}
+
+/** Clear of the tools. */
+export function placeDocument({ width, height, isExpanded }: Layout, document: ScreenSize): DocumentPlace {
   const margins = {
     top: isExpanded ? 84 : 64,
     right: isExpanded ? 64 : 10,
@@ -24,4 +29,14 @@ export function placeDocument(
     y: margins.top + Math.max(room.height * high, (document.height * scale) / 2),
     width: document.width * scale,
   };
+}
+
+/** Whether the document lies there upright; nobody would see a difference of less than two pixels. */
+export function isInPlace(shown: Viewport, document: ScreenSize, place: DocumentPlace): boolean {
+  const middle = shown.toScreen({ x: document.width / 2, y: document.height / 2 });
+  return (
+    Math.abs(shown.angle) < 0.5 &&
+    Math.abs(shown.scale * document.width - place.width) < 2 &&
+    Math.hypot(middle.x - place.x, middle.y - place.y) < 2
+  );
 }

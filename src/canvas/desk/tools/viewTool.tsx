@@ -1,7 +1,7 @@
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
 import { currentLayout, useLayout } from '../../../ui/theme.ts';
-import { placeDocument } from '../../page/placeDocument.ts';
+import { isInPlace, placeDocument } from '../../page/placeDocument.ts';
 import type { Drawing } from '../drawing.ts';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool } from '../tool.ts';
@@ -44,11 +44,6 @@ function Controls() {
   const { document } = drawing;
   const shown = useValue(drawing.viewport);
   const place = placeDocument(useLayout(), document);
-  const middle = shown?.toScreen({ x: document.width / 2, y: document.height / 2 }) ?? place;
-  const isFitted =
-    !shown ||
-    (Math.abs(shown.angle) < 0.5 &&
-      Math.abs(shown.scale * document.width - place.width) < 2 &&
-      Math.hypot(middle.x - place.x, middle.y - place.y) < 2);
+  const isFitted = !shown || isInPlace(shown, document, place);
   return <ViewStatus shown={shown} isFitted={isFitted} onFit={() => fit(drawing)} />;
 }
