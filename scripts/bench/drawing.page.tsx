@@ -5,6 +5,7 @@ import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { connectDrawingPage } from '../../src/core/drawingPage.ts';
 import { writeFile } from '../../src/core/files.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
+import { runImportRequest } from '../../src/canvas/documents/importFile.ts';
 import { saveCheckpoint } from '../../src/canvas/documents/save.ts';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
@@ -43,6 +44,32 @@ export const drawing = {
       dirtyLayers,
     });
     return canvasId;
+  },
+
+  /** A PSD file with eight layers full of paint, from the file to the canvas. */
+  async importPsd() {
+    const { initializeCanvas, writePsdUint8Array } = await import('ag-psd');
+    initializeCanvas(
+      (width, height) => Object.assign(document.createElement('canvas'), { width, height }),
+      (width, height) => new ImageData(width, height),
+    );
+    const children = await Promise.all(
+      layerIds.map(async (id) => ({ imageData: readPng(await paintLayer(2048, id))!, left: 0, top: 0 })),
+    );
+    const psd = writePsdUint8Array({ ...large, children }) as Uint8Array<ArrayBuffer>;
+    const path = '/temporary/large.psd';
+    await writeFile(path, psd);
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    let [last, longestPause] = [performance.now(), 0];
+    const timer = setInterval(() => {
+      const now = performance.now();
+      longestPause = Math.max(longestPause, now - last);
+      last = now;
+    }, 4);
+    const start = last;
+    await runImportRequest({ path, name: 'large.psd' });
+    clearInterval(timer);
+    return { megabytes: psd.length / 1e6, time: performance.now() - start, longestPause };
   },
 
   async open(canvasId: string): Promise<void> {

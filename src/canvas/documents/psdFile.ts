@@ -53,7 +53,10 @@ export async function importPsd(path: string, name: string): Promise<string> {
       await resetCanvasLayerStore(id, {
         background: LayerInfo.createBackground(),
         layers,
-        selectedLayerId: layers.at(-1)?.id,
+        // One that can be drawn on at once.
+        selectedLayerId: (
+          layers.findLast(({ isHidden, isLocked }) => !isHidden && !isLocked) ?? layers.at(-1)
+        )?.id,
       });
       return { ...size, name, preview: undefined };
     });

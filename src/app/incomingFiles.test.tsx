@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { fileExists, folders, joinPath, writeFile } from '../core/files.ts';
+import { app, ChannelEnd } from '../core/host.ts';
+import type { IncomingFileCalls, IncomingFileNotices, OpenedFile } from '../core/incomingFiles.ts';
+import { NoticeSlot } from '../ui/notices.tsx';
+import { IncomingFileService } from './incomingFiles.ts';
+
+async function given(name: string): Promise<OpenedFile> {
+  const path = joinPath(folders.temporary, `${crypto.randomUUID()}.bin`);
+  await writeFile(path, 'x');
+  return { path, name };
+}
+
+test('a file that nobody can open is refused with a reason, and removed', async () => {
+  const host = new ChannelEnd();
+  host.connect(app);
+  app.connect(host);
+  const channel = host.channel<IncomingFileNotices, IncomingFileCalls>('zenva.art/incoming_file');
+  const first = await given('画.ZENVA');
+  channel.answer({ getPending: () => first });
+  const screen = await render(<NoticeSlot />);
+  await IncomingFileService.init();
+  await expect.element(screen.getByText('请先登录后再打开文件')).toBeInTheDocument();
+  const second = await given('画.png');
+  await channel.call('onIncomingFile', second);
+  await expect.element(screen.getByText('无法识别的文件类型')).toBeInTheDocument();
+  for (const { path } of [first, second]) await expect.poll(() => fileExists(path)).toBe(false);
+});
