@@ -74,6 +74,13 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
     };
   }, [engine, drawing, width, height, isLandscape, x, y, shownWidth]);
 
+  // WebKit may keep the frame that came before the canvas was to be seen, and not show it until the next one.
+  useEffect(() => {
+    if (!isShown) return undefined;
+    const timer = setTimeout(() => engine.tell('view', 'renew'), 100);
+    return () => clearTimeout(timer);
+  }, [engine, isShown]);
+
   useEffect(() => {
     if (!sourceRect || !preview.current) return;
     const { left, top, width: sourceWidth, height: sourceHeight } = sourceRect;

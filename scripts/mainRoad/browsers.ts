@@ -130,11 +130,7 @@ export async function startWebKit(): Promise<Browser> {
     /(\d+)\n/,
   );
   const port = await freePort();
-  await programs.start('WebKitWebDriver', [`--port=${port}`], undefined, {
-    DISPLAY: `:${display}`,
-    // With the GPU, this build shows nothing of what workers draw once a page has been loaded again.
-    WEBKIT_SKIA_ENABLE_CPU_RENDERING: '1',
-  });
+  await programs.start('WebKitWebDriver', [`--port=${port}`], undefined, { DISPLAY: `:${display}` });
   const ask = async (command: string, parameters?: object) => {
     const [method, path] = command.split(' ') as [string, string];
     const reply = await fetch(`http://127.0.0.1:${port}/${path}`, {
