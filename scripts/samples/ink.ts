@@ -68,6 +68,7 @@ function bamboo(): Painting {
         ],
         {
           brush: writing,
+          haste: 0.6,
           color: tone,
           size: width,
           pressure: (part) => 0.84 + 0.16 * Math.abs(part * 2 - 1) ** 3,
@@ -192,6 +193,7 @@ function mistyMountains(): Painting {
         ],
         {
           brush: writing,
+          haste: 0.6,
           color: '#222a34',
           size: chance.between(7, 22),
           opacity: clamp(dark * 0.34),
@@ -300,6 +302,7 @@ function plumBlossom(): Painting {
   const branch = (points: Point[], size: number, color: Paint = ink) => {
     painting.stroke(points, {
       brush: writing,
+      haste: 0.6,
       color,
       size,
       pressure: (part) => 1 - 0.86 * part + 0.08 * Math.sin(part * 23),
@@ -423,6 +426,7 @@ function koi(): Painting {
           ],
           {
             brush: writing,
+            haste: 0.6,
             color: mix(colors.fin, '#ffffff', chance.part() * 0.3),
             size: 17,
             opacity: 0.7,

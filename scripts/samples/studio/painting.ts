@@ -31,6 +31,8 @@ export interface StrokeOptions {
   readonly pressure?: Pressure;
   readonly opacity?: number;
   readonly erases?: boolean;
+  /** From 0 to 1: a quick hand leaves the streaks of a brush that runs dry. */
+  readonly haste?: number;
   /** The points are all there is: no curve is laid through them. */
   readonly isStraight?: boolean;
   readonly settings?: Settings;
@@ -92,14 +94,17 @@ export class Painting {
 
   stroke(points: Points, options: StrokeOptions = {}): this {
     const { brush = '硬笔 基础', size, color = '#000000', pressure = 1, opacity, erases = false } = options;
+    const { haste = 0.15 } = options;
     const settings: Record<string, unknown> = { ...options.settings };
     if (size !== undefined) settings.currentSize = Math.max(0.5, Math.round(size * 4) / 4);
     if (opacity !== undefined) settings.opacity = Math.round(opacity * 50) / 50;
     const way = options.isStraight ? points : curve(points, false, 4);
     const last = Math.max(1, way.length - 1);
+    // Large brushes are moved quicker, and lie on the way for as long.
+    const speed = ((size ?? 40) + 30) * (0.015 + 0.07 * haste);
     const pen = way.map(([x, y], index): PenPoint => {
       const force = typeof pressure === 'number' ? pressure : pressure(index / last);
-      return { x, y, pressure: clamp(force), tilt: 0, azimuth: 0, twist: 0, time: index * 40 };
+      return { x, y, pressure: clamp(force), tilt: 0, azimuth: 0, twist: 0, time: (index * 4) / speed };
     });
     const surface = this.#surface;
     const { width, height } = this;

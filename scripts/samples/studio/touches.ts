@@ -1,5 +1,5 @@
-import type { Chance } from './chance.ts';
-import { clamp, mix, ramp, type Paint } from './color.ts';
+import { clouds, type Chance } from './chance.ts';
+import { clamp, ramp, rise, type Paint } from './color.ts';
 import { type Painting, pressures, type StrokeOptions } from './painting.ts';
 import { boundsOf, distance, type Point, type Points } from './shapes.ts';
 
@@ -91,7 +91,13 @@ export function wash(painting: Painting, shape: Points, color: Paint, options: S
       way.push([middle[0] + (x - middle[0]) * part, middle[1] + (y - middle[1]) * part]);
     }
   }
-  painting.stroke(way, { brush: '软笔 水彩', isStraight: true, color, ...options, size });
+  // Some places get more water than others.
+  const pressure = (part: number) => {
+    const [x, y] = way[Math.round(part * (way.length - 1))]!;
+    return rise(0.25, 0.7, clouds(x / size / 1.6, y / size / 1.6, Math.round(middle[0]), 3));
+  };
+  const settings = { ctrPressSize: 0, ctrPressFlow: 0.75, texDeep: 0.6 };
+  painting.stroke(way, { brush: '软笔 水彩', isStraight: true, color, pressure, settings, ...options, size });
 }
 
 /** Parallel pencil lines over a shape, where `dark` says so: from 0, none, to 1, pressed hard. */
@@ -159,5 +165,3 @@ export function glow(painting: Painting, [x, y]: Point, radius: number, color: P
     { brush: '软笔 喷枪', color, size: radius * 2, opacity, settings: { current: 1 } },
   );
 }
-
-export const between = (a: Paint, b: Paint, chance: Chance) => mix(a, b, chance.part());
