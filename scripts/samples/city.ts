@@ -7,6 +7,19 @@ import { glow } from './studio/touches.ts';
 
 const pen = '硬笔 钢笔';
 
+/** Signs of shops, and the strokes that write them in a square of 100. */
+const names = ['一口米', '山月', '日月', '大山', '米', '木', '一口', '山口'];
+const strokesOf: Readonly<Record<string, readonly string[]>> = {
+  一: ['-46,0 46,0'],
+  口: ['-34,-32 34,-32 34,34 -34,34 -34,-32'],
+  日: ['-28,-44 28,-44 28,46 -28,46 -28,-44', '-28,0 28,0'],
+  月: ['-24,-46 26,-46 26,46 14,42', '-24,-46 -26,14 -38,46', '-24,-16 26,-16', '-24,12 26,12'],
+  山: ['0,-46 0,36', '-40,-10 -40,36 40,36 40,-10'],
+  大: ['-44,-14 44,-14', '0,-48 -4,-4 -40,46', '0,-10 14,16 44,46'],
+  木: ['-44,-18 44,-18', '0,-48 0,48', '-2,-16 -42,30', '2,-16 42,30'],
+  米: ['-44,-4 44,-4', '0,-48 0,48', '-30,-38 -14,-18', '30,-38 14,-18', '-4,0 -40,38', '4,0 40,38'],
+};
+
 /** A narrow street after work: signs, rain, umbrellas, and all of it once more on the ground. */
 function rainyStreet(): Painting {
   const [width, height] = [1080, 1620];
@@ -128,31 +141,21 @@ function rainyStreet(): Painting {
           : 0
         : undefined,
   });
-  // The signs are read from their strokes: 面 酒 and the like are only hinted at
+  // What the signs say
   painting.layer();
-  for (const [x, y, wide, high, color] of signs) {
+  for (const [index, [x, y, wide, high, color]] of signs.entries()) {
+    const name = names[index]!;
     const isTall = high > wide;
-    const count = Math.max(1, Math.round((isTall ? high / wide : wide / high) * 0.9));
-    const size = Math.min(wide, high) * 0.56;
-    for (let i = 0; i < count; i += 1) {
-      const [cx, cy] = isTall
-        ? [x + wide / 2, y + ((i + 0.5) / count) * high]
-        : [x + ((i + 0.5) / count) * wide, y + high / 2];
-      const line = (u: number, v: number, w: number, z: number) =>
-        painting.stroke(
-          [
-            [cx + u * size, cy + v * size],
-            [cx + w * size, cy + z * size],
-          ],
-          { color: mix(color, '#ffffff', 0.82), size: size / 8 },
-        );
-      line(-0.45, -0.4, 0.45, -0.4);
-      line(0, -0.55, 0, 0.5);
-      line(-0.4, chance.near(0.1), 0.4, 0);
-      if (i % 2) line(-0.4, 0.48, 0.4, 0.48);
-      else {
-        line(-0.05, 0.05, -0.45, 0.5);
-        line(0.05, 0.05, 0.45, 0.5);
+    const size = Math.min(wide, high) * 0.62;
+    for (const [place, sign] of name.split('').entries()) {
+      const part = (place + 0.5) / name.length;
+      const [cx, cy] = isTall ? [x + wide / 2, y + part * high] : [x + part * wide, y + high / 2];
+      for (const line of strokesOf[sign]!) {
+        painting.stroke(put(dots(line), cx, cy, size / 100), {
+          color: mix(color, '#ffffff', 0.85),
+          size: size / 8,
+          isStraight: true,
+        });
       }
     }
   }

@@ -571,29 +571,39 @@ const statement = {
 
 /** People publish, one after another over some weeks, and the others have something to say. */
 export const publish: Sample = async ({ service: { store }, person }) => {
+  const contents = await Promise.all(
+    works.map(({ by, content }) =>
+      Promise.all(
+        content.map(async (block, place) => {
+          const head = { id: place + 1, sort: place + 1 };
+          if ('text' in block) return { type: 1, ...head, text: block.text };
+          const { objectKey } = await person(by).upload('/community/works', block.picture);
+          return { type: 2, ...head, objectKey };
+        }),
+      ),
+    ),
+  );
   const start = Date.now();
   for (const [index, work] of [...works.entries()].toReversed()) {
     const author = person(work.by);
-    const contentBlocks = await Promise.all(
-      work.content.map(async (block, place) => {
-        const head = { id: place + 1, sort: place + 1 };
-        if ('text' in block) return { type: 1, ...head, text: block.text };
-        const { objectKey } = await author.upload('/community/works', block.picture);
-        return { type: 2, ...head, objectKey };
-      }),
-    );
     const { title, summary } = work;
     const tags = work.tags.map((name) => ({ name }));
-    const body = { ...statement, title, summary, contentBlocks, tags, visibility: 1 };
+    const body = { ...statement, title, summary, contentBlocks: contents[index], tags, visibility: 1 };
     const { id } = await author.ask<{ id: number }>('POST', '/community/works/publish', body);
     // Several a day, as in a place that grows.
     const at = start - (3 + index * 4 + index ** 2 * 0.35) * hour;
-    store.run('update works set published_at = ?1, updated_at = ?1, crowd = 0 where id = ?2', at, id);
+    // Most people only look.
+    const views = work.likes * 9 + index;
+    store.run(
+      'update works set published_at = ?1, updated_at = ?1, crowd = 0, view_count = ?2 where id = ?3',
+      at,
+      views,
+      id,
+    );
 
     const others = people.map(({ nickname }) => nickname).filter((name) => name !== work.by);
     for (let count = 0; count < work.likes; count += 1) {
       const fan = person(others[(index + count) % others.length]!);
-      await fan.ask('GET', `/community/works/${id}`);
       await fan.ask('POST', '/community/interactions/like', { targetId: id, targetType: 1 });
       if (count % 3 === 1) await fan.ask('POST', '/community/interactions/collect', { targetId: id });
     }
