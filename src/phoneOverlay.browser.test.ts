@@ -5,6 +5,7 @@ import { SpUtil } from './core/storage.ts';
 import { AuthRepository, UserRepository } from './account/authRepository.ts';
 import { authControllerProvider } from './account/session/authController.ts';
 import { signInNewPerson } from './account/testPerson.ts';
+import './data/testService.ts';
 
 const auth = container.controller(authControllerProvider);
 

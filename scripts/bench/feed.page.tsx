@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
-import { signInByPhone } from '../../src/account/testSignIn.ts';
+import { signInByPhone } from '../../src/account/testPerson.ts';
 import { interactionControllerProvider } from '../../src/community/works/interactions.ts';
 import { WorkCard, workCardHeight } from '../../src/community/works/WorkCard.tsx';
 import { parseWork, toWorkCard, type WorkViewModel } from '../../src/community/works/works.ts';

@@ -19,7 +19,7 @@ import '../data/testService.ts';
 import { AuthRepository } from '../account/authRepository.ts';
 import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
 import { connectAccount } from '../account/session/endSession.ts';
-import { newPhone, signInByPhone } from '../account/testSignIn.ts';
+import { newPhone, signInByPhone } from '../account/testPerson.ts';
 import { showServerConfigDialog } from '../features/settings/ServerConfigDialog.tsx';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import '../ui/theme.css';

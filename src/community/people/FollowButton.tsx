@@ -1,6 +1,7 @@
 import dialogPicture from '../../assets/dialog-logout.svg';
 import type { FollowState } from '../../data/user.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
+import { ImagePlaceholder } from '../../ui/AppImage.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import styles from './FollowButton.module.css';
@@ -42,7 +43,13 @@ export function FollowButton({
       ? { width: 80, height: 28, fontSize: 12 }
       : { width: text.length <= 3 || isLoading ? 88 : 100, height: 36, fontSize: 14, fontWeight: 600 };
   const { width, height } = { ...size, ...given };
-  if (isLoading) return <span className={styles.loading} role="status" style={{ width, height }} />;
+  if (isLoading) {
+    return (
+      <span className={styles.loading} role="status" style={{ width, height }}>
+        <ImagePlaceholder />
+      </span>
+    );
+  }
   const tap = async () => {
     const isSure =
       state === 'none' ||

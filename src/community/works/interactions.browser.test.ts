@@ -1,9 +1,9 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import '../../data/testService.ts';
 import { TestDevice } from '../../../scripts/testDevice.ts';
-import { signInByPhone } from '../../account/testSignIn.ts';
+import { signInByPhone } from '../../account/testPerson.ts';
 import { container } from '../../core/state.ts';
 import { apiBaseUrl } from '../../data/server.ts';
-import '../../data/testService.ts';
 import { interactionControllerProvider, nextRevision } from './interactions.ts';
 import { publishTestWork } from './testWork.ts';
 import { WorkRepository, type Work } from './works.ts';

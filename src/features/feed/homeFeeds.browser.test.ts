@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { authControllerProvider } from '../../account/session/authController.ts';
-import { signInByPhone } from '../../account/testSignIn.ts';
+import { signInByPhone } from '../../account/testPerson.ts';
 import { interactionControllerProvider } from '../../community/works/interactions.ts';
 import { publishTestWork } from '../../community/works/testWork.ts';
-import { container } from '../../core/state.ts';
 import '../../data/testService.ts';
+import { container } from '../../core/state.ts';
 import { homeFeedControllerProvider, type HomeFeedType } from './homeFeeds.ts';
 
 const feed = (type: HomeFeedType) => container.read(homeFeedControllerProvider(type));
