@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
-import { signInByPhone } from '../../account/testSignIn.ts';
+import { signInByPhone } from '../../account/testPerson.ts';
 import { writeFile } from '../../core/files.ts';
 import { container } from '../../core/state.ts';
 import '../../data/testService.ts';
