@@ -62,12 +62,13 @@ export function WorkCardMenuHost({
       {...press}
       onClickCapture={(event) => {
         press.onClickCapture(event);
-        if (!event.isPropagationStopped()) menus.close();
+        // Its own menu must still be there when the tap arrives.
+        if (!event.isPropagationStopped() && !isOpen) menus.close();
       }}
     >
       {children}
       {isOpen && (
-        <div className={styles.menu} role="menu">
+        <div className={styles.menu} role="menu" onClick={() => menus.close()}>
           {items.map(({ label, icon, act }) => (
             <button key={label} role="menuitem" onClick={() => void act()}>
               {icon}

@@ -186,7 +186,12 @@ function useFreshCounts(isTab: boolean): void {
   const location = usePageLocation();
   const isShown = !isCovered && (!isTab || location === '/mine');
   const unread = useSelected(notificationUnreadCountProvider, unreadTotal);
-  const refresh = useEffectEvent(() => void auth().refreshUserDeduped());
+  const refresh = useEffectEvent(() => {
+    void auth().refreshUserDeduped();
+    const published = container.controller(minePublishedControllerProvider);
+    // Whoever has read on keeps their place.
+    if (!published.state.hasLoadedMore) void published.refresh({ isSilent: true });
+  });
   useEffect(() => {
     if (isShown) refresh();
   }, [isShown, unread]);

@@ -54,7 +54,7 @@ class UserProfileController extends AsyncController<UserProfile> {
     AppLogger.warning(
       `[用户主页资料][UserProfileController._fetchProfile] 获取用户资料失败，用户ID: ${this.#userId}，原因: ${profile.message || '未知'}`,
     );
-    throw new Error(profile.message || '获取用户资料失败');
+    throw new Error(profile.message || '获取用户资料失败', { cause: profile.code });
   }
 
   /** Loads the profile anew while the old one shows; answers whether that has worked. */
@@ -70,7 +70,10 @@ class UserProfileController extends AsyncController<UserProfile> {
       if (ref.isCurrent) this.setValue(profile);
       return ref.isCurrent;
     } catch (error) {
-      if (ref.isCurrent && !this.state.value) this.state = { value: undefined, error, isLoading: false };
+      // Whoever has ended their account, or blocked the viewer, is there no more.
+      const isGone = (error as Error).cause === 404;
+      const value = isGone ? undefined : this.state.value;
+      if (ref.isCurrent && !value) this.state = { value, error, isLoading: false };
       return false;
     }
   }
