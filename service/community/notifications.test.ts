@@ -81,6 +81,19 @@ test('an open app hears of it at once, and authors of a review that has gone aga
       },
       { type: 'system', title: '作品未通过审核' },
     ]);
+  // What is unread no more is counted anew, too.
+  const tells = async (types: readonly string[]) => {
+    await expect.poll(() => heard.map((message) => message.type ?? message.op)).toEqual(types);
+    heard.length = 0;
+  };
+  heard.length = 0;
+  await reader.post('/users/follow', { targetUserId: author.id });
+  await tells(['follow']);
+  await reader.post('/users/follow', { targetUserId: author.id });
+  await tells(['unread']);
+  await reader.post('/blacklist/add', { targetUserId: author.id });
+  await tells(['unread']);
+  await reader.post('/blacklist/remove', { targetUserId: author.id });
   socket.close();
   const [message] = await list(author, 6);
   expect(message).toMatchObject({ jumpType: 'work_detail', jumpTargetId: workId, isRead: false });

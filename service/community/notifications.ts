@@ -69,9 +69,12 @@ const described = `
  */
 export const notifications: Family = (service, { members }) => {
   const { store, users, every } = service;
-  store.migrate('notifications', [tables, roleLikes, quickEnds]);
+  store.migrate('notifications', [tables, roleLikes, quickEnds, recounts]);
   users.onEnd((userId) => store.deleteSome('notifications', 'user_id = ?1 or actor_id = ?1', userId));
-  every(500, () => sendNews(service));
+  every(500, () => {
+    sendNews(service);
+    tellRecounts(service);
+  });
 
   const markRead = (userId: number, condition: string, values: readonly unknown[]) =>
     store.run(
@@ -237,6 +240,15 @@ function sendNews({ store, users, push, uploads }: Service): void {
   }
 }
 
+/** Open apps count anew where something is unread no more: it was read on another device, or has gone. */
+function tellRecounts({ store, push }: Service): void {
+  for (const { user_id: userId } of store.all<{ readonly user_id: number }>(
+    'delete from recounts returning user_id',
+  )) {
+    push.send(userId, () => ({ op: 'unread' }));
+  }
+}
+
 interface Reason {
   /** The row whose coming writes the notification, and whose going takes it back. */
   readonly table: string;
@@ -274,6 +286,24 @@ const quickEnds = `
     delete from notifications where actor_id = old.follower_id and type = ${kind.follow}
       and target_id = old.follower_id and user_id = old.followed_id;
   end;`;
+
+/** Whose unread notifications have become fewer, or others, until they are told. */
+const recounts = `
+  create table recounts (user_id integer primary key);
+  create trigger notifications_read after update of is_read on notifications begin
+    insert or ignore into recounts values (old.user_id);
+  end;
+  create trigger notifications_gone after delete on notifications when not old.is_read begin
+    insert or ignore into recounts values (old.user_id);
+  end;
+  ${['insert', 'delete']
+    .map((event) => {
+      const row = event === 'insert' ? 'new' : 'old';
+      return `create trigger blocks_${event}_recount after ${event} on blocks begin
+        insert or ignore into recounts values (${row}.blocker_id), (${row}.blocked_id);
+      end;`;
+    })
+    .join('')}`;
 
 const roleLikes = notifyOf(reactionTo('role', kind.like, 'role_likes'));
 
