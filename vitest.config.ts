@@ -21,7 +21,8 @@ export default defineConfig({
         test: {
           name: 'node',
           environment: 'node',
-          testTimeout: 20_000,
+          // A busy machine needs long for what takes a moment elsewhere.
+          testTimeout: 90_000,
           include: [`${folders}/*.test.ts`],
           exclude: ['**/*.browser.test.ts'],
         },

@@ -1,4 +1,3 @@
-import { mayOpen } from './routes.tsx';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { ChannelEnd, app } from '../core/host.ts';
 import type { AppLinkAnswers, AppLinkCalls, WechatLaunchAnswers, WechatLaunchCalls } from '../core/links.ts';
@@ -32,7 +31,10 @@ const open = () => pages.entries.map(({ visit }) => visit.location);
 beforeAll(async () => {
   host.connect(app);
   app.connect(host);
-  connectNavigation({ mayOpen, router: (location) => ({ content: location }) });
+  connectNavigation({
+    mayOpen: (location) => !/^\/(publish|role\/create|mine|message)/.test(location),
+    router: (location) => ({ content: location }),
+  });
   appLinks.answer({ getInitialLink: () => 'zenva://work/1' });
   wechat.answer({ getExtMsg: () => undefined, attemptToResumeMsgFromWx: () => undefined });
   await DeepLinkService.start();
