@@ -591,7 +591,7 @@ export const publish: Sample = async ({ service: { store }, person }) => {
     const body = { ...statement, title, summary, contentBlocks: contents[index], tags, visibility: 1 };
     const { id } = await author.ask<{ id: number }>('POST', '/community/works/publish', body);
     // Several a day, as in a place that grows.
-    const at = start - (3 + index * 4 + index ** 2 * 0.35) * hour;
+    const at = start - (3 + index * 2 + index ** 2 * 0.4) * hour;
     // Most people only look.
     const views = work.likes * 9 + index;
     store.run(
@@ -605,7 +605,7 @@ export const publish: Sample = async ({ service: { store }, person }) => {
     for (let count = 0; count < work.likes; count += 1) {
       const fan = person(others[(index + count) % others.length]!);
       await fan.ask('POST', '/community/interactions/like', { targetId: id, targetType: 1 });
-      if (count % 3 === 1) await fan.ask('POST', '/community/interactions/collect', { targetId: id });
+      if (count < work.likes - 3) await fan.ask('POST', '/community/interactions/collect', { targetId: id });
     }
 
     let minutes = 9 + index;
