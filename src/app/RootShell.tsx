@@ -22,7 +22,7 @@ import { unreadTotal } from '../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../community/messages/unreadCounts.ts';
 import { homeTabTapped } from '../features/feed/FeedPage.tsx';
 import { HomePage } from '../features/feed/HomePage.tsx';
-import { showPublishOverlay } from '../features/publish/publishOverlay.ts';
+import { showPublishOverlay } from '../features/publish/showPublishOverlay.tsx';
 import { showSettingsDrawer } from '../features/settings/SettingsDrawer.tsx';
 import { AppUpdateChecker } from '../features/settings/update/AppUpdateChecker.ts';
 import { useValue } from '../ui/hooks.ts';
@@ -116,7 +116,11 @@ export function RootShell() {
   if (isSignedIn && !opened.includes(routeTab)) setOpened([...opened, routeTab]);
   const [inner] = useState(() => page.nest());
   useEffect(() => {
-    if (isSignedIn) void askAboutPendingDeletion();
+    if (!isSignedIn) return;
+    void askAboutPendingDeletion();
+    void import('../features/publish/unfinished.tsx').then(({ offerUnfinishedPosts }) =>
+      offerUnfinishedPosts(),
+    );
   }, [isSignedIn, userId]);
   useEffect(() => {
     const timer = setTimeout(() => {

@@ -31,13 +31,6 @@ const WebViewPage = onDemand(async () => (await import('../ui/WebViewPage.tsx'))
 
 /** Pages whose features are still to come. */
 const comingRoutes: readonly Route[] = [
-  route('/publish', coming('发布作品'), {
-    read: (given) => ({
-      draftId: given.optionalInteger('draft-id'),
-      workId: given.optionalInteger('work-id'),
-      items: given.extra,
-    }),
-  }),
   route('/search', coming('搜索'), {
     guests: true,
     read: (given) => ({ keyword: given.optionalText('keyword') }),
@@ -51,7 +44,6 @@ const comingRoutes: readonly Route[] = [
       chosen: given.extra,
     }),
   }),
-  route('/publish/creation-statement', coming('创作声明')),
   route('/blacklist', coming('黑名单')),
   route('/role/create', coming('创建角色'), {
     read: (given) => ({ draftId: given.optionalText('draft-id') }),

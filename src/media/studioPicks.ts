@@ -3,12 +3,13 @@ import { openLocation } from '../core/navigation.ts';
 /* The studio lies in a layer above: this is what its page for choosing is opened with, and what it answers. */
 
 export interface LibraryPick {
+  readonly canvasId: string;
   /** A picture of the canvas at its full size. */
   readonly path: string;
   readonly title: string;
   readonly width: number;
   readonly height: number;
-  /** The picture says that an AI had a hand in it. */
+  /** Whatever comes from the studio counts as made with an AI. */
   readonly isZenvaAi: boolean;
 }
 

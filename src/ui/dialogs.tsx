@@ -153,6 +153,8 @@ interface ConfirmOptions {
   readonly onCancel?: () => unknown;
   readonly showCancel?: boolean;
   readonly cancelButtonType?: AppButtonType;
+  /** On a third way out, which answers nothing. */
+  readonly closeText?: string;
   /** The address of a picture that stands above the text. */
   readonly picture?: string;
   readonly maxWidth?: number;
@@ -176,6 +178,20 @@ export async function showConfirmDialog(options: ConfirmOptions): Promise<boolea
   return answer as boolean | undefined;
 }
 
+/** Asks whoever leaves something unfinished: true puts it among the drafts, false drops it, and nothing stays. */
+export function showSaveDraftDialog(question: string): Promise<boolean | undefined> {
+  return showConfirmDialog({
+    title: '提示',
+    content: question,
+    confirmText: '保存草稿',
+    cancelText: '不保存',
+    cancelButtonType: 'light',
+    closeText: '取消',
+    verticalButtons: true,
+    barrierDismissible: false,
+  });
+}
+
 function ConfirmDialogBody({
   title,
   titleView = title,
@@ -186,6 +202,7 @@ function ConfirmDialogBody({
   cancelText = '取消',
   showCancel = true,
   cancelButtonType = 'outline',
+  closeText,
   picture,
   maxWidth = 300,
   verticalButtons = false,
@@ -209,6 +226,11 @@ function ConfirmDialogBody({
             {confirmText}
           </AppButton>
           {verticalButtons && cancel}
+          {closeText !== undefined && (
+            <AppButton type="text" height={32} fontSize={14} onTap={() => page.close()}>
+              {closeText}
+            </AppButton>
+          )}
         </div>
       </div>
     </div>

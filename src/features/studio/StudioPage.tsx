@@ -2,9 +2,10 @@ import { useEffect, useState, type ReactNode, type Ref } from 'react';
 import { MdContentCopy, MdDeleteOutline, MdErrorOutline } from 'react-icons/md';
 import emptyPicture from '../../assets/studio-empty.svg';
 import type { CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
+import { picturesForPublishing } from '../../canvas/documents/picture/publishPictures.ts';
 import { createCanvasInMode } from '../../canvas/newCanvas/createCanvas.ts';
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
-import { openCustomCanvas } from '../../core/navigation.ts';
+import { openCustomCanvas, openPublishEditor } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
@@ -129,11 +130,14 @@ interface SelectionActionsProps {
 }
 
 function SelectionActions({ canvases, selected }: SelectionActionsProps) {
-  const publish = () => {
+  const publish = async () => {
     if (guardRestrictedAccount()) return;
-    showOverlayToast(
-      selected.length > 0 ? '发布作品的功能正在准备，很快就能和大家分享' : '请先选择要发布的画布',
-    );
+    if (selected.length === 0) {
+      showOverlayToast('请先选择要发布的画布');
+      return;
+    }
+    const items = await picturesForPublishing(selected);
+    if (items.length > 0) await openPublishEditor({ items });
   };
   return (
     <>

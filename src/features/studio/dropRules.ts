@@ -1,10 +1,6 @@
+import type { Point } from '../../ui/lift.ts';
 import { parseStudioItemKey } from './layout.ts';
 import type { Drop } from './state.ts';
-
-export interface Point {
-  readonly x: number;
-  readonly y: number;
-}
 
 interface Tile {
   readonly key: string;

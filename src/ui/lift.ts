@@ -1,5 +1,9 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react';
-import type { Point } from './dropRules.ts';
+
+export interface Point {
+  readonly x: number;
+  readonly y: number;
+}
 
 interface Carrying {
   /** Answers whether the item may be carried. */

@@ -1,0 +1,158 @@
+import { useCallback, useRef } from 'react';
+import { MdBrokenImage, MdClose, MdDragIndicator } from 'react-icons/md';
+import {
+  imagesOf,
+  isBlankText,
+  isImage,
+  postLimits,
+  type ImageBlock,
+  type TextBlock,
+} from '../../community/works/post.ts';
+import { openImageViewer } from '../../media/imageViewer.ts';
+import { AppCachedImage } from '../../ui/AppImage.tsx';
+import { useSelected } from '../../ui/hooks.ts';
+import { useBlockSorting } from './blockSorting.ts';
+import { editor, publishEditorControllerProvider, textLengthOf, type PublishEditorState } from './editor.ts';
+import styles from './PostBlocks.module.css';
+import { TagField } from './TagField.tsx';
+
+const idsOf = ({ post }: PublishEditorState) => post.blocks.map(({ id }) => id);
+
+/** The pictures and texts of the post, in the order in which they will be read. */
+export function PostBlocks() {
+  const ids = useSelected(publishEditorControllerProvider, idsOf);
+  const list = useRef<HTMLDivElement>(null);
+  useBlockSorting(list);
+  return (
+    <div ref={list} className={styles.list}>
+      {ids.map((id) => (
+        <Block key={id} id={id} />
+      ))}
+    </div>
+  );
+}
+
+function Block({ id }: { readonly id: string }) {
+  const block = useSelected(
+    publishEditorControllerProvider,
+    useCallback(({ post }: PublishEditorState) => post.blocks.find((other) => other.id === id), [id]),
+  );
+  if (!block) return null;
+  return isImage(block) ? <Picture block={block} /> : <Paragraph block={block} />;
+}
+
+/** Shrinks the row of a block before it goes, so that the others close up. */
+async function remove(button: Element, block: ImageBlock | TextBlock): Promise<void> {
+  if (!editor().mayRemove(block)) return;
+  const row = button.closest<HTMLElement>('[data-row]')!;
+  const start = { height: `${row.offsetHeight}px`, opacity: 1 };
+  row.style.overflow = 'hidden';
+  await row.animate([start, { height: 0, opacity: 0 }], { duration: 220, easing: 'ease-out' }).finished;
+  editor().remove(block.id);
+}
+
+function Picture({ block }: { readonly block: ImageBlock }) {
+  const { id, imagePath, coverWidth, coverHeight } = block;
+  const isSelected = useSelected(
+    publishEditorControllerProvider,
+    useCallback(({ selectedId }: PublishEditorState) => selectedId === id, [id]),
+  );
+  const problem = useSelected(
+    publishEditorControllerProvider,
+    useCallback(({ problems }: PublishEditorState) => problems[id], [id]),
+  );
+  const tap = () => {
+    if (!isSelected) {
+      editor().select(id);
+      return;
+    }
+    const images = imagesOf(editor().state.post);
+    const paths = images.map((image) => image.imagePath);
+    openImageViewer(
+      paths,
+      images.findIndex((image) => image.id === id),
+      { showDownload: false },
+    );
+  };
+  const ratio = coverWidth && coverHeight ? coverWidth / coverHeight : undefined;
+  return (
+    <div className={styles.row} data-row={id} data-key={id}>
+      <div className={styles.picture} data-selected={isSelected || undefined} style={{ aspectRatio: ratio }}>
+        <button className={styles.open} aria-label={isSelected ? '查看大图' : '选择图片'} onClick={tap}>
+          {problem ? (
+            <span className={styles.problem}>
+              <MdBrokenImage />
+              {problem}，请删除或更换
+            </span>
+          ) : (
+            <AppCachedImage
+              url={imagePath}
+              fit="contain"
+              decodeWidth={1200}
+              errorBackground={<Unreadable />}
+            />
+          )}
+        </button>
+        {(isSelected || problem) && (
+          <button
+            className={styles.delete}
+            aria-label="删除图片"
+            data-stays
+            onClick={({ currentTarget }) => void remove(currentTarget, block)}
+          >
+            <MdClose />
+          </button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+const Unreadable = () => (
+  <span className={styles.problem}>
+    <MdBrokenImage />
+    图片加载失败
+  </span>
+);
+
+function Paragraph({ block }: { readonly block: TextBlock }) {
+  const { id, textContent } = block;
+  const isLiftable = !isBlankText(textContent);
+  return (
+    <div className={styles.row} data-row={id} data-key={isLiftable ? id : undefined}>
+      <div className={styles.text}>
+        <TagField
+          text={textContent}
+          onChange={(text) => editor().updateBlockText(id, text)}
+          placeholder="创建内容"
+          blockId={id}
+          isLiftable={isLiftable}
+        />
+        {isLiftable && (
+          <span className={styles.handle} role="img" aria-label="拖动排序">
+            <MdDragIndicator />
+          </span>
+        )}
+        <button
+          className={styles.delete}
+          aria-label="删除文字"
+          data-stays
+          onClick={({ currentTarget }) => void remove(currentTarget, block)}
+        >
+          <MdClose />
+        </button>
+      </div>
+    </div>
+  );
+}
+
+const lengthOf = ({ post }: PublishEditorState) => textLengthOf(post.blocks);
+
+export function PublishTextCounter() {
+  const length = useSelected(publishEditorControllerProvider, lengthOf);
+  return (
+    <span className={styles.counter}>
+      {length}/{postLimits.text}
+    </span>
+  );
+}

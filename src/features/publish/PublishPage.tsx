@@ -1,0 +1,175 @@
+import {
+  useEffect,
+  useEffectEvent,
+  useState,
+  type CSSProperties,
+  type FocusEvent,
+  type MouseEvent,
+} from 'react';
+import { MdArrowBackIosNew } from 'react-icons/md';
+import { imagesOf, postLimits } from '../../community/works/post.ts';
+import { goHome } from '../../core/navigation.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { showSaveDraftDialog } from '../../ui/dialogs.tsx';
+import { useSelected } from '../../ui/hooks.ts';
+import { showOverlayNotice } from '../../ui/notices.tsx';
+import { LoadingView, NetworkErrorView } from '../../ui/PagedList.tsx';
+import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
+import { submit } from '../../ui/submit.ts';
+import { useKeyboardInset, useLayout } from '../../ui/theme.ts';
+import { addEditorImages, KeyboardToolbar, PublishPanel } from './BottomBar.tsx';
+import {
+  editor,
+  publishEditorControllerProvider,
+  type PublishEditorState,
+  type PublishStart,
+} from './editor.ts';
+import { PostBlocks, PublishTextCounter } from './PostBlocks.tsx';
+import { PublishGuide } from './PublishGuide.tsx';
+import styles from './PublishPage.module.css';
+import { TagField } from './TagField.tsx';
+
+const phaseOf = ({ phase }: PublishEditorState) => phase;
+const failureOf = ({ failure }: PublishEditorState) => failure;
+const titleOf = ({ post }: PublishEditorState) => post.title;
+const introOf = ({ post }: PublishEditorState) => post.intro;
+const hasNoImages = ({ post }: PublishEditorState) => imagesOf(post).length === 0;
+
+/** Where a post is written: a new one, a draft, or a work that is out already. */
+export function PublishPage(start: PublishStart) {
+  const page = usePage();
+  const { isLandscape } = useLayout();
+  const keyboard = useKeyboardInset();
+  const phase = useSelected(publishEditorControllerProvider, phaseOf);
+  const failure = useSelected(publishEditorControllerProvider, failureOf);
+  const [typedIn, setTypedIn] = useState<'title' | 'text'>();
+  const open = () => void editor().start(start);
+  const begin = useEffectEvent(open);
+  useEffect(() => begin(), []);
+  useLeaveGuard(mayLeave);
+
+  const followFocus = ({ target, type }: FocusEvent) => {
+    const isText = target instanceof HTMLTextAreaElement;
+    const isTitle = target instanceof HTMLInputElement;
+    setTypedIn(type === 'blur' ? undefined : isText ? 'text' : isTitle ? 'title' : undefined);
+  };
+  const counter = (
+    <div className={styles.counter}>
+      <PublishTextCounter />
+    </div>
+  );
+  const blocks = (
+    <>
+      <PostBlocks />
+      <FirstPicture />
+    </>
+  );
+  return (
+    <main
+      className={styles.page}
+      style={{ '--keyboard': `${keyboard}px` } as CSSProperties}
+      data-landscape={isLandscape || undefined}
+      onFocus={followFocus}
+      onBlur={followFocus}
+      onClick={tapBesides}
+    >
+      <button className={styles.back} aria-label="返回" onClick={() => page.stack.back(goHome) || goHome()}>
+        <MdArrowBackIosNew />
+      </button>
+      {phase === 'loading' && <LoadingView />}
+      {phase === 'failed' && <NetworkErrorView message={failure ?? ''} top="20vh" onRetry={open} />}
+      {phase === 'ready' && (
+        <>
+          <div className={styles.post} data-scroller>
+            {!isLandscape && <Heading />}
+            {blocks}
+          </div>
+          <div className={styles.side}>
+            {isLandscape && (
+              <div className={styles.heading} data-scroller>
+                <Heading />
+              </div>
+            )}
+            {counter}
+            {typedIn === undefined && <PublishPanel />}
+          </div>
+          {typedIn === 'text' && <KeyboardToolbar />}
+        </>
+      )}
+      <PublishGuide />
+    </main>
+  );
+}
+
+function Heading() {
+  const title = useSelected(publishEditorControllerProvider, titleOf);
+  const intro = useSelected(publishEditorControllerProvider, introOf);
+  return (
+    <header className={styles.texts}>
+      <label data-count={`${title.length}/${postLimits.title}`}>
+        <input
+          className={styles.title}
+          value={title}
+          onChange={({ target }) => editor().change({ title: target.value })}
+          placeholder="作品标题（必填）"
+          aria-label="作品标题（必填）"
+          maxLength={postLimits.title}
+          enterKeyHint="done"
+          onKeyDown={({ key, currentTarget, nativeEvent }) =>
+            key === 'Enter' && !nativeEvent.isComposing && currentTarget.blur()
+          }
+        />
+      </label>
+      <div className={styles.intro} data-count={`${intro.length}/${postLimits.intro}`}>
+        <TagField
+          text={intro}
+          onChange={(text) => editor().change({ intro: text })}
+          placeholder="作品简介"
+          maxLength={postLimits.intro}
+          blockId="intro"
+        />
+      </div>
+    </header>
+  );
+}
+
+/** A post that has no picture yet can't go out. */
+function FirstPicture() {
+  const isNeeded = useSelected(publishEditorControllerProvider, hasNoImages);
+  return (
+    isNeeded && (
+      <div className={styles.first}>
+        <AppButton type="outlineShadow" width={160} height={44} onTap={addEditorImages}>
+          添加图片
+        </AppButton>
+      </div>
+    )
+  );
+}
+
+/** Who taps beside everything has finished with what was selected. */
+function tapBesides({ target }: MouseEvent): void {
+  const isControl = (target as Element).closest(
+    'button, label, input, textarea, [data-row], [role="dialog"]',
+  );
+  if (!isControl) editor().tidy();
+}
+
+/** Asks what becomes of a post that would be lost. */
+async function mayLeave(): Promise<boolean> {
+  const current = editor();
+  if (current.needsSaving) {
+    const saves = await showSaveDraftDialog('是否保存当前内容为草稿？');
+    if (saves === undefined) return false;
+    if (saves) {
+      const isSaved = await submit({ waiting: '正在保存草稿...', problem: '保存失败，请重试' }, async () => {
+        await current.saveDraft();
+        return true;
+      });
+      if (!isSaved) return false;
+      showOverlayNotice('草稿保存成功');
+    }
+  }
+  await current.discard();
+  return true;
+}

@@ -1,0 +1,427 @@
+import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import type { OpenDraft } from '../../community/drafts.ts';
+import {
+  emptyPost,
+  hasDraftContent,
+  imagesOf,
+  isBlankText,
+  isImage,
+  parseLinkedRole,
+  postDrafts,
+  postLimits,
+  postOfWork,
+  readDraftPayload,
+  toDraftPayload,
+  type CreationStatement,
+  type ImageBlock,
+  type LinkedRole,
+  type Post,
+  type PublishBlock,
+  type PublishTag,
+} from '../../community/works/post.ts';
+import { latestFeedRequested, publishTaskManagerProvider } from '../../community/works/publishing.ts';
+import { WorkRepository } from '../../community/works/works.ts';
+import { TrackingService } from '../../core/analytics.ts';
+import { AppEventBus } from '../../core/events.ts';
+import { openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
+import { AppLogger } from '../../core/log.ts';
+import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { BaseRepository } from '../../data/repository.ts';
+import { listOf } from '../../data/schema.ts';
+import { containsAigcMetadata } from '../../media/aigcReader.ts';
+import { fetchPicture, imageExtensionOf } from '../../media/pictureBytes.ts';
+import type { LibraryPick } from '../../media/studioPicks.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { dataOf, Refusal } from '../../ui/submit.ts';
+import * as v from 'valibot';
+
+/** A picture for a post: of the studio, or just a file from the album. */
+export type PickedPicture = Pick<LibraryPick, 'path'> & Partial<LibraryPick>;
+
+/** What the editor opens with; a work wins over a draft, and a draft over pictures. */
+export interface PublishStart {
+  readonly items?: readonly PickedPicture[] | undefined;
+  readonly draftId?: number | undefined;
+  readonly workId?: number | undefined;
+}
+
+export interface PublishEditorState {
+  readonly post: Post;
+  readonly phase: 'loading' | 'ready' | 'failed';
+  /** Why it couldn't be opened. */
+  readonly failure?: string;
+  /** The picture that is selected: it has room for text above and below. */
+  readonly selectedId?: string | undefined;
+  /** What is wrong with pictures, by the ids of their blocks. */
+  readonly problems: Readonly<Record<string, string>>;
+  readonly isSubmitting: boolean;
+}
+
+/** In bytes; the service takes no more. */
+const largestPicture = 50 * 1024 ** 2;
+
+/** An address that doesn't answer stays in the draft; in milliseconds. */
+const downloadTime = 15_000;
+
+class RoleCalls extends BaseRepository {
+  validate(roleIds: readonly string[]) {
+    const parse = (data: unknown) =>
+      v.parse(v.object({ roles: listOf(v.unknown()) }), data).roles.map(parseLinkedRole);
+    return this.post('/api/v1/community/roles/validate', parse, { roleIds });
+  }
+}
+
+const roleCalls = new RoleCalls();
+
+/** The post that is being written. It is kept as a draft with every change, from its first picture on. */
+class PublishEditorController extends Controller<PublishEditorState> {
+  #draft: OpenDraft | undefined;
+  #isSaved = false;
+  #hasChanged = false;
+
+  override build(): PublishEditorState {
+    const { ref } = this;
+    ref.watch(currentUserIdProvider);
+    // Who goes without a word finds it at the next start.
+    ref.onDispose(() => void this.#draft?.leave());
+    this.#draft = undefined;
+    this.#hasChanged = false;
+    return { post: emptyPost, phase: 'loading', problems: {}, isSubmitting: false };
+  }
+
+  async start({ items = [], draftId, workId }: PublishStart): Promise<void> {
+    const { ref } = this;
+    this.state = { ...this.state, phase: 'loading' };
+    const source = workId === undefined ? (draftId === undefined ? 'library' : 'draft') : 'work';
+    TrackingService.track('publish_start', { source });
+    try {
+      if (workId !== undefined) await this.#openWork(workId);
+      else if (draftId !== undefined) await this.#openDraft(draftId);
+      else {
+        await this.#begin(await postDrafts.open(), emptyPost);
+        await this.addPictures(items, 0);
+      }
+      if (ref.isCurrent) this.state = { ...this.state, phase: 'ready' };
+    } catch (error) {
+      AppLogger.error(`[发布编辑][PublishEditorController.start] 打开失败 source=${source}`, error);
+      if (!ref.isCurrent) return;
+      const failure = error instanceof Refusal && error.message ? error.message : '内容没有打开，请重试';
+      this.state = { ...this.state, phase: 'failed', failure };
+    }
+  }
+
+  /** What the post is, for those who choose its roles: the work, or the draft that was saved. */
+  get draftLabel(): number | undefined {
+    return this.state.post.editingWorkId ?? (this.#isSaved ? this.#draft?.id : undefined);
+  }
+
+  /** Whether leaving now would lose something. */
+  get needsSaving(): boolean {
+    const { post, phase } = this.state;
+    const isNew = !this.#isSaved && post.editingWorkId === undefined;
+    return phase === 'ready' && (this.#hasChanged || isNew) && hasDraftContent(post);
+  }
+
+  /** Puts the post among the drafts. Remote pictures come along where they can be had. */
+  async saveDraft(): Promise<void> {
+    const draft = this.#draft!;
+    const { post } = this.state;
+    const blocks = await Promise.all(
+      post.blocks.map(async (block) =>
+        isImage(block) && !block.imagePath.startsWith('/')
+          ? { ...block, imagePath: await download(block.imagePath, draft) }
+          : block,
+      ),
+    );
+    await draft.save(toDraftPayload({ ...post, blocks }));
+    this.#isSaved = true;
+    TrackingService.track('publish_draft');
+  }
+
+  /** Ends the editing: what isn't saved goes. */
+  async discard(): Promise<void> {
+    const draft = this.#draft;
+    this.#draft = undefined;
+    await draft?.close();
+  }
+
+  /** Hands the post to the task that sends it. Answers whether it has begun. */
+  async submitPublish(): Promise<boolean> {
+    const { ref } = this;
+    if (this.state.isSubmitting || !(await requirePhoneBinding()) || !ref.isCurrent) return false;
+    const problem = this.#problemOfPost();
+    if (problem) {
+      showOverlayToast(problem);
+      return false;
+    }
+    this.state = { ...this.state, isSubmitting: true };
+    try {
+      await this.#checkRoles();
+      if (!ref.isCurrent || !this.#draft) return false;
+      await container.controller(publishTaskManagerProvider).start(this.#draft, this.state.post);
+      // From here on, the draft belongs to the task.
+      this.#draft = undefined;
+      TrackingService.track('publish_submit');
+      AppEventBus.fire(latestFeedRequested, undefined);
+      return true;
+    } finally {
+      if (ref.isCurrent) this.state = { ...this.state, isSubmitting: false };
+    }
+  }
+
+  change(changes: Partial<Post>): void {
+    this.#hasChanged = true;
+    this.#replace(changes);
+  }
+
+  updateStatement(changes: Partial<CreationStatement>): void {
+    this.change({ statement: { ...this.state.post.statement, ...changes } });
+  }
+
+  /** Shortens what would make the texts of all blocks too long. */
+  updateBlockText(id: string, text: string): void {
+    const { blocks } = this.state.post;
+    this.change({
+      blocks: blocks.map((block) => {
+        if (block.id !== id || isImage(block)) return block;
+        const room = postLimits.text - (textLengthOf(blocks) - lengthOf(block));
+        if (text.length <= room || text.length <= block.textContent.length) {
+          return { ...block, textContent: text };
+        }
+        showOverlayToast('字数已达上限');
+        const fitting = wholeCharacters(text, Math.max(0, room));
+        return fitting.length > block.textContent.length ? { ...block, textContent: fitting } : block;
+      }),
+    });
+  }
+
+  /** Selects a picture, and makes room for text above and below where there is none. */
+  select(id: string): void {
+    this.tidy();
+    const blocks = [...this.state.post.blocks];
+    const at = blocks.findIndex((block) => block.id === id);
+    if (at < 0) return;
+    if (blocks[at + 1]?.type !== 'text') blocks.splice(at + 1, 0, emptyText());
+    if (blocks[at - 1]?.type !== 'text') blocks.splice(at, 0, emptyText());
+    this.#replace({ blocks });
+    this.state = { ...this.state, selectedId: id };
+  }
+
+  /** Ends the selection, and takes away texts that were left empty. */
+  tidy(): void {
+    const { post, selectedId } = this.state;
+    const blocks = post.blocks.filter((block) => isImage(block) || !isBlankText(block.textContent));
+    if (blocks.length < post.blocks.length) this.#replace({ blocks });
+    if (selectedId !== undefined) this.state = { ...this.state, selectedId: undefined };
+  }
+
+  /** False where it is the last picture, which stays. */
+  mayRemove(block: PublishBlock): boolean {
+    const mayGo = !isImage(block) || imagesOf(this.state.post).length > 1;
+    if (!mayGo) showOverlayToast('至少需要保留一张图片');
+    return mayGo;
+  }
+
+  remove(id: string): void {
+    this.change({ blocks: this.state.post.blocks.filter((block) => block.id !== id) });
+    this.tidy();
+  }
+
+  /** Puts a block where it is the one with this number. */
+  move(id: string, to: number): void {
+    const { blocks } = this.state.post;
+    const moved = blocks.find((block) => block.id === id);
+    if (moved && blocks[to] !== moved) {
+      this.change({ blocks: blocks.filter((block) => block !== moved).toSpliced(to, 0, moved) });
+    }
+  }
+
+  addTag(tag: PublishTag): void {
+    const { tags } = this.state.post;
+    const isKnown = tags.some(({ id, name }) => id === tag.id && name === tag.name);
+    if (!isKnown) this.change({ tags: [...tags, tag] });
+  }
+
+  /** Each once, and no more than a post may have. */
+  setLinkedRoles(roles: readonly LinkedRole[]): void {
+    const byId = new Map(roles.map((role) => [role.roleId, role]));
+    this.change({ linkedRoles: [...byId.values()].slice(0, postLimits.roles) });
+  }
+
+  get remainingImages(): number {
+    return Math.max(0, postLimits.images - imagesOf(this.state.post).length);
+  }
+
+  /** Takes in pictures, from this place on. They are copied first, so that nothing can take them away. */
+  async addPictures(picked: readonly PickedPicture[], at: number): Promise<void> {
+    const { ref } = this;
+    const draft = this.#draft;
+    const taken = picked.slice(0, this.remainingImages);
+    if (!draft || taken.length === 0) return;
+    const blocks = await Promise.all(
+      taken.map(async ({ path, width, height, isZenvaAi = false, canvasId }): Promise<ImageBlock> => {
+        const imagePath = await draft.keepFile(path);
+        return {
+          type: 'image',
+          id: `img_${crypto.randomUUID()}`,
+          imagePath,
+          coverWidth: width,
+          coverHeight: height,
+          isZenvaAi,
+          isFromStudio: canvasId !== undefined,
+        };
+      }),
+    );
+    if (!ref.isCurrent) return;
+    const isFromStudio = blocks.some((block) => block.isFromStudio);
+    const aiGenerated = this.state.post.aiGenerated || isFromStudio;
+    this.change({ blocks: this.state.post.blocks.toSpliced(at, 0, ...blocks), aiGenerated });
+    void this.#examine(blocks);
+  }
+
+  async #begin(draft: OpenDraft | undefined, post: Post): Promise<void> {
+    if (!this.ref.isCurrent || !draft) {
+      await draft?.leave();
+      throw new Refusal('这篇草稿正在别处编辑或发布，请稍后再打开');
+    }
+    this.#draft = draft;
+    this.state = { ...this.state, post };
+    void this.#examine(imagesOf(post));
+  }
+
+  async #openDraft(draftId: number): Promise<void> {
+    const payload = await postDrafts.read(draftId);
+    if (!payload) throw new Refusal('草稿已不存在');
+    this.#isSaved = true;
+    await this.#begin(await postDrafts.open(draftId), readDraftPayload(payload));
+    await Promise.all([this.#checkRoles(), this.#refreshExpiredImageUrls()]);
+  }
+
+  async #openWork(workId: number): Promise<void> {
+    const { work } = dataOf(await WorkRepository.fetchWorkDetail(workId));
+    await this.#begin(await postDrafts.open(), postOfWork(work));
+  }
+
+  /** Drops the roles that may not be named any more. Without an answer they stay: the service checks them again. */
+  async #checkRoles(): Promise<void> {
+    const { ref } = this;
+    const before = this.state.post.linkedRoles;
+    if (before.length === 0) return;
+    const result = await roleCalls.validate(before.map(({ roleId }) => roleId));
+    if (!result.success || !ref.isCurrent) return;
+    const removed = before.length - result.data.length;
+    TrackingService.track('role_relation_validate_result', {
+      work_id_draft: String(this.draftLabel ?? 'new'),
+      selected_count: before.length,
+      removed_count: removed,
+      error_code: removed > 0 ? 'role_state_changed' : null,
+    });
+    this.#replace({ linkedRoles: result.data });
+    if (removed > 0) showOverlayToast('部分角色状态已变化，已自动移除');
+  }
+
+  /** Addresses of pictures may count for some time only; the work that is being edited has new ones. */
+  async #refreshExpiredImageUrls(): Promise<void> {
+    const { ref } = this;
+    const { editingWorkId } = this.state.post;
+    const isRemote = ({ imagePath }: ImageBlock) => !imagePath.startsWith('/');
+    if (editingWorkId === undefined || !imagesOf(this.state.post).some(isRemote)) return;
+    const result = await WorkRepository.fetchWorkDetail(editingWorkId);
+    if (!result.success || !ref.isCurrent) return;
+    const fresh = new Map(
+      imagesOf(postOfWork(result.data.work)).map((image) => [image.objectKey, image.imageUrl]),
+    );
+    this.#replace({
+      blocks: this.state.post.blocks.map((block) => {
+        const url = isImage(block) && isRemote(block) && block.objectKey && fresh.get(block.objectKey);
+        return url ? { ...block, imagePath: url, imageUrl: url } : block;
+      }),
+    });
+  }
+
+  /** Measures pictures, and finds what keeps them from being published, and whether an AI has made them. */
+  async #examine(images: readonly ImageBlock[]): Promise<void> {
+    const { ref } = this;
+    for (const { id, imagePath, coverWidth, coverHeight } of images) {
+      if (!imagePath.startsWith('/')) continue;
+      const found = await examine(imagePath, coverWidth === undefined || coverHeight === undefined);
+      if (!ref.isCurrent) return;
+      if (found.problem) {
+        this.state = { ...this.state, problems: { ...this.state.problems, [id]: found.problem } };
+      }
+      if (found.isAi && !this.state.post.aiGenerated) this.#replace({ aiGenerated: true });
+      if (found.size) {
+        const blocks = this.state.post.blocks.map((block) =>
+          block.id === id ? { ...block, ...found.size } : block,
+        );
+        this.#replace({ blocks });
+      }
+    }
+  }
+
+  #problemOfPost(): string | undefined {
+    const { post, problems } = this.state;
+    const images = imagesOf(post);
+    if (isBlankText(post.title)) return '请输入作品标题';
+    if (images.length === 0) return '请至少保留一张图片';
+    if (images.some(({ id }) => problems[id])) return '有图片无法发布，请删除或更换后再试';
+    const isBusy = container.controller(publishTaskManagerProvider).isBusy;
+    return isBusy ? '上一个作品还在发布，请稍候再试' : undefined;
+  }
+
+  #replace(changes: Partial<Post>): void {
+    const post = { ...this.state.post, ...changes };
+    this.state = { ...this.state, post };
+    this.#draft?.write(hasDraftContent(post) ? toDraftPayload(post) : undefined);
+  }
+}
+
+export const publishEditorControllerProvider = controllerProvider(
+  'publishEditorControllerProvider',
+  () => new PublishEditorController(),
+  { lifetime: 'watched' },
+);
+
+export const editor = () => container.controller(publishEditorControllerProvider);
+
+const emptyText = () => ({ type: 'text', id: `txt_${crypto.randomUUID()}`, textContent: '' }) as const;
+
+const lengthOf = (block: PublishBlock) =>
+  isImage(block) || isBlankText(block.textContent) ? 0 : block.textContent.length;
+
+export const textLengthOf = (blocks: readonly PublishBlock[]) =>
+  blocks.reduce((sum, block) => sum + lengthOf(block), 0);
+
+/** The beginning of a text, which ends between two characters as people see them. */
+function wholeCharacters(text: string, longest: number): string {
+  return text.slice(0, new Intl.Segmenter().segment(text).containing(longest)?.index);
+}
+
+async function examine(path: string, needsSize: boolean) {
+  const file = await readFile(path);
+  if (!file) return { problem: '图片已丢失' };
+  if (file.size > largestPicture) return { problem: '图片超过50MB' };
+  if (!needsSize) return {};
+  const picture = await createImageBitmap(file).catch(() => undefined);
+  if (!picture) return { problem: '无法识别的图片' };
+  const { width: coverWidth, height: coverHeight } = picture;
+  picture.close();
+  return { size: { coverWidth, coverHeight }, isAi: await containsAigcMetadata(file) };
+}
+
+/** Brings a picture to the draft; its address stays where that fails. */
+async function download(url: string, draft: OpenDraft): Promise<string> {
+  const folder = await openTemporaryFolder();
+  try {
+    const picture = await fetchPicture(url, downloadTime);
+    const path = `${folder.path}/picture.${await imageExtensionOf(picture)}`;
+    await writeFile(path, picture);
+    return await draft.keepFile(path);
+  } catch (error) {
+    AppLogger.warning(`[草稿图片][DraftImageService] 网络图片下载失败，将降级保留原 URL: ${String(error)}`);
+    return url;
+  } finally {
+    await folder.release();
+  }
+}

@@ -1,0 +1,27 @@
+import styles from './SwitchRow.module.css';
+
+interface SwitchRowProps {
+  readonly label: string;
+  /** What it means. */
+  readonly hint?: string;
+  readonly isOn: boolean;
+  readonly onChange: (isOn: boolean) => unknown;
+}
+
+/** One thing that is on or off. */
+export function SwitchRow({ label, hint, isOn, onChange }: SwitchRowProps) {
+  return (
+    <button
+      className={styles.row}
+      role="switch"
+      aria-checked={isOn}
+      aria-label={label}
+      onClick={() => void onChange(!isOn)}
+    >
+      <span>
+        {label}
+        {hint !== undefined && <small>{hint}</small>}
+      </span>
+    </button>
+  );
+}
