@@ -4,13 +4,14 @@ import type { Service } from '../api.ts';
 import type { Tokens } from '../sessions.ts';
 import type { Ticket } from '../uploads.ts';
 import { arrive } from './people.ts';
+import { introduce } from './roles.ts';
 import { publish } from './works.ts';
 
 /*
  * The small community that an empty database begins with. Whatever a sample does goes through the endpoints, as when
  * a person does it in the app. Samples run in this order, each on what the earlier ones have left.
  */
-const samples: readonly Sample[] = [arrive, publish];
+const samples: readonly Sample[] = [arrive, publish, introduce];
 
 export type Sample = (stage: Stage) => Promise<void>;
 

@@ -10,6 +10,11 @@ import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts'
 import { authControllerProvider } from '../../account/session/authController.ts';
 import { unreadTotal } from '../../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import {
+  mineLikedRolesControllerProvider,
+  mineRoleControllerProvider,
+} from '../../community/roles/roleLists.ts';
+import { LikedRoles, MyRoles, RoleLibrary } from '../../community/roles/RolesTab.tsx';
 import { askToDeleteWork } from '../../community/works/deleteWork.ts';
 import { reviewStatusOf, reportItem, WorkCard } from '../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
@@ -114,6 +119,21 @@ const tabsFor = (publish: () => unknown): readonly { label: string; parts: reado
     ],
   },
   {
+    label: '角色卡',
+    parts: [
+      {
+        label: '我的',
+        refresh: () => container.controller(mineRoleControllerProvider('mine')).refresh(),
+        content: <MyRoles />,
+      },
+      {
+        label: '角色库',
+        refresh: () => container.controller(mineRoleControllerProvider('library')).refresh(),
+        content: <RoleLibrary />,
+      },
+    ],
+  },
+  {
     label: '赞过',
     parts: [
       {
@@ -127,6 +147,11 @@ const tabsFor = (publish: () => unknown): readonly { label: string; parts: reado
             {drawOther}
           </WorksTab>
         ),
+      },
+      {
+        label: '角色卡',
+        refresh: () => container.controller(mineLikedRolesControllerProvider).refresh(),
+        content: <LikedRoles />,
       },
     ],
   },

@@ -1,10 +1,12 @@
-import { useState } from 'react';
+import { useState, type ReactNode } from 'react';
 import { MdOutlineIosShare } from 'react-icons/md';
 import { requireLogin } from '../../account/guards.ts';
 import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
 import { askToBlock, askToUnblock } from '../../community/people/block.tsx';
 import { UserFollowButton } from '../../community/people/FollowButton.tsx';
 import type { UserProfile } from '../../community/people/people.ts';
+import { userProfileRolesControllerProvider } from '../../community/roles/roleLists.ts';
+import { UserRoles } from '../../community/roles/RolesTab.tsx';
 import { reportItem, WorkCard } from '../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
 import { formatCompactCount, formatCountWan, parseIntLenient } from '../../core/format.ts';
@@ -37,10 +39,11 @@ function OthersProfile({ userId }: { readonly userId: number }) {
   const profiles = container.controller(userProfileControllerProvider(userId));
   const works = container.controller(userProfileWorksControllerProvider(userId));
   const [selected, setSelected] = useState(0);
-  const refresh = () => Promise.all([profiles.silentRefresh(), works.refresh()]);
+  const roles = container.controller(userProfileRolesControllerProvider(userId));
+  const refresh = () => Promise.all([profiles.silentRefresh(), (selected === 0 ? works : roles).refresh()]);
   const isBlocked = profile?.blacklistRelation === true;
 
-  const content =
+  const contentOf = (list: ReactNode) =>
     !profile && !isLoading ? (
       <NetworkErrorView
         message={error instanceof Error ? error.message : '获取用户资料失败'}
@@ -50,13 +53,16 @@ function OthersProfile({ userId }: { readonly userId: number }) {
     ) : isBlocked ? (
       <EmptyView message={blockedText} picture="" top="10vh" />
     ) : (
-      <WorksTab
-        provider={userProfileWorksControllerProvider(userId)}
-        empty={<EmptyView message="该用户还没有发布过作品~" top="10vh" />}
-      >
-        {drawWork}
-      </WorksTab>
+      list
     );
+  const worksTab = (
+    <WorksTab
+      provider={userProfileWorksControllerProvider(userId)}
+      empty={<EmptyView message="该用户还没有发布过作品~" top="10vh" />}
+    >
+      {drawWork}
+    </WorksTab>
+  );
   return (
     <div className={styles.page}>
       <div className={styles.profile}>
@@ -77,7 +83,10 @@ function OthersProfile({ userId }: { readonly userId: number }) {
             </button>
           }
           header={<Header userId={userId} profile={profile} />}
-          tabs={[{ label: '作品', content }]}
+          tabs={[
+            { label: '作品', content: contentOf(worksTab) },
+            { label: '角色卡', content: contentOf(<UserRoles userId={userId} />) },
+          ]}
           selectedIndex={selected}
           onSelect={setSelected}
           onRefresh={refresh}

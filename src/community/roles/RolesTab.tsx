@@ -1,0 +1,147 @@
+import { useCallback, type ReactNode } from 'react';
+import { MdAdd } from 'react-icons/md';
+import { TrackingService } from '../../core/analytics.ts';
+import { openRoleCreate, openRoleDetail } from '../../core/navigation.ts';
+import { container, type Provider } from '../../core/state.ts';
+import type { PagedListState } from '../../data/pagedList.ts';
+import { useValue } from '../../ui/hooks.ts';
+import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { useLayout } from '../../ui/theme.ts';
+import {
+  askToRemoveRole,
+  askToToggleCocreate,
+  askToTogglePrivacy,
+  toggleRoleLibrary,
+} from './roleActions.tsx';
+import { RoleCard, roleCardHeight } from './RoleCard.tsx';
+import {
+  mineLikedRolesControllerProvider,
+  mineRoleControllerProvider,
+  userProfileRolesControllerProvider,
+  type RoleListController,
+} from './roleLists.ts';
+import { roleConfigControllerProvider, rolesClosed, type RoleListItem } from './roles.ts';
+import styles from './RolesTab.module.css';
+
+/* The lists of roles on people's pages. They lie in a `ScrollArea`; its refresh calls that of their controllers. */
+
+const createTile = 'create';
+
+type Item = RoleListItem | typeof createTile;
+
+const keyOf = (item: Item) => (item === createTile ? item : item.roleId);
+
+interface RolesTabProps {
+  readonly provider: Provider<PagedListState<RoleListItem>, RoleListController>;
+  readonly empty: ReactNode;
+  /** Whether the list begins with the way to a new role. */
+  readonly canCreate?: boolean;
+  /** Stays the same between renders, so that only what has changed is drawn. */
+  readonly children: (role: RoleListItem) => ReactNode;
+}
+
+/** Roles on somebody's page, or to choose from. */
+export function RolesTab({ provider, empty, canCreate = false, children }: RolesTabProps) {
+  const layout = useLayout();
+  const list = useValue(provider);
+  const roles = container.controller(provider);
+  const hasTile =
+    canCreate && (list.items.length > 0 || (!list.isLoading && list.errorMessage === undefined));
+  const items: readonly Item[] = hasTile ? [createTile, ...list.items] : list.items;
+  const draw = useCallback(
+    (item: Item) => (item === createTile ? <CreateTile /> : children(item)),
+    [children],
+  );
+  return (
+    <PagedList
+      list={{ ...list, items }}
+      onRefresh={() => roles.refresh()}
+      onLoadMore={() => roles.loadMore()}
+      keyOf={keyOf}
+      heightOf={() => roleCardHeight(layout)}
+      empty={empty}
+    >
+      {draw}
+    </PagedList>
+  );
+}
+
+function CreateTile() {
+  const create = async () => {
+    TrackingService.track('role_create_entry_click', { from_page: 'mine_role' });
+    const roleId = await openRoleCreate();
+    if (typeof roleId === 'string') await openRoleDetail(roleId);
+  };
+  return (
+    <button className={styles.create} onClick={() => void create()}>
+      <MdAdd />
+      创建角色
+    </button>
+  );
+}
+
+function RolesClosed({ children }: { readonly children: ReactNode }) {
+  const { value: config } = useValue(roleConfigControllerProvider);
+  return config?.enabled === false ? <EmptyView message={rolesClosed} top="48px" /> : children;
+}
+
+/** The roles that the signed-in person has made. */
+export const MyRoles = () => (
+  <RolesClosed>
+    <RolesTab provider={mineRoleControllerProvider('mine')} empty={null} canCreate>
+      {drawOwn}
+    </RolesTab>
+  </RolesClosed>
+);
+
+/** The ones that they have taken into their library. */
+export const RoleLibrary = () => (
+  <RolesClosed>
+    <RolesTab
+      provider={mineRoleControllerProvider('library')}
+      empty={<EmptyView message="角色库还是空的" top="48px" />}
+    >
+      {drawKept}
+    </RolesTab>
+  </RolesClosed>
+);
+
+export const LikedRoles = () => (
+  <RolesTab
+    provider={mineLikedRolesControllerProvider}
+    empty={<EmptyView message="还没有点赞过角色卡" top="48px" />}
+  >
+    {drawLiked}
+  </RolesTab>
+);
+
+/** What somebody else shows of theirs. */
+export const UserRoles = ({ userId }: { readonly userId: number }) => (
+  <RolesTab
+    provider={userProfileRolesControllerProvider(userId)}
+    empty={<EmptyView message="该用户还没有角色卡" top="10vh" />}
+  >
+    {drawPlain}
+  </RolesTab>
+);
+
+const drawPlain = (role: RoleListItem) => <RoleCard role={role} />;
+const drawLiked = (role: RoleListItem) => <RoleCard role={role} showReviewStatus={false} />;
+
+const drawKept = (role: RoleListItem) => (
+  <RoleCard role={role} menu={[{ label: '移出角色库', act: () => toggleRoleLibrary(role, 'mine_role') }]} />
+);
+
+const drawOwn = (role: RoleListItem) => (
+  <RoleCard
+    role={role}
+    menu={[
+      {
+        label: role.cocreateEnabled ? '关闭角色共创' : '开启角色共创',
+        act: () => askToToggleCocreate(role),
+      },
+      { label: role.isPrivate ? '取消私密' : '设为私密', act: () => askToTogglePrivacy(role) },
+      { label: '移除角色', act: () => askToRemoveRole(role) },
+    ]}
+  />
+);

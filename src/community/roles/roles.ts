@@ -1,0 +1,252 @@
+import * as v from 'valibot';
+import { AppEvent } from '../../core/events.ts';
+import type { JsonMap } from '../../core/format.ts';
+import { asyncProvider } from '../../core/state.ts';
+import { BaseRepository, type ApiResult, type Cursor } from '../../data/repository.ts';
+import { flag, integer, jsonMap, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';
+import { dataOf } from '../../ui/submit.ts';
+import { parseWork } from '../works/works.ts';
+
+export type RoleLifecycle =
+  | 'draft'
+  | 'reviewing'
+  | 'published'
+  | 'revisionReviewing'
+  | 'rejected'
+  | 'banned'
+  | 'deleted';
+
+const lifecycles: Readonly<Record<string, RoleLifecycle>> = {
+  draft: 'draft',
+  published: 'published',
+  revision_reviewing: 'revisionReviewing',
+  rejected: 'rejected',
+  banned: 'banned',
+  deleted: 'deleted',
+};
+
+/** A picture or a film of a role. */
+export interface MediaAsset {
+  readonly type: 'image' | 'video';
+  readonly source: string;
+  /** The picture that stands for a film; may be empty. */
+  readonly cover: string;
+  readonly objectKey: string | null;
+  readonly width: number;
+  readonly height: number;
+}
+
+const mediaSchema = v.object({
+  mediaType: text,
+  sortOrder: integer,
+  objectKey: optionalText,
+  url: text,
+  coverUrl: text,
+  width: integer,
+  height: integer,
+});
+
+const orTrue = v.nullish(v.boolean(), true);
+
+const roleSchema = v.object({
+  roleId: v.string(),
+  ownerId: integer,
+  ownerNickname: text,
+  ownerAvatar: text,
+  status: v.nullish(v.string(), 'published'),
+  privacy: text,
+  cocreateEnabled: orTrue,
+  name: text,
+  oneLiner: text,
+  description: text,
+  avatarUrl: text,
+  media: listOf(mediaSchema),
+  /** One picture of the role from three sides. */
+  threeView: v.nullish(mediaSchema),
+  permissions: v.nullish(
+    v.object({ canView: orTrue, canEdit: flag, canCocreate: flag, canAssociate: orTrue }),
+    {},
+  ),
+  stats: v.nullish(
+    v.object({ fanCount: integer, creationCount: integer, likeCount: integer, heatScore: integer }),
+    {},
+  ),
+  inLibrary: flag,
+  liked: flag,
+  rejectedReason: optionalText,
+  createdAt: text,
+});
+
+/** Somebody's own character, as every screen shows it. */
+export type RoleListItem = ReturnType<typeof parseRole>;
+
+export function parseRole(data: unknown) {
+  const { status, privacy, media, threeView, permissions, stats, ...role } = v.parse(roleSchema, data);
+  const relation: 'owner' | 'library' | 'guest' = permissions.canEdit
+    ? 'owner'
+    : role.inLibrary
+      ? 'library'
+      : 'guest';
+  return {
+    ...role,
+    ...permissions,
+    ...stats,
+    relation,
+    lifecycle: lifecycles[status] ?? 'reviewing',
+    isPrivate: privacy === 'private',
+    media: media
+      .filter(({ mediaType }) => mediaType !== 'three_view')
+      .toSorted((one, other) => one.sortOrder - other.sortOrder)
+      .map(({ mediaType, url, coverUrl, objectKey, width, height }): MediaAsset => ({
+        type: mediaType === 'video' ? 'video' : 'image',
+        source: url,
+        cover: coverUrl,
+        objectKey,
+        width,
+        height,
+      })),
+    threeViewUrl: threeView?.url ?? '',
+  } as const;
+}
+
+/** The picture that stands for a role, or an empty text. */
+export function coverUrlOf({ media, threeViewUrl }: RoleListItem): string {
+  const picture = media.find(({ type }) => type === 'image')?.source;
+  return picture || threeViewUrl || (media.find(({ cover }) => cover !== '')?.cover ?? '');
+}
+
+/** The one in small places. */
+export const avatarUrlOf = (role: RoleListItem) => role.avatarUrl.trim() || coverUrlOf(role);
+
+/** There is nothing to see of it any more. */
+export const isRoleGone = ({ canView, lifecycle }: RoleListItem) =>
+  !canView || lifecycle === 'banned' || lifecycle === 'deleted';
+
+export const isUnderReview = ({ lifecycle }: RoleListItem) =>
+  lifecycle === 'reviewing' || lifecycle === 'revisionReviewing';
+
+/** Whether everybody may see it. */
+export const isOpenRole = ({ isPrivate, lifecycle }: RoleListItem) =>
+  !isPrivate && (lifecycle === 'published' || lifecycle === 'revisionReviewing');
+
+/** Carries a role that was saved, taken into the library or out of it, or deleted, as the service now has it. */
+export const roleUpdated = new AppEvent<RoleListItem>('RoleUpdatedEvent');
+
+const configSchema = v.object({ enabled: v.boolean(), maxRolesPerWork: requiredInteger });
+
+type RoleConfig = Readonly<v.InferOutput<typeof configSchema>>;
+
+interface Page {
+  readonly cursor?: Cursor | undefined;
+  readonly limit: number;
+}
+
+const roles = '/api/v1/community/roles';
+const users = '/api/v1/community/users';
+
+const readRole = (data: unknown) => parseRole(v.parse(v.object({ role: v.unknown() }), data).role);
+
+export const rolesClosed = '角色功能暂未开放';
+
+/** Every call to the service about roles. */
+class RoleCalls extends BaseRepository {
+  #config: RoleConfig | undefined;
+  /** What an attempt has sent that nobody has answered yet: the next one is the same to the service. */
+  readonly #attempts = new Map<string, JsonMap>();
+
+  async fetchConfig(): Promise<ApiResult<RoleConfig>> {
+    const parse = (data: unknown) => v.parse(v.object({ config: configSchema }), data).config;
+    const result = await this.get(`${roles}/config`, parse);
+    if (result.success) this.#config = result.data;
+    return result;
+  }
+
+  fetchRole(id: string) {
+    return this.get(`${roles}/${id}`, readRole);
+  }
+
+  /** One's own roles, or those that one has taken into the library. */
+  fetchOwnRoles(kind: RoleListKind, page: Page) {
+    return this.getPage(`${roles}/${kind}`, parseRole, page);
+  }
+
+  fetchUserRoles(userId: number, page: Page) {
+    return this.getPage(`${users}/${userId}/roles`, parseRole, page);
+  }
+
+  /** Only one's own. */
+  async fetchLikedRoles(userId: number, page: Page) {
+    const result = await this.get(
+      `${users}/${userId}/likes`,
+      (data) => v.parse(v.object({ roles: listOf(jsonMap), nextCursor: integer }), data),
+      { limit: page.limit, type: 5, ...(page.cursor && { cursor: page.cursor }) },
+    );
+    if (!result.success) return result;
+    const { roles: items, nextCursor } = result.data;
+    return { success: true, data: { items: items.map(parseRole), nextCursor, body: {} } } as const;
+  }
+
+  /** The works that show a role: all of them, or one's own. */
+  fetchRoleWorks(id: string, scope: RoleWorkScope, page: Page) {
+    return this.getPage(`${roles}/${id}/works`, parseWork, page, scope === 'mine' ? { tab: 'mine' } : {});
+  }
+
+  setLiked(id: string, liked: boolean) {
+    const parse = (data: unknown) =>
+      v.parse(
+        v.object({ liked: v.nullish(v.boolean(), liked), likeCount: v.nullish(requiredInteger) }),
+        data,
+      );
+    const body = { liked, requestId: crypto.randomUUID() };
+    return this.#whenOpen(() => this.post(`${roles}/${id}/like`, parse, body));
+  }
+
+  setInLibrary(id: string, isIn: boolean) {
+    return this.#change(id, isIn ? 'library' : 'library/remove');
+  }
+
+  removeOwnRole(id: string) {
+    return this.#change(id, 'remove-owner');
+  }
+
+  setPrivate(id: string, isPrivate: boolean) {
+    return this.#change(id, 'privacy', { enabled: !isPrivate });
+  }
+
+  setCocreate(id: string, enabled: boolean) {
+    return this.#change(id, 'cocreate', { enabled });
+  }
+
+  /** Answers the role as it then is. */
+  #change(id: string, action: string, body: JsonMap = {}): Promise<ApiResult<RoleListItem>> {
+    const path = `${roles}/${id}/${action}`;
+    const last = this.#attempts.get(path);
+    const isSame = last !== undefined && last.enabled === body.enabled;
+    const attempt = isSame ? last : { ...body, requestId: crypto.randomUUID() };
+    this.#attempts.set(path, attempt);
+    return this.#whenOpen(async () => {
+      const result = await this.post(path, readRole, attempt);
+      if (result.success) this.#attempts.delete(path);
+      return result;
+    });
+  }
+
+  /** The service can close all that has to do with roles. */
+  async #whenOpen<T>(send: () => Promise<ApiResult<T>>): Promise<ApiResult<T>> {
+    if (!this.#config) {
+      const result = await this.fetchConfig();
+      if (!result.success) return result;
+    }
+    if (this.#config!.enabled) return send();
+    return { success: false, message: rolesClosed, errorKind: 'business' };
+  }
+}
+
+export const RoleRepository = new RoleCalls();
+
+export type RoleListKind = 'mine' | 'library';
+export type RoleWorkScope = 'mine' | 'cocreate';
+
+export const roleConfigControllerProvider = asyncProvider('roleConfigControllerProvider', async () =>
+  dataOf(await RoleRepository.fetchConfig()),
+);
