@@ -24,8 +24,6 @@ export class CanvasView {
   #ground: HTMLElement;
   #selection: HTMLElement | undefined;
   #leftReserve: number;
-  /** Where the browser expects a pointer next. */
-  #guesses: readonly PointerEvent[] = [];
 
   constructor(element: HTMLElement, leftReserve: number, crew: Crew, listener: Listener) {
     this.#element = element;
@@ -92,14 +90,12 @@ export class CanvasView {
       ground.setPointerCapture(event.pointerId);
       this.#point(event, 'down');
     });
-    // Moves wait for the page's next frame, and then miss the worker's. Raw ones come at once, but without guesses, and
-    // Chromium misplaces them in a frame that is shown at another size.
+    // Moves wait for the page's next frame, and then miss the worker's. Raw ones come at once, but Chromium misplaces
+    // them in a frame that is shown at another size.
     const hasRaw = 'onpointerrawupdate' in ground && window === top;
     ground.addEventListener('pointermove', (event) => {
-      if (event.buttons === 0) return this.#hover(event, true);
-      // Not every browser guesses.
-      this.#guesses = event.pointerType === 'mouse' ? [] : (event.getPredictedEvents?.() ?? []);
-      if (!hasRaw) this.#point(event, 'move');
+      if (event.buttons === 0) this.#hover(event, true);
+      else if (!hasRaw) this.#point(event, 'move');
     });
     ground.addEventListener('pointerrawupdate', (event) => {
       if (hasRaw && (event as PointerEvent).buttons > 0) this.#point(event as PointerEvent, 'move');
@@ -130,11 +126,8 @@ export class CanvasView {
     const coalesced = phase === 'move' ? (event.getCoalescedEvents?.() ?? []) : [];
     const samples = (coalesced.length > 0 ? coalesced : [event]).map((part) => sampleOf(part, left, top));
     const kind = event.pointerType === 'pen' || event.pointerType === 'touch' ? event.pointerType : 'mouse';
-    const expected = this.#guesses
-      .filter((guess) => guess.pointerId === event.pointerId && guess.timeStamp > event.timeStamp)
-      .map((guess) => sampleOf(guess, left, top));
     const contact = Math.max(event.width, event.height);
-    this.#crew.tell('view', 'point', { id: event.pointerId, kind, phase, samples, expected, contact });
+    this.#crew.tell('view', 'point', { id: event.pointerId, kind, phase, samples, contact });
   }
 
   #hover(event: PointerEvent, isActive: boolean): void {

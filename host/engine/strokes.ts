@@ -5,6 +5,7 @@ import { Stroke, type PenPoint } from './brush/stroke.ts';
 import type { Color } from '../../src/canvas/desk/engine.ts';
 import type { Desk } from './desk.ts';
 import type { Patch } from './drawing.ts';
+import { forecast, recent } from './forecast.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Selection } from './selection.ts';
@@ -26,9 +27,10 @@ interface Running {
   readonly touched: Region;
   /** Tiles that `#before` has as they were. */
   readonly saved: Set<number>;
-  /** Where the pen has been since the last frame, and where it is expected next. */
+  /** Where the pen has been since the last frame. */
   points: PenPoint[];
-  expected: readonly PenPoint[];
+  /** The last of its way, which tells where it will be next. */
+  recent: PenPoint[];
 }
 
 /** Shorter than the app waits for an answer. */
@@ -67,29 +69,29 @@ export class Strokes {
       touched: new Region(layer.surface),
       saved: new Set(),
       points: [],
-      expected: [],
+      recent: [],
     };
     desk.emit({ type: 'strokeStarted', data: { layerId: layer.id } });
     this.extend(points);
     return true;
   }
 
-  /** `expected` points show where the pen will probably be when the frame is seen. They don't stay. */
-  extend(points: readonly PenPoint[], expected: readonly PenPoint[] = []): void {
+  extend(points: readonly PenPoint[]): void {
     const running = this.#running;
     if (!running) return;
     running.points.push(...points);
-    running.expected = expected;
     running.desk.display.drawSoon(() => this.#follow(running));
   }
 
   /** Pens tell of more points than there are frames, and the end of a stroke is drawn again each time. */
   #follow(running: Running): void {
-    const { desk, stroke, points, expected } = running;
+    const { desk, stroke, points } = running;
     const newest = points.at(-1);
     if (!newest || running !== this.#running) return;
     running.points = [];
-    this.#lay(running, stroke.add(points, expected));
+    running.recent = recent([...running.recent, ...points]);
+    // The line runs ahead to where the pen will be when this is seen. That part doesn't stay.
+    this.#lay(running, stroke.add(points, forecast(running.recent)));
     desk.display.newestPoint = newest.time;
   }
 

@@ -140,7 +140,7 @@ export class ViewTool {
         studio.settle?.();
         return strokes.begin(desk, penPoints(samples));
       },
-      extendStroke: (samples, expected) => strokes.extend(penPoints(samples), penPoints(expected)),
+      extendStroke: (samples) => strokes.extend(penPoints(samples)),
       endStroke: () => strokes.end(),
       cancelStroke: () => strokes.cancel(),
       holdView: (isHeld) => emit({ type: 'transformStateChanged', data: { nativeTwoFingerActive: isHeld } }),

@@ -15,8 +15,6 @@ export interface PointerInput {
   readonly phase: 'down' | 'move' | 'up' | 'cancel';
   /** At least one, the oldest first. */
   readonly samples: readonly Sample[];
-  /** Where the browser expects the pointer next. */
-  readonly expected?: readonly Sample[];
   /** How wide a finger touches, in logical pixels. */
   readonly contact?: number;
 }
@@ -25,7 +23,7 @@ export interface PointerInput {
 export interface Gestures {
   /** Answers whether there is a stroke now; a locked layer takes none. */
   beginStroke(samples: readonly Sample[]): boolean;
-  extendStroke(samples: readonly Sample[], expected: readonly Sample[]): void;
+  extendStroke(samples: readonly Sample[]): void;
   endStroke(): void;
   cancelStroke(): void;
   /** Two fingers began or ended moving the document. */
@@ -114,7 +112,7 @@ export class Pointers {
     this.#penTime = undefined;
   }
 
-  handle({ id, kind, phase, samples, expected = [], contact = 0 }: PointerInput): void {
+  handle({ id, kind, phase, samples, contact = 0 }: PointerInput): void {
     const isTouch = kind === 'touch';
     if (kind === 'pen') this.#penTime = samples.at(-1)!.time;
     if (phase === 'down') {
@@ -130,7 +128,7 @@ export class Pointers {
       finger.contact = Math.max(finger.contact, contact);
       if (finger.travel > tapSlop) clearTimeout(this.#holdTimer);
     }
-    if (phase === 'move') this.#move(id, samples, expected);
+    if (phase === 'move') this.#move(id, samples);
     else this.#up(id, samples, phase === 'cancel');
     if (finger) finger.last = last;
     if (phase !== 'move') {
@@ -194,9 +192,9 @@ export class Pointers {
     else this.#state = isTouch ? { name: 'spent' } : { name: 'idle' };
   }
 
-  #move(id: number, samples: readonly Sample[], expected: readonly Sample[]): void {
+  #move(id: number, samples: readonly Sample[]): void {
     const state = this.#state;
-    if (state.name === 'drawing' && state.id === id) this.#gestures.extendStroke(samples, expected);
+    if (state.name === 'drawing' && state.id === id) this.#gestures.extendStroke(samples);
     else if (state.name === 'waiting' && state.id === id) {
       state.samples.push(...samples);
       const slop = this.holdsTaps ? tapSlop : drawSlop;
@@ -240,7 +238,7 @@ export class Pointers {
     if (state.name === 'drawing' && state.id === id) {
       if (isCancelled && state.isTouch) this.#gestures.cancelStroke();
       else {
-        this.#gestures.extendStroke(samples, []);
+        this.#gestures.extendStroke(samples);
         this.#gestures.endStroke();
       }
       this.#state = { name: 'spent' };

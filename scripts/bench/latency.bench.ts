@@ -1,0 +1,130 @@
+import type { CDPSession, Page } from 'playwright';
+import sharp from 'sharp';
+import { median, servePage, withProfile } from './pages.ts';
+
+declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
+
+const strokes = 24;
+/** Where each stroke begins, how far it goes, and between which heights they lie. */
+const [left, length, top, bottom] = [330, 480, 260, 620];
+const pointsPerSecond = 120;
+/** Any of the pen's colour; the paper is white. */
+const darkest = 150;
+
+interface Shot {
+  /** When it was on the screen, by the wall's clock. */
+  readonly time: number;
+  readonly picture: Buffer;
+}
+
+/** A point of the pen as the page heard of it. */
+type Point = readonly [time: number, x: number];
+
+/**
+ * How long the line of a pen takes to the screen, seen from outside: from the time of each of its events to the first
+ * picture of the whole page that has ink in that place. It says something only while the machine has nothing else to do.
+ */
+export default async function measureLatency() {
+  const served = await servePage('drawing.page.tsx');
+  try {
+    return await withProfile(async (context) => {
+      const page = await context.newPage();
+      await page.goto(served.url);
+      await page.waitForFunction(() => 'drawing' in globalThis);
+      const canvasId = await page.evaluate(() => drawing.create());
+      await page.evaluate((id) => void drawing.open(id), canvasId);
+      await page.waitForSelector('canvas');
+      await page.waitForTimeout(2000);
+      const camera = await Camera.start(page);
+      const delays: number[][] = [];
+      for (let stroke = 0; stroke < strokes; stroke += 1) {
+        // Strokes that begin at other moments of a frame see other delays.
+        await page.waitForTimeout(150 + ((stroke * 7) % 17));
+        delays.push(await camera.film(top + ((bottom - top) * stroke) / strokes));
+      }
+      const all = delays.flat().toSorted((a, b) => a - b);
+      const medians = delays.map(median).toSorted((a, b) => a - b);
+      const ms = (value: number | undefined) => `${(value ?? Number.NaN).toFixed(1)} ms`;
+      return {
+        'from a point of the hard pen to the screen, median': ms(median(all)),
+        'the same for 95 % of the points': ms(all[Math.floor(all.length * 0.95)]),
+        'median of the quickest stroke': ms(medians[0]),
+        'median of the slowest stroke': ms(medians.at(-1)),
+      };
+    });
+  } finally {
+    served.stop();
+  }
+}
+
+class Camera {
+  readonly #page: Page;
+  readonly #session: CDPSession;
+  #shots: Shot[] = [];
+
+  private constructor(page: Page, session: CDPSession) {
+    this.#page = page;
+    this.#session = session;
+  }
+
+  static async start(page: Page): Promise<Camera> {
+    const session = await page.context().newCDPSession(page);
+    const camera = new Camera(page, session);
+    session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
+      camera.#shots.push({ time: metadata.timestamp! * 1000, picture: Buffer.from(data, 'base64') });
+      void session.send('Page.screencastFrameAck', { sessionId });
+    });
+    await session.send('Page.startScreencast', { format: 'jpeg', quality: 50, everyNthFrame: 1 });
+    await page.evaluate(() => {
+      const points: Point[] = [];
+      Object.assign(globalThis, { points });
+      for (const type of ['pointerdown', 'pointerrawupdate'])
+        addEventListener(
+          type,
+          (event) => points.push([performance.timeOrigin + event.timeStamp, (event as PointerEvent).clientX]),
+          true,
+        );
+    });
+    return camera;
+  }
+
+  /** Draws a level line, and answers how long each of its points took. */
+  async film(y: number): Promise<number[]> {
+    this.#shots = [];
+    await this.#pen('mousePressed', left, y);
+    const start = performance.now();
+    const count = (length / 4) | 0;
+    for (let i = 1; i <= count; i += 1) {
+      void this.#pen('mouseMoved', left + i * 4, y);
+      const due = start + (i * 1000) / pointsPerSecond;
+      await new Promise((resolve) => setTimeout(resolve, Math.max(0, due - performance.now())));
+    }
+    await this.#pen('mouseReleased', left + length, y);
+    await this.#page.waitForTimeout(200);
+    const points = await this.#page.evaluate(() =>
+      (globalThis as unknown as { points: Point[] }).points.splice(0),
+    );
+    const tips = await Promise.all(
+      this.#shots.map(async ({ time, picture }) => ({ time, x: await tipOf(picture, y) })),
+    );
+    return points.flatMap(([time, x]) => {
+      const shown = tips.find((tip) => tip.x >= x);
+      return shown ? [shown.time - time] : [];
+    });
+  }
+
+  async #pen(type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number, y: number): Promise<void> {
+    const buttons = type === 'mouseReleased' ? 0 : 1;
+    const pen = { pointerType: 'pen', force: 0.9, button: 'left', buttons, clickCount: 1 } as const;
+    await this.#session.send('Input.dispatchMouseEvent', { type, x, y, ...pen });
+  }
+}
+
+/** How far the line on a row has come. */
+async function tipOf(picture: Buffer, y: number): Promise<number> {
+  const { data, info } = await sharp(picture).greyscale().raw().toBuffer({ resolveWithObject: true });
+  const row = Math.round(y) * info.width;
+  let x = left + length;
+  while (x >= left && data[row + x]! > darkest) x -= 1;
+  return x;
+}
