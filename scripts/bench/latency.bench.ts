@@ -4,10 +4,11 @@ import { median, servePage, withProfile } from './pages.ts';
 
 declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
 
-const strokes = 24;
+const strokes = 20;
 /** Where each stroke begins, how far it goes, and between which heights they lie. */
-const [left, length, top, bottom] = [330, 480, 260, 620];
+const [left, length, top, bottom] = [330, 480, 130, 740];
 const pointsPerSecond = 120;
+const pageWidth = 1180;
 /** Any of the pen's colour; the paper is white. */
 const darkest = 150;
 
@@ -42,8 +43,13 @@ export default async function measureLatency() {
         await page.waitForTimeout(150 + ((stroke * 7) % 17));
         delays.push(await camera.film(top + ((bottom - top) * stroke) / strokes));
       }
+      // Nobody waits for the code to be compiled but once.
+      delays.splice(0, 4);
       const all = delays.flat().toSorted((a, b) => a - b);
-      const medians = delays.map(median).toSorted((a, b) => a - b);
+      const medians = delays
+        .filter(({ length: count }) => count > 0)
+        .map(median)
+        .toSorted((a, b) => a - b);
       const ms = (value: number | undefined) => `${(value ?? Number.NaN).toFixed(1)} ms`;
       return {
         'from a point of the hard pen to the screen, median': ms(median(all)),
@@ -74,7 +80,9 @@ class Camera {
       camera.#shots.push({ time: metadata.timestamp! * 1000, picture: Buffer.from(data, 'base64') });
       void session.send('Page.screencastFrameAck', { sessionId });
     });
-    await session.send('Page.startScreencast', { format: 'jpeg', quality: 50, everyNthFrame: 1 });
+    // Small pictures, so that the camera takes little of the time that it measures.
+    const size = { maxWidth: 590, maxHeight: 410 };
+    await session.send('Page.startScreencast', { format: 'jpeg', quality: 50, everyNthFrame: 1, ...size });
     await page.evaluate(() => {
       const points: Point[] = [];
       Object.assign(globalThis, { points });
@@ -120,11 +128,12 @@ class Camera {
   }
 }
 
-/** How far the line on a row has come. */
+/** How far the line on a row of the page has come. */
 async function tipOf(picture: Buffer, y: number): Promise<number> {
   const { data, info } = await sharp(picture).greyscale().raw().toBuffer({ resolveWithObject: true });
-  const row = Math.round(y) * info.width;
+  const scale = info.width / pageWidth;
+  const row = Math.round(y * scale) * info.width;
   let x = left + length;
-  while (x >= left && data[row + x]! > darkest) x -= 1;
+  while (x >= left && data[row + Math.round(x * scale)]! > darkest) x -= 1;
   return x;
 }
