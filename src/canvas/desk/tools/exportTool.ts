@@ -75,8 +75,13 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
       await folder.release();
     }
   });
-  track('canvas_export_result', { result: message === undefined ? 'failed' : 'success' });
-  if (message !== undefined) showToast(message);
+  if (message === undefined) {
+    track('canvas_export_result', { result: 'failed', error_code: 'export_failed' });
+    return;
+  }
+  track('canvas_save', {});
+  track('canvas_export_result', { result: 'success' });
+  showToast(message);
 }
 
 async function putIntoAlbum(path: string, kind: 'image' | 'video'): Promise<void> {
