@@ -1,7 +1,7 @@
 import { Chance, noise } from './studio/chance.ts';
 import { mix, tone, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
-import { blob, curve, dots, ellipse, type Point } from './studio/shapes.ts';
+import { blob, curve, dots, ellipse, type Point, trace } from './studio/shapes.ts';
 
 const pen = '硬笔 钢笔';
 
@@ -28,14 +28,12 @@ function portrait({ ground, shape, skin, hair, coat, back, front, mood, more }: 
   painting.layer().shape(blob(dots('30,380 52,306 130,268 180,282 230,268 308,306 330,380')), coat);
   painting.layer({ clip: true });
   for (let y = 270; y < 360; y += 14)
-    painting.stroke(
-      [
-        [20, y],
-        [180, y + 12],
-        [340, y],
-      ],
-      { brush: '铅笔 6B铅笔', color: tone(coat, 0.07), size: 9, opacity: 0.7 },
-    );
+    painting.stroke(trace(20, y, 180, y + 12, 340, y), {
+      brush: '铅笔 6B铅笔',
+      color: tone(coat, 0.07),
+      size: 9,
+      opacity: 0.7,
+    });
   painting.layer();
   for (const side of [-1, 1]) painting.shape(ellipse(180 + side * 74, 172, 13, 18), tone(skin, -0.03));
   const face = blob(dots('106,150 112,104 180,82 248,104 254,150 244,206 212,244 180,252 148,244 116,206'));
@@ -47,51 +45,40 @@ function portrait({ ground, shape, skin, hair, coat, back, front, mood, more }: 
     4,
   );
   for (const side of [-1, 1])
-    painting.stroke(
-      [
-        [180 + side * 46 - 4, 200],
-        [180 + side * 46 + 4, 200],
-      ],
-      { brush: '软笔 基础', color: '#f0776c', size: 38, opacity: 0.5 },
-    );
+    painting.stroke(trace(180 + side * 46 - 4, 200, 180 + side * 46 + 4, 200), {
+      brush: '软笔 基础',
+      color: '#f0776c',
+      size: 38,
+      opacity: 0.5,
+    });
   painting.layer();
   const ink = '#2c2430';
   for (const side of [-1, 1]) {
     const x = 180 + side * 34;
     if (mood === 'laugh' || (mood === 'wink' && side > 0))
-      painting.stroke(
-        [
-          [x - 13, 178],
-          [x, 167],
-          [x + 13, 178],
-        ],
-        { brush: pen, color: ink, size: 6, pressure: pressures.swell },
-      );
+      painting.stroke(trace(x - 13, 178, x, 167, x + 13, 178), {
+        brush: pen,
+        color: ink,
+        size: 6,
+        pressure: pressures.swell,
+      });
     else if (mood === 'calm')
-      painting.stroke(
-        [
-          [x - 13, 172],
-          [x, 180],
-          [x + 13, 172],
-        ],
-        { brush: pen, color: ink, size: 6, pressure: pressures.swell },
-      );
+      painting.stroke(trace(x - 13, 172, x, 180, x + 13, 172), {
+        brush: pen,
+        color: ink,
+        size: 6,
+        pressure: pressures.swell,
+      });
     else
-      painting.shape(ellipse(x, 174, 8, 10), ink).stroke(
-        [
-          [x - 2, 170],
-          [x - 1.5, 170],
-        ],
-        { color: '#ffffff', size: 5 },
-      );
-    painting.stroke(
-      [
-        [x - 14, 150 + side],
-        [x, 144],
-        [x + 14, 150 - side],
-      ],
-      { brush: pen, color: mix(hair, ink, 0.4), size: 6, pressure: pressures.swell },
-    );
+      painting
+        .shape(ellipse(x, 174, 8, 10), ink)
+        .stroke(trace(x - 2, 170, x - 1.5, 170), { color: '#ffffff', size: 5 });
+    painting.stroke(trace(x - 14, 150 + side, x, 144, x + 14, 150 - side), {
+      brush: pen,
+      color: mix(hair, ink, 0.4),
+      size: 6,
+      pressure: pressures.swell,
+    });
   }
   painting.stroke(dots('180,186 185,198 178,200'), { brush: pen, color: tone(skin, -0.2), size: 4 });
   if (mood === 'laugh')
@@ -109,20 +96,13 @@ function portrait({ ground, shape, skin, hair, coat, back, front, mood, more }: 
   painting.layer({ clip: true });
   for (let i = 0; i < 26; i += 1) {
     const x = 96 + i * 6.8;
-    painting.stroke(
-      [
-        [180 + (x - 180) * 0.4, 62],
-        [x, 104],
-        [x + (x - 180) * 0.1, 160 + 20 * noise(i, 1)],
-      ],
-      {
-        brush: pen,
-        color: tone(hair, 0.1),
-        size: chance.between(2, 5),
-        opacity: 0.6,
-        pressure: pressures.swell,
-      },
-    );
+    painting.stroke(trace(180 + (x - 180) * 0.4, 62, x, 104, x + (x - 180) * 0.1, 160 + 20 * noise(i, 1)), {
+      brush: pen,
+      color: tone(hair, 0.1),
+      size: chance.between(2, 5),
+      opacity: 0.6,
+      pressure: pressures.swell,
+    });
   }
   painting.layer();
   more?.(painting);
@@ -226,19 +206,10 @@ export const pictures = {
         ] as const) {
           for (let i = 0; i < 5; i += 1)
             painting.stroke(
-              [
-                [x, y],
-                [x + Math.cos(i * 1.257) * size * 0.7, y + Math.sin(i * 1.257) * size * 0.7],
-              ],
+              trace(x, y, x + Math.cos(i * 1.257) * size * 0.7, y + Math.sin(i * 1.257) * size * 0.7),
               { color, size: size * 0.9 },
             );
-          painting.stroke(
-            [
-              [x, y],
-              [x + 0.5, y],
-            ],
-            { color: '#f2c04c', size: size * 0.6 },
-          );
+          painting.stroke(trace(x, y, x + 0.5, y), { color: '#f2c04c', size: size * 0.6 });
         }
       },
     }),

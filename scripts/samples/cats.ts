@@ -1,7 +1,7 @@
 import { Chance, clouds, noise } from './studio/chance.ts';
 import { clamp, mix, ramp, rise, tone, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
-import { dots, blob, curve, ellipse, put, type Point } from './studio/shapes.ts';
+import { dots, blob, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { fur } from './studio/touches.ts';
 
 const pen = '硬笔 钢笔';
@@ -149,28 +149,11 @@ function sleepingCat(): Painting {
   for (const side of [-1, 1]) {
     painting.shape(
       shape(
-        blob([
-          [side * 62, -90],
-          [side * 112, -178],
-          [side * 134, -176],
-          [side * 150, -40],
-          [side * 110, -40],
-        ]),
+        blob(trace(side * 62, -90, side * 112, -178, side * 134, -176, side * 150, -40, side * 110, -40)),
       ),
       (x, y) => coat(0.5 + 0.2 * noise(x / 9, y / 9), 0.2),
     );
-    painting.shape(
-      shape(
-        blob([
-          [side * 86, -90],
-          [side * 116, -150],
-          [side * 130, -60],
-        ]),
-      ),
-      '#f1b7a4',
-      0.9,
-      4,
-    );
+    painting.shape(shape(blob(trace(side * 86, -90, side * 116, -150, side * 130, -60))), '#f1b7a4', 0.9, 4);
     for (let i = 0; i < 16; i += 1)
       painting.stroke(
         [
@@ -233,13 +216,11 @@ function sleepingCat(): Painting {
   painting.shape(shape(blob(dots('-13,24 13,24 5,38 -5,38'))), '#e0807a');
   strand(dots('560,900 470,880 395,838'), () => 34, false, 0);
   for (const v of [0, 1, 2])
-    painting.stroke(
-      [
-        [382 + v * 4, 822 + v * 15],
-        [398 + v * 4, 826 + v * 15],
-      ],
-      { brush: pen, color: '#8e4a26', size: 4 },
-    );
+    painting.stroke(trace(382 + v * 4, 822 + v * 15, 398 + v * 4, 826 + v * 15), {
+      brush: pen,
+      color: '#8e4a26',
+      size: 4,
+    });
   painting
     .layer({ blend: 'softLight', opacity: 0.55 })
     .shape(dots('300,0 760,0 330,1080 -200,1080'), '#ffe9b0', 1, 40)
@@ -269,13 +250,12 @@ function moonCat(): Painting {
         [size * 2, 0],
         [0, size * 2.4],
       ] as const)
-        painting.stroke(
-          [
-            [x - u, y - v],
-            [x + u, y + v],
-          ],
-          { brush: pen, color: '#ffffff', size: 2.5, pressure: pressures.swell },
-        );
+        painting.stroke(trace(x - u, y - v, x + u, y + v), {
+          brush: pen,
+          color: '#ffffff',
+          size: 2.5,
+          pressure: pressures.swell,
+        });
   }
   painting.layer().shape(ellipse(mx, my, radius), '#fbe7ae');
   painting.layer({ clip: true });
@@ -283,19 +263,12 @@ function moonCat(): Painting {
     const [x, y] = [mx + chance.near(radius * 1.6), my + chance.near(radius * 1.6)];
     const dark = clouds(x / 170, y / 170, 33);
     if (dark > 0.5)
-      painting.stroke(
-        [
-          [x - 40, y],
-          [x, y + chance.near(20)],
-          [x + 40, y],
-        ],
-        {
-          brush: '软笔 基础',
-          color: mix('#f0cf8a', '#d9ab74', dark),
-          size: chance.between(40, 110),
-          opacity: 0.5,
-        },
-      );
+      painting.stroke(trace(x - 40, y, x, y + chance.near(20), x + 40, y), {
+        brush: '软笔 基础',
+        color: mix('#f0cf8a', '#d9ab74', dark),
+        size: chance.between(40, 110),
+        opacity: 0.5,
+      });
   }
   for (let i = 0; i < 16; i += 1) {
     const [x, y, size] = [
@@ -378,11 +351,9 @@ function moonCat(): Painting {
   const head = blob(
     dots('0,-446 58,-436 90,-388 76,-330 30,-304 -30,-304 -76,-330 -90,-388 -58,-436', x, foot),
   );
-  const ears = [-1, 1].map((side): Point[] => [
-    [x + side * 22, foot - 430],
-    [x + side * 68, foot - 512],
-    [x + side * 90, foot - 390],
-  ]);
+  const ears = [-1, 1].map((side): Point[] =>
+    trace(x + side * 22, foot - 430, x + side * 68, foot - 512, x + side * 90, foot - 390),
+  );
   const cat = '#0a0d20';
   painting.within([body, head, ...ears], () => painting.fill(cat));
   painting.stroke(dots('74,-14 190,6 262,70 236,150 170,160', x, foot), {
@@ -408,13 +379,13 @@ function moonCat(): Painting {
   painting.layer();
   for (const side of [-1, 1])
     for (let i = 0; i < 3; i += 1)
-      painting.stroke(
-        [
-          [x + side * 70, foot - 362 + i * 8],
-          [x + side * 124, foot - 372 + i * 18],
-        ],
-        { brush: pen, color: '#dfd3c8', size: 2.5, opacity: 0.7, pressure: pressures.flick },
-      );
+      painting.stroke(trace(x + side * 70, foot - 362 + i * 8, x + side * 124, foot - 372 + i * 18), {
+        brush: pen,
+        color: '#dfd3c8',
+        size: 2.5,
+        opacity: 0.7,
+        pressure: pressures.flick,
+      });
   // Blossoms reach into the picture
   const twig = curve(dots('-30,1010 110,1030 230,1110 330,1120'));
   painting.stroke(twig, {
@@ -490,29 +461,23 @@ function catDoodles(): Painting {
       if (mood === 'happy') line([side * 36, 3], [side * 26, -6], [side * 16, 3]);
       if (mood === 'cross') line([side * 38, -10], [side * 17, -2]);
       if (mood !== 'calm' && mood !== 'happy')
-        painting.stroke(
-          at([
-            [fx + side * 26, fy + 2],
-            [fx + side * 26 + 0.5, fy + 3],
-          ]),
-          { color: dark, size: 13 },
-        );
+        painting.stroke(at(trace(fx + side * 26, fy + 2, fx + side * 26 + 0.5, fy + 3)), {
+          color: dark,
+          size: 13,
+        });
       line([0, 14], [side * 6, 22], [side * 15, 19]);
       for (const v of [0, 10])
-        painting.stroke(
-          at([
-            [fx + side * 44, fy + 12 + v],
-            [fx + side * 78, fy + 8 + v * 1.7],
-          ]),
-          { brush: pen, color: dark, size: 4 },
-        );
-      painting.stroke(
-        at([
-          [fx + side * 42, fy + 13],
-          [fx + side * 42 + 6, fy + 13],
-        ]),
-        { brush: '软笔 基础', color: '#f08a7c', size: 22, opacity: 0.55 },
-      );
+        painting.stroke(at(trace(fx + side * 44, fy + 12 + v, fx + side * 78, fy + 8 + v * 1.7)), {
+          brush: pen,
+          color: dark,
+          size: 4,
+        });
+      painting.stroke(at(trace(fx + side * 42, fy + 13, fx + side * 42 + 6, fy + 13)), {
+        brush: '软笔 基础',
+        color: '#f08a7c',
+        size: 22,
+        opacity: 0.55,
+      });
     }
     painting.stroke(at(dots('-3,11 3,11', fx, fy)), { color: '#d9686a', size: 8 });
   };
@@ -600,21 +565,17 @@ function catDoodles(): Painting {
       ],
       { brush: pen, color: dark, size: 6 },
     );
-    painting.stroke(
-      [
-        [lx - 122, ly + 36],
-        [lx - 114, ly + 36 + side * 7],
-        [lx - 118, ly + 36 + side * 16],
-      ],
-      { brush: pen, color: dark, size: 5 },
-    );
-    painting.stroke(
-      [
-        [lx - 130, ly + 36 + side * 46],
-        [lx - 124, ly + 36 + side * 46],
-      ],
-      { brush: '软笔 基础', color: '#f08a7c', size: 22, opacity: 0.55 },
-    );
+    painting.stroke(trace(lx - 122, ly + 36, lx - 114, ly + 36 + side * 7, lx - 118, ly + 36 + side * 16), {
+      brush: pen,
+      color: dark,
+      size: 5,
+    });
+    painting.stroke(trace(lx - 130, ly + 36 + side * 46, lx - 124, ly + 36 + side * 46), {
+      brush: '软笔 基础',
+      color: '#f08a7c',
+      size: 22,
+      opacity: 0.55,
+    });
   }
   painting.stroke(dots('-127,33 -127,39', lx, ly), { color: '#d9686a', size: 9 });
   // From behind, watching a butterfly

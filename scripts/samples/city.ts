@@ -2,7 +2,7 @@ import { Chance, clouds, noise } from './studio/chance.ts';
 import { lerp, mix, ramp, rise, tone, type Color, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { repaint } from './studio/repaint.ts';
-import { dots, blob, box, ellipse, put, type Point } from './studio/shapes.ts';
+import { dots, blob, box, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { glow } from './studio/touches.ts';
 
 const pen = '硬笔 钢笔';
@@ -168,14 +168,10 @@ function rainyStreet(): Painting {
       .shape(at(ellipse(0, 300, 116, 60)), color, 0.6, 12);
     painting.layer();
     for (const side of [-1, 1])
-      painting.stroke(
-        at([
-          [side * 13, -86],
-          [side * 17, -40],
-          [side * 21, 2],
-        ]),
-        { color: '#14152e', size: 21 * size },
-      );
+      painting.stroke(at(trace(side * 13, -86, side * 17, -40, side * 21, 2)), {
+        color: '#14152e',
+        size: 21 * size,
+      });
     painting.shape(at(blob(dots('-36,-236 36,-236 52,-150 50,-64 -50,-64 -52,-150'))), (u) =>
       mix(coat, '#14152e', rise(-50, 60, u - x) * 0.6),
     );
@@ -189,14 +185,11 @@ function rainyStreet(): Painting {
     );
     painting.shape(canopy, (u) => mix(tone(color, 0.1), tone(color, -0.22), (u - x) / size / 330 + 0.5));
     for (const u of [-50, 0, 50])
-      painting.stroke(
-        at([
-          [0, -394],
-          [u * 0.7, -340],
-          [u, -268],
-        ]),
-        { brush: pen, color: tone(color, -0.2), size: 5 * size },
-      );
+      painting.stroke(at(trace(0, -394, u * 0.7, -340, u, -268)), {
+        brush: pen,
+        color: tone(color, -0.2),
+        size: 5 * size,
+      });
     painting.stroke(at(dots('-140,-272 -108,-334 -44,-380')), {
       brush: pen,
       color: '#ffe2c4',
@@ -211,13 +204,11 @@ function rainyStreet(): Painting {
   painting.layer({ blend: 'screen', opacity: 0.5 });
   for (let i = 0; i < 420; i += 1) {
     const [x, y, length] = [chance.between(-20, 1100), chance.between(-40, 1600), chance.between(24, 92)];
-    painting.stroke(
-      [
-        [x, y],
-        [x - length * 0.13, y + length],
-      ],
-      { color: '#bcd0f4', size: chance.between(1.5, 3.5), opacity: chance.between(0.3, 0.9) },
-    );
+    painting.stroke(trace(x, y, x - length * 0.13, y + length), {
+      color: '#bcd0f4',
+      size: chance.between(1.5, 3.5),
+      opacity: chance.between(0.3, 0.9),
+    });
   }
   return painting;
 }
@@ -251,29 +242,13 @@ function eveningSkyline(): Painting {
     );
     if (kind === 1)
       painting.shape(
-        [
-          [x + wide * 0.2, top + 1],
-          [x + wide * 0.5, top - wide * 0.7],
-          [x + wide * 0.8, top + 1],
-        ],
+        trace(x + wide * 0.2, top + 1, x + wide * 0.5, top - wide * 0.7, x + wide * 0.8, top + 1),
         dark,
       );
     if (kind === 2)
       painting
-        .stroke(
-          [
-            [x + wide / 2, top],
-            [x + wide / 2, top - 64],
-          ],
-          { color: dark, size: 5 },
-        )
-        .stroke(
-          [
-            [x + wide / 2, top - 64],
-            [x + wide / 2 + 0.5, top - 64],
-          ],
-          { color: '#ff5a5a', size: 7 },
-        );
+        .stroke(trace(x + wide / 2, top, x + wide / 2, top - 64), { color: dark, size: 5 })
+        .stroke(trace(x + wide / 2, top - 64, x + wide / 2 + 0.5, top - 64), { color: '#ff5a5a', size: 7 });
     if (kind === 3)
       painting
         .shape(box(x + wide * 0.18, top - 26, wide * 0.64, 28), dark)
@@ -324,22 +299,12 @@ function eveningSkyline(): Painting {
   ] as const)
     painting
       .shape(ellipse(tx, base - y, size), (x) => mix('#f0788c', '#5a3474', (x - tx + size) / size / 2))
-      .stroke(
-        [
-          [tx - size * 0.9, base - y + 3],
-          [tx, base - y + 8],
-          [tx + size * 0.9, base - y + 3],
-        ],
-        { color: '#ffe2a0', size: 4 },
-      );
+      .stroke(trace(tx - size * 0.9, base - y + 3, tx, base - y + 8, tx + size * 0.9, base - y + 3), {
+        color: '#ffe2a0',
+        size: 4,
+      });
   for (const side of [-1, 1])
-    painting.stroke(
-      [
-        [tx + side * 70, base],
-        [tx + side * 13, base - 118],
-      ],
-      { color: '#3a3470', size: 11 },
-    );
+    painting.stroke(trace(tx + side * 70, base, tx + side * 13, base - 118), { color: '#3a3470', size: 11 });
   // The river has it all once more
   const above = painting.look();
   painting.layer();
@@ -366,27 +331,15 @@ function eveningSkyline(): Painting {
       chance.part() < 0.4 ? 1010 + chance.near(110 + 180 * down) : chance.between(0, width),
       shore + 8 + down * 250,
     ];
-    painting.stroke(
-      [
-        [x - 10 - 26 * down, y],
-        [x + 10 + 26 * down, y],
-      ],
-      {
-        brush: pen,
-        color: chance.pick(['#ffe0a8', '#ffc08a', '#f6a0a8']),
-        size: 2.5 + 3.5 * down,
-        opacity: 0.85,
-        pressure: pressures.swell,
-      },
-    );
+    painting.stroke(trace(x - 10 - 26 * down, y, x + 10 + 26 * down, y), {
+      brush: pen,
+      color: chance.pick(['#ffe0a8', '#ffc08a', '#f6a0a8']),
+      size: 2.5 + 3.5 * down,
+      opacity: 0.85,
+      pressure: pressures.swell,
+    });
   }
-  painting.stroke(
-    [
-      [-10, shore + 3],
-      [1450, shore + 3],
-    ],
-    { color: '#232750', size: 9 },
-  );
+  painting.stroke(trace(-10, shore + 3, 1450, shore + 3), { color: '#232750', size: 9 });
   for (let x = 12; x < width; x += 34)
     painting.stroke(dots('0,-2 0.5,-2', x, shore), { color: '#ffe6a8', size: 6 });
   painting
@@ -394,13 +347,13 @@ function eveningSkyline(): Painting {
     .shape(blob(dots('300,776 330,792 470,792 510,768 430,772 420,752 352,752 346,774')), '#1f2248')
     .shape(box(356, 758, 58, 12), '#ffd68a');
   for (let i = 0; i < 9; i += 1)
-    painting.stroke(
-      [
-        [310 + chance.near(40), 800 + i * 8],
-        [490 + chance.near(40), 800 + i * 8],
-      ],
-      { brush: pen, color: '#232750', size: 5, opacity: 0.6, pressure: pressures.swell },
-    );
+    painting.stroke(trace(310 + chance.near(40), 800 + i * 8, 490 + chance.near(40), 800 + i * 8), {
+      brush: pen,
+      color: '#232750',
+      size: 5,
+      opacity: 0.6,
+      pressure: pressures.swell,
+    });
   return painting;
 }
 
@@ -438,13 +391,12 @@ function starCamp(): Painting {
         [size * 2.4, 0],
         [0, size * 2.4],
       ] as const)
-        painting.stroke(
-          [
-            [x - u, y - v],
-            [x + u, y + v],
-          ],
-          { brush: pen, color: '#ffffff', size: 2.5, pressure: pressures.swell },
-        );
+        painting.stroke(trace(x - u, y - v, x + u, y + v), {
+          brush: pen,
+          color: '#ffffff',
+          size: 2.5,
+          pressure: pressures.swell,
+        });
     }
   }
   painting.stroke(dots('170,210 330,330'), {
@@ -470,13 +422,7 @@ function starCamp(): Painting {
   }
   // Firs stand around the clearing
   const fir = (x: number, foot: number, high: number) => {
-    painting.stroke(
-      [
-        [x, foot],
-        [x, foot - high],
-      ],
-      { brush: pen, color: '#060e1e', size: high / 24 },
-    );
+    painting.stroke(trace(x, foot, x, foot - high), { brush: pen, color: '#060e1e', size: high / 24 });
     for (let part = 0.03; part < 0.95; part += 11 / high)
       for (const side of [-1, 1]) {
         const reach = high * 0.2 * part * chance.between(0.5, 1.15) + 5;
@@ -504,25 +450,16 @@ function starCamp(): Painting {
       ramp(['#fff2b8', '#ffc860', '#f58a34', '#b8482c'], Math.hypot((u - x) / 190, (v - y + 46) / 150)),
   );
   for (const side of [-1, 1])
-    painting.stroke(
-      [
-        [x, y - 174],
-        [x + side * 100, y - 98],
-        [x + side * 186, y],
-      ],
-      { brush: pen, color: '#8c3424', size: 6 },
-    );
+    painting.stroke(trace(x, y - 174, x + side * 100, y - 98, x + side * 186, y), {
+      brush: pen,
+      color: '#8c3424',
+      size: 6,
+    });
   painting
     .shape(dots('0,-160 50,6 -46,6', x, y), '#fff8dc', 0.92, 2)
     .stroke(dots('0,-162 -46,6', x, y), { color: '#b8482c', size: 5 });
   for (const side of [-1, 1])
-    painting.stroke(
-      [
-        [x + side * 120, y - 94],
-        [x + side * 270, y + 12],
-      ],
-      { color: '#c8a888', size: 2 },
-    );
+    painting.stroke(trace(x + side * 120, y - 94, x + side * 270, y + 12), { color: '#c8a888', size: 2 });
   // Two look up
   for (const [u, turn, coat] of [
     [770, -0.2, '#d8584c'],
@@ -531,13 +468,9 @@ function starCamp(): Painting {
     painting.shape(put(blob(dots('-20,0 -20,-46 0,-60 20,-46 24,0')), u, y + 8, 1, turn), (a) =>
       mix('#ffb060', coat, rise(-14, 8, a - u)),
     );
-    painting.shape(ellipse(u + turn * 40, y - 66, 17), '#2a2030').stroke(
-      [
-        [u + turn * 40 - 14, y - 72],
-        [u + turn * 40 - 15, y - 60],
-      ],
-      { color: '#ffc080', size: 4 },
-    );
+    painting
+      .shape(ellipse(u + turn * 40, y - 66, 17), '#2a2030')
+      .stroke(trace(u + turn * 40 - 14, y - 72, u + turn * 40 - 15, y - 60), { color: '#ffc080', size: 4 });
   }
   painting.shape(
     [
@@ -552,11 +485,7 @@ function starCamp(): Painting {
     const v = chance.between(1500, 1630);
     const lit = Math.exp(-(((u - x) / 280) ** 2)) * rise(1610, 1490, v);
     painting.stroke(
-      [
-        [u, v],
-        [u + chance.near(9), v - 20],
-        [u + chance.near(22), v - chance.between(28, 56)],
-      ],
+      trace(u, v, u + chance.near(9), v - 20, u + chance.near(22), v - chance.between(28, 56)),
       {
         brush: pen,
         color: mix('#07101e', '#f0a050', lit * chance.part()),
@@ -773,13 +702,7 @@ function cornerShop(): Painting {
     .shape(dots('-13,-44 -11,-64 0,-52 11,-64 13,-44', cx, cy), '#171a30')
     .stroke(dots('14,-4 34,-10 32,-32', cx, cy), { color: '#171a30', size: 6 });
   for (const u of [-5, 5])
-    painting.stroke(
-      [
-        [cx + u, cy - 42],
-        [cx + u + 0.5, cy - 42],
-      ],
-      { color: '#ffd868', size: 5 },
-    );
+    painting.stroke(trace(cx + u, cy - 42, cx + u + 0.5, cy - 42), { color: '#ffd868', size: 5 });
   painting.layer({ blend: 'screen' });
   glow(painting, at(-30, 120, front), 420, '#c87838', 0.3);
   for (let i = 0; i < 46; i += 1)
@@ -789,10 +712,7 @@ function cornerShop(): Painting {
         [0, 0],
       ]
         .slice(0, 1)
-        .flatMap(([x, y]): Point[] => [
-          [x!, y!],
-          [x! + 0.5, y!],
-        ]),
+        .flatMap(([x, y]): Point[] => trace(x!, y!, x! + 0.5, y!)),
       { color: '#dfe6ff', size: chance.between(2, 6), opacity: 0.8 },
     );
   return painting;

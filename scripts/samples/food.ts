@@ -3,7 +3,7 @@ import { clamp, lerp, mix, ramp, rise, tone, type Paint } from './studio/color.t
 import { Painting, pressures } from './studio/painting.ts';
 import { drawFromNature } from './studio/pencil.ts';
 import { repaint } from './studio/repaint.ts';
-import { dots, blob, box, curve, ellipse, put, type Point } from './studio/shapes.ts';
+import { dots, blob, box, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { ball, meld, observe, turned, type Vector } from './studio/solid.ts';
 
 const pen = '硬笔 钢笔';
@@ -14,14 +14,12 @@ function ramen(): Painting {
   painting.layer().fill((x, y) => mix('#33525f', '#24404e', clouds(x / 420, y / 26, 3)));
   for (let i = 0; i < 160; i += 1) {
     const y = chance.between(0, 1080);
-    painting.stroke(
-      [
-        [-20, y],
-        [540, y + chance.near(18)],
-        [1100, y + chance.near(12)],
-      ],
-      { brush: '软笔 毛笔', color: chance.pick(['#1d3540', '#47707a']), size: 14, opacity: 0.16 },
-    );
+    painting.stroke(trace(-20, y, 540, y + chance.near(18), 1100, y + chance.near(12)), {
+      brush: '软笔 毛笔',
+      color: chance.pick(['#1d3540', '#47707a']),
+      size: 14,
+      opacity: 0.16,
+    });
   }
   const [cx, cy] = [540, 520];
   painting.layer({ blend: 'multiply', opacity: 0.6 }).shape(ellipse(cx + 34, cy + 46, 456), '#0d1e2a', 1, 40);
@@ -59,12 +57,7 @@ function ramen(): Painting {
     for (let strand = -7; strand <= 7; strand += 1) {
       const off = strand * 12;
       const way = put(
-        [
-          [-230, off],
-          [-90, off + bend * 0.5],
-          [80, off + bend * 0.4],
-          [240, off - bend * 0.4],
-        ],
+        trace(-230, off, -90, off + bend * 0.5, 80, off + bend * 0.4, 240, off - bend * 0.4),
         x,
         y,
         1,
@@ -86,13 +79,13 @@ function ramen(): Painting {
   for (let i = 0; i < 46; i += 1) {
     const [angle, away] = [chance.between(0, 7), chance.between(280, 385)];
     const [x, y, size] = [cx + Math.cos(angle) * away, cy + Math.sin(angle) * away, chance.between(6, 22)];
-    painting.shape(ellipse(x, y, size, size * 0.9), '#f3b45c', 0.55).stroke(
-      [
-        [x - size * 0.5, y - size * 0.4],
-        [x, y - size * 0.6],
-      ],
-      { color: '#fff0cc', size: 3, opacity: 0.8 },
-    );
+    painting
+      .shape(ellipse(x, y, size, size * 0.9), '#f3b45c', 0.55)
+      .stroke(trace(x - size * 0.5, y - size * 0.4, x, y - size * 0.6), {
+        color: '#fff0cc',
+        size: 3,
+        opacity: 0.8,
+      });
   }
   const shadow = (shape: Point[], x = 9, y = 14) =>
     painting
@@ -225,42 +218,23 @@ function ramen(): Painting {
   }
   for (let i = 0; i < 60; i += 1) {
     const [x, y, turn] = [540 + chance.near(400), 500 + chance.near(360), chance.between(0, 3)];
-    painting.stroke(
-      [
-        [x, y],
-        [x + Math.cos(turn) * 6, y + Math.sin(turn) * 6],
-      ],
-      { color: chance.pick(['#fdf0cc', '#f3ddab', '#3a2a22']), size: 7 },
-    );
+    painting.stroke(trace(x, y, x + Math.cos(turn) * 6, y + Math.sin(turn) * 6), {
+      color: chance.pick(['#fdf0cc', '#f3ddab', '#3a2a22']),
+      size: 7,
+    });
   }
   // Chopsticks lie across the rim
   for (const [x, y, u, v] of [
     [1100, 640, 640, 1010],
     [1110, 712, 690, 1050],
   ] as const) {
-    painting.layer({ blend: 'multiply', opacity: 0.5 }).stroke(
-      [
-        [x + 14, y + 26],
-        [u + 14, v + 26],
-      ],
-      { brush: '软笔 基础', color: '#0d1e2a', size: 46 },
-    );
+    painting
+      .layer({ blend: 'multiply', opacity: 0.5 })
+      .stroke(trace(x + 14, y + 26, u + 14, v + 26), { brush: '软笔 基础', color: '#0d1e2a', size: 46 });
     painting
       .layer()
-      .stroke(
-        [
-          [x, y],
-          [u, v],
-        ],
-        { color: '#7c2420', size: 27, pressure: (part) => 1 - 0.5 * part },
-      )
-      .stroke(
-        [
-          [x, y - 6],
-          [u, v - 3],
-        ],
-        { color: '#d5604a', size: 6, opacity: 0.8 },
-      );
+      .stroke(trace(x, y, u, v), { color: '#7c2420', size: 27, pressure: (part) => 1 - 0.5 * part })
+      .stroke(trace(x, y - 6, u, v - 3), { color: '#d5604a', size: 6, opacity: 0.8 });
   }
   // Steam
   painting.layer({ blend: 'screen', opacity: 0.5 });
@@ -288,13 +262,11 @@ function strawberryCake(): Painting {
     );
   for (let i = 0; i < 11; i += 1)
     for (let j = 0; j < 8; j += 1)
-      painting.stroke(
-        [
-          [i * 108 + (j % 2) * 54, 40 + j * 94],
-          [i * 108 + (j % 2) * 54 + 0.5, 40 + j * 94],
-        ],
-        { color: '#fff4ee', size: 17, opacity: 0.75 },
-      );
+      painting.stroke(trace(i * 108 + (j % 2) * 54, 40 + j * 94, i * 108 + (j % 2) * 54 + 0.5, 40 + j * 94), {
+        color: '#fff4ee',
+        size: 17,
+        opacity: 0.75,
+      });
   painting.layer({ blend: 'multiply', opacity: 0.5 }).shape(ellipse(560, 900, 430, 84), '#b56a7c', 1, 26);
   painting
     .layer()
@@ -405,13 +377,12 @@ function strawberryCake(): Painting {
         size: size * 0.4,
       });
     }
-    painting.stroke(
-      [
-        [x, y - size * 1.1],
-        [x + 5, y - size * 1.45],
-      ],
-      { brush: pen, color: '#ffffff', size: size * 0.4, pressure: pressures.flick },
-    );
+    painting.stroke(trace(x, y - size * 1.1, x + 5, y - size * 1.45), {
+      brush: pen,
+      color: '#ffffff',
+      size: size * 0.4,
+      pressure: pressures.flick,
+    });
   };
   const strawberry = (x: number, y: number, size: number, turn: number) => {
     const shape = put(blob(dots('-62,-14 -50,-48 0,-56 50,-48 62,-14 38,44 0,80 -38,44')), x, y, size, turn);
@@ -432,13 +403,10 @@ function strawberryCake(): Painting {
         const [seed] = put([[column * 22 + (row % 2) * 11, row * 18]], x, y, size, turn);
         painting
           .stroke([seed!, [seed![0] + 2 * size, seed![1] + 5 * size]], { color: '#7f0f28', size: 8 * size })
-          .stroke(
-            [
-              [seed![0], seed![1] + 1],
-              [seed![0] + 1, seed![1] + 5 * size],
-            ],
-            { color: '#ffd676', size: 5 * size },
-          );
+          .stroke(trace(seed![0], seed![1] + 1, seed![0] + 1, seed![1] + 5 * size), {
+            color: '#ffd676',
+            size: 5 * size,
+          });
       }
     painting.stroke(put(dots('-42,-20 -34,-36 -14,-44'), x, y, size, turn), {
       brush: pen,
@@ -485,14 +453,7 @@ function strawberryCake(): Painting {
     .stroke(dots('930,990 700,950'), { brush: '软笔 基础', color: '#a45a70', size: 34 });
   painting.layer().stroke(dots('1090,1000 860,968 800,958'), { color: '#c9a24e', size: 19 });
   for (const v of [-22, -7, 8, 23])
-    painting.stroke(
-      [
-        [806, 958],
-        [780, 956 + v],
-        [690, 944 + v],
-      ],
-      { color: '#dcb968', size: 9 },
-    );
+    painting.stroke(trace(806, 958, 780, 956 + v, 690, 944 + v), { color: '#dcb968', size: 9 });
   painting.stroke(dots('1080,994 850,962'), { color: '#fff0bf', size: 4 });
   return painting;
 }
@@ -516,17 +477,14 @@ function orangeSoda(): Painting {
     [cx - low + 30, bottom],
     [cx - low, bottom - 24],
   ] as Point[];
-  painting.layer({ blend: 'multiply', opacity: 0.6 }).shape(
-    [
-      [cx - 150, bottom - 10],
-      [cx + 190, bottom - 20],
-      [1060, bottom - 190],
-      [1010, bottom - 90],
-    ],
-    '#c2503a',
-    1,
-    18,
-  );
+  painting
+    .layer({ blend: 'multiply', opacity: 0.6 })
+    .shape(
+      trace(cx - 150, bottom - 10, cx + 190, bottom - 20, 1060, bottom - 190, 1010, bottom - 90),
+      '#c2503a',
+      1,
+      18,
+    );
   painting
     .layer({ blend: 'screen', opacity: 0.7 })
     .shape(ellipse(820, bottom - 88, 150, 26, -0.25), '#ffb14a', 1, 18);
@@ -565,19 +523,11 @@ function orangeSoda(): Painting {
     );
     painting
       .stroke([cube[0]!, cube[1]!, cube[2]!], { color: '#fffdf4', size: 6, opacity: 0.85, isStraight: true })
-      .stroke(
-        put(
-          [
-            [-size * 0.6, -size * 0.2],
-            [-size * 0.5, -size * 0.6],
-          ],
-          x,
-          y,
-          1,
-          turn,
-        ),
-        { color: '#ffffff', size: 12, opacity: 0.9 },
-      );
+      .stroke(put(trace(-size * 0.6, -size * 0.2, -size * 0.5, -size * 0.6), x, y, 1, turn), {
+        color: '#ffffff',
+        size: 12,
+        opacity: 0.9,
+      });
   }
   for (let i = 0; i < 150; i += 1) {
     const [x, y, size] = [cx + chance.near(330), chance.between(level, bottom - 40), chance.between(3, 12)];
@@ -625,22 +575,17 @@ function orangeSoda(): Painting {
   painting.stroke(dots('600,520 700,150 820,96'), { color: '#ffffff', size: 33, isStraight: true });
   painting.layer({ clip: true });
   for (let i = 0; i < 17; i += 1)
-    painting.stroke(
-      [
-        [566 + i * 12, 560 - i * 34],
-        [660 + i * 13, 520 - i * 34],
-      ],
-      { color: '#e8503a', size: 15 },
-    );
+    painting.stroke(trace(566 + i * 12, 560 - i * 34, 660 + i * 13, 520 - i * 34), {
+      color: '#e8503a',
+      size: 15,
+    });
   painting.layer();
   slice(324, 366, 138, 0.35);
-  painting.stroke(
-    [
-      [cx - wide, top + 6],
-      [cx - wide + 10, top + 150],
-    ],
-    { color: '#fff6e4', size: 9, opacity: 0.9 },
-  );
+  painting.stroke(trace(cx - wide, top + 6, cx - wide + 10, top + 150), {
+    color: '#fff6e4',
+    size: 9,
+    opacity: 0.9,
+  });
   painting.layer();
   for (const [x, y, turn, size] of [
     [470, 452, -2.5, 1],
@@ -653,19 +598,11 @@ function orangeSoda(): Painting {
     painting.stroke(put(dots('4,0 112,0'), x, y, size, turn), { brush: pen, color: '#1f6a3c', size: 5 });
     for (const u of [30, 55, 80])
       for (const v of [-1, 1])
-        painting.stroke(
-          put(
-            [
-              [u, 0],
-              [u + 16, v * 22],
-            ],
-            x,
-            y,
-            size,
-            turn,
-          ),
-          { brush: pen, color: '#1f6a3c', size: 3 },
-        );
+        painting.stroke(put(trace(u, 0, u + 16, v * 22), x, y, size, turn), {
+          brush: pen,
+          color: '#1f6a3c',
+          size: 3,
+        });
   }
   // The glass itself is only light
   painting.layer().stroke(ellipse(cx, top, wide, 30).concat([[cx + wide, top]]), {
@@ -685,39 +622,26 @@ function orangeSoda(): Painting {
     { color: '#ffffff', size: 6, opacity: 0.8, isStraight: true },
   );
   painting
-    .stroke(
-      [
-        [cx - wide + 40, top + 90],
-        [cx - low + 26, bottom - 130],
-      ],
-      { color: '#ffffff', size: 24, opacity: 0.6 },
-    )
-    .stroke(
-      [
-        [cx + wide - 46, top + 130],
-        [cx + wide - 66, top + 420],
-      ],
-      { color: '#ffffff', size: 12, opacity: 0.6 },
-    );
+    .stroke(trace(cx - wide + 40, top + 90, cx - low + 26, bottom - 130), {
+      color: '#ffffff',
+      size: 24,
+      opacity: 0.6,
+    })
+    .stroke(trace(cx + wide - 46, top + 130, cx + wide - 66, top + 420), {
+      color: '#ffffff',
+      size: 12,
+      opacity: 0.6,
+    });
   for (let i = 0; i < 70; i += 1) {
     const y = chance.between(560, bottom - 60);
     const x = cx + chance.pick([-1, 1]) * half(y) * chance.between(0.5, 0.96);
     const size = chance.between(5, 17);
     painting
-      .stroke(
-        [
-          [x, y],
-          [x, y + size * 0.5],
-        ],
-        { color: '#ffe2ae', size, opacity: 0.8 },
-      )
-      .stroke(
-        [
-          [x - size * 0.16, y - size * 0.1],
-          [x - size * 0.1, y],
-        ],
-        { color: '#ffffff', size: size * 0.4 },
-      );
+      .stroke(trace(x, y, x, y + size * 0.5), { color: '#ffe2ae', size, opacity: 0.8 })
+      .stroke(trace(x - size * 0.16, y - size * 0.1, x - size * 0.1, y), {
+        color: '#ffffff',
+        size: size * 0.4,
+      });
   }
   return painting;
 }

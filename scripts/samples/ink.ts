@@ -1,7 +1,7 @@
 import { Chance, clouds, noise } from './studio/chance.ts';
 import { clamp, lerp, mix, rise, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
-import { dots, blob, box, curve, ellipse, put, type Point } from './studio/shapes.ts';
+import { dots, blob, box, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { glow, wash } from './studio/touches.ts';
 
 const writing = '软笔 毛笔';
@@ -18,13 +18,11 @@ function paper(width: number, height: number, color: Paint = '#f2ead8'): Paintin
   for (let i = 0; i < 90; i += 1) {
     const [x, y, turn] = [chance.between(0, width), chance.between(0, height), chance.between(0, 3)];
     const reach = chance.between(8, 28);
-    painting.stroke(
-      [
-        [x, y],
-        [x + Math.cos(turn) * reach, y + Math.sin(turn) * reach],
-      ],
-      { color: '#a98f62', size: 1.5, opacity: 0.25 },
-    );
+    painting.stroke(trace(x, y, x + Math.cos(turn) * reach, y + Math.sin(turn) * reach), {
+      color: '#a98f62',
+      size: 1.5,
+      opacity: 0.25,
+    });
   }
   return painting;
 }
@@ -61,11 +59,7 @@ function bamboo(): Painting {
       const at = (height: number) => x + lean * ((1440 - height) / 1440) + 18 * Math.sin(height / 420 + x);
       const top = y - length;
       painting.stroke(
-        [
-          [at(y), y - 5],
-          [at((y + top) / 2) + chance.near(3), (y + top) / 2],
-          [at(top), top + 6],
-        ],
+        trace(at(y), y - 5, at((y + top) / 2) + chance.near(3), (y + top) / 2, at(top), top + 6),
         {
           brush: writing,
           haste: 0.6,
@@ -185,21 +179,14 @@ function mistyMountains(): Painting {
       const y = top + chance.part() ** 1.8 * high * 0.5;
       const lean =
         Math.sign(ridge(clamp(x + 14, 0, 1079)) - ridge(clamp(x - 14, 0, 1079))) * chance.between(10, 46);
-      painting.stroke(
-        [
-          [x, y],
-          [x + lean * 0.4, y + 26],
-          [x + lean, y + chance.between(46, 104)],
-        ],
-        {
-          brush: writing,
-          haste: 0.6,
-          color: '#222a34',
-          size: chance.between(7, 22),
-          opacity: clamp(dark * 0.34),
-          pressure: pressures.flick,
-        },
-      );
+      painting.stroke(trace(x, y, x + lean * 0.4, y + 26, x + lean, y + chance.between(46, 104)), {
+        brush: writing,
+        haste: 0.6,
+        color: '#222a34',
+        size: chance.between(7, 22),
+        opacity: clamp(dark * 0.34),
+        pressure: pressures.flick,
+      });
     }
   }
   // Pines on the nearest ridge
@@ -224,23 +211,17 @@ function mistyMountains(): Painting {
       [0.44, -0.5, 0.3],
     ] as const) {
       const [u, v] = [x + side * high * way, y - high * up];
-      painting.stroke(
-        [
-          [x, v + high * 0.1],
-          [u, v + 4],
-        ],
-        { brush: writing, color: ink, size: 7 },
-      );
+      painting.stroke(trace(x, v + high * 0.1, u, v + 4), { brush: writing, color: ink, size: 7 });
       for (let i = 0; i < 46; i += 1) {
         const place = chance.near(1.1);
         const [a, b] = [u + place * half * high, v - (1 - place * place) * high * 0.07 + chance.near(5)];
-        painting.stroke(
-          [
-            [a, b + 5],
-            [a + place * 9, b - 9],
-          ],
-          { brush: '硬笔 钢笔', color: ink, size: 3, opacity: 0.8, pressure: pressures.flick },
-        );
+        painting.stroke(trace(a, b + 5, a + place * 9, b - 9), {
+          brush: '硬笔 钢笔',
+          color: ink,
+          size: 3,
+          opacity: 0.8,
+          pressure: pressures.flick,
+        });
       }
     }
   }
@@ -273,14 +254,13 @@ function mistyMountains(): Painting {
     [500, 640, 1384],
     [760, 900, 1300],
   ] as const)
-    painting.stroke(
-      [
-        [from, level],
-        [(from + to) / 2, level + 5],
-        [to, level],
-      ],
-      { brush: writing, color: '#59626e', size: 6, opacity: 0.5, pressure: pressures.swell },
-    );
+    painting.stroke(trace(from, level, (from + to) / 2, level + 5, to, level), {
+      brush: writing,
+      color: '#59626e',
+      size: 6,
+      opacity: 0.5,
+      pressure: pressures.swell,
+    });
   for (const [u, v] of [
     [420, 420],
     [470, 392],
@@ -323,10 +303,7 @@ function plumBlossom(): Painting {
   for (let i = 0; i < 60; i += 1) {
     const [x, y] = chance.pick(main.slice(0, -20));
     painting.stroke(
-      [
-        [x + chance.near(24), y + chance.near(20)],
-        [x + chance.near(24), y + chance.near(20)],
-      ],
+      trace(x + chance.near(24), y + chance.near(20), x + chance.near(24), y + chance.near(20)),
       { brush: writing, color: '#000000', size: 10, opacity: 0.8 },
     );
   }

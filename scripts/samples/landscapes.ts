@@ -2,7 +2,7 @@ import { Chance, clouds, noise } from './studio/chance.ts';
 import { clamp, lerp, mix, ramp, rise, tone, type Color } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { repaint } from './studio/repaint.ts';
-import { dots, blob, box, ellipse, type Point } from './studio/shapes.ts';
+import { dots, blob, box, ellipse, type Point, trace } from './studio/shapes.ts';
 import { foliage } from './studio/touches.ts';
 
 const gouache = '软笔 水粉';
@@ -78,14 +78,12 @@ function sunsetSea(): Painting {
     const x = sunX + chance.near(60 + 330 * depth);
     const length = lerp(10, 74, depth) * chance.between(0.5, 1.3);
     const color = mix('#fff6d2', '#ffb46e', Math.min(1, Math.abs(x - sunX) / (90 + 260 * depth)));
-    painting.stroke(
-      [
-        [x - length, y],
-        [x, y + chance.near(3)],
-        [x + length, y],
-      ],
-      { brush: '硬笔 钢笔', color, size: lerp(3, 11, depth), pressure: pressures.swell },
-    );
+    painting.stroke(trace(x - length, y, x, y + chance.near(3), x + length, y), {
+      brush: '硬笔 钢笔',
+      color,
+      size: lerp(3, 11, depth),
+      pressure: pressures.swell,
+    });
   }
   // A junk under sail, and its shadow
   const [bx, by] = [318, 706];
@@ -113,30 +111,18 @@ function sunsetSea(): Painting {
         ],
         { brush: '硬笔 钢笔', color: '#3a1f3a', size: 3 },
       );
-    painting.stroke(
-      [
-        [x, by],
-        [x, by - height - 12],
-      ],
-      { color: '#2a1c36', size: 4 },
-    );
+    painting.stroke(trace(x, by, x, by - height - 12), { color: '#2a1c36', size: 4 });
   }
   for (let i = 0; i < 26; i += 1) {
     const y = by + 22 + i * 5.4;
     const half = (70 - i * 1.6) * chance.between(0.35, 1);
-    painting.stroke(
-      [
-        [bx + chance.near(30) - half, y],
-        [bx + half, y],
-      ],
-      {
-        brush: '硬笔 钢笔',
-        color: mix('#2a2140', '#7c4660', i / 26),
-        size: 6,
-        opacity: 0.8,
-        pressure: pressures.swell,
-      },
-    );
+    painting.stroke(trace(bx + chance.near(30) - half, y, bx + half, y), {
+      brush: '硬笔 钢笔',
+      color: mix('#2a2140', '#7c4660', i / 26),
+      size: 6,
+      opacity: 0.8,
+      pressure: pressures.swell,
+    });
   }
   // Gulls
   for (const [x, y, size] of [
@@ -275,19 +261,12 @@ function summerClouds(): Painting {
     const [x, y] = [chance.between(-20, 1100), 1235 + near * 240];
     const length = lerp(20, 100, near) * chance.between(0.6, 1.2);
     const lean = chance.near(26) + 12;
-    painting.stroke(
-      [
-        [x, y],
-        [x + lean * 0.3, y - length * 0.6],
-        [x + lean, y - length],
-      ],
-      {
-        brush: '硬笔 钢笔',
-        color: ramp(['#1f6246', '#3c8a4a', '#83bd52', '#d2e27c'], chance.part() * 0.9),
-        size: lerp(4, 10, near),
-        pressure: pressures.flick,
-      },
-    );
+    painting.stroke(trace(x, y, x + lean * 0.3, y - length * 0.6, x + lean, y - length), {
+      brush: '硬笔 钢笔',
+      color: ramp(['#1f6246', '#3c8a4a', '#83bd52', '#d2e27c'], chance.part() * 0.9),
+      size: lerp(4, 10, near),
+      pressure: pressures.flick,
+    });
   }
   for (let i = 0; i < 130; i += 1) {
     const near = chance.part();
@@ -296,10 +275,7 @@ function summerClouds(): Painting {
     const color = chance.pick(['#ffffff', '#fff3c4', '#ffd24d', '#f58a7a', '#ffffff']);
     for (let petal = 0; petal < 5; petal += 1)
       painting.stroke(
-        [
-          [x, y],
-          [x + Math.cos(petal * 1.257) * size, y + Math.sin(petal * 1.257) * size * 0.7],
-        ],
+        trace(x, y, x + Math.cos(petal * 1.257) * size, y + Math.sin(petal * 1.257) * size * 0.7),
         { color, size: size * 0.8 },
       );
     painting.stroke(dots('0,0 0.6,0', x, y), { color: '#e7972e', size: size * 0.7 });
@@ -362,33 +338,20 @@ function snowLake(): Painting {
   });
   painting.layer();
   const chance = new Chance(7);
-  painting.stroke(
-    [
-      [-10, shore],
-      [500, shore + 3],
-      [1000, shore - 2],
-      [1450, shore + 2],
-    ],
-    { brush: '硬笔 钢笔', color: '#b9d0d4', size: 4, opacity: 0.5 },
-  );
+  painting.stroke(trace(-10, shore, 500, shore + 3, 1000, shore - 2, 1450, shore + 2), {
+    brush: '硬笔 钢笔',
+    color: '#b9d0d4',
+    size: 4,
+    opacity: 0.5,
+  });
   const pine = (x: number, foot: number, height: number, dark: string, light: string) => {
-    painting.stroke(
-      [
-        [x, foot],
-        [x, foot - height],
-      ],
-      { brush: '硬笔 钢笔', color: dark, size: height / 26 },
-    );
+    painting.stroke(trace(x, foot, x, foot - height), { brush: '硬笔 钢笔', color: dark, size: height / 26 });
     for (let part = 0; part < 1; part += 9 / height) {
       const half = height * 0.2 * (part + 0.05) * chance.between(0.65, 1.15);
       const y = foot - height * (1 - part * 0.92);
       for (const side of [-1, 1]) {
         painting.stroke(
-          [
-            [x, y],
-            [x + side * half * 0.6, y + half * 0.22],
-            [x + side * half, y + half * 0.62],
-          ],
+          trace(x, y, x + side * half * 0.6, y + half * 0.22, x + side * half, y + half * 0.62),
           {
             brush: '软笔 毛笔',
             color: mix(dark, light, side < 0 ? chance.between(0.2, 1) : chance.between(0, 0.35)),
@@ -630,13 +593,7 @@ function canalTown(): Painting {
     [24, 600],
   ] as const)
     draft
-      .stroke(
-        [
-          [x, y - 40],
-          [x, y - 16],
-        ],
-        { color: '#5a3c30', size: 3 },
-      )
+      .stroke(trace(x, y - 40, x, y - 16), { color: '#5a3c30', size: 3 })
       .shape(ellipse(x, y, 17, 21), '#d8402f')
       .shape(ellipse(x - 4, y - 3, 7, 14), '#ff8c5c');
   const above = draft.look();
@@ -677,24 +634,16 @@ function canalTown(): Painting {
     mix('#a88a5c', '#5c4632', (x - bx + 90) / 190 + 0.3 * noise(x / 5, y / 40, 4)),
   );
   for (let u = -70; u <= 70; u += 20)
-    painting.stroke(
-      [
-        [bx + u, by + 10],
-        [bx + u * 0.9, by - 92 + Math.abs(u) * 0.4],
-      ],
-      { brush: '硬笔 钢笔', color: '#4a3828', size: 3 },
-    );
+    painting.stroke(trace(bx + u, by + 10, bx + u * 0.9, by - 92 + Math.abs(u) * 0.4), {
+      brush: '硬笔 钢笔',
+      color: '#4a3828',
+      size: 3,
+    });
   painting
     .shape(blob(dots('150,4 152,-56 172,-74 192,-54 196,4', bx, by)), '#35506c')
     .shape(ellipse(bx + 173, by - 90, 15, 17), '#e0b08c')
     .shape(blob(dots('136,-94 173,-122 210,-94 173,-90', bx, by)), '#c8a05c');
-  painting.stroke(
-    [
-      [bx + 190, by - 50],
-      [bx + 250, by + 100],
-    ],
-    { color: '#4a3828', size: 6 },
-  );
+  painting.stroke(trace(bx + 190, by - 50, bx + 250, by + 100), { color: '#4a3828', size: 6 });
   painting.layer();
   for (let i = 0; i < 46; i += 1) {
     const x = i < 30 ? chance.between(-20, 330) : chance.between(900, 1100);
@@ -709,19 +658,12 @@ function canalTown(): Painting {
     for (let at = 20; at < long; at += 13) {
       const [u, v] = [x + sway * (at / long) ** 1.5, at];
       for (const turn of [-1, 1])
-        painting.stroke(
-          [
-            [u, v],
-            [u + turn * 9, v + 13],
-            [u + turn * 11, v + 30],
-          ],
-          {
-            brush: '硬笔 钢笔',
-            color: chance.pick(['#7fa04c', '#9cba5c', '#5f8848']),
-            size: 7,
-            pressure: pressures.swell,
-          },
-        );
+        painting.stroke(trace(u, v, u + turn * 9, v + 13, u + turn * 11, v + 30), {
+          brush: '硬笔 钢笔',
+          color: chance.pick(['#7fa04c', '#9cba5c', '#5f8848']),
+          size: 7,
+          pressure: pressures.swell,
+        });
     }
   }
   return painting;
@@ -781,11 +723,7 @@ function birchForest(): Painting {
       const from = middle + chance.pick([-0.52, 0.5, -0.2]) * wide;
       const reach = wide * chance.between(0.2, 0.62) * Math.sign(middle - from);
       painting.stroke(
-        [
-          [from, y],
-          [from + reach * 0.5, y + chance.near(5)],
-          [from + reach, y + chance.near(9)],
-        ],
+        trace(from, y, from + reach * 0.5, y + chance.near(5), from + reach, y + chance.near(9)),
         {
           brush: '软笔 毛笔',
           color: dark,
@@ -827,17 +765,11 @@ function birchForest(): Painting {
   const leafy = (count: number, size: number, low: number) => {
     for (let i = 0; i < count; i += 1) {
       const [x, y] = [chance.between(-20, 1100), chance.part() ** 1.7 * low];
-      painting.stroke(
-        [
-          [x, y],
-          [x + 0.5, y],
-        ],
-        {
-          color: ramp(['#b8501c', '#ee9424', '#ffc63c', '#ffe88c'], chance.part()),
-          size: size * chance.between(0.7, 1.4),
-          settings: { image: 'my_head_005.png', imgRotate: 2 },
-        },
-      );
+      painting.stroke(trace(x, y, x + 0.5, y), {
+        color: ramp(['#b8501c', '#ee9424', '#ffc63c', '#ffe88c'], chance.part()),
+        size: size * chance.between(0.7, 1.4),
+        settings: { image: 'my_head_005.png', imgRotate: 2 },
+      });
     }
   };
   for (const [x, foot, wide] of [
@@ -870,28 +802,19 @@ function birchForest(): Painting {
   for (let i = 0; i < 340; i += 1) {
     const near = chance.part();
     const [x, y] = [chance.between(0, 1080), 1110 + near * 330];
-    painting.stroke(
-      [
-        [x, y],
-        [x + chance.near(12) * near + 3, y + 2],
-      ],
-      { color: ramp(['#a8431c', '#e8842c', '#ffc548', '#ffe694'], chance.part()), size: lerp(4, 17, near) },
-    );
+    painting.stroke(trace(x, y, x + chance.near(12) * near + 3, y + 2), {
+      color: ramp(['#a8431c', '#e8842c', '#ffc548', '#ffe694'], chance.part()),
+      size: lerp(4, 17, near),
+    });
   }
   for (let i = 0; i < 30; i += 1) {
     const [x, y, turn] = [chance.between(60, 1020), chance.between(380, 1080), chance.between(0, 6)];
-    painting.stroke(
-      [
-        [x, y],
-        [x + Math.cos(turn) * 12, y + Math.sin(turn) * 9],
-      ],
-      {
-        brush: '硬笔 钢笔',
-        color: chance.pick(['#ffd054', '#f29a34', '#fff0b0']),
-        size: 14,
-        pressure: pressures.swell,
-      },
-    );
+    painting.stroke(trace(x, y, x + Math.cos(turn) * 12, y + Math.sin(turn) * 9), {
+      brush: '硬笔 钢笔',
+      color: chance.pick(['#ffd054', '#f29a34', '#fff0b0']),
+      size: 14,
+      pressure: pressures.swell,
+    });
   }
   // A red coat on the path
   painting

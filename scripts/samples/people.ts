@@ -2,7 +2,7 @@ import { Chance, clouds, noise } from './studio/chance.ts';
 import { clamp, lerp, mix, ramp, rise, tone, type Color, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { repaint } from './studio/repaint.ts';
-import { dots, blob, box, curve, ellipse, put, type Point } from './studio/shapes.ts';
+import { dots, blob, box, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { glow } from './studio/touches.ts';
 
 const pen = '硬笔 钢笔';
@@ -47,19 +47,13 @@ function bloom(
       painting.shape(petal, (u, v) =>
         mix(shade, ring ? tone(color, 0.05) : color, rise(0.1, 0.85, Math.hypot(u - x, v - y) / long)),
       );
-      painting.stroke(
-        put(
-          [
-            [long * 0.24, 0],
-            [long * 0.74, 0],
-          ],
-          x,
-          y,
-          1,
-          turn,
-        ),
-        { brush: pen, color: shade, size: Math.max(2, size / 24), opacity: 0.6, pressure: pressures.flick },
-      );
+      painting.stroke(put(trace(long * 0.24, 0, long * 0.74, 0), x, y, 1, turn), {
+        brush: pen,
+        color: shade,
+        size: Math.max(2, size / 24),
+        opacity: 0.6,
+        pressure: pressures.flick,
+      });
     }
   }
   painting.shape(ellipse(x, y, size * 0.22), heart);
@@ -87,19 +81,11 @@ function leaf(painting: Painting, x: number, y: number, turn: number, long: numb
   painting.shape(put(leafOf(long, long * 0.24), x, y, 1, turn), (u, v) =>
     mix(color, tone(color, -0.12), clouds(u / 30, v / 30, 4)),
   );
-  painting.stroke(
-    put(
-      [
-        [0, 0],
-        [long * 0.92, 0],
-      ],
-      x,
-      y,
-      1,
-      turn,
-    ),
-    { brush: pen, color: tone(color, -0.2), size: long / 26 },
-  );
+  painting.stroke(put(trace(0, 0, long * 0.92, 0), x, y, 1, turn), {
+    brush: pen,
+    color: tone(color, -0.2),
+    size: long / 26,
+  });
 }
 
 /** Eyes closed, flowers in her hair: first the lines, then flat colours, then light. */
@@ -130,13 +116,7 @@ async function flowerGirl(): Promise<Painting> {
   );
   const ears = [-1, 1].map((side) => at(ellipse(side * 200, 14, 30, 46)));
   const lashes = (side: number) =>
-    at([
-      [side * 128, 8],
-      [side * 108, 30],
-      [side * 80, 38],
-      [side * 52, 32],
-      [side * 36, 16],
-    ]);
+    at(trace(side * 128, 8, side * 108, 30, side * 80, 38, side * 52, 32, side * 36, 16));
   const lips = at(blob(dots('-42,168 -16,156 0,162 16,156 42,168 18,188 0,192 -18,188')));
 
   const sketch = new Painting(width, height, '#fbf6ec');
@@ -219,10 +199,7 @@ async function flowerGirl(): Promise<Painting> {
           [x, y],
         ]
           .slice(0, 1)
-          .flatMap(([u, v]): Point[] => [
-            [u!, v!],
-            [u! + 0.5, v!],
-          ]),
+          .flatMap(([u, v]): Point[] => trace(u!, v!, u! + 0.5, v!)),
         { color: '#c9695a', size: chance.between(3, 6), opacity: 0.7 },
       );
   }
@@ -232,31 +209,26 @@ async function flowerGirl(): Promise<Painting> {
     const way = curve(lashes(side));
     for (let i = 0; i < 7; i += 1) {
       const [x, y] = way[Math.floor((i / 9) * way.length)]!;
-      painting.stroke(
-        [
-          [x, y],
-          [x + side * (15 - i * 3), y + 14],
-          [x + side * (25 - i * 5), y + 19],
-        ],
-        { brush: pen, color: '#33243a', size: 6, pressure: pressures.flick },
-      );
+      painting.stroke(trace(x, y, x + side * (15 - i * 3), y + 14, x + side * (25 - i * 5), y + 19), {
+        brush: pen,
+        color: '#33243a',
+        size: 6,
+        pressure: pressures.flick,
+      });
     }
-    painting.stroke(
-      at([
-        [side * 142, -46],
-        [side * 100, -70],
-        [side * 46, -56],
-      ]),
-      { brush: pen, color: '#4a3446', size: 13, opacity: 0.9, pressure: pressures.swell },
-    );
-    painting.stroke(
-      at([
-        [side * 122, -6],
-        [side * 84, -18],
-        [side * 44, -8],
-      ]),
-      { brush: pen, color: '#d98574', size: 5, pressure: pressures.swell },
-    );
+    painting.stroke(at(trace(side * 142, -46, side * 100, -70, side * 46, -56)), {
+      brush: pen,
+      color: '#4a3446',
+      size: 13,
+      opacity: 0.9,
+      pressure: pressures.swell,
+    });
+    painting.stroke(at(trace(side * 122, -6, side * 84, -18, side * 44, -8)), {
+      brush: pen,
+      color: '#d98574',
+      size: 5,
+      pressure: pressures.swell,
+    });
   }
   painting.stroke(at(dots('10,66 18,100 2,112 -12,108')), {
     brush: pen,
@@ -298,12 +270,7 @@ async function flowerGirl(): Promise<Painting> {
     for (let i = 0; i < 26; i += 1) {
       const u = side * (206 + i * 3.1);
       painting.stroke(
-        at([
-          [u, -60],
-          [u + side * 10, 120],
-          [u - side * 2 + chance.near(14), 250],
-          [u - side * 40, 340],
-        ]),
+        at(trace(u, -60, u + side * 10, 120, u - side * 2 + chance.near(14), 250, u - side * 40, 340)),
         {
           brush: pen,
           color: mix(hair, '#7c8cc0', chance.part() * (side < 0 ? 0.75 : 0.3)),
@@ -422,20 +389,8 @@ function gardenAstronaut(): Painting {
     .shape(box(442, 1122, 196, 116), '#5f5a94');
   for (const [index, color] of ['#ff6b6b', '#ffd166', '#5fd0b4'].entries())
     painting
-      .stroke(
-        [
-          [480 + index * 56, 1158],
-          [480.5 + index * 56, 1158],
-        ],
-        { color, size: 32 },
-      )
-      .stroke(
-        [
-          [474 + index * 56, 1152],
-          [476 + index * 56, 1152],
-        ],
-        { color: '#ffffff', size: 8 },
-      );
+      .stroke(trace(480 + index * 56, 1158, 480.5 + index * 56, 1158), { color, size: 32 })
+      .stroke(trace(474 + index * 56, 1152, 476 + index * 56, 1152), { color: '#ffffff', size: 8 });
   painting.stroke(dots('468,1206 612,1206'), { color: '#a9a4d4', size: 12 });
   painting.shape(ellipse(x, 876, 236, 62), '#8f88c0').shape(ellipse(x, 862, 222, 52), '#d8d4ee');
   painting.layer().shape(ellipse(x, y, 326, 320), white);
@@ -473,14 +428,13 @@ function gardenAstronaut(): Painting {
     [112, -58, 62],
     [84, -36, 34],
   ] as const)
-    painting.stroke(
-      [
-        [x + u - wide / 3, y + v],
-        [x + u, y + v - 8],
-        [x + u + wide / 3, y + v],
-      ],
-      { brush: pen, color: '#e8f7dc', size: 14, opacity: 0.85, pressure: pressures.swell },
-    );
+    painting.stroke(trace(x + u - wide / 3, y + v, x + u, y + v - 8, x + u + wide / 3, y + v), {
+      brush: pen,
+      color: '#e8f7dc',
+      size: 14,
+      opacity: 0.85,
+      pressure: pressures.swell,
+    });
   painting.shape(
     [
       [x - 300, y + 230],
@@ -593,21 +547,12 @@ function seaBreeze(): Painting {
   painting.layer();
   for (const u of [-26, 24])
     painting
-      .stroke(
-        [
-          [x + u, foot - 190],
-          [x + u * 0.9, foot - 90],
-          [x + u, foot],
-        ],
-        { color: '#e9b38e', size: 27, pressure: (part) => 1 - 0.35 * part },
-      )
-      .stroke(
-        [
-          [x + u - 5, foot + 2],
-          [x + u + 7, foot + 3],
-        ],
-        { color: '#d99c78', size: 18 },
-      );
+      .stroke(trace(x + u, foot - 190, x + u * 0.9, foot - 90, x + u, foot), {
+        color: '#e9b38e',
+        size: 27,
+        pressure: (part) => 1 - 0.35 * part,
+      })
+      .stroke(trace(x + u - 5, foot + 2, x + u + 7, foot + 3), { color: '#d99c78', size: 18 });
   const dress = blob(
     dots(
       '-52,-520 0,-532 50,-520 46,-410 110,-280 236,-170 150,-150 60,-130 -40,-140 -104,-160 -72,-290 -44,-410',
@@ -623,11 +568,7 @@ function seaBreeze(): Painting {
   );
   for (let i = 0; i < 9; i += 1)
     painting.stroke(
-      [
-        [x - 26 + i * 8, foot - 400],
-        [x - 46 + i * 20, foot - 270],
-        [x - 84 + i * 34, foot - 160],
-      ],
+      trace(x - 26 + i * 8, foot - 400, x - 46 + i * 20, foot - 270, x - 84 + i * 34, foot - 160),
       { brush: pen, color: '#8c9cc4', size: 6, opacity: 0.55, pressure: pressures.press },
     );
   painting
@@ -711,19 +652,11 @@ function seaBreeze(): Painting {
   ] as const) {
     painting.shape(put(blob(dots('0,26 -30,8 -28,-20 0,-34 28,-20 30,8')), u, v, 1, turn), '#f6a08c');
     for (const k of [-16, -6, 6, 16])
-      painting.stroke(
-        put(
-          [
-            [0, 24],
-            [k * 1.4, -22],
-          ],
-          u,
-          v,
-          1,
-          turn,
-        ),
-        { brush: pen, color: '#fff0e4', size: 4 },
-      );
+      painting.stroke(put(trace(0, 24, k * 1.4, -22), u, v, 1, turn), {
+        brush: pen,
+        color: '#fff0e4',
+        size: 4,
+      });
   }
   glow(painting, [60, 60], 460, '#fffbe0', 0.3);
   return painting;
@@ -775,14 +708,10 @@ function profile(): Painting {
     grain(navy),
   );
   for (let i = 0; i < 15; i += 1)
-    painting.stroke(
-      [
-        [30 + i * 74, 1400],
-        [110 + i * 66, 1270],
-        [180 + i * 58, 1130],
-      ],
-      { color: cream, size: 7 },
-    );
+    painting.stroke(trace(30 + i * 74, 1400, 110 + i * 66, 1270, 180 + i * 58, 1130), {
+      color: cream,
+      size: 7,
+    });
   painting.stroke(dots('610,700 646,700'), { brush: '软笔 基础', color: coral, size: 150, opacity: 0.55 });
   painting.layer();
   painting.stroke(dots('614,536 646,552 690,542'), {
@@ -792,14 +721,12 @@ function profile(): Painting {
     pressure: pressures.swell,
   });
   for (let i = 0; i < 6; i += 1)
-    painting.stroke(
-      [
-        [650 + i * 8, 551 - i],
-        [664 + i * 10, 568 - i * 1.5],
-        [680 + i * 10, 572 - i * 3],
-      ],
-      { brush: pen, color: navy, size: 7, pressure: pressures.flick },
-    );
+    painting.stroke(trace(650 + i * 8, 551 - i, 664 + i * 10, 568 - i * 1.5, 680 + i * 10, 572 - i * 3), {
+      brush: pen,
+      color: navy,
+      size: 7,
+      pressure: pressures.flick,
+    });
   painting.stroke(dots('590,470 640,446 694,462'), {
     brush: pen,
     color: navy,

@@ -2,7 +2,7 @@ import { Chance, noise } from './studio/chance.ts';
 import { clamp, mix, ramp, rise, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { drawFromNature } from './studio/pencil.ts';
-import { dots, blob, curve, ellipse, put, type Point } from './studio/shapes.ts';
+import { dots, blob, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { ball, block, observe, turned } from './studio/solid.ts';
 import { hatch } from './studio/touches.ts';
 
@@ -234,10 +234,7 @@ function windowPlants(): Painting {
       color,
     );
     for (let i = 0; i < 3; i += 1) line([body[i]!, body[i + 1]!]);
-    line([
-      [x - wide, foot - high],
-      [x + wide, foot - high],
-    ]);
+    line(trace(x - wide, foot - high, x + wide, foot - high));
     line([
       [x + wide, foot - high],
       [x + wide, foot - high + rim],
@@ -264,13 +261,7 @@ function windowPlants(): Painting {
         );
     if (pattern === 2)
       for (const v of [0.3, 0.42])
-        line(
-          [
-            [x - wide * 0.78, foot - high * v],
-            [x + wide * 0.78, foot - high * v],
-          ],
-          4,
-        );
+        line(trace(x - wide * 0.78, foot - high * v, x + wide * 0.78, foot - high * v), 4);
   };
   const leafShape = (x: number, y: number, turn: number, length: number, wide: number) =>
     put(
@@ -299,19 +290,7 @@ function windowPlants(): Painting {
     const shape = leafShape(x, y, turn, length, wide);
     tint(shape, color);
     line([...shape, shape[0]!], 4.5);
-    line(
-      put(
-        [
-          [0, 0],
-          [length * 0.96, 0],
-        ],
-        x,
-        y,
-        1,
-        turn,
-      ),
-      3,
-    );
+    line(put(trace(0, 0, length * 0.96, 0), x, y, 1, turn), 3);
     for (let i = 1; i <= veins; i += 1)
       for (const side of [-1, 1])
         line(
@@ -329,29 +308,10 @@ function windowPlants(): Painting {
         );
   };
   const shelf = (y: number) => {
-    line(
-      [
-        [60, y],
-        [540, y + 3],
-        [1020, y],
-      ],
-      7,
-    );
-    line(
-      [
-        [60, y + 24],
-        [1020, y + 26],
-      ],
-      5,
-    );
+    line(trace(60, y, 540, y + 3, 1020, y), 7);
+    line(trace(60, y + 24, 1020, y + 26), 5);
     for (let i = 0; i < 44; i += 1)
-      line(
-        [
-          [70 + i * 22, y + 28],
-          [60 + i * 22, y + 40 + chance.part() * 8],
-        ],
-        2.5,
-      );
+      line(trace(70 + i * 22, y + 28, 60 + i * 22, y + 40 + chance.part() * 8), 2.5);
   };
   shelf(500);
   shelf(940);
@@ -362,14 +322,7 @@ function windowPlants(): Painting {
   tint(cactus, '#8cc29a');
   line([...cactus, cactus[0]!], 5);
   for (const u of [-34, -12, 12, 34])
-    line(
-      [
-        [230 + u * 1.1, 392],
-        [230 + u * 1.4, 290],
-        [230 + u * 0.7, 200],
-      ],
-      3,
-    );
+    line(trace(230 + u * 1.1, 392, 230 + u * 1.4, 290, 230 + u * 0.7, 200), 3);
   for (let i = 0; i < 70; i += 1) {
     const [x, y] = [230 + chance.near(54), 290 + chance.near(110)];
     line(dots('-5,-4 4,4', x, y), 2.5);
@@ -383,12 +336,9 @@ function windowPlants(): Painting {
   for (let i = 0; i < 17; i += 1) {
     const x = 446 + i * 11.8;
     const long = chance.between(60, 330) * (1 - (0.4 * Math.abs(i - 8)) / 8);
-    const way = curve([
-      [x, 404],
-      [x + (i - 8) * 3.4, 386],
-      [x + (i - 8) * 7, 430],
-      [x + (i - 8) * 7.4, 430 + long],
-    ]);
+    const way = curve(
+      trace(x, 404, x + (i - 8) * 3.4, 386, x + (i - 8) * 7, 430, x + (i - 8) * 7.4, 430 + long),
+    );
     line(way, 2.5);
     for (let at = 10; at < way.length; at += 5) {
       const [u, v] = [way[at]![0] + chance.near(12), way[at]![1]];
@@ -407,13 +357,7 @@ function windowPlants(): Painting {
   ] as const) {
     const [x, y] = [860 + (turn + 1.57) * 110, 374];
     const shape = put(
-      blob([
-        [0, -18],
-        [length * 0.5, -26],
-        [length, 0],
-        [length * 0.5, 26],
-        [0, 18],
-      ]),
+      blob(trace(0, -18, length * 0.5, -26, length, 0, length * 0.5, 26, 0, 18)),
       x,
       y,
       1,
@@ -424,12 +368,7 @@ function windowPlants(): Painting {
     for (let at = 0.1; at < 0.9; at += 0.07)
       line(
         put(
-          [
-            [length * at, -20],
-            [length * (at + 0.02), -6],
-            [length * (at - 0.01), 8],
-            [length * at, 20],
-          ],
+          trace(length * at, -20, length * (at + 0.02), -6, length * (at - 0.01), 8, length * at, 20),
           x,
           y,
           1,
@@ -474,19 +413,7 @@ function windowPlants(): Painting {
     const shape = blob(outline);
     tint(shape, '#7bb58e');
     line([...shape, shape[0]!], 4.5);
-    line(
-      put(
-        [
-          [-size * 0.4, 0],
-          [size * 0.86, 0],
-        ],
-        x,
-        y,
-        1,
-        turn + 0.5,
-      ),
-      3.5,
-    );
+    line(put(trace(-size * 0.4, 0, size * 0.86, 0), x, y, 1, turn + 0.5), 3.5);
   }
   for (const [index, [wide, color]] of (
     [
@@ -498,41 +425,12 @@ function windowPlants(): Painting {
   ).entries()) {
     const x = 520 + index * 42;
     const high = 180 - index * 14;
-    tint(
-      [
-        [x, 940 - high],
-        [x + wide, 940 - high],
-        [x + wide, 940],
-        [x, 940],
-      ],
-      color,
-    );
-    line([
-      [x, 940],
-      [x, 940 - high],
-    ]);
-    line([
-      [x, 940 - high],
-      [x + wide, 940 - high],
-    ]);
-    line([
-      [x + wide, 940 - high],
-      [x + wide, 940],
-    ]);
-    line(
-      [
-        [x + 4, 940 - high + 24],
-        [x + wide - 4, 940 - high + 24],
-      ],
-      3,
-    );
-    line(
-      [
-        [x + 4, 912],
-        [x + wide - 4, 912],
-      ],
-      3,
-    );
+    tint(trace(x, 940 - high, x + wide, 940 - high, x + wide, 940, x, 940), color);
+    line(trace(x, 940, x, 940 - high));
+    line(trace(x, 940 - high, x + wide, 940 - high));
+    line(trace(x + wide, 940 - high, x + wide, 940));
+    line(trace(x + 4, 940 - high + 24, x + wide - 4, 940 - high + 24), 3);
+    line(trace(x + 4, 912, x + wide - 4, 912), 3);
   }
   pot(850, 940, 92, 104, '#f5b8a8', 2);
   for (let i = 0; i < 15; i += 1) {
@@ -562,24 +460,9 @@ function windowPlants(): Painting {
   patches.push(() => void painting.shape(face, '#fdfbf5'));
   tint(face, '#f4c08a');
   line([...face, face[0]!], 6);
-  for (const x of [376, 432])
-    line(
-      [
-        [x - 11, 1296],
-        [x, 1303],
-        [x + 11, 1296],
-      ],
-      5,
-    );
+  for (const x of [376, 432]) line(trace(x - 11, 1296, x, 1303, x + 11, 1296), 5);
   line(dots('398,1310 404,1316 410,1310'), 5);
-  for (const x of [570, 610, 650])
-    line(
-      [
-        [x, 1206],
-        [x + 6, 1238],
-      ],
-      5,
-    );
+  for (const x of [570, 610, 650]) line(trace(x, 1206, x + 6, 1238), 5);
   line(dots('770,1336 840,1330 880,1370 862,1410'), 7);
   leaf(160, 1336, -1.9, 150, 34, '#8cc29a');
   leaf(170, 1336, -1.2, 170, 36, '#7bb58e');

@@ -1,7 +1,7 @@
 import { Chance, clouds, noise } from './studio/chance.ts';
 import { clamp, mix, ramp, rise, tone, type Color, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
-import { blob, curve, dots, ellipse, put, type Point } from './studio/shapes.ts';
+import { blob, curve, dots, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { glow } from './studio/touches.ts';
 
 const pen = '硬笔 钢笔';
@@ -72,14 +72,13 @@ function whaleSky(): Painting {
   const belly = blob(dots('240,540 330,548 480,560 640,556 820,560 960,590 820,690 620,720 420,690 270,620'));
   painting.shape(belly, (_, y) => ramp(['#f6e9ec', '#d8c4e0', '#9f8cc8'], (y - 540) / 170));
   for (let i = 0; i < 13; i += 1)
-    painting.stroke(
-      [
-        [262 + i * 5, 556 + i * 10],
-        [470 + i * 14, 574 + i * 11],
-        [800 + i * 4, 572 + i * 9],
-      ],
-      { brush: pen, color: '#8c7cba', size: 4.5, opacity: 0.8, pressure: pressures.swell },
-    );
+    painting.stroke(trace(262 + i * 5, 556 + i * 10, 470 + i * 14, 574 + i * 11, 800 + i * 4, 572 + i * 9), {
+      brush: pen,
+      color: '#8c7cba',
+      size: 4.5,
+      opacity: 0.8,
+      pressure: pressures.swell,
+    });
   painting.stroke(dots('300,430 420,352 600,314 780,332 930,402'), {
     brush: '软笔 基础',
     color: '#b4dcff',
@@ -91,14 +90,13 @@ function whaleSky(): Painting {
   const fin = blob(dots('560,600 640,620 700,720 700,830 640,800 570,710 520,630'));
   painting.shape(fin, (_, y) => ramp(['#33579c', '#2a3f80', '#6a5cae'], (y - 600) / 230));
   for (let i = 0; i < 5; i += 1)
-    painting.stroke(
-      [
-        [560 + i * 24, 620],
-        [610 + i * 18, 710],
-        [652 + i * 10, 800],
-      ],
-      { brush: pen, color: '#7fa4dc', size: 4, opacity: 0.6, pressure: pressures.swell },
-    );
+    painting.stroke(trace(560 + i * 24, 620, 610 + i * 18, 710, 652 + i * 10, 800), {
+      brush: pen,
+      color: '#7fa4dc',
+      size: 4,
+      opacity: 0.6,
+      pressure: pressures.swell,
+    });
   painting
     .shape(ellipse(392, 520, 15, 14), '#141a3c')
     .stroke(dots('388,515 388.5,515'), { color: '#ffffff', size: 8 });
@@ -122,38 +120,25 @@ function whaleSky(): Painting {
     .shape(dots('-40,-14 -40,-84 44,-84 44,-14', hx, hy), '#fbeedc')
     .shape(dots('-56,-80 2,-136 60,-80', hx, hy), '#e2665a')
     .shape(dots('-8,-14 -8,-54 20,-54 20,-14', hx, hy), '#ffcf6c');
-  painting.stroke(
-    [
-      [hx + 28, hy - 118],
-      [hx + 28, hy - 96],
-    ],
-    { color: '#b84c4c', size: 12 },
-  );
+  painting.stroke(trace(hx + 28, hy - 118, hx + 28, hy - 96), { color: '#b84c4c', size: 12 });
   for (const [x, size] of [
     [-110, 46],
     [-76, 32],
     [96, 54],
     [140, 34],
   ] as const) {
-    painting.stroke(
-      [
-        [hx + x, hy + 6],
-        [hx + x, hy - size],
-      ],
-      { color: '#5a4458', size: 6 },
-    );
+    painting.stroke(trace(hx + x, hy + 6, hx + x, hy - size), { color: '#5a4458', size: 6 });
     painting.shape(ellipse(hx + x, hy - size * 1.5, size * 0.62, size * 0.8), (u) =>
       mix('#8fd0a0', '#2f7a78', (u - hx - x + 30) / 70),
     );
   }
   for (let i = 0; i < 7; i += 1)
-    painting.stroke(
-      [
-        [hx + 28 + i * 9, hy - 130 - i * 13],
-        [hx + 29 + i * 9, hy - 130 - i * 13],
-      ],
-      { brush: '软笔 基础', color: '#ffffff', size: 14 + i * 5, opacity: 0.6 - i * 0.06 },
-    );
+    painting.stroke(trace(hx + 28 + i * 9, hy - 130 - i * 13, hx + 29 + i * 9, hy - 130 - i * 13), {
+      brush: '软笔 基础',
+      color: '#ffffff',
+      size: 14 + i * 5,
+      opacity: 0.6 - i * 0.06,
+    });
   bank(900, '#d8a4bc', 4);
   bank(1000, '#f6d2c4', 8);
   // Small birds go along
@@ -212,14 +197,7 @@ function balloonMorning(): Painting {
       for (let i = 0; i < 90; i += 1) {
         const [x, y] = ridge[chance.whole(0, 145)]!;
         const size = chance.between(12, 30) * (seed / 21);
-        painting.shape(
-          [
-            [x - size * 0.3, y + 6],
-            [x, y - size],
-            [x + size * 0.3, y + 6],
-          ],
-          color,
-        );
+        painting.shape(trace(x - size * 0.3, y + 6, x, y - size, x + size * 0.3, y + 6), color);
       }
   }
   const balloon = (x: number, y: number, size: number, colors: readonly Paint[], haze: number) => {
@@ -233,27 +211,12 @@ function balloonMorning(): Painting {
     for (let i = 0; i < 8; i += 1) {
       const [from, to] = [Math.cos((i / 8) * Math.PI), Math.cos(((i + 1) / 8) * Math.PI)];
       const edge = (part: number) =>
-        curve(
-          at([
-            [0, -130],
-            [part * 84, -106],
-            [part * 117, -30],
-            [part * 74, 84],
-            [part * 26, 138],
-          ]),
-        );
+        curve(at(trace(0, -130, part * 84, -106, part * 117, -30, part * 74, 84, part * 26, 138)));
       painting.shape([...edge(from), ...edge(to).toReversed()], far(colors[i % colors.length]!));
     }
     painting.shape(at(dots('-130,-8 130,-8 130,14 -130,14')), far('#fff4de'));
     for (let i = -6; i <= 6; i += 1)
-      painting.shape(
-        at([
-          [i * 20 - 9, 14],
-          [i * 20 + 9, 14],
-          [i * 20, -7],
-        ]),
-        far(colors[0]!),
-      );
+      painting.shape(at(trace(i * 20 - 9, 14, i * 20 + 9, 14, i * 20, -7)), far(colors[0]!));
     painting.fill(
       '#3a2458',
       (u, v) => 0.46 * rise(-0.1, 1.1, (x - u) / size / 120 + 0.25 * ((v - y) / size / 120)),
@@ -264,13 +227,10 @@ function balloonMorning(): Painting {
     );
     painting.layer();
     for (const u of [-24, -9, 9, 24])
-      painting.stroke(
-        at([
-          [u, 134],
-          [u * 0.72, 178],
-        ]),
-        { color: far('#5a4058'), size: Math.max(1.5, 3 * size) },
-      );
+      painting.stroke(at(trace(u, 134, u * 0.72, 178)), {
+        color: far('#5a4058'),
+        size: Math.max(1.5, 3 * size),
+      });
     painting
       .shape(at(dots('-22,176 22,176 18,208 -18,208')), far('#a8683c'))
       .stroke(at(dots('-23,177 23,177')), { color: far('#e0a868'), size: 7 * size });
@@ -291,14 +251,12 @@ function balloonMorning(): Painting {
     [800, 452, 12],
     [832, 474, 10],
   ] as const)
-    painting.stroke(
-      [
-        [x - size, y - size * 0.3],
-        [x, y],
-        [x + size, y - size * 0.4],
-      ],
-      { brush: pen, color: '#5a4468', size: 3.5, pressure: pressures.swell },
-    );
+    painting.stroke(trace(x - size, y - size * 0.3, x, y, x + size, y - size * 0.4), {
+      brush: pen,
+      color: '#5a4468',
+      size: 3.5,
+      pressure: pressures.swell,
+    });
   return painting;
 }
 

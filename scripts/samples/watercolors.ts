@@ -1,7 +1,7 @@
 import { Chance, clouds, noise } from './studio/chance.ts';
 import { clamp, mix, ramp, rise, tone, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
-import { dots, blob, curve, ellipse, put, type Point } from './studio/shapes.ts';
+import { dots, blob, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { fur, glow, wash } from './studio/touches.ts';
 
 const pen = '硬笔 钢笔';
@@ -16,13 +16,11 @@ function sheet(width: number, height: number, color: Paint = '#fdfbf6'): Paintin
 const spatter = (painting: Painting, colors: readonly Paint[], chance: Chance, places: readonly Point[]) => {
   painting.layer({ blend: 'multiply', opacity: 0.6 });
   for (const [x, y] of places)
-    painting.stroke(
-      [
-        [x, y],
-        [x + 60, y + chance.near(40)],
-      ],
-      { brush: '软笔 溅墨', color: chance.pick(colors), size: 130 },
-    );
+    painting.stroke(trace(x, y, x + 60, y + chance.near(40)), {
+      brush: '软笔 溅墨',
+      color: chance.pick(colors),
+      size: 130,
+    });
 };
 
 function hydrangea(): Painting {
@@ -58,11 +56,7 @@ function hydrangea(): Painting {
       for (const side of [-1, 1])
         painting.stroke(
           put(
-            [
-              [i * 42, 0],
-              [i * 42 + 34, side * 30],
-              [i * 42 + 50, side * (66 - Math.abs(i - 3) * 9)],
-            ],
+            trace(i * 42, 0, i * 42 + 34, side * 30, i * 42 + 50, side * (66 - Math.abs(i - 3) * 9)),
             x,
             y,
             size,
@@ -164,21 +158,14 @@ function poppies(): Painting {
   for (let i = 0; i < 44; i += 1) {
     const [x, y] = [chance.between(180, 860), chance.between(1130, 1420)];
     const [reach, lean] = [chance.between(90, 250), chance.near(1.1)];
-    painting.stroke(
-      [
-        [x, y],
-        [x + lean * reach * 0.4, y - reach * 0.6],
-        [x + lean * reach, y - reach],
-      ],
-      {
-        brush: '软笔 水彩',
-        color: chance.pick(['#6b9a62', '#8fb06c', '#4f8670', '#a9b86c']),
-        size: chance.between(14, 30),
-        opacity: 0.8,
-        pressure: pressures.swell,
-        settings: { ctrPressSize: 0.9 },
-      },
-    );
+    painting.stroke(trace(x, y, x + lean * reach * 0.4, y - reach * 0.6, x + lean * reach, y - reach), {
+      brush: '软笔 水彩',
+      color: chance.pick(['#6b9a62', '#8fb06c', '#4f8670', '#a9b86c']),
+      size: chance.between(14, 30),
+      opacity: 0.8,
+      pressure: pressures.swell,
+      settings: { ctrPressSize: 0.9 },
+    });
   }
   const flower = (x: number, y: number, size: number, turn: number, squash: number) => {
     const petal = (angle: number, wide: number, long: number): Point[] =>
@@ -283,14 +270,13 @@ function mushrooms(): Painting {
     const stem = at(blob(dots('-24,-150 24,-150 22,-70 34,0 0,16 -34,0 -20,-70')));
     wash(painting, stem, '#e6d2b0', { size: 34 * size, opacity: 0.9 });
     for (let i = 0; i < 8; i += 1)
-      painting.stroke(
-        at([
-          [-18 + i * 5, -140],
-          [-15 + i * 4.5, -70],
-          [-24 + i * 7, 0],
-        ]),
-        { brush: pen, color: '#a88458', size: 2.5 * size, opacity: 0.5, pressure: pressures.flick },
-      );
+      painting.stroke(at(trace(-18 + i * 5, -140, -15 + i * 4.5, -70, -24 + i * 7, 0)), {
+        brush: pen,
+        color: '#a88458',
+        size: 2.5 * size,
+        opacity: 0.5,
+        pressure: pressures.flick,
+      });
     const tops = {
       bell: dots('0,-300 50,-270 84,-196 104,-132 50,-142 0,-138 -50,-142 -104,-132 -84,-196 -50,-270'),
       round: dots('0,-270 84,-250 134,-190 138,-140 70,-132 0,-128 -70,-132 -138,-140 -134,-190 -84,-250'),
@@ -310,14 +296,12 @@ function mushrooms(): Painting {
     );
     for (let i = -9; i <= 9; i += 1) {
       const edge = kind === 'bell' ? 100 : kind === 'round' ? 132 : kind === 'flat' ? 172 : 92;
-      painting.stroke(
-        at([
-          [i * 2.4, -128],
-          [(i / 9) * edge * 0.7, -128],
-          [(i / 9) * edge, -139],
-        ]),
-        { brush: pen, color: '#8c6444', size: 2.5 * size, opacity: 0.6 },
-      );
+      painting.stroke(at(trace(i * 2.4, -128, (i / 9) * edge * 0.7, -128, (i / 9) * edge, -139)), {
+        brush: pen,
+        color: '#8c6444',
+        size: 2.5 * size,
+        opacity: 0.6,
+      });
     }
     if (cap === '#dc4a38') {
       painting.layer({ clip: false });
@@ -352,30 +336,21 @@ function mushrooms(): Painting {
       const x = chance.between(left, right);
       const reach = chance.between(20, 84);
       const bend = chance.near(50);
-      painting.stroke(
-        [
-          [x, y + 12],
-          [x + bend * 0.3, y - reach * 0.5],
-          [x + bend, y - reach],
-        ],
-        {
-          brush: '软笔 水彩',
-          color: chance.pick(['#7fa468', '#5c8c6c', '#a4b46c']),
-          size: chance.between(7, 14),
-          opacity: 0.85,
-          pressure: pressures.swell,
-          settings: { ctrPressSize: 0.9 },
-        },
-      );
+      painting.stroke(trace(x, y + 12, x + bend * 0.3, y - reach * 0.5, x + bend, y - reach), {
+        brush: '软笔 水彩',
+        color: chance.pick(['#7fa468', '#5c8c6c', '#a4b46c']),
+        size: chance.between(7, 14),
+        opacity: 0.85,
+        pressure: pressures.swell,
+        settings: { ctrPressSize: 0.9 },
+      });
     }
-    painting.stroke(
-      [
-        [left, y + 18],
-        [(left + right) / 2, y + 26],
-        [right, y + 16],
-      ],
-      { brush: '软笔 水彩', color: '#b8a884', size: 44, opacity: 0.6 },
-    );
+    painting.stroke(trace(left, y + 18, (left + right) / 2, y + 26, right, y + 16), {
+      brush: '软笔 水彩',
+      color: '#b8a884',
+      size: 44,
+      opacity: 0.6,
+    });
   }
   const snail = dots('560,560 640,566 700,560 716,540 708,524');
   painting.stroke(snail, { brush: '软笔 水彩', color: '#c8a484', size: 26, opacity: 0.95 });
@@ -388,20 +363,8 @@ function mushrooms(): Painting {
   );
   for (const u of [-6, 8])
     painting
-      .stroke(
-        [
-          [708, 526],
-          [708 + u, 500],
-        ],
-        { brush: pen, color: '#8c6444', size: 4 },
-      )
-      .stroke(
-        [
-          [708 + u, 499],
-          [708.5 + u, 499],
-        ],
-        { color: '#4a3424', size: 7 },
-      );
+      .stroke(trace(708, 526, 708 + u, 500), { brush: pen, color: '#8c6444', size: 4 })
+      .stroke(trace(708 + u, 499, 708.5 + u, 499), { color: '#4a3424', size: 7 });
   return painting;
 }
 
@@ -460,20 +423,13 @@ function snowBird(): Painting {
   const [cx, cy] = [500, 540];
   // The tail first, then down over everything
   for (let i = 0; i < 4; i += 1)
-    painting.stroke(
-      [
-        [620, 640],
-        [800, 470 + i * 12],
-        [960, 300 + i * 26],
-      ],
-      {
-        brush: pen,
-        color: i % 2 ? '#f4f6f8' : '#23262e',
-        size: 38 - i * 4,
-        pressure: (part) => 1 - 0.3 * part,
-        settings: { taperTS: 12 },
-      },
-    );
+    painting.stroke(trace(620, 640, 800, 470 + i * 12, 960, 300 + i * 26), {
+      brush: pen,
+      color: i % 2 ? '#f4f6f8' : '#23262e',
+      size: 38 - i * 4,
+      pressure: (part) => 1 - 0.3 * part,
+      settings: { taperTS: 12 },
+    });
   const inside = (x: number, y: number) => Math.hypot((x - cx) / 292, (y - cy) / 268) < 1;
   painting.shape(ellipse(cx, cy, 280, 256), '#eef1f4');
   const shade = (x: number, y: number) => {
@@ -504,14 +460,12 @@ function snowBird(): Painting {
     chance,
   });
   for (let i = 0; i < 3; i += 1)
-    painting.stroke(
-      [
-        [640 - i * 26, 470 + i * 50],
-        [720 - i * 8, 560 + i * 36],
-        [742 - i * 6, 680 + i * 10],
-      ],
-      { brush: pen, color: i === 1 ? '#f0f2f5' : '#30333f', size: 36, pressure: pressures.swell },
-    );
+    painting.stroke(trace(640 - i * 26, 470 + i * 50, 720 - i * 8, 560 + i * 36, 742 - i * 6, 680 + i * 10), {
+      brush: pen,
+      color: i === 1 ? '#f0f2f5' : '#30333f',
+      size: 36,
+      pressure: pressures.swell,
+    });
   painting.layer();
   for (const [x, y] of [
     [312, 486],
@@ -526,23 +480,19 @@ function snowBird(): Painting {
     .shape(blob(dots('370,514 390,506 410,514 402,532 390,548 378,532')), '#2a2a30')
     .stroke(dots('374,524 390,527 406,524'), { brush: pen, color: '#6d7078', size: 3 });
   for (const x of [276, 500])
-    painting.stroke(
-      [
-        [x, 540],
-        [x + 4, 540],
-      ],
-      { brush: '软笔 基础', color: '#f3b6ac', size: 62, opacity: 0.5 },
-    );
+    painting.stroke(trace(x, 540, x + 4, 540), {
+      brush: '软笔 基础',
+      color: '#f3b6ac',
+      size: 62,
+      opacity: 0.5,
+    });
   for (const x of [430, 556])
     for (const u of [-16, 0, 16])
-      painting.stroke(
-        [
-          [x, 796],
-          [x + u * 0.8, 822],
-          [x + u * 1.3, 858],
-        ],
-        { brush: pen, color: '#3f3433', size: 11 },
-      );
+      painting.stroke(trace(x, 796, x + u * 0.8, 822, x + u * 1.3, 858), {
+        brush: pen,
+        color: '#3f3433',
+        size: 11,
+      });
   for (let i = 0; i < 110; i += 1) {
     const [x, y] = [chance.between(0, 1080), chance.between(0, 1080)];
     painting.stroke(dots('0,0 1,0', x, y), {
@@ -572,13 +522,12 @@ function jellyfish(): Painting {
     );
   painting.layer({ blend: 'screen', opacity: 0.24 });
   for (let i = 0; i < 9; i += 1)
-    painting.stroke(
-      [
-        [560 + i * 40, -80],
-        [250 + i * 110, 1100],
-      ],
-      { brush: '软笔 喷枪', color: '#9fe4f4', size: 130, pressure: (part) => 0.9 - 0.85 * part },
-    );
+    painting.stroke(trace(560 + i * 40, -80, 250 + i * 110, 1100), {
+      brush: '软笔 喷枪',
+      color: '#9fe4f4',
+      size: 130,
+      pressure: (part) => 0.9 - 0.85 * part,
+    });
   const jelly = (
     x: number,
     y: number,
@@ -666,14 +615,12 @@ function jellyfish(): Painting {
           (u, v) => 0.72 + 0.2 * noise(u / 30, v / 30, 4),
         );
         for (let i = -8; i <= 8; i += 1)
-          painting.stroke(
-            at([
-              [i * 5, -226],
-              [i * 20, -130],
-              [i * 27, 50],
-            ]),
-            { brush: '软笔 软圆珠笔', color: bright, size: 8 * size, opacity: 0.45 },
-          );
+          painting.stroke(at(trace(i * 5, -226, i * 20, -130, i * 27, 50)), {
+            brush: '软笔 软圆珠笔',
+            color: bright,
+            size: 8 * size,
+            opacity: 0.45,
+          });
         for (let i = 0; i < 4; i += 1)
           painting.stroke(
             at(ellipse(Math.cos(i * 1.571 + 0.6) * 68, -78 + Math.sin(i * 1.571 + 0.6) * 38, 44, 25)),

@@ -14,6 +14,11 @@ export function dots(list: string, x = 0, y = 0): Point[] {
   });
 }
 
+/** Points of which x and y come in turn. */
+export function trace(...places: readonly number[]): Point[] {
+  return Array.from({ length: places.length / 2 }, (_, i): Point => [places[i * 2]!, places[i * 2 + 1]!]);
+}
+
 /** A smooth line through the points, in steps of a few pixels. */
 export function curve(points: Points, isClosed = false, step = 5): Point[] {
   const count = points.length;
