@@ -1,4 +1,4 @@
-import { useRef, useState, type ReactNode, type UIEvent } from 'react';
+import { createContext, useContext, useRef, useState, type ReactNode, type UIEvent } from 'react';
 import { MdArrowUpward } from 'react-icons/md';
 import styles from './motion.module.css';
 import { useIsKeyboardOpen } from './theme.ts';
@@ -70,6 +70,13 @@ interface HideOnScrollProps {
   readonly view?: string;
 }
 
+const ShowBarContext = createContext<() => void>(() => undefined);
+
+/** Brings the bar back, as when a page turns to another list: nobody can scroll up at its top. */
+export function useShowBottomBar(): () => void {
+  return useContext(ShowBarContext);
+}
+
 /** A bar that makes room while the person scrolls down anywhere in the body, and a button back to the top. */
 export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps) {
   const [isShown, setIsShown] = useState(true);
@@ -78,6 +85,7 @@ export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps
     setLastView(view);
     setIsShown(true);
   }
+  const [showBar] = useState(() => () => setIsShown(true));
   const isBarShown = !useIsKeyboardOpen() && isShown;
   const scroller = useRef<Element | null>(null);
   const offsets = useRef(new WeakMap<Element, number>());
@@ -91,7 +99,7 @@ export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps
   };
   return (
     <div className={styles.scrollArea} onScrollCapture={follow}>
-      {children}
+      <ShowBarContext value={showBar}>{children}</ShowBarContext>
       <button
         className={styles.toTop}
         data-shown={!isShown || undefined}

@@ -81,3 +81,17 @@ export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>
     },
   });
 }
+
+/** A part of a page whose code comes once the page stands. Until then, and where it doesn't come, there is nothing. */
+export function afterwards<P extends object>(load: () => Promise<ComponentType<P>>): ComponentType<P> {
+  return function Afterwards(props: P) {
+    const [Part, setPart] = useState<ComponentType<P>>();
+    useEffect(() => {
+      load().then(
+        (component) => setPart(() => component),
+        (error: unknown) => AppLogger.warning(`[路由][afterwards] 代码加载失败: ${String(error)}`),
+      );
+    }, []);
+    return Part && <Part {...props} />;
+  };
+}

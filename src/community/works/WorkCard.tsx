@@ -22,7 +22,6 @@ import {
 import { useExposure } from './exposure.ts';
 import { guardedToggleLike, interactionControllerProvider } from './interactions.ts';
 import { LikeButton } from './LikeButton.tsx';
-import { showViolationNotice } from './violationNotice.tsx';
 import styles from './WorkCard.module.css';
 import { WorkCardMenuHost, type CardMenuItem } from './WorkCardMenu.tsx';
 import type { WorkViewModel } from './works.ts';
@@ -148,15 +147,18 @@ export function WorkCard({
             <div className={styles.status}>
               <img src={status === 'underReview' ? reviewPicture : rejectedPicture} alt="" />
               <strong>{status === 'underReview' ? '审核中' : '作品存在违规内容'}</strong>
-              {status === 'violation' && (
-                <button onClick={() => void showViolationNotice(onEdit)}>查看</button>
-              )}
+              {status === 'violation' && <button onClick={() => void explainViolation(onEdit)}>查看</button>}
             </div>
           )}
         </PressScaleWrapper>
       </WorkCardMenuHost>
     </article>
   );
+}
+
+async function explainViolation(onEdit?: () => unknown): Promise<void> {
+  const { showViolationNotice } = await import('./violationNotice.tsx');
+  await showViolationNotice(onEdit);
 }
 
 /** The width of the copy that is asked for: more than this nobody sees on a card. */

@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { useExposure } from '../../community/works/exposure.ts';
-import { latestFeedRequested } from '../../community/works/publishing.ts';
 import { RecommendTracker } from '../../community/works/recommendTracker.ts';
 import { reportItem, reviewStatusOf, WorkCard, workCardHeight } from '../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
@@ -11,6 +10,7 @@ import { parseIntLenient } from '../../core/format.ts';
 import { container } from '../../core/state.ts';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { afterwards } from '../../ui/onDemand.tsx';
 import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
 import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
 import { useLayout } from '../../ui/theme.ts';
@@ -19,18 +19,21 @@ import styles from './FeedPage.module.css';
 import { homeFollowAvatarControllerProvider, HomeFollowAvatarRow } from './FollowAvatars.tsx';
 import { homeFeedControllerProvider, type HomeFeedType } from './homeFeeds.ts';
 import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts';
-import { LatestFeedFeedbackBar, latestFeedFeedbackControllerProvider } from './publishFeedback.tsx';
 
 /** The person taps the home tab while it is open: the feed goes to its top, and is loaded anew. */
 export const homeTabTapped = new AppEvent('HomeTabTappedEvent');
 
+const LatestFeedFeedback = afterwards(async () => (await import('./publishFeedback.tsx')).LatestFeedFeedback);
+
 interface FeedPageProps {
   readonly type: HomeFeedType;
   readonly isShown: boolean;
+  /** Has the home page turn to this feed. */
+  readonly onShow: () => void;
 }
 
 /** One feed of the home page, with what stands above its works. */
-export function FeedPage({ type, isShown }: FeedPageProps) {
+export function FeedPage({ type, isShown, onShow }: FeedPageProps) {
   const list = useValue(homeFeedControllerProvider(type));
   const feed = container.controller(homeFeedControllerProvider(type));
   const layout = useLayout();
@@ -45,10 +48,7 @@ export function FeedPage({ type, isShown }: FeedPageProps) {
     const people =
       type === 'follow' ? container.controller(homeFollowAvatarControllerProvider).refresh() : undefined;
     const result = await feed.refresh();
-    if (type === 'latest') {
-      trackLatest('pull', result === 'success');
-      if (result === 'success') feedback().onLatestFeedRefreshed(feed.state.items);
-    }
+    if (type === 'latest') trackLatest('pull', result === 'success');
     if (result === 'failure') showOverlayToast(feed.state.errorMessage ?? '刷新失败，请重试');
     else if ((await people) === 'failure') showOverlayToast('关注列表刷新失败，请重试');
   };
@@ -59,9 +59,9 @@ export function FeedPage({ type, isShown }: FeedPageProps) {
   };
   return (
     <ScrollArea onRefresh={refresh} isRefreshing={list.isRefreshing}>
-      <GoesToTop type={type} isShown={isShown} onRefresh={refresh} />
+      {isShown && <GoesToTop onRefresh={refresh} />}
       <div className={styles.top}>{type === 'follow' ? <HomeFollowAvatarRow /> : <HomeBannerSection />}</div>
-      {type === 'latest' && <LatestFeedFeedbackBar />}
+      {type === 'latest' && <LatestFeedFeedback works={list.items} isShown={isShown} onShow={onShow} />}
       <PagedList
         list={list}
         onRefresh={() => feed.refresh()}
@@ -83,7 +83,6 @@ const emptyTexts: Readonly<Record<HomeFeedType, string>> = {
 };
 
 const highlights = () => container.controller(latestFeedHighlightControllerProvider);
-const feedback = () => container.controller(latestFeedFeedbackControllerProvider);
 
 const keyOf = ({ id }: WorkViewModel) => id;
 
@@ -91,23 +90,14 @@ function trackLatest(kind: 'pull' | 'load_more', isSuccess: boolean): void {
   TrackingService.track('latest_refresh', { refresh_type: kind, result: isSuccess ? 'success' : 'fail' });
 }
 
-/** Goes to the top where the person wants the newest. */
-function GoesToTop({
-  type,
-  isShown,
-  onRefresh,
-}: FeedPageProps & { readonly onRefresh: () => Promise<void> }) {
+/** The home tab, tapped once more, brings the newest. */
+function GoesToTop({ onRefresh }: { readonly onRefresh: () => Promise<void> }) {
   const scroller = useScroller();
   const refresh = useEffectEvent(() => {
-    if (!isShown) return;
     scroller?.scrollTo({ top: 0, behavior: 'smooth' });
     void onRefresh();
   });
   useEffect(() => AppEventBus.listen(homeTabTapped, () => refresh()), []);
-  useEffect(() => {
-    if (type !== 'latest') return undefined;
-    return AppEventBus.listen(latestFeedRequested, () => scroller?.scrollTo({ top: 0, behavior: 'instant' }));
-  }, [type, scroller]);
   return null;
 }
 

@@ -9,22 +9,15 @@ import {
 } from 'react';
 import { MdSearch } from 'react-icons/md';
 import { requireLogin } from '../../account/guards.ts';
-import {
-  authControllerProvider,
-  currentUserIdProvider,
-  isLoggedIn,
-} from '../../account/session/authController.ts';
+import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
 import followTip from '../../assets/follow-tip.svg';
-import { latestFeedRequested } from '../../community/works/publishing.ts';
 import { TrackingService } from '../../core/analytics.ts';
-import { AppEventBus } from '../../core/events.ts';
 import { openLocation } from '../../core/navigation.ts';
-import { container } from '../../core/state.ts';
-import { useSelected, useValue } from '../../ui/hooks.ts';
+import { useSelected } from '../../ui/hooks.ts';
+import { useShowBottomBar } from '../../ui/motion.tsx';
 import { FeedPage } from './FeedPage.tsx';
 import styles from './HomePage.module.css';
 import type { HomeFeedType } from './homeFeeds.ts';
-import { latestFeedFeedbackControllerProvider } from './publishFeedback.tsx';
 
 const tabs: readonly { readonly type: HomeFeedType; readonly label: string }[] = [
   { type: 'latest', label: '最新' },
@@ -49,7 +42,6 @@ export function HomePage() {
 /** Three feeds, side by side. */
 function HomeFeeds() {
   const isMember = useSelected(authControllerProvider, isLoggedIn);
-  const userId = useValue(currentUserIdProvider);
   const [selected, setSelected] = useState<HomeFeedType>('latest');
   const [opened, setOpened] = useState<readonly HomeFeedType[]>([selected]);
   if (!opened.includes(selected)) setOpened([...opened, selected]);
@@ -58,11 +50,11 @@ function HomeFeeds() {
   /** A tapped tab counts at once, whatever the feeds pass on their way to it. */
   const target = useRef<HomeFeedType>(undefined);
 
-  const select = (type: HomeFeedType) => {
+  const select = (type: HomeFeedType, behavior: ScrollBehavior = 'smooth') => {
     const { clientWidth, scrollLeft } = track.current!;
     const left = indexOf(type) * clientWidth;
     target.current = left === scrollLeft ? undefined : type;
-    track.current!.scrollTo({ left, behavior: 'smooth' });
+    track.current!.scrollTo({ left, behavior });
     setSelected(type);
   };
   const tap = async (type: HomeFeedType) => {
@@ -84,11 +76,8 @@ function HomeFeeds() {
     track.current!.scrollTo({ left: indexOf(selected) * track.current!.clientWidth, behavior: 'instant' });
   });
   useEffect(() => place(), [isMember]);
-  useEffect(() => {
-    container.controller(latestFeedFeedbackControllerProvider).setLatestFeedActive(selected === 'latest');
-  }, [selected, userId]);
-  const showLatest = useEffectEvent(() => select('latest'));
-  useEffect(() => AppEventBus.listen(latestFeedRequested, () => showLatest()), []);
+  const showBar = useShowBottomBar();
+  useEffect(() => showBar(), [selected, showBar]);
 
   return (
     <>
@@ -108,7 +97,9 @@ function HomeFeeds() {
             inert={type !== selected}
             onScrollCapture={(event) => header.follow(type, event)}
           >
-            {opened.includes(type) && <FeedPage type={type} isShown={type === selected} />}
+            {opened.includes(type) && (
+              <FeedPage type={type} isShown={type === selected} onShow={() => select(type, 'instant')} />
+            )}
           </section>
         ))}
       </div>

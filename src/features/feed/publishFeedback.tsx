@@ -1,9 +1,10 @@
-import type { ReactNode } from 'react';
+import { useEffect, useEffectEvent, type ReactNode } from 'react';
 import { MdCheckCircle, MdErrorOutline } from 'react-icons/md';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import qqIcon from '../../assets/provider-qq.svg';
 import wechatIcon from '../../assets/provider-wechat.svg';
 import {
+  latestFeedRequested,
   publishTaskManagerProvider,
   workPublished,
   workSyncRequested,
@@ -18,6 +19,7 @@ import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useValue } from '../../ui/hooks.ts';
+import { useScroller } from '../../ui/ScrollArea.tsx';
 import { homeFeedControllerProvider } from './homeFeeds.ts';
 import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts';
 import styles from './publishFeedback.module.css';
@@ -131,9 +133,26 @@ export const latestFeedFeedbackControllerProvider = controllerProvider(
   () => new LatestFeedFeedbackController(),
 );
 
-/** Stands above the latest feed while there is something to say. */
-export function LatestFeedFeedbackBar() {
+const feedback = () => container.controller(latestFeedFeedbackControllerProvider);
+
+interface LatestFeedFeedbackProps {
+  readonly works: readonly WorkViewModel[];
+  readonly isShown: boolean;
+  readonly onShow: () => void;
+}
+
+/** Stands above the latest feed while there is something to say, and has it shown when a post is handed in. */
+export function LatestFeedFeedback({ works, isShown, onShow }: LatestFeedFeedbackProps) {
   const { isWaiting, shareCard } = useValue(latestFeedFeedbackControllerProvider);
+  const userId = useValue(currentUserIdProvider);
+  const scroller = useScroller();
+  useEffect(() => feedback().setLatestFeedActive(isShown), [isShown, userId]);
+  useEffect(() => feedback().onLatestFeedRefreshed(works), [works]);
+  const show = useEffectEvent(() => {
+    scroller?.scrollTo({ top: 0, behavior: 'instant' });
+    onShow();
+  });
+  useEffect(() => AppEventBus.listen(latestFeedRequested, () => show()), []);
   const task = useValue(publishTaskManagerProvider);
   if (shareCard) {
     return (
