@@ -33,6 +33,12 @@ export interface PublishTask {
 /** So many pictures are sent at the same time. */
 const lanes = 3;
 
+/** What the person reads of it. */
+export function publishStatusText({ status, uploadedCount, imageCount }: PublishTask): string {
+  if (status === 'uploading') return `作品发布中（${uploadedCount}/${imageCount}），请不要离开Zenvo`;
+  return { publishing: '正在提交作品...', success: '发布成功', failed: '发布失败' }[status];
+}
+
 /** For how long a success is shown, in milliseconds. */
 const successTime = 3000;
 

@@ -5,6 +5,7 @@ import qqIcon from '../../assets/provider-qq.svg';
 import wechatIcon from '../../assets/provider-wechat.svg';
 import {
   latestFeedRequested,
+  publishStatusText,
   publishTaskManagerProvider,
   workPublished,
   workSyncRequested,
@@ -179,7 +180,7 @@ function Bar({ cover, children }: { readonly cover: string | undefined; readonly
 }
 
 function TaskStatus({ task }: { readonly task: PublishTask }) {
-  const { status, progress, uploadedCount, imageCount } = task;
+  const { status, progress } = task;
   if (status === 'failed') {
     return (
       <>
@@ -200,9 +201,7 @@ function TaskStatus({ task }: { readonly task: PublishTask }) {
   const isUploading = status === 'uploading';
   return (
     <div className={styles.texts}>
-      <strong className={styles.title}>
-        {isUploading ? `作品发布中（${uploadedCount}/${imageCount}），请不要离开Zenvo` : '正在提交作品...'}
-      </strong>
+      <strong className={styles.title}>{publishStatusText(task)}</strong>
       <Progress value={isUploading ? progress : undefined} />
     </div>
   );

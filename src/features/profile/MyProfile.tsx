@@ -16,6 +16,7 @@ import {
 } from '../../community/roles/roleLists.ts';
 import { LikedRoles, MyRoles, RoleLibrary } from '../../community/roles/RolesTab.tsx';
 import { askToDeleteWork } from '../../community/works/deleteWork.ts';
+import { PublishProgressCard } from '../../community/works/PublishProgressCard.tsx';
 import { reviewStatusOf, reportItem, WorkCard } from '../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
 import { formatCompactCount } from '../../core/format.ts';
@@ -28,6 +29,7 @@ import { EmptyView } from '../../ui/PagedList.tsx';
 import { useIsCovered, usePageLocation } from '../../ui/PageStackView.tsx';
 import { submit, dataOf } from '../../ui/submit.ts';
 import { SkewTabBar } from '../../ui/TabBar.tsx';
+import { DraftsTab, mineDraftsControllerProvider } from './DraftsTab.tsx';
 import { showLikesSummary } from './likesSummary.tsx';
 import styles from './MyProfile.module.css';
 import {
@@ -69,7 +71,12 @@ export function MyProfile({ onMenu }: MyProfileProps) {
           </button>
         )
       }
-      header={<OwnHeader user={user} />}
+      header={
+        <>
+          <OwnHeader user={user} />
+          <PublishProgressCard />
+        </>
+      }
       tabs={tabs.map(({ label, parts }, index) => ({
         label,
         content: (
@@ -115,6 +122,16 @@ const tabsFor = (publish: () => unknown): readonly { label: string; parts: reado
             {drawOwn}
           </WorksTab>
         ),
+      },
+    ],
+  },
+  {
+    label: '草稿',
+    parts: [
+      {
+        label: '作品',
+        refresh: () => container.controller(mineDraftsControllerProvider).refresh(),
+        content: <DraftsTab onPublish={publish} />,
       },
     ],
   },

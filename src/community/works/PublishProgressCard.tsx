@@ -1,0 +1,55 @@
+import { MdCheckCircle, MdClose, MdErrorOutline } from 'react-icons/md';
+import { container } from '../../core/state.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { useValue } from '../../ui/hooks.ts';
+import { LoadingSpinner } from '../../ui/motion.tsx';
+import { showOverlayNotice, showUserFacingError } from '../../ui/notices.tsx';
+import { publishStatusText, publishTaskManagerProvider } from './publishing.ts';
+import styles from './PublishProgressCard.module.css';
+
+const manager = () => container.controller(publishTaskManagerProvider);
+
+/** How far the post is that the person has just published; nothing where there is none. */
+export function PublishProgressCard() {
+  const task = useValue(publishTaskManagerProvider);
+  if (!task) return null;
+  const { status, progress, errorMessage } = task;
+  const isRunning = status === 'uploading' || status === 'publishing';
+  const close = async () => {
+    try {
+      await manager().dismiss();
+      if (status === 'failed') showOverlayNotice('已存入草稿箱');
+    } catch (error) {
+      showUserFacingError(error);
+    }
+  };
+  return (
+    <section className={styles.card} role="status" data-status={status}>
+      <header>
+        {isRunning && <LoadingSpinner size={18} label="作品发布中" />}
+        {status === 'success' && <MdCheckCircle />}
+        {status === 'failed' && <MdErrorOutline />}
+        <strong>{publishStatusText(task)}</strong>
+        {!isRunning && (
+          <button aria-label="关闭" onClick={() => void close()}>
+            <MdClose />
+          </button>
+        )}
+      </header>
+      {isRunning && (
+        <footer>
+          <progress value={status === 'uploading' ? progress : undefined} />
+          {status === 'uploading' && `${Math.floor(progress * 100)}%`}
+        </footer>
+      )}
+      {status === 'failed' && (
+        <footer>
+          <p>{errorMessage || '未知错误'}</p>
+          <AppButton width={64} height={30} fontSize={13} onTap={() => manager().retry()}>
+            重试
+          </AppButton>
+        </footer>
+      )}
+    </section>
+  );
+}
