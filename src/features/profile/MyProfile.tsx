@@ -126,7 +126,7 @@ const tabsFor = (publish: () => unknown): readonly { label: string; parts: reado
     ],
   },
   {
-    label: '草稿',
+    label: '草稿箱',
     parts: [
       {
         label: '作品',
