@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { dragFrame, frameAround, handleAt, matrixOf, rotateHandleOf, type Frame } from './frame.ts';
+import {
+  dragFrame,
+  frameAround,
+  hitTestHandle,
+  matrixOf,
+  rotateHandlePosition,
+  type Frame,
+} from './frame.ts';
 
 const bounds = { left: 100, top: 100, width: 200, height: 100 };
 const frame = frameAround(bounds);
@@ -13,13 +20,13 @@ test.each([
   ['the handle above', point(200, 60), 'rotate', 0],
   ['the inside', point(200, 150), 'move', 0],
 ])('a finger near %s has hold of it', (_, at, kind, index) => {
-  expect(handleAt(frame, at)).toEqual({ kind, index });
+  expect(hitTestHandle(frame, at)).toEqual({ kind, index });
 });
 
 test('a finger outside has hold of nothing, and a frame smaller than a finger can still be moved', () => {
-  expect(handleAt(frame, point(400, 300))).toBeUndefined();
+  expect(hitTestHandle(frame, point(400, 300))).toBeUndefined();
   const small = frameAround({ left: 0, top: 0, width: 12, height: 12 });
-  expect(handleAt(small, point(7, 7))).toMatchObject({ kind: 'move' });
+  expect(hitTestHandle(small, point(7, 7))).toMatchObject({ kind: 'move' });
 });
 
 test('a frame that was turned is pulled along its own axes, and its handle turns with it', () => {
@@ -29,7 +36,7 @@ test('a frame that was turned is pulled along its own axes, and its handle turns
     [150, 250],
     [150, 50],
   ]);
-  expect(rotateHandleOf(turned)).toMatchObject({ x: 278 });
+  expect(rotateHandlePosition(turned)).toMatchObject({ x: 278 });
   const pulled = dragFrame(turned, { kind: 'edge', index: 1 }, point(200, 250), point(260, 300), 1);
   expect(rounded(pulled)[1]).toEqual([250, 300]);
 });

@@ -29,12 +29,12 @@ export function frameAround({ left, top, width, height }: Rect): Frame {
   ];
 }
 
-const centreOf = (frame: Frame): Point => middle(frame[0], frame[2]);
+const quadCentroid = (frame: Frame): Point => middle(frame[0], frame[2]);
 
 export const edgesOf = (frame: Frame): readonly Point[] =>
   frame.map((corner, i) => middle(corner, frame[(i + 1) % 4]!));
 
-export function rotateHandleOf([a, b]: Frame): Point {
+export function rotateHandlePosition([a, b]: Frame): Point {
   const { x, y } = middle(a, b);
   const length = distance(a, b);
   if (length < 0.001) return { x, y: y - rotateDistance };
@@ -42,13 +42,13 @@ export function rotateHandleOf([a, b]: Frame): Point {
 }
 
 /** On the screen. A frame smaller than a finger can still be moved: its middle comes before its handles. */
-export function handleAt(frame: Frame, at: Point): Handle | undefined {
+export function hitTestHandle(frame: Frame, at: Point): Handle | undefined {
   const width = distance(frame[0], frame[1]);
   const height = distance(frame[0], frame[3]);
   const isSmall = Math.min(width, height) < 2 * reach;
-  if (isSmall && distance(at, centreOf(frame)) < Math.max(8, Math.min(width, height) / 3))
+  if (isSmall && distance(at, quadCentroid(frame)) < Math.max(8, Math.min(width, height) / 3))
     return { kind: 'move', index: 0 };
-  if (distance(at, rotateHandleOf(frame)) <= (isSmall ? reach : rotateReach))
+  if (distance(at, rotateHandlePosition(frame)) <= (isSmall ? reach : rotateReach))
     return { kind: 'rotate', index: 0 };
   const nearest = (places: readonly Point[]) => {
     const distances = places.map((place) => distance(at, place));
@@ -79,7 +79,7 @@ export function dragFrame(
 ): Frame {
   if (kind === 'move') return map(frame, ({ x, y }) => ({ x: x + to.x - from.x, y: y + to.y - from.y }));
   if (kind === 'rotate') {
-    const centre = centreOf(frame);
+    const centre = quadCentroid(frame);
     const angleOf = ({ x, y }: Point) => Math.atan2(y - centre.y, x - centre.x);
     const angle = angleOf(to) - angleOf(from);
     const [cos, sin] = [Math.cos(angle), Math.sin(angle)];

@@ -6,8 +6,8 @@ import type { Combination, Point } from '../engine.ts';
 import { onlyNewest } from '../onlyNewest.ts';
 import { perDrawing } from '../tool.ts';
 
-export type SelectionKind = 'magic' | 'lasso' | 'oval' | 'rectangle';
-export type CombineMode = Exclude<Combination, 'replace'>;
+export type SelectionToolKind = 'magic' | 'lasso' | 'oval' | 'rectangle';
+export type SelectionCombineMode = Exclude<Combination, 'replace'>;
 
 /** How the edge is being changed, until that is accepted or taken back. */
 export type Adjustment =
@@ -15,8 +15,8 @@ export type Adjustment =
   | { readonly kind: 'feather'; readonly pixels: number };
 
 interface SelectionState {
-  readonly kind: SelectionKind;
-  readonly mode: CombineMode;
+  readonly kind: SelectionToolKind;
+  readonly mode: SelectionCombineMode;
   readonly hasSelection: boolean;
   readonly adjustment: Adjustment | undefined;
 }
@@ -25,7 +25,7 @@ interface SelectionState {
 const magicTolerance = 32;
 
 /** What the selection tool is set to, and what it does. What is selected only the engine knows. */
-class SelectionController extends Controller<SelectionState> {
+class CanvasSelectionSession extends Controller<SelectionState> {
   readonly #drawing: Drawing;
   /** The next adjustment starts from the last values. */
   #lastExtension: Adjustment = { kind: 'extend', pixels: 0, isRound: false };
@@ -57,7 +57,7 @@ class SelectionController extends Controller<SelectionState> {
     });
   }
 
-  chooseKind(kind: SelectionKind): void {
+  chooseKind(kind: SelectionToolKind): void {
     if (kind === this.state.kind) return;
     this.state = { ...this.state, kind };
     this.#report();
@@ -68,7 +68,7 @@ class SelectionController extends Controller<SelectionState> {
     this.#drawing.app.ask('trackEvent', { eventName: 'canvas_tool_use', properties }).catch(() => undefined);
   }
 
-  chooseMode(mode: CombineMode): void {
+  chooseMode(mode: SelectionCombineMode): void {
     this.state = { ...this.state, mode };
   }
 
@@ -157,7 +157,7 @@ class SelectionController extends Controller<SelectionState> {
 
   #try(work: Promise<unknown>): void {
     work.catch((error: unknown) => {
-      AppLogger.error('[画布][SelectionController] 选区操作失败', error);
+      AppLogger.error('[画布][CanvasSelectionSession] 选区操作失败', error);
       showOverlayToast('操作未完成，请重试');
     });
   }
@@ -166,5 +166,5 @@ class SelectionController extends Controller<SelectionState> {
 const roundPoint = ({ x, y }: Point): Point => ({ x: Math.round(x), y: Math.round(y) });
 
 export const selectionOf = perDrawing((drawing) =>
-  controllerProvider('drawingSelection', () => new SelectionController(drawing), { lifetime: 'watched' }),
+  controllerProvider('drawingSelection', () => new CanvasSelectionSession(drawing), { lifetime: 'watched' }),
 );

@@ -18,11 +18,16 @@ import type { Point } from '../engine.ts';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { ToolGround } from '../ToolGround.tsx';
-import { selectionOf, type Adjustment, type CombineMode, type SelectionKind } from './selection.ts';
+import {
+  selectionOf,
+  type Adjustment,
+  type SelectionCombineMode,
+  type SelectionToolKind,
+} from './selection.ts';
 import styles from './SelectionTool.module.css';
 
 /** Chooses the part of the picture that strokes, fills and transforms are kept to. */
-export const selectionTool: DeskTool = { name: 'selection', Button, Panel, Overlay };
+export const selectionTool: DeskTool = { name: 'selection', Button, Panel: LassoPanel, Overlay };
 
 function Button() {
   const drawing = useDrawing();
@@ -50,20 +55,20 @@ function Button() {
   );
 }
 
-const kinds: readonly (readonly [SelectionKind, string, ReactNode])[] = [
+const kinds: readonly (readonly [SelectionToolKind, string, ReactNode])[] = [
   ['magic', '魔棒', <MdAutoFixHigh key="magic" />],
   ['lasso', '套索', <LassoIcon key="lasso" />],
   ['oval', '椭圆', <DashedIcon key="oval" isRound />],
   ['rectangle', '矩形', <DashedIcon key="rectangle" />],
 ];
 
-const modes: readonly (readonly [CombineMode, string, ReactNode])[] = [
+const modes: readonly (readonly [SelectionCombineMode, string, ReactNode])[] = [
   ['add', '添加', <MdAddCircleOutline key="add" />],
   ['subtract', '移除', <MdRemoveCircleOutline key="subtract" />],
   ['invert', '反选', <MdFlip key="invert" />],
 ];
 
-function Panel(frame: PanelFrame) {
+function LassoPanel(frame: PanelFrame) {
   const drawing = useDrawing();
   const { kind, mode, hasSelection, adjustment } = useValue(selectionOf(drawing));
   const selection = container.controller(selectionOf(drawing));
@@ -223,7 +228,7 @@ function Ground() {
   );
 }
 
-function pathOf(kind: SelectionKind, points: readonly Point[], first: Point, last: Point): string {
+function pathOf(kind: SelectionToolKind, points: readonly Point[], first: Point, last: Point): string {
   if (kind === 'lasso') return `M${points.map(({ x, y }) => `${x} ${y}`).join('L')}Z`;
   if (kind === 'rectangle') return `M${first.x} ${first.y}H${last.x}V${last.y}H${first.x}Z`;
   const [width, height] = [Math.abs(last.x - first.x), Math.abs(last.y - first.y)];

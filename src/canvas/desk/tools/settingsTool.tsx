@@ -8,9 +8,14 @@ import { useDrawing, useSettings, type DeskTool, type PanelFrame, type SettingsE
 import styles from './SettingsTool.module.css';
 
 /** Lists what the tools have to be set and done for the whole canvas. */
-export const settingsTool: DeskTool = { name: 'settings', Button, isApart: true, Panel };
+export const settingsTool: DeskTool = {
+  name: 'settings',
+  Button: CanvasSettingsButton,
+  isApart: true,
+  Panel: CanvasSettingsPanel,
+};
 
-function Button() {
+function CanvasSettingsButton() {
   const { hands } = useDrawing();
   const isOpen = useValue(hands).panels.open.includes('settings');
   return (
@@ -22,7 +27,7 @@ function Button() {
 
 const groups = ['设置', '导出'] as const;
 
-function Panel(frame: PanelFrame) {
+function CanvasSettingsPanel(frame: PanelFrame) {
   const drawing = useDrawing();
   const settings = useSettings();
   return (

@@ -20,7 +20,7 @@ const reasons: Readonly<Record<string, string>> = {
 };
 
 /** Moves what a layer holds, or what is selected of it. The engine says when it begins and when something ends it. */
-class TransformController extends Controller<Transform | undefined> {
+class CanvasWarp extends Controller<Transform | undefined> {
   readonly #drawing: Drawing;
 
   constructor(drawing: Drawing) {
@@ -61,7 +61,7 @@ class TransformController extends Controller<Transform | undefined> {
       showOverlayToast('图层上还没有内容');
     } catch (error) {
       const reason = error instanceof HostError ? reasons[error.code] : undefined;
-      if (!reason) AppLogger.error('[画布变换][TransformController.begin] 变换工具准备失败', error);
+      if (!reason) AppLogger.error('[画布变换][CanvasWarp.begin] 变换工具准备失败', error);
       showOverlayToast(reason ?? '变换未能开始，请重试');
     }
     hand.putAway('transform');
@@ -97,5 +97,5 @@ class TransformController extends Controller<Transform | undefined> {
 }
 
 export const transformOf = perDrawing((drawing) =>
-  controllerProvider('drawingTransform', () => new TransformController(drawing), { lifetime: 'watched' }),
+  controllerProvider('drawingTransform', () => new CanvasWarp(drawing), { lifetime: 'watched' }),
 );

@@ -7,7 +7,15 @@ import type { Point } from '../engine.ts';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool } from '../tool.ts';
 import { ToolGround } from '../ToolGround.tsx';
-import { dragFrame, edgesOf, handleAt, map, rotateHandleOf, type Frame, type Handle } from './frame.ts';
+import {
+  dragFrame,
+  edgesOf,
+  hitTestHandle,
+  map,
+  rotateHandlePosition,
+  type Frame,
+  type Handle,
+} from './frame.ts';
 import { transformOf } from './transform.ts';
 import styles from './TransformTool.module.css';
 
@@ -37,7 +45,7 @@ function Overlay() {
   const { tool } = useValue(drawing.hands);
   const transform = useValue(transformOf(drawing));
   if (tool === 'pickLayer') return <LayerPick />;
-  return tool === 'transform' && transform && <FrameGround frame={transform.frame} />;
+  return tool === 'transform' && transform && <WarpFrameOverlay frame={transform.frame} />;
 }
 
 function LayerPick() {
@@ -67,7 +75,7 @@ function LayerPick() {
 /** The least size of a frame, in logical pixels. */
 const leastSize = 8;
 
-function FrameGround({ frame }: { readonly frame: Frame }) {
+function WarpFrameOverlay({ frame }: { readonly frame: Frame }) {
   const drawing = useDrawing();
   const viewport = useValue(drawing.viewport);
   const transform = container.controller(transformOf(drawing));
@@ -79,7 +87,7 @@ function FrameGround({ frame }: { readonly frame: Frame }) {
   useShortcuts({ enter: accept, escape: cancel });
   if (!viewport) return null;
   const shown = map(frame, (point) => viewport.toScreen(point));
-  const turn = rotateHandleOf(shown);
+  const turn = rotateHandlePosition(shown);
   const [start, end] = shown;
   const corners = shown.map(({ x, y }) => `${x},${y}`).join(' ');
   return (
@@ -87,7 +95,7 @@ function FrameGround({ frame }: { readonly frame: Frame }) {
       <ToolGround
         cursor={cursor}
         onPress={(at) => {
-          const handle = handleAt(shown, at);
+          const handle = hitTestHandle(shown, at);
           grip.current = handle && { handle, from: viewport.toDocument(at), frame };
           return handle !== undefined;
         }}
@@ -99,7 +107,7 @@ function FrameGround({ frame }: { readonly frame: Frame }) {
         onRelease={() => (grip.current = undefined)}
         // Only this drag was not meant; what was done before stays.
         onCancel={() => grip.current && transform.moveTo(grip.current.frame)}
-        onHover={(at) => setCursor(cursorOf(handleAt(shown, at)))}
+        onHover={(at) => setCursor(cursorOf(hitTestHandle(shown, at)))}
       >
         <svg className={styles.frame}>
           <polygon points={corners} />
