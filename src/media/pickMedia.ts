@@ -11,7 +11,7 @@ import { pickFromStudio } from './studioPicks.ts';
 
 let pickedFiles: Promise<{ readonly path: string }> | undefined;
 
-/** Where chosen and cropped files of this tab lie. */
+/** Where files lie that come into the app or leave it, as long as this tab. */
 export async function folderOfPicked(): Promise<string> {
   pickedFiles ??= openTemporaryFolder();
   return (await pickedFiles).path;

@@ -1,10 +1,11 @@
 import { authControllerProvider } from '../../account/session/authController.ts';
 import type { DrawingPageRequests, ExportFormat, ExportMarks } from '../../core/drawingPage.ts';
-import { joinPath, openTemporaryFolder, readFile, removeFile, writeFile } from '../../core/files.ts';
+import { joinPath, readFile, removeFile, writeFile } from '../../core/files.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
 import { drawShareMarks, type ShareMarks } from '../../media/marks.ts';
 import { imageExtensionOf } from '../../media/pictureBytes.ts';
+import { folderOfPicked } from '../../media/pickMedia.ts';
 import { embedAigc, queryAigcInfo } from './aigcLabel.ts';
 import { fileProblemOf } from './importProblems.ts';
 
@@ -22,19 +23,17 @@ export const exportRequests: Pick<DrawingPageRequests, 'exportCanvasToAlbum'> = 
     const source = await readFile(imagePath);
     if (!source) return { ok: false, error: '导出源图不存在' };
     if (source.size === 0) return { ok: false, error: '未获取到画布图像' };
-    const folder = await openTemporaryFolder();
     try {
       let picture: Blob = await composeExportWatermarks(source, format, marks);
       // Also where the person doesn't want to see the mark.
       const aigc = marks.hasAiContent ? await queryAigcInfo(canvasId, format) : undefined;
       if (aigc) picture = new Blob([embedAigc(new Uint8Array(await picture.arrayBuffer()), aigc)]);
-      const outputPath = joinPath(folder.path, `nc_export_out_${Date.now()}.${extension}`);
+      const outputPath = joinPath(await folderOfPicked(), `nc_export_out_${Date.now()}.${extension}`);
       await writeFile(outputPath, picture);
       removeFile(imagePath).catch(() => undefined);
       return { ok: true, outputPath, message: `导出${label}成功，已保存到相册` };
     } catch (error) {
       logTaggedError('原生设置业务桥', 'exportCanvasToAlbum', `导出失败 format=${label}`, error);
-      await folder.release();
       return { ok: false, error: fileProblemOf(error) ?? `导出${label}失败` };
     }
   },

@@ -6,7 +6,6 @@ import {
   folders,
   isPlainName,
   joinPath,
-  openTemporaryFolder,
   readBytes,
   readFile,
   removeFile,
@@ -16,6 +15,7 @@ import { FileProblem } from '../../core/fileProblem.ts';
 import type { JsonMap } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { runTask } from '../../core/task.ts';
+import { folderOfPicked } from '../../media/pickMedia.ts';
 import { checkpointSlotPath, findLayerPng, imageFolderOf, readFiles } from '../layers/layerImages.ts';
 import { LayerInfo, newLayerId } from '../layers/layerRecord.ts';
 import { loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
@@ -83,18 +83,12 @@ export const projectRequests: ProjectRequests = {
 async function buildProjectFile(canvasId: string): Promise<string> {
   const canvas = await CanvasStorage.findCanvasById(canvasId);
   if (!canvas) throw new Error('作品不存在，无法导出工程文件');
-  const folder = await openTemporaryFolder();
-  const path = joinPath(folder.path, `${exportFileName(canvas.name)}.zenva`);
-  try {
-    // Nobody saves while the pictures are read: they belong to these records.
-    await readFiles(canvasId, async () =>
-      inArchive({ action: 'pack', path, entries: await entriesOf(canvas) }),
-    );
-    return path;
-  } catch (error) {
-    await folder.release();
-    throw error;
-  }
+  const path = joinPath(await folderOfPicked(), `${exportFileName(canvas.name)}.zenva`);
+  // Nobody saves while the pictures are read: they belong to these records.
+  await readFiles(canvasId, async () =>
+    inArchive({ action: 'pack', path, entries: await entriesOf(canvas) }),
+  );
+  return path;
 }
 
 async function entriesOf(canvas: CanvasDocumentMeta): Promise<readonly ArchiveEntry[]> {

@@ -1,9 +1,10 @@
 import type { DrawingPageRequests, ExportMarks } from '../../../core/drawingPage.ts';
-import { joinPath, openTemporaryFolder, readFile } from '../../../core/files.ts';
+import { joinPath, readFile } from '../../../core/files.ts';
 import { HostError } from '../../../core/host.ts';
 import { AppLogger, logTaggedError } from '../../../core/log.ts';
 import type { Rect } from '../../../core/pixels/geometry.ts';
 import { drawShareMarks } from '../../../media/marks.ts';
+import { folderOfPicked } from '../../../media/pickMedia.ts';
 import { filmSize, TimelapseVideoEncoder } from '../../../media/timelapse.ts';
 import { showLoading } from '../../../ui/loading.tsx';
 import { marksOf } from '../exportImage.ts';
@@ -44,7 +45,6 @@ export const filmRequests: Pick<DrawingPageRequests, 'exportPlaybackToAlbum'> = 
 let isExporting = false;
 
 async function exportFilm(root: string, count: number, marks: ExportMarks) {
-  const folder = await openTemporaryFolder();
   const painter = new FramePainter(marks);
   let session: number | undefined;
   let frameCount = 0;
@@ -52,7 +52,9 @@ async function exportFilm(root: string, count: number, marks: ExportMarks) {
   try {
     const events = (await loadAiTimeline(root)).filter(({ picture }) => picture !== undefined);
     await painter.prepare();
-    session = await TimelapseVideoEncoder.start(joinPath(folder.path, `playback_${Date.now()}.mp4`));
+    session = await TimelapseVideoEncoder.start(
+      joinPath(await folderOfPicked(), `playback_${Date.now()}.mp4`),
+    );
     const append = async (frame: ImageBitmap, aiPicture: string | undefined) => {
       await TimelapseVideoEncoder.appendRgbaFrame(await painter.paint(frame, aiPicture), session!);
       frameCount += 1;
@@ -78,14 +80,12 @@ async function exportFilm(root: string, count: number, marks: ExportMarks) {
     if (frameCount > 0) return { videoPath: await TimelapseVideoEncoder.finish(session), frameCount };
   } catch (error) {
     if (session !== undefined) await TimelapseVideoEncoder.cancel(session);
-    await folder.release();
     throw error;
   } finally {
     painter.close();
     endProgress?.();
   }
   await TimelapseVideoEncoder.cancel(session);
-  await folder.release();
   return { videoPath: '', frameCount };
 }
 
