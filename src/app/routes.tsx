@@ -8,6 +8,7 @@ import { feedRoutes } from '../features/feed/routes.tsx';
 import { messageRoutes } from '../features/messages/routes.tsx';
 import { profileRoutes } from '../features/profile/routes.tsx';
 import { publishRoutes } from '../features/publish/routes.tsx';
+import { roleRoutes } from '../features/role/routes.tsx';
 import { settingsRoutes } from '../features/settings/routes.tsx';
 import { workRoutes } from '../features/work/routes.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
@@ -51,7 +52,6 @@ const comingRoutes: readonly Route[] = [
   route('/role/three-view-generate', coming('生成三视图'), {
     read: (given) => ({ roleName: given.optionalText('role-name') ?? '', references: given.extra }),
   }),
-  route('/role/:id', coming('角色详情'), { guests: true, read: (given) => ({ id: given.text('id') }) }),
   route('/role/:id/edit', coming('编辑角色'), { read: (given) => ({ id: given.text('id') }) }),
   route('/canvas/:canvasId', coming('画布'), {
     read: (given) => ({ canvasId: given.text('canvasId') }),
@@ -82,6 +82,8 @@ const routes: readonly Route[] = [
   ...workRoutes,
   ...canvasRoutes,
   ...comingRoutes,
+  // After "/role/create", which isn't a role's id.
+  ...roleRoutes,
 ];
 
 /** The page at a location, or one that says that nothing can be opened there. */

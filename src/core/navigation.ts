@@ -157,7 +157,8 @@ export const openPublishEditor = (
     options.items,
   );
 
-export const openCustomCanvas = () => openLocation('/publish/custom-canvas');
+/** Creates a canvas of a chosen size; with a role, one that begins with its pictures. */
+export const openCustomCanvas = (role?: unknown) => openLocation('/publish/custom-canvas', role);
 
 export const openRoleCreate = (draftId?: string) =>
   openLocation(routeLocation('/role/create', { 'draft-id': draftId }));

@@ -97,12 +97,15 @@ async function addMarks(picture: Blob, { watermark, isAi = false }: SavedMarks):
   }
 }
 
-async function putImage(picture: Blob): Promise<void> {
+const putImage = async (picture: Blob) => putFile(picture, await imageExtensionOf(picture), 'image');
+
+/** Puts what isn't a file yet into the app's album. */
+export async function putFile(content: Blob, extension: string, kind: 'image' | 'video'): Promise<void> {
   const folder = await openTemporaryFolder();
   try {
-    const path = `${folder.path}/canvas_export_${Date.now()}.${await imageExtensionOf(picture)}`;
-    await writeFile(path, picture);
-    await saveToAppAlbum(path, 'image');
+    const path = `${folder.path}/canvas_export_${Date.now()}.${extension}`;
+    await writeFile(path, content);
+    await saveToAppAlbum(path, kind);
     await removeFile(path);
   } finally {
     await folder.release();

@@ -21,6 +21,8 @@ interface HeaderTabsProps {
   readonly tabs: readonly { readonly label: string; readonly content: ReactNode }[];
   readonly selectedIndex: number;
   readonly onSelect: (index: number) => void;
+  /** Where a tab has several parts: called when a finger has moved sideways, with 1 for what comes next, or -1. */
+  readonly onSwipe?: (direction: 1 | -1) => void;
 }
 
 /** A finger that moves this far sideways, in pixels, goes to the next tab. */
@@ -43,7 +45,17 @@ export function HeaderTabsPage({
   );
 }
 
-function HeaderTabs({ bar, background, header, tabs, selectedIndex, onSelect }: HeaderTabsProps) {
+function HeaderTabs({
+  bar,
+  background,
+  header,
+  tabs,
+  selectedIndex,
+  onSelect,
+  onSwipe = (direction) => {
+    if (tabs[selectedIndex + direction]) onSelect(selectedIndex + direction);
+  },
+}: HeaderTabsProps) {
   const scroller = useScroller();
   const top = useRef<HTMLDivElement>(null);
   const barBox = useRef<HTMLDivElement>(null);
@@ -83,9 +95,7 @@ function HeaderTabs({ bar, background, header, tabs, selectedIndex, onSelect }: 
   });
   useLayoutEffect(() => restorePlace(), [selectedIndex]);
 
-  const swipe = useSwipe((direction) => {
-    if (tabs[selectedIndex + direction]) onSelect(selectedIndex + direction);
-  });
+  const swipe = useSwipe(onSwipe);
   return (
     <>
       <div ref={top} className={styles.top}>

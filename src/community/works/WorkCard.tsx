@@ -63,7 +63,8 @@ interface WorkCardProps {
   /** Its place in the list: covers of unknown size take turns. */
   readonly index: number;
   readonly status?: WorkCardStatus;
-  readonly isPinned?: boolean;
+  /** Says in a word what is special about the work. */
+  readonly badge?: string | undefined;
   readonly isHighlighted?: boolean;
   /** Called before the work is opened. */
   readonly onTap?: () => unknown;
@@ -81,7 +82,7 @@ export function WorkCard({
   work,
   index,
   status = 'published',
-  isPinned = false,
+  badge,
   isHighlighted = false,
   onTap,
   menu = noItems,
@@ -124,7 +125,7 @@ export function WorkCard({
               />
             )}
             {work.isVideo && <MdPlayArrow className={styles.play} aria-label="视频" />}
-            {isPinned && <span className={styles.pinned}>置顶</span>}
+            {badge !== undefined && <span className={styles.badge}>{badge}</span>}
           </div>
           <div className={styles.texts}>
             {title !== '' && <h3 data-clicked={isClicked || undefined}>{title}</h3>}

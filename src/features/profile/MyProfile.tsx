@@ -28,7 +28,7 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import { EmptyView } from '../../ui/PagedList.tsx';
 import { useIsCovered, usePageLocation } from '../../ui/PageStackView.tsx';
 import { submit, dataOf } from '../../ui/submit.ts';
-import { SkewTabBar } from '../../ui/TabBar.tsx';
+import { TabParts } from '../../ui/TabParts.tsx';
 import { DraftsTab, mineDraftsControllerProvider } from './DraftsTab.tsx';
 import { showLikesSummary } from './likesSummary.tsx';
 import styles from './MyProfile.module.css';
@@ -191,37 +191,6 @@ const tabsFor = (publish: () => unknown): readonly { label: string; parts: reado
   },
 ];
 
-interface TabPartsProps {
-  readonly parts: readonly TabPart[];
-  readonly selectedIndex: number;
-  readonly onSelect: (index: number) => void;
-}
-
-/** What lies in a tab. Each part is built when it is first opened, and stays then. */
-function TabParts({ parts, selectedIndex, onSelect }: TabPartsProps) {
-  const [visited, setVisited] = useState([selectedIndex]);
-  if (!visited.includes(selectedIndex)) setVisited([...visited, selectedIndex]);
-  return (
-    <>
-      {parts.length > 1 && (
-        <SkewTabBar
-          labels={parts.map(({ label }) => label)}
-          selectedIndex={selectedIndex}
-          onSelect={onSelect}
-        />
-      )}
-      {parts.map(
-        ({ label, content }, index) =>
-          visited.includes(index) && (
-            <div key={label} hidden={index !== selectedIndex}>
-              {content}
-            </div>
-          ),
-      )}
-    </>
-  );
-}
-
 /** Others follow and like meanwhile: whoever looks at their own page sees how often. */
 function useFreshCounts(isTab: boolean): void {
   const isCovered = useIsCovered();
@@ -321,7 +290,7 @@ function OwnCard({ work, index }: { readonly work: WorkViewModel; readonly index
       work={work}
       index={index}
       status={reviewStatusOf(work)}
-      isPinned={work.isPinned}
+      badge={work.isPinned ? '置顶' : undefined}
       onEdit={edit}
       menu={[
         { label: work.isPinned ? '取消置顶' : '置顶', icon: <MdPushPin />, act: () => togglePin(work) },

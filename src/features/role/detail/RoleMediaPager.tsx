@@ -1,0 +1,67 @@
+import { MdPlayArrow } from 'react-icons/md';
+import type { MediaAsset } from '../../../community/roles/roles.ts';
+import { AppCachedImage } from '../../../ui/AppImage.tsx';
+import { useLayout, type Layout } from '../../../ui/theme.ts';
+import styles from './RoleMediaPager.module.css';
+
+interface RoleMediaPagerProps {
+  readonly media: readonly MediaAsset[];
+  readonly onTap: (index: number) => void;
+  readonly onTurn: (index: number) => void;
+}
+
+/** The pictures and films of a role behind its header, side by side. */
+export function RoleMediaPager({ media, onTap, onTurn }: RoleMediaPagerProps) {
+  const layout = useLayout();
+  return (
+    <div className={styles.pager}>
+      <div
+        className={styles.track}
+        onScroll={({ currentTarget: { scrollLeft, clientWidth } }) =>
+          onTurn(Math.round(scrollLeft / Math.max(1, clientWidth)))
+        }
+      >
+        {media.map((item, index) => {
+          const picture = item.type === 'video' ? item.cover : item.source;
+          return (
+            <button
+              key={index}
+              aria-label={item.type === 'video' ? '播放视频' : '查看大图'}
+              onClick={() => onTap(index)}
+            >
+              {picture !== '' && (
+                <>
+                  <span className={styles.blurred}>
+                    <AppCachedImage
+                      url={picture}
+                      decodeWidth={240}
+                      placeholder={null}
+                      errorBackground={null}
+                    />
+                  </span>
+                  <span className={styles.picture}>
+                    <AppCachedImage
+                      url={picture}
+                      decodeWidth={1440}
+                      fit={fitOf(item, layout)}
+                      alignment="50% 30%"
+                      placeholder={null}
+                    />
+                  </span>
+                </>
+              )}
+              {item.type === 'video' && <MdPlayArrow className={styles.play} />}
+            </button>
+          );
+        })}
+      </div>
+    </div>
+  );
+}
+
+/** On a phone a picture is as wide as the screen, unless little would be seen of it. */
+function fitOf({ width, height }: MediaAsset, { isExpanded }: Layout): 'cover' | 'contain' {
+  if (isExpanded) return 'contain';
+  const aspect = width > 0 && height > 0 ? height / width : 1.3;
+  return aspect > 1.85 || aspect < 0.9 ? 'contain' : 'cover';
+}

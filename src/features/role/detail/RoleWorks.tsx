@@ -1,0 +1,70 @@
+import { useCallback } from 'react';
+import { MdDeleteOutline, MdEdit } from 'react-icons/md';
+import type { RoleListItem, RoleWorkScope } from '../../../community/roles/roles.ts';
+import { askToDeleteWork } from '../../../community/works/deleteWork.ts';
+import { reportItem, WorkCard, workCardHeight } from '../../../community/works/WorkCard.tsx';
+import type { WorkViewModel } from '../../../community/works/works.ts';
+import { openPublishEditor } from '../../../core/navigation.ts';
+import { container } from '../../../core/state.ts';
+import { useValue } from '../../../ui/hooks.ts';
+import { EmptyView, PagedList } from '../../../ui/PagedList.tsx';
+import { useLayout } from '../../../ui/theme.ts';
+import { roleWorkControllerProvider } from './roleDetail.ts';
+import { inviteToCocreate } from './sharing.ts';
+
+interface RoleWorksProps {
+  readonly role: RoleListItem;
+  readonly scope: RoleWorkScope;
+}
+
+const keyOf = ({ id }: WorkViewModel) => id;
+
+/** The works that show a role: one's own, or everybody's. */
+export function RoleWorks({ role, scope }: RoleWorksProps) {
+  const layout = useLayout();
+  const provider = roleWorkControllerProvider(role.roleId, scope);
+  const works = container.controller(provider);
+  const { ownerId, cocreateEnabled } = role;
+  const draw = useCallback(
+    (work: WorkViewModel, index: number) => {
+      const label = scope === 'mine' ? '我的' : work.authorId === ownerId ? '创作者' : undefined;
+      return (
+        <WorkCard
+          work={work}
+          index={index}
+          badge={cocreateEnabled ? label : '共创关闭'}
+          menu={scope === 'mine' ? ownItems(work) : [reportItem(work.id)]}
+        />
+      );
+    },
+    [scope, ownerId, cocreateEnabled],
+  );
+  return (
+    <PagedList
+      list={useValue(provider)}
+      onRefresh={() => works.refresh()}
+      onLoadMore={() => works.loadMore()}
+      keyOf={keyOf}
+      heightOf={(work, index) => workCardHeight(layout, work, index)}
+      empty={
+        scope === 'mine' ? (
+          <EmptyView message="还没有我和TA的故事呢~" top="24px" />
+        ) : (
+          <EmptyView
+            message="角色暂无共创内容"
+            actionLabel="去邀请"
+            onAction={() => inviteToCocreate(role)}
+            top="24px"
+          />
+        )
+      }
+    >
+      {draw}
+    </PagedList>
+  );
+}
+
+const ownItems = ({ id }: WorkViewModel) => [
+  { label: '编辑', icon: <MdEdit />, act: () => openPublishEditor({ workId: Number(id) }) },
+  { label: '删除', icon: <MdDeleteOutline />, act: () => askToDeleteWork(Number(id)) },
+];

@@ -1,0 +1,60 @@
+import { requireLogin } from '../../../account/guards.ts';
+import { isUnderReview, isOpenRole, type RoleListItem } from '../../../community/roles/roles.ts';
+import { TrackingService } from '../../../core/analytics.ts';
+import { openCustomCanvas, openLocation } from '../../../core/navigation.ts';
+import { showConfirmDialog } from '../../../ui/dialogs.tsx';
+
+/* Drawing with a role: who may, and what keeps the others from it. */
+
+/** Whether only the library is missing. */
+export const needsLibraryToCocreate = (role: RoleListItem) =>
+  role.relation === 'guest' && isOpenRole(role) && role.cocreateEnabled && !role.canCocreate;
+
+export const isRejectedOwn = ({ canEdit, lifecycle }: RoleListItem) => canEdit && lifecycle === 'rejected';
+
+export function cocreateActionLabel(role: RoleListItem): string {
+  if (role.canCocreate) return '用TA创作';
+  if (isRejectedOwn(role)) return '去编辑角色';
+  if (isUnderReview(role)) return '角色审核中';
+  if (!role.cocreateEnabled) return '共创已关闭';
+  return needsLibraryToCocreate(role) ? '加入角色库后创作' : '暂不支持共创';
+}
+
+/** Starts a picture with the role, or tells why that can't be. */
+export async function startCocreation(role: RoleListItem): Promise<void> {
+  if (!(await requireLogin())) return;
+  if (role.canCocreate) {
+    TrackingService.track('role_cocreate_click', {
+      role_id: role.roleId,
+      from_page: 'role_home',
+      eligibility: 'eligible',
+    });
+    await openCustomCanvas(role);
+  } else if (isRejectedOwn(role)) {
+    const reason = role.rejectedReason?.trim();
+    const goesOn = await showConfirmDialog({
+      title: '角色审核未通过',
+      content: `角色审核未通过${reason ? `：${reason}。` : '，'}请修改相关内容后重新提交审核。`,
+      confirmText: '去编辑',
+      cancelButtonType: 'light',
+    });
+    if (goesOn) await openRoleEdit(role.roleId);
+  } else {
+    const [title, content] = explain(role);
+    await showConfirmDialog({ title, content, confirmText: '我知道了', showCancel: false });
+  }
+}
+
+function explain(role: RoleListItem): readonly [title: string, content: string] {
+  if (isUnderReview(role)) return ['角色正在审核中', '该角色正在审核中，审核通过后即可开启故事共创。'];
+  if (role.isPrivate) return ['暂无法发起共创', '该角色当前为私密状态，仅作者本人可以使用。'];
+  if (!role.cocreateEnabled) {
+    return ['暂无法发起共创', '作者尚未开启此角色的共创权限。你可以将角色加入角色库，关注后续动态。'];
+  }
+  if (needsLibraryToCocreate(role)) {
+    return ['请先加入角色库', '将该角色加入角色库后，即可使用该角色进行创作。'];
+  }
+  return ['暂无法发起共创', '该角色当前状态暂不支持共创，请稍后再试。'];
+}
+
+export const openRoleEdit = (roleId: string) => openLocation(`/role/${encodeURIComponent(roleId)}/edit`);
