@@ -120,6 +120,13 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     return running;
   }
 
+  /** Brings what is new without a sign of it. Whoever has read on keeps their place. */
+  renew(): Promise<PageResult> {
+    const { hasLoadedMore, isLoadingMore, isLoading } = this.state;
+    if (hasLoadedMore || isLoadingMore || isLoading) return Promise.resolve('skipped');
+    return this.refresh({ isSilent: true });
+  }
+
   loadMore(): Promise<PageResult> {
     if (this.#loadMore) return this.#loadMore;
     const running = this.#runLoadMore().finally(() => {

@@ -79,8 +79,7 @@ export function MessagesPage() {
   const showNews = useEffectEvent(() => {
     const isNews = unread > known.current;
     known.current = unread;
-    // Whoever has read on keeps their place.
-    if (isNews && !list.hasLoadedMore && !list.isLoading) void messages.refresh({ isSilent: true });
+    if (isNews) void messages.renew();
   });
   useEffect(() => showNews(), [unread]);
 

@@ -67,9 +67,7 @@ export function NotificationListPage({ kind }: { readonly kind: keyof typeof kin
   const read = useEffectEvent(() => void notifications.markRead());
   useEffect(() => read(), []);
   const readNews = useEffectEvent(async () => {
-    // Whoever has read on keeps their place.
-    if (list.isLoading || list.hasLoadedMore) return;
-    if ((await notifications.refresh({ isSilent: true })) === 'success') await notifications.markRead();
+    if ((await notifications.renew()) === 'success') await notifications.markRead();
   });
   useEffect(() => {
     if (unread > 0 && !isCovered) void readNews();

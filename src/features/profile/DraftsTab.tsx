@@ -28,7 +28,7 @@ class MineDraftsController extends PagedListController<SavedDraft> {
   }
 
   override build(): PagedListState<SavedDraft> {
-    this.ref.onDispose(AppEventBus.listen(postDrafts.changed, () => void this.refresh({ isSilent: true })));
+    this.ref.onDispose(AppEventBus.listen(postDrafts.changed, () => void this.restart()));
     return super.build();
   }
 
@@ -62,25 +62,31 @@ const textsHeight = 62;
 
 export function DraftsTab({ onPublish }: { readonly onPublish: () => unknown }) {
   const layout = useLayout();
+  const list = useValue(mineDraftsControllerProvider);
   const drafts = container.controller(mineDraftsControllerProvider);
   return (
-    <PagedList
-      list={useValue(mineDraftsControllerProvider)}
-      onRefresh={() => drafts.refresh()}
-      onLoadMore={() => drafts.loadMore()}
-      keyOf={keyOf}
-      heightOf={(draft, index) => coverHeightForAspect(layout, coverOf(draft), index) + textsHeight}
-      empty={
-        <EmptyView
-          message="还没有编辑的内容呢，快来分享你的作品吧~"
-          actionLabel="去发布"
-          onAction={onPublish}
-          top="48px"
-        />
-      }
-    >
-      {drawDraft}
-    </PagedList>
+    <>
+      {list.items.length > 0 && (
+        <p className={styles.notice}>草稿仅保存在本设备，卸载应用或更换设备后将无法恢复</p>
+      )}
+      <PagedList
+        list={list}
+        onRefresh={() => drafts.refresh()}
+        onLoadMore={() => drafts.loadMore()}
+        keyOf={keyOf}
+        heightOf={(draft, index) => coverHeightForAspect(layout, coverOf(draft), index) + textsHeight}
+        empty={
+          <EmptyView
+            message="还没有编辑的内容呢，快来分享你的作品吧~"
+            actionLabel="去发布"
+            onAction={onPublish}
+            top="48px"
+          />
+        }
+      >
+        {drawDraft}
+      </PagedList>
+    </>
   );
 }
 

@@ -1,5 +1,5 @@
-import { useEffect, useEffectEvent, useState, type ReactNode } from 'react';
-import { MdDeleteOutline, MdEdit, MdMenu, MdPushPin } from 'react-icons/md';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { MdMenu } from 'react-icons/md';
 import {
   guardRestrictedAccount,
   isBanned,
@@ -10,35 +10,20 @@ import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts'
 import { authControllerProvider } from '../../account/session/authController.ts';
 import { unreadTotal } from '../../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
-import {
-  mineLikedRolesControllerProvider,
-  mineRoleControllerProvider,
-} from '../../community/roles/roleLists.ts';
-import { LikedRoles, MyRoles, RoleLibrary } from '../../community/roles/RolesTab.tsx';
-import { askToDeleteWork } from '../../community/works/deleteWork.ts';
 import { PublishProgressCard } from '../../community/works/PublishProgressCard.tsx';
-import { reviewStatusOf, reportItem, WorkCard } from '../../community/works/WorkCard.tsx';
-import type { WorkViewModel } from '../../community/works/works.ts';
 import { formatCompactCount } from '../../core/format.ts';
 import { openLocation, openPublishEditor, routeLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { emptyUser, type UserEntity } from '../../data/user.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { EmptyView } from '../../ui/PagedList.tsx';
 import { useIsCovered, usePageLocation } from '../../ui/PageStackView.tsx';
-import { submit, dataOf } from '../../ui/submit.ts';
 import { TabParts } from '../../ui/TabParts.tsx';
-import { DraftsTab, mineDraftsControllerProvider } from './DraftsTab.tsx';
 import { showLikesSummary } from './likesSummary.tsx';
 import styles from './MyProfile.module.css';
-import {
-  mineCollectedControllerProvider,
-  mineLikedControllerProvider,
-  minePublishedControllerProvider,
-} from './myWorks.ts';
+import { minePublishedControllerProvider } from './myWorks.ts';
+import { ownTabs, PartView, refreshPart } from './ownTabs.tsx';
 import { ProfileFrame, ProfileIdentity } from './ProfileFrame.tsx';
-import { WorksTab } from './WorksTab.tsx';
 
 const auth = () => container.controller(authControllerProvider);
 
@@ -52,11 +37,11 @@ export function MyProfile({ onMenu }: MyProfileProps) {
   const user = useSelected(authControllerProvider, ({ value }) => value?.user) ?? emptyUser;
   const [selected, setSelected] = useState(0);
   /** The part that is shown of each tab that has several. */
-  const [chosen, setChosen] = useState<readonly number[]>([]);
+  const [chosen, setChosen] = useState<Readonly<Record<number, number>>>({});
   const isTab = onMenu !== undefined;
   useFreshCounts(isTab);
   const publish = () => (isTab ? openLocation('/publish/library-select') : openPublishEditor());
-  const tabs = tabsFor(publish);
+  const tabs = ownTabs(publish);
   const partOf = (index: number) => tabs[index]!.parts[chosen[index] ?? 0]!;
   return (
     <ProfileFrame
@@ -81,115 +66,18 @@ export function MyProfile({ onMenu }: MyProfileProps) {
         label,
         content: (
           <TabParts
-            parts={parts}
+            parts={parts.map((part) => ({ label: part.label, content: <PartView part={part} /> }))}
             selectedIndex={chosen[index] ?? 0}
-            onSelect={(part) => setChosen(Object.assign([...chosen], { [index]: part }))}
+            onSelect={(part) => setChosen({ ...chosen, [index]: part })}
           />
         ),
       }))}
       selectedIndex={selected}
       onSelect={setSelected}
-      onRefresh={() => Promise.all([auth().refreshUserDeduped(), partOf(selected).refresh()])}
+      onRefresh={() => Promise.all([auth().refreshUserDeduped(), refreshPart(partOf(selected))])}
     />
   );
 }
-
-interface TabPart {
-  readonly label: string;
-  readonly content: ReactNode;
-  readonly refresh: () => Promise<unknown>;
-}
-
-const tabsFor = (publish: () => unknown): readonly { label: string; parts: readonly TabPart[] }[] => [
-  {
-    label: '已发布',
-    parts: [
-      {
-        label: '作品',
-        refresh: () => container.controller(minePublishedControllerProvider).refresh(),
-        content: (
-          <WorksTab
-            provider={minePublishedControllerProvider}
-            empty={
-              <EmptyView
-                message="还没有发布过内容呢，快来分享你的作品吧~"
-                actionLabel="去发布"
-                onAction={publish}
-                top="48px"
-              />
-            }
-          >
-            {drawOwn}
-          </WorksTab>
-        ),
-      },
-    ],
-  },
-  {
-    label: '草稿箱',
-    parts: [
-      {
-        label: '作品',
-        refresh: () => container.controller(mineDraftsControllerProvider).refresh(),
-        content: <DraftsTab onPublish={publish} />,
-      },
-    ],
-  },
-  {
-    label: '角色卡',
-    parts: [
-      {
-        label: '我的',
-        refresh: () => container.controller(mineRoleControllerProvider('mine')).refresh(),
-        content: <MyRoles />,
-      },
-      {
-        label: '角色库',
-        refresh: () => container.controller(mineRoleControllerProvider('library')).refresh(),
-        content: <RoleLibrary />,
-      },
-    ],
-  },
-  {
-    label: '赞过',
-    parts: [
-      {
-        label: '作品',
-        refresh: () => container.controller(mineLikedControllerProvider).refresh(),
-        content: (
-          <WorksTab
-            provider={mineLikedControllerProvider}
-            empty={<EmptyView message="快去送出你的第一个赞吧！" top="48px" />}
-          >
-            {drawOther}
-          </WorksTab>
-        ),
-      },
-      {
-        label: '角色卡',
-        refresh: () => container.controller(mineLikedRolesControllerProvider).refresh(),
-        content: <LikedRoles />,
-      },
-    ],
-  },
-  {
-    label: '收藏',
-    parts: [
-      {
-        label: '作品',
-        refresh: () => container.controller(mineCollectedControllerProvider).refresh(),
-        content: (
-          <WorksTab
-            provider={mineCollectedControllerProvider}
-            empty={<EmptyView message="还没有收藏的内容呢~" top="48px" />}
-          >
-            {drawOther}
-          </WorksTab>
-        ),
-      },
-    ],
-  },
-];
 
 /** Others follow and like meanwhile: whoever looks at their own page sees how often. */
 function useFreshCounts(isTab: boolean): void {
@@ -199,9 +87,7 @@ function useFreshCounts(isTab: boolean): void {
   const unread = useSelected(notificationUnreadCountProvider, unreadTotal);
   const refresh = useEffectEvent(() => {
     void auth().refreshUserDeduped();
-    const published = container.controller(minePublishedControllerProvider);
-    // Whoever has read on keeps their place.
-    if (!published.state.hasLoadedMore) void published.refresh({ isSilent: true });
+    void container.controller(minePublishedControllerProvider).renew();
   });
   useEffect(() => {
     if (isShown) refresh();
@@ -273,39 +159,4 @@ function Count({ label, count, onTap }: CountProps) {
       {label}
     </button>
   );
-}
-
-const drawOwn = (work: WorkViewModel, index: number) => <OwnCard work={work} index={index} />;
-
-const drawOther = (work: WorkViewModel, index: number) => (
-  <WorkCard work={work} index={index} menu={[reportItem(work.id)]} />
-);
-
-/** Its author also sees how the review stands, and can do more with it. */
-function OwnCard({ work, index }: { readonly work: WorkViewModel; readonly index: number }) {
-  const workId = Number(work.id);
-  const edit = () => openPublishEditor({ workId });
-  return (
-    <WorkCard
-      work={work}
-      index={index}
-      status={reviewStatusOf(work)}
-      badge={work.isPinned ? '置顶' : undefined}
-      onEdit={edit}
-      menu={[
-        { label: work.isPinned ? '取消置顶' : '置顶', icon: <MdPushPin />, act: () => togglePin(work) },
-        { label: '编辑', icon: <MdEdit />, act: edit },
-        { label: '删除', icon: <MdDeleteOutline />, act: () => askToDeleteWork(workId) },
-      ]}
-    />
-  );
-}
-
-async function togglePin(work: WorkViewModel): Promise<void> {
-  const waiting = work.isPinned ? '取消置顶中...' : '置顶中...';
-  const published = container.controller(minePublishedControllerProvider);
-  const isDone = await submit({ waiting, problem: '操作失败，请重试' }, async () =>
-    dataOf(await published.togglePin(work)),
-  );
-  if (isDone) showOverlayToast(work.isPinned ? '已取消置顶' : '置顶成功');
 }

@@ -37,10 +37,13 @@ const blockedText = '你已将对方拉黑，无法查看其发布的内容';
 function OthersProfile({ userId }: { readonly userId: number }) {
   const { value: profile, error, isLoading } = useValue(userProfileControllerProvider(userId));
   const profiles = container.controller(userProfileControllerProvider(userId));
-  const works = container.controller(userProfileWorksControllerProvider(userId));
   const [selected, setSelected] = useState(0);
-  const roles = container.controller(userProfileRolesControllerProvider(userId));
-  const refresh = () => Promise.all([profiles.silentRefresh(), (selected === 0 ? works : roles).refresh()]);
+  // A list is asked for when it is first opened.
+  const refreshList = () =>
+    selected === 0
+      ? container.controller(userProfileWorksControllerProvider(userId)).refresh()
+      : container.controller(userProfileRolesControllerProvider(userId)).refresh();
+  const refresh = () => Promise.all([profiles.silentRefresh(), refreshList()]);
   const isBlocked = profile?.blacklistRelation === true;
 
   const contentOf = (list: ReactNode) =>

@@ -1,0 +1,157 @@
+import { useEffect, type ReactNode } from 'react';
+import { MdDeleteOutline, MdEdit, MdPushPin } from 'react-icons/md';
+import {
+  mineLikedRolesControllerProvider,
+  mineRoleControllerProvider,
+} from '../../community/roles/roleLists.ts';
+import { LikedRoles, MyRoles, RoleLibrary } from '../../community/roles/RolesTab.tsx';
+import { askToDeleteWork } from '../../community/works/deleteWork.ts';
+import { reportItem, reviewStatusOf, WorkCard } from '../../community/works/WorkCard.tsx';
+import type { WorkViewModel } from '../../community/works/works.ts';
+import { openPublishEditor } from '../../core/navigation.ts';
+import { container, type Provider } from '../../core/state.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { EmptyView } from '../../ui/PagedList.tsx';
+import { dataOf, submit } from '../../ui/submit.ts';
+import { DraftsTab, mineDraftsControllerProvider } from './DraftsTab.tsx';
+import {
+  mineCollectedControllerProvider,
+  mineLikedControllerProvider,
+  minePublishedControllerProvider,
+} from './myWorks.ts';
+import { WorksTab } from './WorksTab.tsx';
+
+interface Renewable {
+  readonly refresh: () => Promise<unknown>;
+  readonly renew: () => Promise<unknown>;
+}
+
+/** A list in a tab of one's own page. */
+interface TabPart {
+  readonly label: string;
+  readonly list: Provider<unknown, Renewable>;
+  readonly content: ReactNode;
+}
+
+export const refreshPart = ({ list }: TabPart) => container.controller(list).refresh();
+
+interface OwnTab {
+  readonly label: string;
+  readonly parts: readonly TabPart[];
+}
+
+export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
+  {
+    label: '已发布',
+    parts: [
+      {
+        label: '作品',
+        list: minePublishedControllerProvider,
+        content: (
+          <WorksTab
+            provider={minePublishedControllerProvider}
+            empty={
+              <EmptyView
+                message="还没有发布过内容呢，快来分享你的作品吧~"
+                actionLabel="去发布"
+                onAction={publish}
+                top="48px"
+              />
+            }
+          >
+            {drawOwn}
+          </WorksTab>
+        ),
+      },
+    ],
+  },
+  {
+    label: '草稿箱',
+    parts: [
+      { label: '作品', list: mineDraftsControllerProvider, content: <DraftsTab onPublish={publish} /> },
+    ],
+  },
+  {
+    label: '角色卡',
+    parts: [
+      { label: '我的', list: mineRoleControllerProvider('mine'), content: <MyRoles /> },
+      { label: '角色库', list: mineRoleControllerProvider('library'), content: <RoleLibrary /> },
+    ],
+  },
+  {
+    label: '赞过',
+    parts: [
+      {
+        label: '作品',
+        list: mineLikedControllerProvider,
+        content: (
+          <WorksTab
+            provider={mineLikedControllerProvider}
+            empty={<EmptyView message="快去送出你的第一个赞吧！" top="48px" />}
+          >
+            {drawOther}
+          </WorksTab>
+        ),
+      },
+      { label: '角色卡', list: mineLikedRolesControllerProvider, content: <LikedRoles /> },
+    ],
+  },
+  {
+    label: '收藏',
+    parts: [
+      {
+        label: '作品',
+        list: mineCollectedControllerProvider,
+        content: (
+          <WorksTab
+            provider={mineCollectedControllerProvider}
+            empty={<EmptyView message="还没有收藏的内容呢~" top="48px" />}
+          >
+            {drawOther}
+          </WorksTab>
+        ),
+      },
+    ],
+  },
+];
+
+/** The list may have been there before the page, and something may have come since. */
+export function PartView({ part: { list, content } }: { readonly part: TabPart }) {
+  useEffect(() => void container.controller(list).renew(), [list]);
+  return content;
+}
+
+const drawOwn = (work: WorkViewModel, index: number) => <OwnCard work={work} index={index} />;
+
+const drawOther = (work: WorkViewModel, index: number) => (
+  <WorkCard work={work} index={index} menu={[reportItem(work.id)]} />
+);
+
+/** Its author also sees how the review stands, and can do more with it. */
+function OwnCard({ work, index }: { readonly work: WorkViewModel; readonly index: number }) {
+  const workId = Number(work.id);
+  const edit = () => openPublishEditor({ workId });
+  return (
+    <WorkCard
+      work={work}
+      index={index}
+      status={reviewStatusOf(work)}
+      badge={work.isPinned ? '置顶' : undefined}
+      onEdit={edit}
+      menu={[
+        { label: work.isPinned ? '取消置顶' : '置顶', icon: <MdPushPin />, act: () => togglePin(work) },
+        { label: '编辑', icon: <MdEdit />, act: edit },
+        { label: '删除', icon: <MdDeleteOutline />, act: () => askToDeleteWork(workId) },
+      ]}
+    />
+  );
+}
+
+async function togglePin(work: WorkViewModel): Promise<void> {
+  const waiting = work.isPinned ? '取消置顶中...' : '置顶中...';
+  const published = container.controller(minePublishedControllerProvider);
+  const isDone = await submit({ waiting, problem: '操作失败，请重试' }, async () =>
+    dataOf(await published.togglePin(work)),
+  );
+  if (isDone) showOverlayToast(work.isPinned ? '已取消置顶' : '置顶成功');
+}
