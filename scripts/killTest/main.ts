@@ -1,4 +1,5 @@
 import { servePage } from '../bench/pages.ts';
+import { DraftsRun } from './drafts.ts';
 import { DrawingRun } from './drawing.ts';
 import { MortalBrowser } from './mortalBrowser.ts';
 import { SavesRun } from './saves.ts';
@@ -6,13 +7,17 @@ import { SavesRun } from './saves.ts';
 /*
  * Ends the app at random moments while somebody draws, and looks at what is left: npm run kill-test [MOMENTS]
  * Mostly the tab ends, every tenth time the whole browser. With "saves" as another word, only the saves run, without
- * a drawing page, one after the other.
+ * a drawing page, one after the other; with "drafts", a post is written instead.
  */
 const words = process.argv.slice(2);
 const moments = Number(words.find((word) => Number(word)) ?? 200);
-const [pageName, Run] = words.includes('saves')
-  ? (['saves.page.ts', SavesRun] as const)
-  : (['drawing.page.tsx', DrawingRun] as const);
+const runs = {
+  drawing: ['drawing.page.tsx', DrawingRun],
+  saves: ['saves.page.ts', SavesRun],
+  drafts: ['drafts.page.ts', DraftsRun],
+} as const;
+const [pageName, Run] =
+  runs[words.includes('saves') ? 'saves' : words.includes('drafts') ? 'drafts' : 'drawing'];
 
 /** So many browsers work at the same time. */
 const lanes = 4;

@@ -226,12 +226,12 @@ function ConfirmDialogBody({
             {confirmText}
           </AppButton>
           {verticalButtons && cancel}
-          {closeText !== undefined && (
-            <AppButton type="text" height={32} fontSize={14} onTap={() => page.close()}>
-              {closeText}
-            </AppButton>
-          )}
         </div>
+        {closeText !== undefined && (
+          <AppButton type="text" height={36} fontSize={14} onTap={() => page.close()}>
+            {closeText}
+          </AppButton>
+        )}
       </div>
     </div>
   );
