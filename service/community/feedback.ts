@@ -29,7 +29,7 @@ const suggestion = v.object({
 });
 
 /** What people would like to be better. Whoever runs the service reads it in the table. */
-export const feedback: Family = ({ store, users, uploads }, { members }) => {
+export const feedback: Family = ({ store, users, uploads }, { guests, members }) => {
   store.migrate('feedback', [
     `create table feedback (
       id integer primary key autoincrement,
@@ -44,22 +44,21 @@ export const feedback: Family = ({ store, users, uploads }, { members }) => {
   ]);
   users.onEnd((userId) => store.run('delete from feedback where user_id = ?', userId));
 
-  members
-    .get('/community/feedback/categories', (context) => ok(context, { categories, ...limits }))
-    .post('/community/feedback/submit', async (context) => {
-      const { categoryCodes, content, images, ...circumstances } = await bodyOf(context, suggestion);
-      const keys = images.map((url) => uploads.keyOf(url));
-      if (keys.includes(undefined)) throw badRequest('图片未上传成功，请重新选择');
-      const { id } = store.run(
-        `insert into feedback (user_id, categories, content, images, circumstances, created_at)
+  guests.get('/community/feedback/categories', (context) => ok(context, { categories, ...limits }));
+  members.post('/community/feedback/submit', async (context) => {
+    const { categoryCodes, content, images, ...circumstances } = await bodyOf(context, suggestion);
+    const keys = images.map((url) => uploads.keyOf(url));
+    if (keys.includes(undefined)) throw badRequest('图片未上传成功，请重新选择');
+    const { id } = store.run(
+      `insert into feedback (user_id, categories, content, images, circumstances, created_at)
          values (?, ?, ?, ?, ?, ?)`,
-        context.var.userId,
-        JSON.stringify(categoryCodes),
-        content,
-        JSON.stringify(keys),
-        JSON.stringify(circumstances),
-        new Date().toISOString(),
-      );
-      return ok(context, { ticketId: id, ticketNo: `FB${String(id).padStart(6, '0')}` });
-    });
+      context.var.userId,
+      JSON.stringify(categoryCodes),
+      content,
+      JSON.stringify(keys),
+      JSON.stringify(circumstances),
+      new Date().toISOString(),
+    );
+    return ok(context, { ticketId: id, ticketNo: `FB${String(id).padStart(6, '0')}` });
+  });
 };

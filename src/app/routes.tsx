@@ -37,15 +37,12 @@ const comingRoutes: readonly Route[] = [
     read: (given) => ({ keyword: given.optionalText('keyword') }),
   }),
   route('/role-rank', coming('角色榜'), { guests: true }),
-  route('/feedback', coming('意见反馈'), { guests: true }),
-  route('/user-info', coming('编辑资料')),
   route('/publish/role-select', coming('关联角色'), {
     read: (given) => ({
       workDraftId: given.optionalText('work-draft-id') ?? 'new',
       chosen: given.extra,
     }),
   }),
-  route('/blacklist', coming('黑名单')),
   route('/role/create', coming('创建角色'), {
     read: (given) => ({ draftId: given.optionalText('draft-id') }),
   }),
@@ -59,7 +56,6 @@ const comingRoutes: readonly Route[] = [
   }),
   route('/invite', coming('邀请好友')),
   route('/invite/codes', coming('我的邀请码')),
-  route('/privacy-settings', coming('隐私设置')),
 ];
 
 /** The first pattern that fits wins. */

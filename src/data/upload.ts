@@ -52,6 +52,13 @@ export const UploadService = {
     refusedText: '获取上传地址失败',
     noUrlText: '上传地址为空',
   }),
+  uploadFeedbackImage: uploadFor({
+    name: 'feedback',
+    label: '反馈图片',
+    path: '/api/v1/community/feedback/upload-url',
+    refusedText: '获取反馈图片上传地址失败',
+    noUrlText: '反馈图片上传地址为空',
+  }),
   uploadAvatar: uploadFor({
     name: 'avatar',
     label: '头像',

@@ -1,9 +1,9 @@
 import * as v from 'valibot';
 import { TrackingService } from '../../core/analytics.ts';
-import { asJsonMap } from '../../core/format.ts';
-import { BaseRepository, parseDone, type Cursor } from '../../data/repository.ts';
+import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { BaseRepository, parseDone, parseMap, parsePage, type Cursor } from '../../data/repository.ts';
 import { flag, integer, optionalText, text } from '../../data/schema.ts';
-import { userBriefSchema } from '../../data/user.ts';
+import { displayAuthorName, userBriefSchema } from '../../data/user.ts';
 
 const profileSchema = v.object({
   ...userBriefSchema.entries,
@@ -35,7 +35,25 @@ export type UserProfile = Readonly<v.InferOutput<typeof profileSchema>>;
 
 export const parseProfile = (data: unknown): UserProfile => v.parse(profileSchema, data);
 
+/** Somebody in the list of those whom one has blocked. */
+export interface BlockedUser {
+  /** Nothing where the service doesn't tell it in a way that can be used. */
+  readonly id: number | undefined;
+  readonly name: string;
+  readonly avatarUrl: string;
+}
+
+function parseBlocked(data: JsonMap): BlockedUser {
+  const id = parseIntLenient(data.id ?? data.userId ?? data.targetId) ?? 0;
+  return {
+    id: id > 0 ? id : undefined,
+    name: displayAuthorName({ nickname: textOrEmpty(data.nickname) || textOrEmpty(data.name) }),
+    avatarUrl: textOrEmpty(data.avatar) || textOrEmpty(data.avatarUrl),
+  };
+}
+
 const users = '/api/v1/community/users';
+const blacklist = '/api/v1/community/blacklist';
 
 export type FollowListKind = 'following' | 'followers';
 
@@ -68,7 +86,7 @@ class PeopleCalls extends BaseRepository {
   }
 
   async addToBlacklist(targetUserId: number) {
-    const result = await this.post('/api/v1/community/blacklist/add', parseDone, { targetUserId });
+    const result = await this.post(`${blacklist}/add`, parseDone, { targetUserId });
     if (result.success && result.data) TrackingService.track('user_block', { target_user_id: targetUserId });
     return result;
   }
@@ -76,11 +94,22 @@ class PeopleCalls extends BaseRepository {
   /** Whether the signed-in person has blocked somebody. */
   async hasBlocked(targetUserId: number) {
     const parse = (data: unknown) => [true, 1].includes(asJsonMap(data)?.iBlockedHim as true);
-    return this.get('/api/v1/community/blacklist/relation', parse, { targetUserId });
+    return this.get(`${blacklist}/relation`, parse, { targetUserId });
+  }
+
+  /** Whom the signed-in person has blocked; the latest first. */
+  fetchBlacklist(page: { readonly cursor?: Cursor | undefined; readonly limit: number }) {
+    const { limit, cursor = 0 } = page;
+    const parse = (data: unknown) => {
+      const { list, nextCursor } = parseMap(data);
+      const numbered = parseIntLenient(nextCursor) ?? 0;
+      return parsePage({ items: list, nextCursor: numbered }, parseBlocked);
+    };
+    return this.get(`${blacklist}/list`, parse, { limit, ...(Number(cursor) > 0 && { cursor }) });
   }
 
   removeFromBlacklist(targetUserId: number) {
-    return this.post('/api/v1/community/blacklist/remove', parseDone, { targetUserId });
+    return this.post(`${blacklist}/remove`, parseDone, { targetUserId });
   }
 }
 

@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { asJsonMap } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
+import { SpUtil } from '../../core/storage.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import { integer, listOf } from '../../data/schema.ts';
 
@@ -50,6 +51,14 @@ const sentAtOnce = 20;
 const interval = 5000;
 const maxSeen = 2000;
 const forgottenWhenFull = 200;
+
+const preference = 'personalized_recommendation';
+
+/** Whether the person wants recommendations of their own: without them, nobody hears what they look at. */
+export const personalRecommendation = {
+  isOn: () => SpUtil.getBool(preference, true),
+  set: (isOn: boolean) => SpUtil.set(preference, isOn),
+};
 
 /** Keeps the events until the service has them; after failures it tries ever more rarely. */
 class Tracker {
@@ -102,6 +111,7 @@ class Tracker {
   }
 
   #record(eventType: EventType, work?: Appearance, dwellMs?: number): void {
+    if (!personalRecommendation.isOn()) return;
     if (this.#queue.length >= maxQueued) {
       this.#queue = this.#queue.slice(droppedWhenFull);
       AppLogger.warning(
@@ -126,6 +136,7 @@ class Tracker {
   }
 
   async #send({ all = false } = {}): Promise<void> {
+    if (!personalRecommendation.isOn()) this.#queue = [];
     if (this.#isSending || (!all && Date.now() < this.#pausedUntil)) return;
     this.#isSending = true;
     do {

@@ -1,11 +1,8 @@
 import { useState } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
 import { guardCommunityAction } from '../../account/guards.ts';
-import { UserRepository } from '../../account/authRepository.ts';
+import { saveProfile } from '../../account/saveProfile.ts';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
-import { readFile } from '../../core/files.ts';
-import { container } from '../../core/state.ts';
-import { UploadService } from '../../data/upload.ts';
 import { chooseImages } from '../../media/pickMedia.ts';
 import { cropAvatarImage } from '../../media/cropImage.tsx';
 import { AppButton } from '../../ui/AppButton.tsx';
@@ -13,7 +10,7 @@ import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { dataOf, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import styles from './pictures.module.css';
 
@@ -39,7 +36,7 @@ export function AvatarPreviewPage({ avatarUrl = '', canEdit, autoUpload }: Avata
     }
     setPicked(path);
     const isDone = await submit({ waiting: '上传中...', problem: '头像上传失败，请重试' }, () =>
-      saveAvatar(path),
+      saveProfile({ avatarPath: path }, '更新头像失败，请重试'),
     );
     if (!isDone) return;
     showOverlayToast('头像修改成功');
@@ -86,12 +83,4 @@ export function AvatarPreviewPage({ avatarUrl = '', canEdit, autoUpload }: Avata
       )}
     </main>
   );
-}
-
-async function saveAvatar(path: string): Promise<true> {
-  const { fileUrl } = await UploadService.uploadAvatar((await readFile(path))!);
-  const { avatar } = dataOf(await UserRepository.updateProfile({ avatar: fileUrl }), '更新头像失败，请重试');
-  const { user } = container.read(authControllerProvider).value ?? {};
-  if (user) await container.controller(authControllerProvider).updateUser({ ...user, avatar });
-  return true;
 }

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { MdCheckCircle, MdRadioButtonUnchecked } from 'react-icons/md';
 import { TrackingService } from '../../core/analytics.ts';
-import { readFile } from '../../core/files.ts';
 import { BaseRepository, parseDone } from '../../data/repository.ts';
 import { UploadService } from '../../data/upload.ts';
 import { ImageGridPicker } from '../../media/ImageGridPicker.tsx';
@@ -11,7 +10,8 @@ import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { dataOf, Refusal, submit } from '../../ui/submit.ts';
 import { unfocus } from '../../ui/theme.ts';
-import styles from './ReportPage.module.css';
+import styles from './form.module.css';
+import { DetailsField, uploadPictures } from './formParts.tsx';
 
 const reasonGroups = [
   { title: '创作者权益', reasons: ['抄袭搬运/洗稿融稿', 'AI内容未添加标识'] },
@@ -61,7 +61,7 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
       if (id === undefined) throw new Refusal('举报目标无效，无法提交');
       if (type === undefined) throw new Refusal('举报目标类型不受支持');
       const details = text.trim();
-      const urls = await uploadAll(images);
+      const urls = await uploadPictures(images, UploadService.uploadReportImage);
       const report = {
         targetId: id,
         targetType: type,
@@ -105,21 +105,14 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
             ))}
           </section>
         ))}
-        <section className={styles.card}>
-          <h2>内容反馈</h2>
-          <textarea
-            className={styles.text}
-            rows={4}
-            maxLength={longestText}
-            aria-label="内容反馈"
-            placeholder="请详细描述举报内容，便于审核处理"
-            value={text}
-            onChange={({ target }) => setText(target.value)}
-          />
-          <p className={styles.count}>
-            {text.length}/{longestText}
-          </p>
-        </section>
+        <DetailsField
+          title="内容反馈"
+          hint="请详细描述举报内容，便于审核处理"
+          rows={4}
+          maxLength={longestText}
+          text={text}
+          onChange={setText}
+        />
         {!isComment && (
           <section className={`${styles.card} ${styles.pictures}`}>
             <ImageGridPicker images={images} maxCount={maxImages} onChange={setImages} />
@@ -128,14 +121,4 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
       </div>
     </AppPageFrame>
   );
-}
-
-async function uploadAll(paths: readonly string[]): Promise<readonly string[]> {
-  const urls: string[] = [];
-  for (const path of paths) {
-    const file = await readFile(path);
-    if (!file) throw new Error(`举报图片文件不存在: ${path}`);
-    urls.push((await UploadService.uploadReportImage(file)).fileUrl);
-  }
-  return urls;
 }

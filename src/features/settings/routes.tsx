@@ -3,11 +3,19 @@ import { route } from '../../ui/route.tsx';
 
 const AboutPage = onDemand(async () => (await import('./AboutPage.tsx')).AboutPage);
 const AuthLogsPage = onDemand(async () => (await import('./AuthLogsPage.tsx')).AuthLogsPage);
+const BlacklistPage = onDemand(async () => (await import('./BlacklistPage.tsx')).BlacklistPage);
+const FeedbackPage = onDemand(async () => (await import('./FeedbackPage.tsx')).FeedbackPage);
+const PrivacySettingsPage = onDemand(async () => (await import('./PrivacyPage.tsx')).PrivacySettingsPage);
+const UserInfoPage = onDemand(async () => (await import('./UserInfoPage.tsx')).UserInfoPage);
 const ReportPage = onDemand(async () => (await import('./ReportPage.tsx')).ReportPage);
 
 export const settingsRoutes = [
   route('/about', AboutPage, { guests: true }),
   route('/auth-logs', AuthLogsPage),
+  route('/blacklist', BlacklistPage),
+  route('/feedback', FeedbackPage, { guests: true }),
+  route('/privacy-settings', PrivacySettingsPage),
+  route('/user-info', UserInfoPage),
   route('/report', ReportPage, {
     read: (given) => ({ targetId: given.text('target-id'), targetType: given.text('target-type') }),
   }),

@@ -1,0 +1,35 @@
+import { readFile } from '../core/files.ts';
+import { container } from '../core/state.ts';
+import { UploadService } from '../data/upload.ts';
+import { dataOf, Refusal } from '../ui/submit.ts';
+import { UserRepository } from './authRepository.ts';
+import { authControllerProvider } from './session/authController.ts';
+
+interface ProfileForm {
+  readonly nickname?: string;
+  readonly bio?: string;
+  readonly zenvaId?: string;
+  /** Of a picture on the device. */
+  readonly avatarPath?: string | undefined;
+}
+
+/** Changes what is given of the own profile, first at the service, then on all screens. For `submit`. */
+export async function saveProfile({ avatarPath, ...changes }: ProfileForm, problem: string): Promise<true> {
+  const avatar = avatarPath === undefined ? {} : { avatar: await uploadAvatar(avatarPath) };
+  const saved = dataOf(await UserRepository.updateProfile({ ...changes, ...avatar }), problem);
+  const auth = container.controller(authControllerProvider);
+  const user = auth.state.value?.user;
+  if (user) {
+    const { nickname, bio, zenvaId, isZenvaIdModified } = saved;
+    await auth.updateUser({ ...user, nickname, bio, zenvaId, isZenvaIdModified, avatar: saved.avatar });
+  }
+  return true;
+}
+
+async function uploadAvatar(path: string): Promise<string> {
+  try {
+    return (await UploadService.uploadAvatar((await readFile(path))!)).fileUrl;
+  } catch (error) {
+    throw new Refusal('头像上传失败，请重试', { cause: error });
+  }
+}

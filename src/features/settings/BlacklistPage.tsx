@@ -1,0 +1,98 @@
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { askToUnblock } from '../../community/people/block.tsx';
+import { PeopleRepository, type BlockedUser } from '../../community/people/people.ts';
+import { AppEventBus } from '../../core/events.ts';
+import { openUserProfile } from '../../core/navigation.ts';
+import { container, controllerProvider } from '../../core/state.ts';
+import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
+import type { Cursor, CursorPage } from '../../data/repository.ts';
+import { userBlockChanged } from '../../data/user.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { AvatarImage } from '../../ui/Avatar.tsx';
+import { useValue } from '../../ui/hooks.ts';
+import { AppPageFrame } from '../../ui/PageFrame.tsx';
+import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { ScrollArea } from '../../ui/ScrollArea.tsx';
+import { adaptiveValue, useLayout } from '../../ui/theme.ts';
+import styles from './BlacklistPage.module.css';
+
+/** Somebody who can be shown and let go again. */
+type Blocked = BlockedUser & { readonly id: number };
+
+const limit = 20;
+
+class BlacklistController extends PagedListController<Blocked, BlockedUser> {
+  protected override readonly fullPage = limit;
+
+  constructor() {
+    super({ tag: '黑名单', name: 'BlacklistController', refreshFailure: '获取黑名单列表失败' });
+  }
+
+  override build(): PagedListState<Blocked> {
+    const { ref } = this;
+    ref.watch(currentUserIdProvider);
+    // Who is blocked again, from their own page, comes back.
+    const follow = ({ userId, blocked }: { readonly userId: number; readonly blocked: boolean }) =>
+      void this.setAuthorHidden(userId, !blocked);
+    ref.onDispose(AppEventBus.listen(userBlockChanged, follow));
+    return super.build();
+  }
+
+  protected override fetchPage(cursor: Cursor | undefined) {
+    return PeopleRepository.fetchBlacklist({ cursor, limit });
+  }
+
+  protected override itemsOf = ({ items }: CursorPage<BlockedUser>) =>
+    items.filter((user): user is Blocked => user.id !== undefined);
+  protected override keyOf = ({ id }: Blocked) => id;
+  protected override authorOf = ({ id }: Blocked) => id;
+}
+
+const blacklistControllerProvider = controllerProvider(
+  'blacklistControllerProvider',
+  () => new BlacklistController(),
+  { lifetime: 'watched' },
+);
+
+const keyOf = ({ id }: Blocked) => id;
+const rowHeight = () => 74;
+const drawRow = (user: Blocked) => <BlacklistRow user={user} />;
+
+/** Whom the signed-in person has blocked. */
+export function BlacklistPage() {
+  const list = useValue(blacklistControllerProvider);
+  const blacklist = container.controller(blacklistControllerProvider);
+  return (
+    <AppPageFrame title="黑名单">
+      <ScrollArea onRefresh={() => blacklist.refresh()}>
+        <PagedList
+          list={list}
+          onRefresh={() => blacklist.refresh()}
+          onLoadMore={() => blacklist.loadMore()}
+          columns={1}
+          gap={1}
+          keyOf={keyOf}
+          heightOf={rowHeight}
+          empty={<EmptyView message="暂无拉黑用户" top="20vh" />}
+        >
+          {drawRow}
+        </PagedList>
+      </ScrollArea>
+    </AppPageFrame>
+  );
+}
+
+function BlacklistRow({ user }: { readonly user: Blocked }) {
+  const size = adaptiveValue(useLayout(), 50, 60);
+  return (
+    <div className={styles.row}>
+      <button className={styles.user} onClick={() => void openUserProfile(user.id)}>
+        <AvatarImage url={user.avatarUrl} size={size} />
+        <strong>{user.name}</strong>
+      </button>
+      <AppButton type="outline" width={64} height={28} fontSize={13} onTap={() => askToUnblock(user)}>
+        移出
+      </AppButton>
+    </div>
+  );
+}

@@ -1,0 +1,228 @@
+import { useId, useState } from 'react';
+import { MdAddAPhoto, MdArrowBackIosNew } from 'react-icons/md';
+import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
+import { saveProfile } from '../../account/saveProfile.ts';
+import { authControllerProvider } from '../../account/session/authController.ts';
+import { openLocation, routeLocation } from '../../core/navigation.ts';
+import { emptyUser, type UserEntity } from '../../data/user.ts';
+import { AppButton } from '../../ui/AppButton.tsx';
+import { AvatarImage } from '../../ui/Avatar.tsx';
+import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { useSelected } from '../../ui/hooks.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
+import { submit } from '../../ui/submit.ts';
+import { adaptiveValue, unfocus, useLayout } from '../../ui/theme.ts';
+import styles from './UserInfoPage.module.css';
+
+const longestName = 15;
+const shortestZenvaId = 6;
+const longestBio = 100;
+const mostBioLines = 5;
+
+const isValidNickname = (text: string) => /^[\u4e00-\u9fa5\w-]+$/.test(text);
+const isValidZenvaId = (text: string) => /^(?=.*[a-z])\w+$/i.test(text);
+
+interface ProfileTexts {
+  readonly nickname: string;
+  readonly zenvaId: string;
+  readonly bio: string;
+}
+
+/** The public number is the account's own until the person chooses one. */
+const textsOf = ({ nickname, bio, zenvaId, id }: UserEntity): ProfileTexts => ({
+  nickname,
+  bio,
+  zenvaId: zenvaId || (id > 0 ? String(id) : ''),
+});
+
+/** What the person must change before it can be saved. */
+function problemOf({ nickname, zenvaId }: Partial<ProfileTexts>): string | undefined {
+  if (nickname !== undefined) {
+    if (nickname.length < 2) return '昵称字符输入数不足';
+    if (!isValidNickname(nickname)) return '昵称包含无效字符';
+  }
+  if (zenvaId !== undefined) {
+    if (zenvaId.length < shortestZenvaId) return 'Zenvo号字符输入数不足';
+    if (!isValidZenvaId(zenvaId)) return 'Zenvo号包含无效字符';
+  }
+  return undefined;
+}
+
+/** What the person tells of themselves. */
+export function UserInfoPage() {
+  const page = usePage();
+  const layout = useLayout();
+  const user = useSelected(authControllerProvider, ({ value }) => value?.user) ?? emptyUser;
+  const [initial] = useState(() => textsOf(user));
+  const [texts, setTexts] = useState(initial);
+  /** A new picture, until it is saved with the rest. */
+  const [avatarPath, setAvatarPath] = useState<string>();
+
+  const change = (key: keyof ProfileTexts) => (text: string) => setTexts({ ...texts, [key]: text });
+  const nickname = texts.nickname.trim();
+  const bio = texts.bio.trim();
+  const zenvaId = texts.zenvaId.trim();
+  const hasChanges =
+    avatarPath !== undefined ||
+    nickname !== initial.nickname.trim() ||
+    bio !== initial.bio.trim() ||
+    zenvaId !== initial.zenvaId;
+
+  useLeaveGuard(async () => {
+    if (!hasChanges) return true;
+    const leaves = await showConfirmDialog({
+      title: '放弃修改？',
+      content: '当前资料尚未保存，退出后本次修改将不会保留。',
+      confirmText: '放弃修改',
+      cancelText: '继续编辑',
+      cancelButtonType: 'light',
+    });
+    return leaves === true;
+  });
+
+  const changeAvatar = async () => {
+    const location = routeLocation('/avatar-preview', { 'avatar-url': avatarPath ?? user.avatar });
+    const picked = await openLocation(location);
+    if (typeof picked === 'string') setAvatarPath(picked);
+  };
+  const save = async () => {
+    unfocus();
+    if (!(await requirePhoneBinding()) || !page.isOpen) return;
+    const isNewId = !user.isZenvaIdModified && zenvaId !== '' && zenvaId !== textsOf(user).zenvaId;
+    const changes = {
+      bio,
+      ...(nickname !== '' && { nickname }),
+      ...(isNewId && { zenvaId }),
+    };
+    const problem = problemOf(changes);
+    if (problem !== undefined) {
+      showOverlayToast(problem);
+      return;
+    }
+    const isSaved = await submit({ waiting: '保存中...', problem: '网络异常，请重试' }, () =>
+      saveProfile({ ...changes, avatarPath }, '保存失败，请重试'),
+    );
+    if (!isSaved || !page.isOpen) return;
+    showOverlayToast('保存成功');
+    page.close();
+  };
+
+  return (
+    <div className={styles.page} onClick={({ target }) => closesKeyboard(target) && unfocus()}>
+      <header className={styles.bar}>
+        <button aria-label="返回" onClick={() => page.leave()}>
+          <MdArrowBackIosNew />
+        </button>
+        <h1>编辑资料</h1>
+      </header>
+      <main className={styles.content}>
+        <button className={styles.avatar} aria-label="修改头像" onClick={() => void changeAvatar()}>
+          <AvatarImage
+            url={avatarPath ?? user.avatar}
+            size={adaptiveValue(layout, 120, 150)}
+            ringWidth={2}
+            ringColor="#ffffff"
+            shadow="0 6px 20px #72b3ff4d"
+          />
+          <MdAddAPhoto />
+        </button>
+        <div className={styles.fields}>
+          <LabeledTextField
+            label="昵称"
+            hint="请输入昵称"
+            rule="请设置2-15个字符，仅支持中英文、数字、下划线、减号"
+            maxLength={longestName}
+            text={texts.nickname}
+            onChange={change('nickname')}
+          />
+          <LabeledTextField
+            label="Zenvo号"
+            rule={
+              user.isZenvaIdModified
+                ? 'Zenvo号已设置，仅可修改一次，不可再次变更'
+                : '仅可修改一次，6-15个字符包含字母（必须）、数字、下划线'
+            }
+            maxLength={longestName}
+            isReadOnly={user.isZenvaIdModified}
+            text={texts.zenvaId}
+            onChange={change('zenvaId')}
+          />
+          <LabeledTextField
+            label="简介"
+            hint="介绍一下自己吧~"
+            maxLength={longestBio}
+            maxLines={mostBioLines}
+            text={texts.bio}
+            onChange={change('bio')}
+          />
+          <div className={styles.save}>
+            <AppButton height={adaptiveValue(layout, 44, 50)} enabled={hasChanges} onTap={save}>
+              保存
+            </AppButton>
+          </div>
+        </div>
+      </main>
+    </div>
+  );
+}
+
+const closesKeyboard = (target: EventTarget) =>
+  !(target as Element).closest('button, label, input, textarea');
+
+interface LabeledTextFieldProps {
+  readonly label: string;
+  readonly hint?: string;
+  /** What may stand in it; shown while somebody types. */
+  readonly rule?: string;
+  readonly maxLength: number;
+  /** The most lines of a field that takes several. */
+  readonly maxLines?: number;
+  readonly isReadOnly?: boolean;
+  readonly text: string;
+  readonly onChange: (text: string) => void;
+}
+
+function LabeledTextField({
+  label,
+  hint,
+  rule,
+  maxLength,
+  maxLines,
+  isReadOnly = false,
+  text,
+  onChange,
+}: LabeledTextFieldProps) {
+  const ruleId = useId();
+  const Field = maxLines === undefined ? 'input' : 'textarea';
+  const take = (next: string) => {
+    const isTooLong = maxLines !== undefined && next.split('\n').length > maxLines;
+    if (isTooLong) showOverlayToast('已超出最大行数限制');
+    else onChange(next);
+  };
+  return (
+    <label className={styles.field}>
+      <span>{label}</span>
+      <span className={styles.box}>
+        <Field
+          {...(maxLines !== undefined && { rows: 3 })}
+          aria-label={label}
+          aria-describedby={rule && ruleId}
+          placeholder={hint}
+          maxLength={maxLength}
+          readOnly={isReadOnly}
+          value={text}
+          onChange={({ target }) => take(target.value)}
+        />
+        <small data-empty={text === '' || undefined}>
+          {text.length}/{maxLength}
+        </small>
+      </span>
+      {rule !== undefined && (
+        <span id={ruleId} className={styles.rule}>
+          {rule}
+        </span>
+      )}
+    </label>
+  );
+}
