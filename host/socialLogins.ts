@@ -19,6 +19,8 @@ export function answerSocialLogins(host: ChannelEnd): void {
   host.channel<object, WechatMethods>('zenva.art/wechat').answer({
     registerApp: () => true,
     isInstalled: () => true,
+    // A browser opens no other app by itself; the person does.
+    openApp: () => undefined,
     authorize: async () =>
       (await askForConsent(wechat)) ? { errorCode: 0, code: tokenOf(wechat) } : { errorCode: -4 },
   });
@@ -26,6 +28,7 @@ export function answerSocialLogins(host: ChannelEnd): void {
     setPermissionGranted: () => undefined,
     registerApp: () => undefined,
     isInstalled: () => true,
+    openApp: () => undefined,
     login: async () =>
       (await askForConsent(qq)) ? { ret: 0, openid: qq.account, access_token: tokenOf(qq) } : { ret: 2 },
   });

@@ -54,8 +54,6 @@ const comingRoutes: readonly Route[] = [
     read: (given) => ({ canvasId: given.text('canvasId') }),
     motion: { kind: 'canvas', in: 450, out: 350 },
   }),
-  route('/invite', coming('邀请好友')),
-  route('/invite/codes', coming('我的邀请码')),
 ];
 
 /** The first pattern that fits wins. */

@@ -21,6 +21,7 @@ export type WechatMethods = {
   /** False where the SDK doesn't take the app. */
   registerApp: (identity: AppIdentity) => boolean;
   isInstalled: () => boolean;
+  openApp: () => Answer<void>;
   authorize: (request: {
     readonly scope: 'snsapi_userinfo';
     readonly state: 'wechat_login';
@@ -56,6 +57,7 @@ export type QqMethods = {
   setPermissionGranted: (isGranted: boolean) => void;
   registerApp: (identity: AppIdentity) => void;
   isInstalled: () => boolean;
+  openApp: () => Answer<void>;
   login: (scopes: readonly ['get_user_info']) => Answer<QqLoginResponse>;
   shareWebPage: (card: {
     readonly scene: QqScene;

@@ -11,6 +11,7 @@ import { authControllerProvider } from '../../account/session/authController.ts'
 import { unreadTotal } from '../../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
 import { PublishProgressCard } from '../../community/works/PublishProgressCard.tsx';
+import { TrackingService } from '../../core/analytics.ts';
 import { formatCompactCount } from '../../core/format.ts';
 import { openLocation, openPublishEditor, routeLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
@@ -96,6 +97,7 @@ function useFreshCounts(isTab: boolean): void {
 
 function InviteButton() {
   const open = async () => {
+    TrackingService.track('invite_click');
     if ((await requireLogin()) && (await requirePhoneBinding())) void openLocation('/invite');
   };
   return (

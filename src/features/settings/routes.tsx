@@ -5,6 +5,8 @@ const AboutPage = onDemand(async () => (await import('./AboutPage.tsx')).AboutPa
 const AuthLogsPage = onDemand(async () => (await import('./AuthLogsPage.tsx')).AuthLogsPage);
 const BlacklistPage = onDemand(async () => (await import('./BlacklistPage.tsx')).BlacklistPage);
 const FeedbackPage = onDemand(async () => (await import('./FeedbackPage.tsx')).FeedbackPage);
+const InviteCodesPage = onDemand(async () => (await import('./invite/InviteCodesPage.tsx')).InviteCodesPage);
+const InvitePage = onDemand(async () => (await import('./invite/InvitePage.tsx')).InvitePage);
 const PrivacySettingsPage = onDemand(async () => (await import('./PrivacyPage.tsx')).PrivacySettingsPage);
 const UserInfoPage = onDemand(async () => (await import('./UserInfoPage.tsx')).UserInfoPage);
 const ReportPage = onDemand(async () => (await import('./ReportPage.tsx')).ReportPage);
@@ -14,6 +16,8 @@ export const settingsRoutes = [
   route('/auth-logs', AuthLogsPage),
   route('/blacklist', BlacklistPage),
   route('/feedback', FeedbackPage, { guests: true }),
+  route('/invite', InvitePage),
+  route('/invite/codes', InviteCodesPage),
   route('/privacy-settings', PrivacySettingsPage),
   route('/user-info', UserInfoPage),
   route('/report', ReportPage, {

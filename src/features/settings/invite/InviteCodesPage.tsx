@@ -1,0 +1,137 @@
+import { useState } from 'react';
+import { MdContentCopy } from 'react-icons/md';
+import { currentUserIdProvider } from '../../../account/session/authController.ts';
+import { TrackingService } from '../../../core/analytics.ts';
+import { container, controllerProvider, family } from '../../../core/state.ts';
+import { PagedListController, type PagedListState } from '../../../data/pagedList.ts';
+import type { Cursor, CursorPage } from '../../../data/repository.ts';
+import { copyText } from '../../../ui/copyText.ts';
+import { useValue } from '../../../ui/hooks.ts';
+import { showOverlayToast } from '../../../ui/notices.tsx';
+import { AppPageFrame } from '../../../ui/PageFrame.tsx';
+import { EmptyView, PagedList } from '../../../ui/PagedList.tsx';
+import { ScrollArea } from '../../../ui/ScrollArea.tsx';
+import { AppTabBar } from '../../../ui/TabBar.tsx';
+import {
+  inviteCodeFilters,
+  InviteRepository,
+  type InviteCodeFilter,
+  type InviteCodeItem,
+} from './invitations.ts';
+import styles from './InviteCodesPage.module.css';
+
+class InviteCodesController extends PagedListController<InviteCodeItem> {
+  readonly #filter: InviteCodeFilter;
+
+  constructor(filter: InviteCodeFilter) {
+    super({
+      tag: '我的邀请码',
+      name: 'InviteCodesController',
+      subject: `筛选项: ${filter}`,
+      refreshFailure: '获取邀请码列表失败',
+    });
+    this.#filter = filter;
+  }
+
+  override build(): PagedListState<InviteCodeItem> {
+    this.ref.watch(currentUserIdProvider);
+    return super.build();
+  }
+
+  protected override fetchPage(cursor: Cursor | undefined) {
+    return InviteRepository.getInviteCodes(this.#filter, { cursor, limit: 20 });
+  }
+
+  protected override itemsOf = ({ items }: CursorPage<InviteCodeItem>) => items;
+  protected override keyOf = ({ code }: InviteCodeItem) => code;
+}
+
+const inviteCodesControllerProvider = family((filter: InviteCodeFilter) =>
+  controllerProvider(`inviteCodesControllerProvider(${filter})`, () => new InviteCodesController(filter)),
+);
+
+const filters = Object.keys(inviteCodeFilters) as readonly InviteCodeFilter[];
+
+/** All invitations that the person has ever had, and what became of them. */
+export function InviteCodesPage() {
+  const [selected, setSelected] = useState(0);
+  const [visited, setVisited] = useState([0]);
+  if (!visited.includes(selected)) setVisited([...visited, selected]);
+  return (
+    <AppPageFrame title="我的邀请码">
+      <div className={styles.page}>
+        <div className={styles.tabs}>
+          <AppTabBar
+            labels={Object.values(inviteCodeFilters)}
+            selectedIndex={selected}
+            onSelect={setSelected}
+          />
+        </div>
+        {filters.map(
+          (filter, index) =>
+            visited.includes(index) && (
+              <div key={filter} className={styles.list} hidden={index !== selected}>
+                <Codes filter={filter} />
+              </div>
+            ),
+        )}
+      </div>
+    </AppPageFrame>
+  );
+}
+
+const keyOf = ({ code }: InviteCodeItem) => code;
+const cardHeight = () => 128;
+const drawCard = (item: InviteCodeItem) => <CodeCard item={item} />;
+
+function Codes({ filter }: { readonly filter: InviteCodeFilter }) {
+  const provider = inviteCodesControllerProvider(filter);
+  const list = useValue(provider);
+  const codes = container.controller(provider);
+  return (
+    <ScrollArea onRefresh={() => codes.refresh()}>
+      <div className={styles.cards}>
+        <PagedList
+          list={list}
+          onRefresh={() => codes.refresh()}
+          onLoadMore={() => codes.loadMore()}
+          columns={1}
+          gap={16}
+          keyOf={keyOf}
+          heightOf={cardHeight}
+          empty={<EmptyView message="暂无邀请码" top="10vh" />}
+        >
+          {drawCard}
+        </PagedList>
+      </div>
+    </ScrollArea>
+  );
+}
+
+const endings: Readonly<Record<string, string>> = { used: '已使用', expired: '已过期' };
+
+function CodeCard({ item: { code, status, note } }: { readonly item: InviteCodeItem }) {
+  const copy = async () => {
+    if (!(await copyText(code))) return;
+    TrackingService.track('invite_copy', { source: 'list' });
+    showOverlayToast('邀请码已复制');
+  };
+  const ending = endings[status];
+  return (
+    <article className={styles.card} data-status={status}>
+      <span className={styles.label}>邀请码</span>
+      <strong>{code}</strong>
+      <footer>
+        <span>{note}</span>
+        {ending === undefined ? (
+          <button aria-label={`复制邀请码${code}`} onClick={() => void copy()}>
+            <MdContentCopy />
+            复制
+          </button>
+        ) : (
+          <small>{ending}</small>
+        )}
+      </footer>
+    </article>
+  );
+}

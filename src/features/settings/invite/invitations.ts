@@ -1,0 +1,123 @@
+import * as v from 'valibot';
+import { formatDateTime, parseDateTime } from '../../../core/format.ts';
+import { BaseRepository, type Cursor, type Parser } from '../../../data/repository.ts';
+import { integer, optionalText, text } from '../../../data/schema.ts';
+
+/* Invitations: what the service tells of them, and how it reads on the screen. */
+
+const pageSchema = v.object({
+  nickname: text,
+  avatar: text,
+  workCount: integer,
+  likeReceivedCount: integer,
+  /** The code that can be handed out now; empty where there is none. */
+  inviteCode: text,
+  expiresAt: text,
+  inviteCodeRemainingText: text,
+  unusedInviteCodeCount: integer,
+  usedInviteCodeCount: integer,
+  weeklyGranted: integer,
+  weeklyLimit: integer,
+  publishAiWorkCount: integer,
+  work5LikesCount: integer,
+  /** How the app is to be shared. */
+  type: text,
+  url: text,
+  copy: text,
+});
+
+export type InvitePage = Readonly<v.InferOutput<typeof pageSchema>>;
+
+export const parseInvitePage: Parser<InvitePage> = (data) => v.parse(pageSchema, data);
+
+const codeSchema = v.object({
+  code: text,
+  status: v.nullish(v.string(), 'pending'),
+  expiresAt: text,
+  usedAt: text,
+  inviteCodeRemainingText: text,
+  usedBy: optionalText,
+});
+
+export interface InviteCodeItem {
+  readonly code: string;
+  /** "pending", "used", "expired", or what else the service says. */
+  readonly status: string;
+  /** What stands below the code. */
+  readonly note: string;
+}
+
+export const parseInviteCode: Parser<InviteCodeItem> = (data) => {
+  const given = v.parse(codeSchema, data);
+  const status = given.status.toLowerCase();
+  const known = status === 'active' ? 'pending' : status;
+  return { code: given.code, status: known, note: noteOf({ ...given, status: known }) };
+};
+
+function noteOf(item: v.InferOutput<typeof codeSchema>): string {
+  if (item.status === 'expired') return '邀请码已过期';
+  if (item.status !== 'used') return item.inviteCodeRemainingText || timeLeftOf(item.expiresAt);
+  const [date, time] = (item.usedAt || item.expiresAt).split('T');
+  return `被 ${item.usedBy || '其他'}用户 使用${time === undefined ? '' : `·${date}`}`;
+}
+
+const minute = 60_000;
+const hour = 60 * minute;
+const day = 24 * hour;
+
+const endsSoon = '有效期：即将过期';
+const byRules = '有效期以活动规则为准';
+
+function timeLeftOf(expiresAt: string): string {
+  const end = parseDateTime(expiresAt);
+  if (!end) return '';
+  const left = end.getTime() - Date.now();
+  if (left < 0) return '已过期';
+  if (left >= day) return `有效期：剩余${Math.floor(left / day)}天`;
+  if (left < minute) return endsSoon;
+  const hours = Math.floor(left / hour);
+  const minutes = Math.floor((left % hour) / minute);
+  return `有效期：剩余${hours > 0 ? `${hours}小时` : ''}${minutes > 0 ? `${minutes}分钟` : ''}`;
+}
+
+/** How long the current code can still be used; a day that has begun counts whole. */
+export function validityOf({ inviteCodeRemainingText, expiresAt }: InvitePage): string {
+  if (inviteCodeRemainingText) return inviteCodeRemainingText;
+  const end = parseDateTime(expiresAt);
+  if (!end) return byRules;
+  const left = end.getTime() - Date.now();
+  if (left < 0) return '邀请码已过期';
+  const days = Math.ceil(Math.floor(left / hour) / 24);
+  return days < 1 ? endsSoon : `有效期：剩余${days}天`;
+}
+
+export function expiryOf({ expiresAt }: InvitePage): string {
+  const end = parseDateTime(expiresAt);
+  return end ? `有效期至${formatDateTime(end).split('T')[0]}` : byRules;
+}
+
+export const inviteCodeFilters = {
+  ALL: '全部',
+  ACTIVE: '未使用',
+  USED: '已使用',
+  EXPIRED: '已过期',
+} as const;
+
+export type InviteCodeFilter = keyof typeof inviteCodeFilters;
+
+const path = '/api/v1/engagement';
+
+class InviteCalls extends BaseRepository {
+  getInvitePage() {
+    return this.get(`${path}/invite-page`, parseInvitePage);
+  }
+
+  getInviteCodes(
+    status: InviteCodeFilter,
+    page: { readonly cursor?: Cursor | undefined; readonly limit: number },
+  ) {
+    return this.getPage(`${path}/invite-codes`, parseInviteCode, page, { status });
+  }
+}
+
+export const InviteRepository = new InviteCalls();
