@@ -52,3 +52,24 @@ test('what isn’t shown everywhere becomes a JPEG, and what can’t be read isn
   expect((await compressImageForUpload(new Blob([onePixel]))).type).toBe('image/jpeg');
   await expect(UploadService.uploadReportImage(new Blob(['no picture']))).rejects.toThrow('无法读取图片');
 });
+
+/** The data of a photo that was taken on 31° north, with a label of an AI, as phones and other programs write them. */
+function photoParts(): Uint8Array<ArrayBuffer> {
+  const gps = [0, 1, 0, 2, 0, 5, 0, 0, 0, 3, 0, 0, 0, 44, 0, 0, 0, 0];
+  const pointer = [0, 1, 0x88, 0x25, 0, 4, 0, 0, 0, 1, 0, 0, 0, 26, 0, 0, 0, 0];
+  const tiff = [77, 77, 0, 42, 0, 0, 0, 8, ...pointer, ...gps, 0, 0, 0, 31, 0, 0, 0, 1];
+  const text = (value: string) => [...new TextEncoder().encode(value)];
+  const segment = (content: number[]) => [0xff, 0xe1, 0, content.length + 2, ...content];
+  const label = 'http://ns.adobe.com/xap/1.0/\0<TC260:AIGC>{"Label":"1"}</TC260:AIGC>';
+  return new Uint8Array([...segment([...text('Exif\0\0'), ...tiff]), ...segment(text(label))]);
+}
+
+test('a photo doesn’t tell where it was taken, and goes on telling of an AI', async () => {
+  const plain = await draw(60, 40, 40, 'image/jpeg');
+  const photo = new Blob([plain.slice(0, 2), photoParts(), plain.slice(2)], { type: 'image/jpeg' });
+  const sent = await compressImageForUpload(photo);
+  const text = new TextDecoder('latin1').decode(await sent.arrayBuffer());
+  expect(text).not.toContain('Exif');
+  expect(text).toContain('<TC260:AIGC>{"Label":"1"}');
+  expect(await createImageBitmap(sent)).toMatchObject({ width: 60, height: 40 });
+});

@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { randomHex6 } from '../core/files.ts';
 import { AppLogger, debugPrint } from '../core/log.ts';
+import { runTask } from '../core/task.ts';
 import { BaseRepository } from './repository.ts';
 import { text } from './schema.ts';
 import { transfer } from './transfer.ts';
@@ -134,29 +135,29 @@ async function uploadToOss(
 const largestUntouched = 1024 ** 2;
 
 /**
- * The picture in the form in which it is uploaded: large ones are made smaller, and formats that not every browser
- * shows become JPEG. The type of the result is that of its bytes.
+ * The picture in the form in which it is uploaded: large ones are made smaller, formats that not every browser shows
+ * become JPEG, and nobody learns where a photo was taken. The type of the result is that of its bytes.
  */
 export async function compressImageForUpload(file: Blob): Promise<Blob> {
   const type = await imageTypeOf(file);
-  if (type && file.size < largestUntouched) return file.type === type ? file : file.slice(0, file.size, type);
-  const picture = await createImageBitmap(file).catch(() => undefined);
-  if (!picture) throw new Error('无法读取图片');
-  try {
-    const scale = Math.min(1, Math.max(1920 / picture.width, 1080 / picture.height));
-    const canvas = new OffscreenCanvas(Math.round(picture.width * scale), Math.round(picture.height * scale));
-    const context = canvas.getContext('2d')!;
-    const output = type === 'image/png' || type === 'image/webp' ? type : 'image/jpeg';
-    if (output === 'image/jpeg') {
-      context.fillStyle = 'white';
-      context.fillRect(0, 0, canvas.width, canvas.height);
-    }
-    context.imageSmoothingQuality = 'high';
-    context.drawImage(picture, 0, 0, canvas.width, canvas.height);
-    return await canvas.convertToBlob({ type: output, quality: 0.8 });
-  } finally {
-    picture.close();
-  }
+  const typed = type === undefined || file.type === type ? file : file.slice(0, file.size, type);
+  if (type && file.size < largestUntouched && !(await tellsPlace(file))) return typed;
+  const worker = new Worker(new URL('./pictureForUpload.ts', import.meta.url), { type: 'module' });
+  return runTask(worker, typed);
+}
+
+const latin1 = new TextDecoder('latin1');
+
+/** What leads to the position in the data of a photo, in both orders of bytes, and its name in XMP. */
+const placeMarks = [
+  latin1.decode(new Uint8Array([0x88, 0x25, 0, 4, 0, 0, 0, 1])),
+  latin1.decode(new Uint8Array([0x25, 0x88, 4, 0, 1, 0, 0, 0])),
+  'exif:GPS',
+];
+
+async function tellsPlace(file: Blob): Promise<boolean> {
+  const text = latin1.decode(await file.arrayBuffer());
+  return placeMarks.some((mark) => text.includes(mark));
 }
 
 /** The picture format of a file, by its first bytes; nothing for what not every browser shows. */

@@ -16,7 +16,7 @@ import { showOverlayNotice } from '../../ui/notices.tsx';
 import { LoadingView, NetworkErrorView } from '../../ui/PagedList.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import { submit } from '../../ui/submit.ts';
-import { useKeyboardInset, useLayout } from '../../ui/theme.ts';
+import { useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../ui/theme.ts';
 import { addEditorImages, KeyboardToolbar, PublishPanel } from './BottomBar.tsx';
 import {
   editor,
@@ -40,6 +40,7 @@ export function PublishPage(start: PublishStart) {
   const page = usePage();
   const { isLandscape } = useLayout();
   const keyboard = useKeyboardInset();
+  const isKeyboardOpen = useIsKeyboardOpen() || keyboard > 0;
   const phase = useSelected(publishEditorControllerProvider, phaseOf);
   const failure = useSelected(publishEditorControllerProvider, failureOf);
   const [typedIn, setTypedIn] = useState<'title' | 'text'>();
@@ -91,7 +92,7 @@ export function PublishPage(start: PublishStart) {
               </div>
             )}
             {counter}
-            {typedIn === undefined && <PublishPanel />}
+            {(typedIn === undefined || (typedIn === 'title' && !isKeyboardOpen)) && <PublishPanel />}
           </div>
           {typedIn === 'text' && <KeyboardToolbar />}
         </>

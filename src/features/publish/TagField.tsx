@@ -70,8 +70,8 @@ export function TagField({ text, onChange, placeholder, maxLength, blockId, isLi
   );
 }
 
-/** Between the caret and the edge of what scrolls, in pixels. */
-const caretRoom = 16;
+/** Between the caret and the edges of what scrolls, in pixels: below, the counter takes some. */
+const caretRoom = { above: 16, below: 42 };
 
 /** Keeps the caret above the keyboard: while one writes, and when the keyboard comes. */
 function useCaretInSight(
@@ -84,8 +84,8 @@ function useCaretInSight(
     if (!scroller || !copy.current || document.activeElement !== field.current) return;
     const caret = caretBox(copy.current, field.current!.selectionEnd);
     const { top, bottom } = scroller.getBoundingClientRect();
-    const below = caret.bottom + caretRoom - bottom;
-    const above = top + caretRoom - caret.top;
+    const below = caret.bottom + caretRoom.below - bottom;
+    const above = top + caretRoom.above - caret.top;
     if (below > 0) scroller.scrollTop += below;
     else if (above > 0) scroller.scrollTop -= above;
   });
