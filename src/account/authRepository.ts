@@ -28,10 +28,8 @@ const loginSchema = v.object({
 
 export type LoginResponse = Readonly<v.InferOutput<typeof loginSchema>>;
 
-const boundAccountSchema = v.object({ nickname: text, avatar: text, name: text });
-
 /** Who holds already what somebody wants to bind. */
-export type BoundAccount = Readonly<v.InferOutput<typeof boundAccountSchema>>;
+const boundAccountSchema = v.object({ nickname: text, avatar: text, name: text });
 
 const bindSchema = v.object({
   success: flag,

@@ -2,7 +2,6 @@ import comingPicture from '../assets/coming-soon.svg';
 import { popOrGoHome } from '../core/navigation.ts';
 import { AppPageFrame } from '../ui/PageFrame.tsx';
 import { EmptyView } from '../ui/PagedList.tsx';
-import styles from './ComingPage.module.css';
 
 /** Stands where a page is still to be built. */
 export function ComingPage({ title }: { readonly title: string }) {
@@ -10,16 +9,6 @@ export function ComingPage({ title }: { readonly title: string }) {
     <AppPageFrame title={title}>
       <EmptyView picture={comingPicture} message="这里正在精心准备，很快就和你见面" top="22vh" />
     </AppPageFrame>
-  );
-}
-
-/** The same for a tab of the shell, which has no way back. */
-export function ComingTab({ title, message }: { readonly title: string; readonly message: string }) {
-  return (
-    <main className={styles.tab}>
-      <h1>{title}</h1>
-      <EmptyView picture={comingPicture} message={message} top="18vh" />
-    </main>
   );
 }
 

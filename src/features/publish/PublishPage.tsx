@@ -12,6 +12,7 @@ import { goHome } from '../../core/navigation.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showSaveDraftDialog } from '../../ui/dialogs.tsx';
 import { useSelected } from '../../ui/hooks.ts';
+import { isForInputMethod } from '../../ui/keys.ts';
 import { showOverlayNotice } from '../../ui/notices.tsx';
 import { LoadingView, NetworkErrorView } from '../../ui/PagedList.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
@@ -116,8 +117,8 @@ function Heading() {
           aria-label="作品标题（必填）"
           maxLength={postLimits.title}
           enterKeyHint="done"
-          onKeyDown={({ key, currentTarget, nativeEvent }) =>
-            key === 'Enter' && !nativeEvent.isComposing && currentTarget.blur()
+          onKeyDown={(event) =>
+            event.key === 'Enter' && !isForInputMethod(event) && event.currentTarget.blur()
           }
         />
       </label>

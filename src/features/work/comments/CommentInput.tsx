@@ -6,6 +6,7 @@ import { chooseImages } from '../../../media/pickMedia.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { showSheet } from '../../../ui/dialogs.tsx';
+import { isForInputMethod } from '../../../ui/keys.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';
 import { useKeyboardInset } from '../../../ui/theme.ts';
@@ -80,13 +81,7 @@ function CommentInputBar({ target }: { readonly target: ReplyTarget | undefined 
         onChange={({ target: { value } }) => setText(value)}
         onKeyDown={(event) => {
           // The Enter that ends a Chinese word sends nothing.
-          if (
-            event.key !== 'Enter' ||
-            event.shiftKey ||
-            event.nativeEvent.isComposing ||
-            event.keyCode === 229
-          )
-            return;
+          if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event)) return;
           event.preventDefault();
           send();
         }}

@@ -11,9 +11,9 @@ import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { copyText } from '../../../ui/copyText.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
-import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { useLongPress, type PressPoint } from '../../../ui/longPress.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
+import { Refusal, submit } from '../../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import { showBubbleMenu } from './bubbleMenu.tsx';
 import { openCommentInput } from './CommentInput.tsx';
@@ -219,10 +219,11 @@ async function askToDelete(comment: ReplyItem, workId: number): Promise<void> {
     cancelButtonType: 'light',
   });
   if (!isSure) return;
-  showLoading('删除中...');
-  const isGone = await container.controller(commentListControllerProvider(workId)).delete(comment);
-  hideLoading();
-  showOverlayToast(isGone ? '删除成功' : '删除失败，请重试');
+  await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () => {
+    const list = container.controller(commentListControllerProvider(workId));
+    if (!(await list.delete(comment))) throw new Refusal();
+    showOverlayToast('删除成功');
+  });
 }
 
 async function report(comment: ReplyItem, workId: number): Promise<void> {
