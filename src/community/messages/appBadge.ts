@@ -1,6 +1,17 @@
 import { device } from '../../core/device.ts';
 import { AppLogger } from '../../core/log.ts';
 
+async function isSupported(): Promise<boolean> {
+  try {
+    return await device.call('isBadgeSupported');
+  } catch (error) {
+    AppLogger.warning(
+      `[桌面角标][DefaultAppBadgePlusAdapter.isSupported] 检测设备角标能力失败: ${String(error)}`,
+    );
+    return false;
+  }
+}
+
 /** The number on the app's icon, where the system shows one. */
 class AppBadge {
   #wanted = 0;
@@ -18,7 +29,7 @@ class AppBadge {
     while (this.#wanted !== this.#shown) {
       const count = this.#wanted;
       try {
-        if (await device.call('isBadgeSupported')) await device.call('updateBadge', count);
+        if (await isSupported()) await device.call('updateBadge', count);
         this.#shown = count;
       } catch (error) {
         AppLogger.error(

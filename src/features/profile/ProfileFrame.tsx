@@ -47,7 +47,7 @@ export function ProfileFrame({
   header,
   ...tabs
 }: ProfileFrameProps) {
-  const background = person?.profileBackground ?? '';
+  const background = person?.profileBackground;
   const color = useHeaderColor(background, onRenew);
   const size = adaptiveValue(useLayout(), 32, 44);
   return (
@@ -73,11 +73,8 @@ export function ProfileFrame({
         background={
           <button className={styles.background} aria-label="查看背景图" onClick={() => void onBackground()}>
             <span className={styles.picture}>
-              {background === '' ? (
-                <img src={defaultBackground} alt="" />
-              ) : (
-                <AppCachedImage url={background} placeholder={null} errorBackground={null} />
-              )}
+              {background === '' && <img src={defaultBackground} alt="" />}
+              {background && <AppCachedImage url={background} placeholder={null} errorBackground={null} />}
             </span>
           </button>
         }

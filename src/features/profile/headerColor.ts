@@ -14,13 +14,15 @@ const sampled = 0.2;
 const known = new Map<string, string>();
 
 /**
- * The colour for a picture, or for the one that stands where somebody has none. Signed addresses run out: `refresh`
+ * The colour for a picture, or for the one that stands where somebody has none (""); nothing is known yet without an
+ * address. Signed addresses run out: `refresh`
  * asks for the person's record again, which may bring a new one.
  */
-export function useHeaderColor(url: string, refresh: () => Promise<unknown>): string {
-  const [color, setColor] = useState(known.get(cacheKeyFor(url)) ?? fallback);
+export function useHeaderColor(url: string | undefined, refresh: () => Promise<unknown>): string {
+  const [color, setColor] = useState((url !== undefined && known.get(cacheKeyFor(url))) || fallback);
   const renew = useEffectEvent(refresh);
   useEffect(() => {
+    if (url === undefined) return undefined;
     const stop = new AbortController();
     const { signal } = stop;
     const find = async () => {

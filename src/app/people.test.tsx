@@ -1,0 +1,98 @@
+import { beforeEach, expect, test } from 'vitest';
+import { page as screen } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { TestDevice } from '../../scripts/testDevice.ts';
+import { signInByPhone } from '../account/testPerson.ts';
+import { currentUserIdProvider } from '../account/session/authController.ts';
+import { publishTestWork } from '../community/works/testWork.ts';
+import {
+  connectNavigation,
+  goToLocation,
+  openUserProfile,
+  pages,
+  popOrGoHome,
+  RouterStartupGate,
+} from '../core/navigation.ts';
+import { container } from '../core/state.ts';
+import { apiBaseUrl } from '../data/server.ts';
+import '../data/testService.ts';
+import { AppScreen } from '../ui/AppScreen.tsx';
+import '../ui/theme.css';
+import { mayOpen, pageOf } from './routes.tsx';
+
+const button = (name: string | RegExp) => screen.getByRole('button', { name, exact: true });
+
+/** Somebody else, on a device of their own. */
+let other: TestDevice;
+let otherId: number;
+
+beforeEach(async () => {
+  connectNavigation({ router: pageOf, mayOpen });
+  RouterStartupGate.markReady();
+  await signInByPhone();
+  other = new TestDevice(apiBaseUrl());
+  otherId = (await other.signIn()).id;
+});
+
+test('what others do is told at once, and counts until it is read', async () => {
+  const me = container.read(currentUserIdProvider)!;
+  const workId = await publishTestWork();
+  goToLocation('/message');
+  await render(<AppScreen />);
+  await expect.element(button('获赞')).toBeVisible();
+  await other.call('/community/interactions/like', { targetId: workId, targetType: 1 });
+  await other.call('/community/comments', { workId, content: '想听听水声' });
+  await other.call('/community/users/follow', { targetUserId: me });
+  await expect.element(button('消息，3条未读')).toBeVisible();
+
+  await button(/评论$/).click();
+  await expect.element(screen.getByText('想听听水声')).toBeVisible();
+  popOrGoHome();
+  await expect.element(button('消息，2条未读')).toBeVisible();
+
+  await button(/关注$/).click();
+  await button('回关').click();
+  await expect.element(button('互相关注')).toBeVisible();
+  expect(await other.call('/users/me')).toMatchObject({ followerCount: 1, followingCount: 1 });
+});
+
+test('authors pin and delete their works where they see them', async () => {
+  await publishTestWork('旧画');
+  await publishTestWork('新画');
+  goToLocation('/mine');
+  await render(<AppScreen />);
+  const act = async (title: string, action: string) => {
+    await screen.getByRole('heading', { name: title }).click({ button: 'right' });
+    await screen.getByRole('menuitem', { name: action, exact: true }).click();
+  };
+  const titles = () =>
+    screen
+      .getByRole('heading', { level: 3 })
+      .elements()
+      .map((title) => title.textContent);
+  await expect.poll(titles).toEqual(['新画', '旧画']);
+  await act('旧画', '置顶');
+  await expect.poll(titles).toEqual(['旧画', '新画']);
+  await act('旧画', '取消置顶');
+  await expect.poll(titles).toEqual(['新画', '旧画']);
+  await act('新画', '删除');
+  await button('删除').click();
+  await expect.poll(titles).toEqual(['旧画']);
+});
+
+test('whoever is blocked is followed no longer, and shows nothing until they are unblocked', async () => {
+  goToLocation('/');
+  await render(<AppScreen />);
+  void openUserProfile(otherId);
+  await button('关注').click();
+  await expect.element(button(/^1 ?粉丝/)).toBeVisible();
+  await button('分享').click();
+  await button('拉黑').click();
+  await button('拉黑').click();
+  await expect.element(screen.getByText('你已将对方拉黑，无法查看其发布的内容')).toBeVisible();
+  await expect.element(button(/^0 ?粉丝/)).toBeVisible();
+  await button('移出黑名单').click();
+  await button('取消拉黑').click();
+  await expect.element(button('关注')).toBeVisible();
+  expect(pages.entries.length).toBe(2);
+});
