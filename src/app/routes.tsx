@@ -36,13 +36,6 @@ const comingRoutes: readonly Route[] = [
     guests: true,
     read: (given) => ({ keyword: given.optionalText('keyword') }),
   }),
-  route('/role-rank', coming('角色榜'), { guests: true }),
-  route('/publish/role-select', coming('关联角色'), {
-    read: (given) => ({
-      workDraftId: given.optionalText('work-draft-id') ?? 'new',
-      chosen: given.extra,
-    }),
-  }),
   route('/role/create', coming('创建角色'), {
     read: (given) => ({ draftId: given.optionalText('draft-id') }),
   }),

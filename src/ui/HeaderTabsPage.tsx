@@ -1,14 +1,7 @@
-import {
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-  type CSSProperties,
-  type PointerEvent,
-  type ReactNode,
-} from 'react';
+import { useEffectEvent, useLayoutEffect, useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import styles from './HeaderTabsPage.module.css';
 import { ScrollArea, useScroller, type ScrollAreaProps } from './ScrollArea.tsx';
+import { useSwipe } from './swipe.ts';
 import { AppTabBar } from './TabBar.tsx';
 
 interface HeaderTabsProps {
@@ -24,9 +17,6 @@ interface HeaderTabsProps {
   /** Where a tab has several parts: called when a finger has moved sideways, with 1 for what comes next, or -1. */
   readonly onSwipe?: (direction: 1 | -1) => void;
 }
-
-/** A finger that moves this far sideways, in pixels, goes to the next tab. */
-const swipeDistance = 60;
 
 /**
  * A page with a header that closes while one scrolls, and tabs below it. All of it scrolls as one, so the header
@@ -132,29 +122,4 @@ function HeaderTabs({
       )}
     </>
   );
-}
-
-interface SwipeListeners {
-  readonly onPointerDown: (event: PointerEvent) => void;
-  readonly onPointerUp: (event: PointerEvent) => void;
-  readonly onPointerCancel: () => void;
-}
-
-/** Calls with 1 or -1 when a finger has moved to the next or the previous tab. */
-function useSwipe(onSwipe: (direction: 1 | -1) => void): SwipeListeners {
-  const start = useRef<PointerEvent>(undefined);
-  const forget = () => (start.current = undefined);
-  return {
-    onPointerDown: (event) => {
-      start.current = event.isPrimary && event.pointerType !== 'mouse' ? event : undefined;
-    },
-    onPointerUp: ({ clientX, clientY }) => {
-      if (!start.current) return;
-      const aside = clientX - start.current.clientX;
-      const down = clientY - start.current.clientY;
-      forget();
-      if (Math.abs(aside) > Math.max(swipeDistance, 2 * Math.abs(down))) onSwipe(aside < 0 ? 1 : -1);
-    },
-    onPointerCancel: forget,
-  };
 }

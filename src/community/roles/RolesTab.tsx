@@ -80,7 +80,8 @@ function CreateTile() {
   );
 }
 
-function RolesClosed({ children }: { readonly children: ReactNode }) {
+/** Says so where the service has closed all that has to do with roles. */
+export function RolesClosed({ children }: { readonly children: ReactNode }) {
   const { value: config } = useValue(roleConfigControllerProvider);
   return config?.enabled === false ? <EmptyView message={rolesClosed} top="48px" /> : children;
 }

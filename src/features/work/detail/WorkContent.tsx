@@ -11,6 +11,7 @@ import { LoadingSpinner } from '../../../ui/motion.tsx';
 import { useTaps } from '../../../ui/taps.ts';
 import styles from './WorkContent.module.css';
 import { timeOf, titleWhileLoading, type WorkContentBlock, type WorkView } from './workDetail.ts';
+import { WorkRoles } from './WorkRoles.tsx';
 
 interface WorkMediaProps {
   readonly view: WorkView;
@@ -125,11 +126,14 @@ export function WorkInfo({ view, isCompact = false, onDoubleTap = () => undefine
   const isRepost = work?.originalityType === 2;
   return (
     <div className={styles.info} data-plain={isCompact || undefined} onClick={tap}>
-      {title === titleWhileLoading ? (
-        <LoadingSpinner size={20} label="作品加载中" />
-      ) : (
-        <h1>{title || '未命名作品'}</h1>
-      )}
+      <div className={styles.head}>
+        {title === titleWhileLoading ? (
+          <LoadingSpinner size={20} label="作品加载中" />
+        ) : (
+          <h1>{title || '未命名作品'}</h1>
+        )}
+        {work && <WorkRoles work={work} />}
+      </div>
       {summary !== '' && (
         <p className={styles.summary} data-closed={!isOpen || undefined}>
           <TaggedText text={summary} view={view} />
