@@ -6,6 +6,7 @@ import { answerDrawing, type LoadTools } from './drawing.ts';
 import { answerFilePicker } from './filePicker.ts';
 import { answerGallery } from './gallery.ts';
 import { answerIncomingFiles } from './incomingFiles.ts';
+import { answerPush } from './push.ts';
 import { answerSharing } from './sharing.ts';
 import { answerSocialLogins } from './socialLogins.ts';
 import { answerTimelapse } from './timelapse.ts';
@@ -25,6 +26,7 @@ export function connectBrowserHost(loadTools: LoadTools = async () => []): Chann
   answerFilePicker(host);
   answerGallery(host);
   answerIncomingFiles(host);
+  answerPush(host);
   answerSharing(host);
   answerSocialLogins(host);
   answerTimelapse(host);

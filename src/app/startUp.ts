@@ -12,7 +12,7 @@ import { showPrivacyConsentGate } from './PrivacyConsent.tsx';
 import { SdkInitService } from './sdkInit.ts';
 
 /** All of the start that can take time or fail, from the first file to the first page. */
-class StartUpController extends Controller<'starting' | 'asking' | 'failed' | Obstacle> {
+class StartUpController extends Controller<'starting' | 'asking' | 'started' | 'failed' | Obstacle> {
   override build() {
     return 'starting' as const;
   }
@@ -42,6 +42,7 @@ class StartUpController extends Controller<'starting' | 'asking' | 'failed' | Ob
       ]);
       RouterStartupGate.markReady();
       goHomeAndResume();
+      this.state = 'started';
       void IncomingFileService.init();
       setTimeout(() => void clearLeftovers(), leftoverDelay);
     } catch (error) {

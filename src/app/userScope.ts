@@ -14,6 +14,13 @@ export const userScope: readonly UserScopedService[] = [
     prepareForLogout: () => drawingPage.call('closeNativeNewCanvas'),
     clear: () => CanvasStorage.clearCurrentUser(),
   },
+  {
+    label: '推送',
+    async prepareForLogout() {
+      const { preparePushForLogout } = await import('../features/push/remotePush.ts');
+      await preparePushForLogout();
+    },
+  },
 ];
 
 /** Nobody waits for it, so it doesn't hold up the start. */

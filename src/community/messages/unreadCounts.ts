@@ -4,31 +4,23 @@ import { AppLogger } from '../../core/log.ts';
 import { Controller, controllerProvider } from '../../core/state.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { AppBadgeService } from './appBadge.ts';
-import { followNews } from './liveNews.ts';
 import { NotificationRepository, nothingUnread, unreadTotal, type UnreadCount } from './notifications.ts';
 
-/** News that come in quick succession are counted once, so long after the last; in milliseconds. */
+/** News that come in quick succession are counted once, so long after the first; in milliseconds. */
 const newsDelay = 800;
 
 /** What the signed-in person hasn't read. Only the service counts: whoever may have changed it asks for a refresh. */
 class NotificationUnreadCountController extends Controller<UnreadCount> {
   #userId: number | undefined;
   #requests = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
 
   override build(): UnreadCount {
     const { ref } = this;
     this.#userId = ref.watch(currentUserIdProvider);
     this.#show(nothingUnread);
     if (this.#userId === undefined) return nothingUnread;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const stop = followNews(() => {
-      clearTimeout(timer);
-      timer = setTimeout(() => void this.refresh(), newsDelay);
-    });
-    ref.onDispose(() => {
-      clearTimeout(timer);
-      stop();
-    });
+    ref.onDispose(() => clearTimeout(this.#timer));
     ref.onDispose(AppEventBus.listen(userBlockChanged, () => void this.refresh()));
     queueMicrotask(() => ref.isCurrent && void this.refresh());
     return nothingUnread;
@@ -48,6 +40,14 @@ class NotificationUnreadCountController extends Controller<UnreadCount> {
     } else if (result.errorKind !== 'cancelled') {
       AppLogger.error('[通知未读数][refresh] 刷新未读数失败，已保留旧值', result.message || '获取未读数失败');
     }
+  }
+
+  /** Something has come, and more may follow. */
+  refreshSoon(): void {
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined;
+      void this.refresh();
+    }, newsDelay);
   }
 
   #show(counts: UnreadCount): void {

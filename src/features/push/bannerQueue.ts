@@ -1,0 +1,102 @@
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { TrackingService } from '../../core/analytics.ts';
+import { AppLogger } from '../../core/log.ts';
+import { Controller, controllerProvider } from '../../core/state.ts';
+import type { PushEnvelope } from './envelope.ts';
+
+/** How long a banner stays, in milliseconds. */
+const stay = 4000;
+
+type DismissReason = 'replaced' | 'expired' | 'timeout' | 'click' | 'swipe';
+
+const hasExpired = ({ expire }: PushEnvelope) => expire !== undefined && expire <= Date.now();
+
+const propertiesOf = ({ notificationId, deliveryId, eventId, type }: PushEnvelope) => ({
+  notification_id: notificationId,
+  delivery_id: deliveryId,
+  event_id: eventId,
+  type,
+});
+
+/** The one place for banners, and how long each stays: a new one takes the place of the one that shows. */
+class PushQueueController extends Controller<PushEnvelope | undefined> {
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #startedAt = 0;
+  #left = stay;
+  #isShown = false;
+  #isPaused = false;
+
+  override build(): PushEnvelope | undefined {
+    const { ref } = this;
+    ref.watch(currentUserIdProvider);
+    ref.onDispose(() => clearTimeout(this.#timer));
+    return undefined;
+  }
+
+  /** Whoever calls it knows that the message hasn't been shown before. */
+  enqueue(envelope: PushEnvelope): void {
+    if (hasExpired(envelope)) {
+      AppLogger.debug(
+        `[顶部Push][PushQueueController.enqueue] 丢弃已过期消息，通知ID: ${envelope.notificationId}`,
+      );
+      return;
+    }
+    if (this.state) this.dismiss(this.state, 'replaced');
+    this.state = envelope;
+  }
+
+  /** The banner has come in: from now on its time counts. */
+  markShown(envelope: PushEnvelope): boolean {
+    if (this.state !== envelope || this.#isShown) return false;
+    this.#isShown = true;
+    TrackingService.track('top_push_show', propertiesOf(envelope));
+    this.#countDown(envelope);
+    return true;
+  }
+
+  pause(envelope: PushEnvelope): void {
+    if (this.state !== envelope || this.#isPaused) return;
+    this.#isPaused = true;
+    clearTimeout(this.#timer);
+    if (this.#isShown) this.#left = Math.max(0, this.#left - (Date.now() - this.#startedAt));
+  }
+
+  resume(envelope: PushEnvelope): void {
+    if (this.state !== envelope || !this.#isPaused) return;
+    this.#isPaused = false;
+    if (this.#isShown) this.#countDown(envelope);
+  }
+
+  markClicked(envelope: PushEnvelope): void {
+    if (this.dismiss(envelope, 'click')) TrackingService.track('top_push_click', propertiesOf(envelope));
+  }
+
+  /** False where the banner has gone already. */
+  dismiss(envelope: PushEnvelope, reason: DismissReason): boolean {
+    if (this.state !== envelope) return false;
+    clearTimeout(this.#timer);
+    this.#left = stay;
+    this.#isShown = false;
+    this.#isPaused = false;
+    this.state = undefined;
+    AppLogger.debug(
+      `[顶部Push][PushQueueController.dismiss] 通知结束，通知ID: ${envelope.notificationId}，投递ID: ${envelope.deliveryId}，原因: ${reason}`,
+    );
+    return true;
+  }
+
+  #countDown(envelope: PushEnvelope): void {
+    if (this.#isPaused) return;
+    const { expire = Infinity } = envelope;
+    this.#startedAt = Date.now();
+    this.#timer = setTimeout(
+      () => this.dismiss(envelope, hasExpired(envelope) ? 'expired' : 'timeout'),
+      Math.min(this.#left, expire - this.#startedAt),
+    );
+  }
+}
+
+export const pushQueueControllerProvider = controllerProvider(
+  'pushQueueControllerProvider',
+  () => new PushQueueController(),
+);

@@ -1,0 +1,251 @@
+import { guardRestrictedAccount } from '../../account/guards.ts';
+import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
+import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import { asJsonMap } from '../../core/format.ts';
+import { AppLogger } from '../../core/log.ts';
+import { container, Controller, controllerProvider, valueProvider } from '../../core/state.ts';
+import { isOffline, networkControllerProvider } from '../../data/network.ts';
+import type { ApiFailure } from '../../data/repository.ts';
+import { apiBaseUrl } from '../../data/server.ts';
+import { parsePushEnvelope, type PushEnvelope } from './envelope.ts';
+import { isInFrontProvider } from './inFront.ts';
+import { showNews } from './news.ts';
+import { pushDeviceRegistration } from './pushDevices.ts';
+import { summarizePushPayload } from './pushLog.ts';
+import { pushReceipts } from './receipts.ts';
+import { retryDelay } from './retryDelay.ts';
+
+type ForegroundPushStatus = 'suspended' | 'connecting' | 'connected' | 'waitingRetry' | 'blocked';
+
+interface PushSession {
+  readonly userId: number;
+  readonly accessToken: string;
+  readonly connectionType: string;
+}
+
+/** Who is to hear of news, and by which way to the network; nothing while nobody looks at the app. */
+const pushSessionProvider = valueProvider('pushSessionProvider', (ref): PushSession | undefined => {
+  const network = ref.watch(networkControllerProvider);
+  const auth = ref.watch(authControllerProvider);
+  if (!ref.watch(isInFrontProvider) || isOffline(network) || !isLoggedIn(auth)) return undefined;
+  const { user, accessToken = '' } = auth.value!;
+  return { userId: user!.id, accessToken, connectionType: network.connectionType };
+});
+
+/** In milliseconds. */
+const handshakeLimit = 10_000;
+const stableAfter = 60_000;
+/** What comes in quick succession is taken together. */
+const burst = 100;
+const longestFrame = 65_536;
+
+/** What the service says by the code with which it closes the socket. */
+const closeCodes = {
+  tokenRefused: 4001,
+  sessionRevoked: 4002,
+  deviceRefused: 4003,
+  accountBanned: 4004,
+  protocolRefused: [1008, 4005],
+};
+
+/** What has been tried against refusals, until a connection holds: trying it again would go on for ever. */
+const tried = new Set<'token' | 'device'>();
+
+const isPassing = ({ errorKind, code = 500 }: ApiFailure) =>
+  errorKind === 'http'
+    ? code === 429 || code >= 500
+    : !['business', 'parsing', 'cancelled'].includes(errorKind);
+
+/** A browser can't send the token as a header: it goes as the name of a protocol, never in the address. */
+const connectPushSocket = (deviceId: number, accessToken: string) => {
+  const url = new URL('/api/v1/push/ws', apiBaseUrl().replace(/^http/, 'ws'));
+  url.searchParams.set('deviceId', String(deviceId));
+  return new WebSocket(url, ['bearer', accessToken]);
+};
+
+/** The connection by which the service tells of news while somebody looks at the app. */
+class ForegroundPushController extends Controller<ForegroundPushStatus> {
+  #socket: WebSocket | undefined;
+  #failures = 0;
+  #frames: readonly unknown[] = [];
+  readonly #timers: Partial<
+    Record<'retry' | 'handshake' | 'stable' | 'burst', ReturnType<typeof setTimeout>>
+  > = {};
+
+  /** Made anew whenever the person, the token or the way to the network changes, and when the app comes to the front. */
+  override build(): ForegroundPushStatus {
+    const { ref } = this;
+    const session = ref.watch(pushSessionProvider);
+    if (!session) return 'suspended';
+    ref.onDispose(() => this.#close());
+    queueMicrotask(() => ref.isCurrent && void this.#connect(session));
+    return 'connecting';
+  }
+
+  async #connect(session: PushSession): Promise<void> {
+    const { ref } = this;
+    this.state = 'connecting';
+    const auth = container.controller(authControllerProvider);
+    const { status, accessTokenStillValid } = await auth.ensureAccessTokenFresh();
+    if (!ref.isCurrent) return;
+    if (status === 'recoverableFailure' && !accessTokenStillValid) {
+      this.#retry('登录凭证暂时无法确认');
+      return;
+    }
+    if (status !== 'succeeded' && status !== 'recoverableFailure') {
+      this.#leaveSession('登录凭证已失效');
+      return;
+    }
+    const registered = await pushDeviceRegistration.ensureBaseRegistration(session.userId);
+    if (!ref.isCurrent) return;
+    if (!registered.success) {
+      if (isPassing(registered)) this.#retry(registered.message || '设备注册暂时失败');
+      else this.#block(registered.message || '设备注册被服务端拒绝');
+      return;
+    }
+    const { deviceId, enabled } = registered.data;
+    if (deviceId < 1 || !enabled) {
+      this.#block(enabled ? '服务端设备 ID 无效' : '服务端已停用当前设备');
+      return;
+    }
+    this.#open(connectPushSocket(deviceId, session.accessToken), session);
+  }
+
+  #open(socket: WebSocket, session: PushSession): void {
+    this.#socket = socket;
+    this.#timers.handshake = setTimeout(() => socket.close(), handshakeLimit);
+    socket.onopen = () => {
+      clearTimeout(this.#timers.handshake);
+      this.state = 'connected';
+      this.#timers.stable = setTimeout(() => this.#settle(), stableAfter);
+      socket.send(JSON.stringify({ op: 'lifecycle', state: 'active' }));
+      pushReceipts.useSocket(socket);
+      // Something may have come meanwhile.
+      container.controller(notificationUnreadCountProvider).refreshSoon();
+      AppLogger.info(`[前台推送连接][ForegroundPushController] 连接成功，用户ID=${session.userId}`);
+    };
+    socket.onmessage = ({ data }) => {
+      this.#frames = [...this.#frames, data];
+      this.#timers.burst ??= setTimeout(() => void this.#takeFrames(session.userId), burst);
+    };
+    socket.onclose = ({ code }) => {
+      if (this.#socket !== socket) return;
+      this.#socket = undefined;
+      clearTimeout(this.#timers.handshake);
+      clearTimeout(this.#timers.stable);
+      AppLogger.info(`[前台推送连接][ForegroundPushController] 连接结束，关闭码=${code}`);
+      void this.#answerClose(code, session);
+    };
+  }
+
+  async #answerClose(code: number, session: PushSession): Promise<void> {
+    if (code === closeCodes.tokenRefused) await this.#renewToken();
+    else if (code === closeCodes.sessionRevoked) this.#leaveSession('登录会话已撤销');
+    else if (code === closeCodes.deviceRefused) this.#registerAgain(session);
+    else if (code === closeCodes.accountBanned) {
+      this.#block('账号已被禁用，停止前台推送重连');
+      await container.controller(authControllerProvider).refreshUserDeduped();
+      guardRestrictedAccount();
+    } else if (closeCodes.protocolRefused.includes(code)) this.#block('前台推送鉴权或协议参数被服务端拒绝');
+    else this.#retry('WebSocket 连接已中断');
+  }
+
+  /** A new token makes a new connection by itself. */
+  async #renewToken(): Promise<void> {
+    const { ref } = this;
+    if (tried.has('token')) {
+      this.#leaveSession('刷新凭证后 WebSocket 仍被拒绝');
+      return;
+    }
+    tried.add('token');
+    const { status } = await container.controller(authControllerProvider).refreshTokenDeduped();
+    if (!ref.isCurrent) return;
+    if (status === 'recoverableFailure') {
+      tried.delete('token');
+      this.#retry('WebSocket 鉴权刷新暂时失败');
+    } else if (status !== 'succeeded') this.#leaveSession('登录凭证已失效');
+  }
+
+  #registerAgain(session: PushSession): void {
+    if (tried.has('device')) {
+      this.#block('重新注册设备后 WebSocket 仍被拒绝');
+      return;
+    }
+    tried.add('device');
+    pushDeviceRegistration.invalidateRegistration();
+    void this.#connect(session);
+  }
+
+  /** Any request that is refused now tells the person why they are signed out. */
+  #leaveSession(reason: string): void {
+    this.#block(reason);
+    void container.controller(notificationUnreadCountProvider).refresh();
+  }
+
+  #block(reason: string): void {
+    this.state = 'blocked';
+    AppLogger.warning(`[前台推送连接][ForegroundPushController] 当前会话停止自动重连，原因=${reason}`);
+  }
+
+  #retry(reason: string): void {
+    const { ref } = this;
+    const session = container.read(pushSessionProvider);
+    if (!ref.isCurrent || !session) return;
+    this.state = 'waitingRetry';
+    const delay = retryDelay(this.#failures);
+    this.#failures += 1;
+    AppLogger.info(`[前台推送连接][ForegroundPushController] ${reason}，${Math.round(delay)}ms后重连`);
+    this.#timers.retry = setTimeout(() => void this.#connect(session), delay);
+  }
+
+  /** The connection holds. */
+  #settle(): void {
+    this.#failures = 0;
+    tried.clear();
+  }
+
+  async #takeFrames(userId: number): Promise<void> {
+    const { ref } = this;
+    const frames = this.#frames;
+    this.#frames = [];
+    delete this.#timers.burst;
+    this.#settle();
+    const envelopes = frames.flatMap(readFrame);
+    for (const envelope of envelopes) pushReceipts.add(envelope, 'clientReceived');
+    await showNews(userId, envelopes, () => ref.isCurrent);
+  }
+
+  #close(): void {
+    for (const timer of Object.values(this.#timers)) clearTimeout(timer);
+    const socket = this.#socket;
+    this.#socket = undefined;
+    if (socket?.readyState === WebSocket.OPEN) {
+      socket.send(JSON.stringify({ op: 'lifecycle', state: 'background' }));
+    }
+    socket?.close(1000, 'client_suspended');
+  }
+}
+
+/** What can't be read is dropped; the next one may be fine. */
+function readFrame(data: unknown): readonly PushEnvelope[] {
+  if (typeof data !== 'string' || data.length > longestFrame) {
+    AppLogger.warning('[前台推送消息][readFrame] 忽略非文本或超过 64 KiB 的异常消息');
+    return [];
+  }
+  try {
+    const frame = asJsonMap(JSON.parse(data));
+    if (!frame) throw new TypeError('WebSocket 消息必须是 JSON 对象');
+    // Only the counts have changed.
+    if (frame.op === 'unread') return [];
+    AppLogger.debug(`[前台推送消息][readFrame] 收到推送: ${summarizePushPayload(frame)}`);
+    return [parsePushEnvelope(frame)];
+  } catch (error) {
+    AppLogger.error('[前台推送消息][readFrame] 消息解析失败，已丢弃且保持连接', error);
+    return [];
+  }
+}
+
+export const foregroundPushControllerProvider = controllerProvider(
+  'foregroundPushControllerProvider',
+  () => new ForegroundPushController(),
+);

@@ -1,0 +1,21 @@
+import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import { container } from '../../core/state.ts';
+import { pushQueueControllerProvider } from './bannerQueue.ts';
+import type { PushEnvelope } from './envelope.ts';
+import { markSeen } from './seenNotifications.ts';
+
+/** Shows what hasn't been shown yet; of several messages, the last. Whichever way they come, they come here. */
+export async function showNews(
+  userId: number,
+  envelopes: readonly PushEnvelope[],
+  isWanted: () => boolean,
+): Promise<void> {
+  const fresh = await markSeen(
+    userId,
+    envelopes.map(({ notificationId }) => notificationId),
+  );
+  if (!isWanted()) return;
+  container.controller(notificationUnreadCountProvider).refreshSoon();
+  const latest = envelopes.findLast(({ notificationId }) => fresh.has(notificationId));
+  if (latest) container.controller(pushQueueControllerProvider).enqueue(latest);
+}

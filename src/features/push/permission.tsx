@@ -1,0 +1,85 @@
+import { MdNotificationsActive } from 'react-icons/md';
+import { AppLogger } from '../../core/log.ts';
+import {
+  allowsNotifications,
+  notificationPermission,
+  type NotificationPermissionStatus,
+} from '../../core/push.ts';
+import { SpUtil } from '../../core/storage.ts';
+import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import { adaptiveValue, currentLayout } from '../../ui/theme.ts';
+import styles from './permission.module.css';
+import { remotePush } from './remotePush.ts';
+
+/** The app asks once, and never again. */
+const promptShown = 'notification_permission_prompt_shown_v1';
+
+const labels: Readonly<Record<NotificationPermissionStatus, string>> = {
+  granted: '已允许',
+  limited: '部分允许',
+  provisional: '临时允许',
+  denied: '已拒绝',
+  permanentlyDenied: '已永久拒绝',
+  restricted: '系统限制',
+};
+
+let asking: Promise<void> | undefined;
+
+/** Tells what the system's notifications are good for, and has the system ask whoever wants them. */
+export function requestNotifications(): Promise<void> {
+  asking ??= ask().finally(() => (asking = undefined));
+  return asking;
+}
+
+async function ask(): Promise<void> {
+  if (SpUtil.getBool(promptShown)) return;
+  const place = '[通知权限][PermissionService._requestNotifications]';
+  try {
+    if (allowsNotifications(await notificationPermission.call('getStatus'))) {
+      SpUtil.set(promptShown, true);
+      return;
+    }
+    const isWanted = await showExplanation();
+    SpUtil.set(promptShown, true);
+    if (!isWanted) {
+      AppLogger.info(`${place} 用户暂不开启系统通知`);
+      return;
+    }
+    const status = await requestFromSystem();
+    AppLogger.info(`${place} 系统权限请求完成，结果: ${labels[status]}`);
+    if (!allowsNotifications(status)) showOverlayToast('通知未开启，可稍后在系统设置中调整');
+    remotePush.check();
+  } catch (error) {
+    AppLogger.error(`${place} 通知权限请求异常`, error);
+  }
+}
+
+/** People take their time. Where the system couldn't even ask, the app does so again another time. */
+async function requestFromSystem(): Promise<NotificationPermissionStatus> {
+  try {
+    return await notificationPermission.call('request', undefined, { timeout: Infinity });
+  } catch (error) {
+    SpUtil.remove(promptShown);
+    throw error;
+  }
+}
+
+async function showExplanation(): Promise<boolean> {
+  const answer = await showConfirmDialog({
+    titleView: (
+      <span className={styles.title}>
+        <span role="img" aria-label="消息通知">
+          <MdNotificationsActive />
+        </span>
+        开启消息通知
+      </span>
+    ),
+    content: '作品收到点赞、评论或关注时，我们会通过系统通知及时提醒你。通知可随时在系统设置中关闭。',
+    confirmText: '开启通知',
+    cancelText: '暂不开启',
+    cancelButtonType: 'light',
+    maxWidth: adaptiveValue(currentLayout(), 328, 420),
+  });
+  return answer === true;
+}

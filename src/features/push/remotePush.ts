@@ -1,0 +1,155 @@
+import {
+  authControllerProvider,
+  currentUserIdProvider,
+  isLoggedIn,
+} from '../../account/session/authController.ts';
+import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import { inTime } from '../../core/host.ts';
+import { AppLogger } from '../../core/log.ts';
+import { allowsNotifications, notificationPermission } from '../../core/push.ts';
+import { container } from '../../core/state.ts';
+import { isOffline, networkControllerProvider } from '../../data/network.ts';
+import type { PushEnvelope } from './envelope.ts';
+import { AliyunPushGateway } from './gateway.ts';
+import { isInFrontProvider } from './inFront.ts';
+import { showNews } from './news.ts';
+import { isUsable, pushDeviceRegistration } from './pushDevices.ts';
+import { retryDelay } from './retryDelay.ts';
+import { openPushTarget } from './targets.ts';
+
+/** How long the SDK may take, in milliseconds. */
+const limits = { register: 20_000, bind: 8000 };
+
+const late = () => new Error('阿里云Push未在时限内完成');
+
+/** Who is signed in and not about to leave. */
+const currentUser = () => (isLoggedIn() ? container.read(currentUserIdProvider) : undefined);
+
+/**
+ * Has messages reach the person while the app isn't there: the SDK knows the device and whose it is, and the service
+ * knows the SDK's name for it. Whenever something of that may have changed, it is put right again.
+ */
+class RemotePushController {
+  readonly #gateway = new AliyunPushGateway({
+    onReceived: (envelope) => void this.#receive(envelope),
+    onOpened: (envelope) => this.#open(envelope),
+  });
+  #isStarted = false;
+  /** Whose messages the SDK brings. */
+  #boundUserId: number | undefined;
+  #failures = 0;
+  #retryTimer: ReturnType<typeof setTimeout> | undefined;
+  #reconciling: Promise<void> | undefined;
+  #isOutdated = false;
+
+  /** Called once the app is there. */
+  start(): void {
+    if (this.#isStarted) return;
+    this.#isStarted = true;
+    const check = () => this.check();
+    container.listen(currentUserIdProvider, check);
+    container.listen(networkControllerProvider, check);
+    // The person may have been in the system's settings.
+    container.listen(isInFrontProvider, (isInFront) => isInFront && check());
+    check();
+  }
+
+  check(): void {
+    if (!this.#isStarted) return;
+    this.#failures = 0;
+    this.#reconcileSoon();
+  }
+
+  /** The account is left, and its messages must not come here any more. Nobody has to wait for that for long. */
+  async prepareForLogout(): Promise<void> {
+    clearTimeout(this.#retryTimer);
+    await this.#reconciling;
+    if (this.#boundUserId !== undefined) await this.#unbind();
+  }
+
+  #reconcileSoon(): void {
+    clearTimeout(this.#retryTimer);
+    this.#isOutdated = true;
+    this.#reconciling ??= this.#reconcileAll().finally(() => (this.#reconciling = undefined));
+  }
+
+  async #reconcileAll(): Promise<void> {
+    while (this.#isOutdated) {
+      this.#isOutdated = false;
+      try {
+        if (!isOffline(container.read(networkControllerProvider))) await this.#reconcile();
+        this.#failures = 0;
+      } catch (error) {
+        this.#retryAfter(error);
+      }
+    }
+  }
+
+  async #reconcile(): Promise<void> {
+    const userId = currentUser();
+    if (this.#boundUserId !== undefined && this.#boundUserId !== userId) await this.#unbind();
+    if (userId === undefined) return;
+    const isAllowed = allowsNotifications(await notificationPermission.call('getStatus'));
+    const providerDeviceId = isAllowed ? await inTime(this.#gateway.register(), limits.register, late) : '';
+    if (!isAllowed && this.#boundUserId !== undefined) await this.#unbind();
+    if (currentUser() !== userId) return;
+    if (isAllowed && this.#boundUserId === undefined) {
+      await inTime(this.#gateway.bindAccount(String(userId)), limits.bind, late);
+      this.#boundUserId = userId;
+    }
+    const permissionStatus = isAllowed ? 'authorized' : 'denied';
+    const result = await pushDeviceRegistration.syncRemoteCapability(userId, {
+      permissionStatus,
+      providerDeviceId,
+    });
+    if (isUsable(result) || currentUser() !== userId) return;
+    throw new Error((!result.success && result.message) || '服务端未确认远程Push设备登记');
+  }
+
+  async #unbind(): Promise<void> {
+    await inTime(this.#gateway.unbindAccount(), limits.bind, late);
+    this.#boundUserId = undefined;
+  }
+
+  #retryAfter(error: unknown): void {
+    const delay = retryDelay(this.#failures);
+    this.#failures += 1;
+    AppLogger.warning(
+      `[远程Push重试][RemotePushController] 将在${Math.round(delay)}毫秒后重试，第${this.#failures}次，原因=${String(error)}`,
+    );
+    this.#retryTimer = setTimeout(() => this.#reconcileSoon(), delay);
+  }
+
+  async #receive(envelope: PushEnvelope): Promise<void> {
+    const userId = currentUser();
+    // While the app isn't there, the system shows it.
+    if (userId === undefined || !container.read(isInFrontProvider)) return;
+    await showNews(userId, [envelope], () => currentUser() === userId);
+  }
+
+  #open(envelope: PushEnvelope): void {
+    if (currentUser() === undefined) {
+      AppLogger.warning(
+        `[远程Push消息][RemotePushController] 当前没有可接收消息的认证会话，忽略通知ID=${envelope.notificationId}`,
+      );
+      return;
+    }
+    openPushTarget(envelope);
+    container.controller(notificationUnreadCountProvider).refreshSoon();
+  }
+}
+
+export const remotePush = new RemotePushController();
+
+/** In milliseconds. */
+const farewellLimit = 3000;
+
+/** Tells the service and the SDK that the person leaves this device, as far as they answer soon. */
+export async function preparePushForLogout(): Promise<void> {
+  if (!container.read(authControllerProvider).value?.accessToken) return;
+  const farewells = Promise.allSettled([
+    pushDeviceRegistration.unregisterCurrentDevice(),
+    remotePush.prepareForLogout(),
+  ]);
+  await inTime(farewells, farewellLimit, () => new Error('推送账号解绑超过3秒，继续退出登录'));
+}
