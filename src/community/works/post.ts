@@ -125,7 +125,7 @@ export function toDraftPayload(post: Post): JsonMap {
       const { id: _id, type: _type, ...image } = block;
       return { type: 2, sort, ...image };
     }),
-    tags: post.tags.map(({ id = null, name, isNew }) => ({ id, name, isNew })),
+    tags: collectPublishTags(post).map(({ id = null, name, isNew }) => ({ id, name, isNew })),
     aiGenerated: post.aiGenerated,
     statement: post.statement,
     coverPath: cover?.imagePath ?? null,

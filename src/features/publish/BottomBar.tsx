@@ -9,7 +9,7 @@ import { AppButton } from '../../ui/AppButton.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { showConfirmDialog, showUploadSourceSheet } from '../../ui/dialogs.tsx';
 import { useSelected } from '../../ui/hooks.ts';
-import { showOverlayToast, showUserFacingError } from '../../ui/notices.tsx';
+import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { SwitchRow } from '../../ui/SwitchRow.tsx';
 import { adaptiveValue, unfocus, useLayout } from '../../ui/theme.ts';
@@ -34,7 +34,7 @@ export function PublishPanel() {
       showOverlayToast('作品开始发布');
       if (page.isOpen) goHome();
     } catch (error) {
-      showUserFacingError(error);
+      showFailure('发布失败', error);
     }
   };
   return (
@@ -95,7 +95,7 @@ export async function addEditorImages(): Promise<void> {
     try {
       await editor().addPictures(await picks, at);
     } catch (error) {
-      showUserFacingError(error);
+      showFailure('图片没有添加', error);
     }
   };
   await showUploadSourceSheet({

@@ -17,7 +17,7 @@ import { showOverlayNotice } from '../../ui/notices.tsx';
 import { LoadingView, NetworkErrorView } from '../../ui/PagedList.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import { submit } from '../../ui/submit.ts';
-import { useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../ui/theme.ts';
+import { currentLayout, useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../ui/theme.ts';
 import { addEditorImages, KeyboardToolbar, PublishPanel } from './BottomBar.tsx';
 import {
   editor,
@@ -149,12 +149,20 @@ function FirstPicture() {
   );
 }
 
-/** Who taps beside everything has finished with what was selected. */
+/**
+ * Who taps beside everything has finished with what was selected. On a large screen, a single picture then takes texts
+ * right away.
+ */
 function tapBesides({ target }: MouseEvent): void {
   const isControl = (target as Element).closest(
     'button, label, input, textarea, [data-row], [role="dialog"]',
   );
-  if (!isControl) editor().tidy();
+  if (isControl) return;
+  const { post, selectedId } = editor().state;
+  const [image, ...others] = imagesOf(post);
+  const isAlone = image && others.length === 0 && image.id !== selectedId;
+  if (isAlone && currentLayout().isExpanded) editor().select(image.id);
+  else editor().tidy();
 }
 
 /** Asks what becomes of a post that would be lost. */

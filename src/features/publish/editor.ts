@@ -24,7 +24,7 @@ import { latestFeedRequested, publishTaskManagerProvider } from '../../community
 import { WorkRepository } from '../../community/works/works.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEventBus } from '../../core/events.ts';
-import { openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
+import { isStoreFull, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { BaseRepository } from '../../data/repository.ts';
@@ -96,6 +96,9 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const source = workId === undefined ? (draftId === undefined ? 'library' : 'draft') : 'work';
     TrackingService.track('publish_start', { source });
     try {
+      // A first attempt may have left half of it.
+      await this.discard();
+      this.#hasChanged = false;
       if (workId !== undefined) await this.#openWork(workId);
       else if (draftId !== undefined) await this.#openDraft(draftId);
       else {
@@ -106,7 +109,8 @@ class PublishEditorController extends Controller<PublishEditorState> {
     } catch (error) {
       AppLogger.error(`[发布编辑][PublishEditorController.start] 打开失败 source=${source}`, error);
       if (!ref.isCurrent) return;
-      const failure = error instanceof Refusal && error.message ? error.message : '内容没有打开，请重试';
+      const reason = isStoreFull(error) ? '存储空间不足，请清理空间后重试' : '内容没有打开，请重试';
+      const failure = error instanceof Refusal && error.message ? error.message : reason;
       this.state = { ...this.state, phase: 'failed', failure };
     }
   }

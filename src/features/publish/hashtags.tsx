@@ -62,7 +62,7 @@ function typedTag(): string | undefined {
 
 /** The same, as it changes. */
 export function useTypedTag(): string | undefined {
-  const [tag, setTag] = useState<string>();
+  const [tag, setTag] = useState(typedTag);
   useEffect(() => {
     const update = () => setTag(typedTag());
     const events = ['selectionchange', 'input', 'focusin', 'focusout'];
