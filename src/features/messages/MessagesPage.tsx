@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
 import { MdFavorite, MdPersonAdd, MdSms, MdStar } from 'react-icons/md';
+import emptyPicture from '../../assets/empty-messages.svg';
 import {
   NotificationType,
   type NotificationItem,
@@ -110,7 +111,7 @@ export function MessagesPage() {
               gap={20}
               keyOf={keyOf}
               heightOf={cardHeight}
-              empty={<EmptyView message="暂无系统消息" top="12vh" />}
+              empty={<EmptyView message="暂无系统消息" picture={emptyPicture} top="12vh" />}
             >
               {drawMessage}
             </PagedList>

@@ -1,4 +1,8 @@
 import { useEffect, useEffectEvent, type ReactNode } from 'react';
+import collectedPicture from '../../assets/empty-collected.svg';
+import likedPicture from '../../assets/empty-liked.svg';
+import messagesPicture from '../../assets/empty-messages.svg';
+import peoplePicture from '../../assets/empty-people.svg';
 import { NotificationType, type UnreadCount } from '../../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
 import { container } from '../../core/state.ts';
@@ -18,6 +22,7 @@ interface Kind {
   readonly types: readonly number[];
   readonly counter: keyof UnreadCount;
   readonly emptyText: string;
+  readonly emptyPicture: string;
   readonly row: (item: NotificationItem) => ReactNode;
 }
 
@@ -27,6 +32,7 @@ const kinds = {
     types: [like],
     counter: 'likeUnreadCount',
     emptyText: '还没有人给你点赞哦',
+    emptyPicture: likedPicture,
     row: (item) => <LikeRow item={item} />,
   },
   favorite: {
@@ -34,6 +40,7 @@ const kinds = {
     types: [collect],
     counter: 'collectUnreadCount',
     emptyText: '还没有得到收藏捏~(￣▽￣)~*',
+    emptyPicture: collectedPicture,
     row: (item) => <FavoriteRow item={item} />,
   },
   comment: {
@@ -41,6 +48,7 @@ const kinds = {
     types: [comment, reply],
     counter: 'commentUnreadCount',
     emptyText: '还没有评论通知哦',
+    emptyPicture: messagesPicture,
     row: (item) => <CommentNotificationRow item={item} />,
   },
   follow: {
@@ -48,6 +56,7 @@ const kinds = {
     types: [follow],
     counter: 'followUnreadCount',
     emptyText: '还没有人关注你哦',
+    emptyPicture: peoplePicture,
     row: (item) => <FollowNotificationRow item={item} />,
   },
 } satisfies Readonly<Record<string, Kind>>;
@@ -57,7 +66,7 @@ const keyOf = ({ id }: NotificationItem) => id;
 
 /** What others have done, of one kind. All of it counts as read once the page is open. */
 export function NotificationListPage({ kind }: { readonly kind: keyof typeof kinds }) {
-  const { title, types, counter, emptyText, row }: Kind = kinds[kind];
+  const { title, types, counter, emptyText, emptyPicture, row }: Kind = kinds[kind];
   const provider = notificationListControllerProvider(...types);
   const list = useValue(provider);
   const notifications = container.controller(provider);
@@ -84,7 +93,7 @@ export function NotificationListPage({ kind }: { readonly kind: keyof typeof kin
           gap={0}
           keyOf={keyOf}
           heightOf={rowHeight}
-          empty={<EmptyView message={emptyText} top="20vh" />}
+          empty={<EmptyView message={emptyText} picture={emptyPicture} top="20vh" />}
         >
           {row}
         </PagedList>

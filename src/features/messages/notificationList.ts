@@ -74,7 +74,11 @@ class NotificationListController extends PagedListController<NotificationItem> {
     shown: readonly NotificationItem[],
     fetched: readonly NotificationItem[],
   ): readonly NotificationItem[] {
-    return super.merge(shown, fetched).toSorted((one, other) => (one.createdAt < other.createdAt ? 1 : -1));
+    return super
+      .merge(shown, fetched)
+      .toSorted((one, other) =>
+        one.createdAt === other.createdAt ? other.id - one.id : one.createdAt < other.createdAt ? 1 : -1,
+      );
   }
 
   protected override itemsOf = ({ items }: CursorPage<NotificationItem>) => items;

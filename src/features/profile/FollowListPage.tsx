@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
+import emptyPicture from '../../assets/empty-people.svg';
 import type { FollowListKind, UserProfile } from '../../community/people/people.ts';
 import { UserRow } from '../../community/people/UserRow.tsx';
 import { parseIntLenient } from '../../core/format.ts';
@@ -73,7 +74,13 @@ function People({ userId, kind }: { readonly userId: number; readonly kind: Foll
         gap={1}
         keyOf={keyOf}
         heightOf={rowHeight}
-        empty={<EmptyView message={kind === 'following' ? '暂无关注' : '暂无粉丝'} top="20vh" />}
+        empty={
+          <EmptyView
+            message={kind === 'following' ? '暂无关注' : '暂无粉丝'}
+            picture={emptyPicture}
+            top="20vh"
+          />
+        }
       >
         {drawRow[isOwn ? kind : 'following']}
       </PagedList>

@@ -1,5 +1,7 @@
 import { useEffect, type ReactNode } from 'react';
 import { MdDeleteOutline, MdEdit, MdPushPin } from 'react-icons/md';
+import collectedPicture from '../../assets/empty-collected.svg';
+import likedPicture from '../../assets/empty-liked.svg';
 import {
   mineLikedRolesControllerProvider,
   mineRoleControllerProvider,
@@ -87,7 +89,7 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
         content: (
           <WorksTab
             provider={mineLikedControllerProvider}
-            empty={<EmptyView message="快去送出你的第一个赞吧！" top="48px" />}
+            empty={<EmptyView message="快去送出你的第一个赞吧！" picture={likedPicture} top="48px" />}
           >
             {drawOther}
           </WorksTab>
@@ -105,7 +107,7 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
         content: (
           <WorksTab
             provider={mineCollectedControllerProvider}
-            empty={<EmptyView message="还没有收藏的内容呢~" top="48px" />}
+            empty={<EmptyView message="还没有收藏的内容呢~" picture={collectedPicture} top="48px" />}
           >
             {drawOther}
           </WorksTab>
