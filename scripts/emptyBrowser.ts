@@ -5,6 +5,8 @@ const patience = { timeout: 20_000 };
 
 // Files of a test run follow one another in the same browser. Each begins as on a new device.
 localStorage.clear();
+// The question about notifications comes once, whatever a test is doing just then.
+localStorage.setItem('zenvo.notification_permission_prompt_shown_v1', 'true');
 for (const { name } of await indexedDB.databases()) {
   const removal = indexedDB.deleteDatabase(name!);
   await vi.waitFor(() => {

@@ -11,7 +11,7 @@ import { findBrowser, quietBrowserArgs } from './browser.ts';
  * Steps: "/path" opens an address, "tap TEXT" taps what has this text or accessible name, "type NAME=TEXT" fills
  * a field, "wait MS", "back", "offline", "online", "reload", "shot NAME" takes a picture in between.
  * Settings: APP (address of the app), SIZE (phone or tablet), OUT (folder for the pictures), FRESH=1 (leaves the
- * privacy terms to the steps; else they count as accepted).
+ * privacy terms and the question about notifications to the steps; else they count as answered).
  */
 const { APP = 'http://localhost:3000', SIZE, OUT = '/tmp/look', FRESH } = process.env;
 const sizes = { phone: { width: 390, height: 844 }, tablet: { width: 1180, height: 820 } };
@@ -29,7 +29,12 @@ for (const [size, viewport] of Object.entries(sizes)) {
   page.on('console', (message) => {
     if (message.type() === 'error') console.log(`[${size}]`, message.text().slice(0, 400));
   });
-  if (!FRESH) await page.addInitScript(() => localStorage.setItem('zenvo.has_agreed_privacy', 'true'));
+  if (!FRESH) {
+    await page.addInitScript(() => {
+      localStorage.setItem('zenvo.has_agreed_privacy', 'true');
+      localStorage.setItem('zenvo.notification_permission_prompt_shown_v1', 'true');
+    });
+  }
   const shoot = async (label: string) => {
     const file = join(OUT, `${label}-${size}.png`);
     await page.screenshot({ path: file });

@@ -16,7 +16,11 @@ import { askAboutPendingDeletion } from '../account/deletion/pendingDeletion.tsx
 import { guardLogout, requireLogin } from '../account/guards.ts';
 import { LoginPage } from '../account/login/LoginPage.tsx';
 import { LoginPromptCard } from '../account/LoginPromptCard.tsx';
-import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
+import {
+  authControllerProvider,
+  currentUserIdProvider,
+  isLoggedIn,
+} from '../account/session/authController.ts';
 import { endSession } from '../account/session/endSession.ts';
 import { unreadTotal } from '../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../community/messages/unreadCounts.ts';
@@ -93,10 +97,20 @@ function HomeTab() {
   const isCovered = useIsCovered();
   const isHere = usePageLocation() === '/' && !isCovered;
   const isLinkOffered = useValue(clipboardLinkTargetProvider) !== undefined;
+  const userId = useValue(currentUserIdProvider);
+  const page = usePage();
   useEffect(() => {
+    if (!isHere || isLinkOffered) return undefined;
+    let isStillHere = true;
     // One dialog after the other.
-    if (isHere && !isLinkOffered) void AppUpdateChecker.checkOnce();
-  }, [isHere, isLinkOffered]);
+    void AppUpdateChecker.checkOnce().then(async () => {
+      const { requestNotifications } = await import('../features/push/permission.tsx');
+      if (isStillHere && userId !== undefined && page.stack.top === page) await requestNotifications();
+    });
+    return () => {
+      isStillHere = false;
+    };
+  }, [isHere, isLinkOffered, userId, page]);
   return <HomePage />;
 }
 

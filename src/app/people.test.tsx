@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { connectBrowserHost } from '../../host/browser.ts';
 import { TestDevice } from '../../scripts/testDevice.ts';
 import { signInByPhone } from '../account/testPerson.ts';
 import { currentUserIdProvider } from '../account/session/authController.ts';
@@ -16,6 +17,7 @@ import {
 import { container } from '../core/state.ts';
 import { apiBaseUrl } from '../data/server.ts';
 import '../data/testService.ts';
+import { AppPushOverlayHost } from '../features/push/PushHost.tsx';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import '../ui/theme.css';
 import { mayOpen, pageOf } from './routes.tsx';
@@ -25,6 +27,8 @@ const button = (name: string | RegExp) => screen.getByRole('button', { name, exa
 /** Somebody else, on a device of their own. */
 let other: TestDevice;
 let otherId: number;
+
+connectBrowserHost();
 
 beforeEach(async () => {
   connectNavigation({ router: pageOf, mayOpen });
@@ -38,7 +42,11 @@ test('what others do is told at once, and counts until it is read', async () => 
   const me = container.read(currentUserIdProvider)!;
   const workId = await publishTestWork();
   goToLocation('/message');
-  await render(<AppScreen />);
+  await render(
+    <AppScreen>
+      <AppPushOverlayHost />
+    </AppScreen>,
+  );
   await expect.element(button('获赞')).toBeVisible();
   await other.call('/community/interactions/like', { targetId: workId, targetType: 1 });
   await other.call('/community/comments', { workId, content: '想听听水声' });

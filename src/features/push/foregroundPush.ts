@@ -83,8 +83,17 @@ class ForegroundPushController extends Controller<ForegroundPushStatus> {
   }
 
   async #connect(session: PushSession): Promise<void> {
-    const { ref } = this;
     this.state = 'connecting';
+    try {
+      await this.#register(session);
+    } catch (error) {
+      this.#retry(`连接准备异常: ${String(error)}`);
+    }
+  }
+
+  /** The service wants to know the device before it lets it in. */
+  async #register(session: PushSession): Promise<void> {
+    const { ref } = this;
     const auth = container.controller(authControllerProvider);
     const { status, accessTokenStillValid } = await auth.ensureAccessTokenFresh();
     if (!ref.isCurrent) return;
