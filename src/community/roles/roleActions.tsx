@@ -26,6 +26,8 @@ async function setInLibrary(role: RoleListItem, inLibrary: boolean): Promise<boo
   });
   const result = await RoleRepository.setInLibrary(roleId, inLibrary);
   changing.delete(roleId);
+  // Whoever asked has signed out.
+  if (!result.success && result.errorKind === 'cancelled') return undefined;
   AppEventBus.fire(roleUpdated, result.success ? result.data : role);
   return result.success;
 }
