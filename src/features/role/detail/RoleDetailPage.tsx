@@ -183,7 +183,8 @@ function Setting({ role: { oneLiner, description } }: { readonly role: RoleListI
 
 function ActionBar({ role }: { readonly role: RoleListItem }) {
   const { liked, likeCount, pending } = useRoleLike(role);
-  const iconSize = adaptiveValue(useLayout(), 20, 22);
+  const layout = useLayout();
+  const iconSize = adaptiveValue(layout, 20, 22);
   return (
     <footer className={styles.actions}>
       <LikeButton
@@ -211,6 +212,7 @@ function ActionBar({ role }: { readonly role: RoleListItem }) {
         type={role.canCocreate || isRejectedOwn(role) ? 'primary' : 'light'}
         height={44}
         cornerRadius={22}
+        fontSize={layout.width < 360 ? 13 : 16}
         onTap={() => startCocreation(role)}
       >
         {cocreateActionLabel(role)}
