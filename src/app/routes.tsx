@@ -9,6 +9,7 @@ import { messageRoutes } from '../features/messages/routes.tsx';
 import { profileRoutes } from '../features/profile/routes.tsx';
 import { publishRoutes } from '../features/publish/routes.tsx';
 import { roleRoutes } from '../features/role/routes.tsx';
+import { searchRoutes } from '../features/search/routes.tsx';
 import { settingsRoutes } from '../features/settings/routes.tsx';
 import { workRoutes } from '../features/work/routes.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
@@ -32,10 +33,6 @@ const WebViewPage = onDemand(async () => (await import('../ui/WebViewPage.tsx'))
 
 /** Pages whose features are still to come. */
 const comingRoutes: readonly Route[] = [
-  route('/search', coming('搜索'), {
-    guests: true,
-    read: (given) => ({ keyword: given.optionalText('keyword') }),
-  }),
   route('/role/create', coming('创建角色'), {
     read: (given) => ({ draftId: given.optionalText('draft-id') }),
   }),
@@ -65,6 +62,7 @@ const routes: readonly Route[] = [
   ...messageRoutes,
   ...profileRoutes,
   ...publishRoutes,
+  ...searchRoutes,
   ...settingsRoutes,
   ...workRoutes,
   ...canvasRoutes,

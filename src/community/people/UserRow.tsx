@@ -2,6 +2,7 @@ import { formatCountWan } from '../../core/format.ts';
 import { openUserProfile } from '../../core/navigation.ts';
 import { displayAuthorName } from '../../data/user.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
+import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { UserFollowButton } from './FollowButton.tsx';
 import type { UserProfile } from './people.ts';
@@ -10,11 +11,13 @@ import styles from './UserRow.module.css';
 interface UserRowProps {
   readonly user: UserProfile;
   readonly isFollower?: boolean;
+  /** What was searched for, marked in the name. */
+  readonly keyword?: string;
   readonly onFollowChange?: (following: boolean) => unknown;
 }
 
 /** Somebody in a list of people: opens their profile, and can be followed. */
-export function UserRow({ user, isFollower, onFollowChange }: UserRowProps) {
+export function UserRow({ user, isFollower, keyword = '', onFollowChange }: UserRowProps) {
   const size = adaptiveValue(useLayout(), 50, 60);
   const name = displayAuthorName(user);
   const open = () => void openUserProfile(user.id);
@@ -23,7 +26,9 @@ export function UserRow({ user, isFollower, onFollowChange }: UserRowProps) {
       <button className={styles.user} onClick={open}>
         <AvatarImage url={user.avatar ?? ''} size={size} />
         <span className={styles.texts}>
-          <strong>{name}</strong>
+          <strong>
+            <HighlightedKeywordText text={name} keyword={keyword} maxLines={1} />
+          </strong>
           <span>粉丝：{formatCountWan(user.followerCount)}</span>
           <span>Zenvo号：{user.zenvaId || user.id}</span>
         </span>

@@ -9,6 +9,7 @@ import { openReportPage, openTagPage, openUserProfile, openWorkDetail } from '..
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
+import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { PressScaleWrapper } from '../../ui/motion.tsx';
 import { TagChip } from '../../ui/TagChip.tsx';
@@ -66,6 +67,8 @@ interface WorkCardProps {
   /** Says in a word what is special about the work. */
   readonly badge?: string | undefined;
   readonly isHighlighted?: boolean;
+  /** What was searched for, marked in the title. */
+  readonly keyword?: string;
   /** Called before the work is opened. */
   readonly onTap?: () => unknown;
   /** What can be done with the work when the card is held: `reportItem` for those of others. */
@@ -84,6 +87,7 @@ export function WorkCard({
   status = 'published',
   badge,
   isHighlighted = false,
+  keyword = '',
   onTap,
   menu = noItems,
   onMenuOpened,
@@ -128,7 +132,11 @@ export function WorkCard({
             {badge !== undefined && <span className={styles.badge}>{badge}</span>}
           </div>
           <div className={styles.texts}>
-            {title !== '' && <h3 data-clicked={isClicked || undefined}>{title}</h3>}
+            {title !== '' && (
+              <h3 data-clicked={isClicked || undefined}>
+                <HighlightedKeywordText text={title} keyword={keyword} maxLines={2} />
+              </h3>
+            )}
             {tag !== undefined && (
               <TagChip name={tag} isTrending={work.isTrendingTag} onTap={() => openTagPage(tag, tagId)} />
             )}

@@ -1,0 +1,131 @@
+import { useRef, useState, type ReactNode } from 'react';
+import { MdChevronRight, MdEmojiEvents, MdLocalFireDepartment } from 'react-icons/md';
+import type { RoleRankEntry } from '../../community/roles/roleRank.ts';
+import { formatCountWan } from '../../core/format.ts';
+import { openLocation, openRoleDetail } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import { AvatarImage } from '../../ui/Avatar.tsx';
+import { useValue } from '../../ui/hooks.ts';
+import styles from './DiscoveryBoard.module.css';
+import { searchHomeControllerProvider } from './searchResults.ts';
+
+/** What many search for, and the roles that they like: side by side, or one after the other on a phone. */
+export function DiscoveryBoard({ onChoose }: { readonly onChoose: (keyword: string) => void }) {
+  const { value, error, isLoading } = useValue(searchHomeControllerProvider);
+  const track = useRef<HTMLDivElement>(null);
+  const [shown, setShown] = useState(0);
+  if (!value && isLoading) return <Skeleton />;
+  const { keywords = [], roles = [] } = value ?? {};
+  const boards: readonly Board[] = [
+    ...(keywords.length > 0
+      ? [
+          {
+            label: '热搜',
+            icon: <MdLocalFireDepartment />,
+            content: <Keywords {...{ keywords, onChoose }} />,
+          },
+        ]
+      : []),
+    ...(roles.length > 0
+      ? [{ label: '角色榜', icon: <MdEmojiEvents />, content: <Roles roles={roles} /> }]
+      : []),
+  ];
+  if (boards.length === 0) {
+    return (
+      <button className={styles.nothing} onClick={() => container.invalidate(searchHomeControllerProvider)}>
+        {error instanceof Error && error.message !== '' ? error.message : '暂无发现内容'}
+      </button>
+    );
+  }
+  const show = (index: number) =>
+    track.current!.scrollTo({ left: index * track.current!.clientWidth, behavior: 'smooth' });
+  return (
+    <section className={styles.section}>
+      <div className={styles.titles}>
+        {boards.map(({ label, icon }, index) => (
+          <button key={label} aria-pressed={index === shown} onClick={() => show(index)}>
+            {icon}
+            {label}
+          </button>
+        ))}
+      </div>
+      <div
+        ref={track}
+        className={styles.track}
+        onScroll={({ currentTarget: { scrollLeft, clientWidth } }) =>
+          setShown(Math.min(boards.length - 1, Math.round(scrollLeft / Math.max(1, clientWidth))))
+        }
+      >
+        {boards.map(({ label, icon, content }, index) => (
+          <div key={label} className={styles.page}>
+            <h2>
+              {icon}
+              {label}
+            </h2>
+            <div className={styles.card} data-warm={index > 0 || undefined}>
+              {content}
+            </div>
+          </div>
+        ))}
+      </div>
+    </section>
+  );
+}
+
+interface Board {
+  readonly label: string;
+  readonly icon: ReactNode;
+  readonly content: ReactNode;
+}
+
+interface KeywordsProps {
+  readonly keywords: readonly string[];
+  readonly onChoose: (keyword: string) => void;
+}
+
+const Keywords = ({ keywords, onChoose }: KeywordsProps) =>
+  keywords.map((keyword, index) => (
+    <button key={keyword} className={styles.row} onClick={() => onChoose(keyword)}>
+      <Rank place={index + 1} />
+      <span className={styles.names}>
+        <strong>{keyword}</strong>
+      </span>
+    </button>
+  ));
+
+function Roles({ roles }: { readonly roles: readonly RoleRankEntry[] }) {
+  return (
+    <>
+      {roles.map(({ roleId, rank, name, ownerName, avatarUrl, heat }, index) => (
+        <button key={roleId} className={styles.row} onClick={() => void openRoleDetail(roleId)}>
+          <Rank place={rank >= 1 ? rank : index + 1} />
+          <AvatarImage url={avatarUrl} size={40} label="" />
+          <span className={styles.names}>
+            <strong>{name}</strong>
+            {ownerName !== '' && `@${ownerName}`}
+          </span>
+          <span className={styles.heat}>
+            <MdLocalFireDepartment />
+            {formatCountWan(heat)}
+          </span>
+        </button>
+      ))}
+      <button className={styles.all} onClick={() => void openLocation('/role-rank')}>
+        查看总榜
+        <MdChevronRight />
+      </button>
+    </>
+  );
+}
+
+const Rank = ({ place }: { readonly place: number }) => (
+  <span className={styles.rank} data-place={place}>
+    {place}
+  </span>
+);
+
+const Skeleton = () => (
+  <section className={styles.section} role="status" aria-label="正在加载">
+    <div className={styles.skeleton} />
+  </section>
+);

@@ -1,0 +1,215 @@
+import { useEffect, useEffectEvent, useState, type ReactNode } from 'react';
+import { MdCheck, MdSort } from 'react-icons/md';
+import type { UserProfile } from '../../community/people/people.ts';
+import { UserRow } from '../../community/people/UserRow.tsx';
+import { RoleCard, roleCardHeight } from '../../community/roles/RoleCard.tsx';
+import type { RoleListItem } from '../../community/roles/roles.ts';
+import { reportItem, WorkCard, workCardHeight } from '../../community/works/WorkCard.tsx';
+import type { WorkViewModel } from '../../community/works/works.ts';
+import { container, type AsyncValue, type Provider } from '../../core/state.ts';
+import type { PagedListState } from '../../data/pagedList.ts';
+import { useSelected, useValue } from '../../ui/hooks.ts';
+import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { showPopupMenu } from '../../ui/PopupMenu.tsx';
+import { ScrollArea } from '../../ui/ScrollArea.tsx';
+import { useSwipe } from '../../ui/swipe.ts';
+import { AppTabBar } from '../../ui/TabBar.tsx';
+import { useLayout, type Layout } from '../../ui/theme.ts';
+import { WaterfallList } from '../../ui/WaterfallList.tsx';
+import type { SearchSort } from './searchApi.ts';
+import { searchHistoryControllerProvider } from './searchHistory.ts';
+import {
+  foundPeopleProvider,
+  foundRolesProvider,
+  foundWorksProviders,
+  recommendedPeopleProvider,
+  recommendedRolesProvider,
+  recommendedWorksProvider,
+} from './searchResults.ts';
+import styles from './SearchResults.module.css';
+
+const tabs = ['综合', '用户', '角色'];
+
+export interface ResultsView {
+  readonly tab: number;
+  /** Of works; people and roles are in the order in which they fit. */
+  readonly sort: SearchSort;
+}
+
+export const firstView: ResultsView = { tab: 0, sort: 'hot' };
+
+interface ListControls {
+  readonly refresh: () => Promise<unknown>;
+  readonly loadMore: () => Promise<unknown>;
+}
+
+/** Asks again for what is shown. */
+export function refreshResults(keyword: string, { tab, sort }: ResultsView): void {
+  const providers = [foundWorksProviders[sort], foundPeopleProvider, foundRolesProvider];
+  const provider: Provider<unknown, ListControls> = providers[tab]!(keyword);
+  void container.controller(provider).refresh();
+}
+
+interface SearchResultsProps {
+  readonly keyword: string;
+  readonly view: ResultsView;
+  readonly onView: (view: ResultsView) => void;
+  /** The service shows nothing for this keyword. */
+  readonly onBlocked: () => void;
+}
+
+/** What is found for a keyword. */
+export function SearchResults({ keyword, view, onView, onBlocked }: SearchResultsProps) {
+  const { tab, sort } = view;
+  const [visited, setVisited] = useState([tab]);
+  if (!visited.includes(tab)) setVisited([...visited, tab]);
+  const show = (next: number) => tabs[next] && onView({ ...view, tab: next });
+  const swipe = useSwipe((direction) => show(tab + direction));
+  const chooseSort = (button: Element) => {
+    show(0);
+    const choice = (label: string, next: SearchSort) => ({
+      label,
+      icon: next === sort && <MdCheck />,
+      act: () => onView({ tab: 0, sort: next }),
+    });
+    void showPopupMenu(button, '排序', [choice('最热', 'hot'), choice('最新', 'latest')]);
+  };
+  const lists = [
+    <Found
+      key="works"
+      {...{ keyword, onBlocked }}
+      provider={foundWorksProviders[sort](keyword)}
+      kind={works}
+    />,
+    <Found key="people" {...{ keyword, onBlocked }} provider={foundPeopleProvider(keyword)} kind={people} />,
+    <Found key="roles" {...{ keyword, onBlocked }} provider={foundRolesProvider(keyword)} kind={roles} />,
+  ];
+  return (
+    <div className={styles.results}>
+      <div className={styles.bar}>
+        <AppTabBar labels={tabs} selectedIndex={tab} onSelect={show} />
+        <button onClick={({ currentTarget }) => chooseSort(currentTarget)}>
+          <MdSort />
+          {sort === 'hot' ? '最热' : '最新'}
+        </button>
+      </div>
+      {lists.map(
+        (list, index) =>
+          visited.includes(index) && (
+            <div key={index} className={styles.list} hidden={index !== tab} {...swipe}>
+              {list}
+            </div>
+          ),
+      )}
+    </div>
+  );
+}
+
+/** How one kind of hits is shown. */
+interface Kind<T> {
+  readonly keyOf: (item: T) => string | number;
+  readonly heightOf: (layout: Layout, item: T, index: number) => number;
+  readonly draw: (item: T, index: number, keyword: string) => ReactNode;
+  /** People stand in rows. */
+  readonly columns?: number;
+  readonly recommended: Provider<AsyncValue<readonly T[]>>;
+}
+
+const works: Kind<WorkViewModel> = {
+  keyOf: ({ id }) => id,
+  heightOf: workCardHeight,
+  draw: (work, index, keyword) => (
+    <WorkCard work={work} index={index} keyword={keyword} menu={[reportItem(work.id)]} />
+  ),
+  recommended: recommendedWorksProvider,
+};
+
+const people: Kind<UserProfile> = {
+  keyOf: ({ id }) => id,
+  heightOf: () => 85,
+  draw: (user, _index, keyword) => <UserRow user={user} keyword={keyword} />,
+  columns: 1,
+  recommended: recommendedPeopleProvider,
+};
+
+const roles: Kind<RoleListItem> = {
+  keyOf: ({ roleId }) => roleId,
+  heightOf: roleCardHeight,
+  draw: (role, _index, keyword) => <RoleCard role={role} keyword={keyword} />,
+  recommended: recommendedRolesProvider,
+};
+
+interface FoundProps<T> {
+  readonly keyword: string;
+  readonly provider: Provider<PagedListState<T>, ListControls>;
+  readonly kind: Kind<T>;
+  readonly onBlocked: () => void;
+}
+
+function Found<T>({ keyword, provider: wanted, kind, onBlocked }: FoundProps<T>) {
+  const layout = useLayout();
+  // In another order: what is shown stays until that is there.
+  const [provider, setProvider] = useState(wanted);
+  const isWaiting = useSelected(wanted, ({ isLoading }) => isLoading) && provider !== wanted;
+  if (provider !== wanted && !isWaiting) setProvider(wanted);
+  const list = useValue(provider);
+  const hits = container.controller(provider);
+  const { keyOf, heightOf, draw, columns } = kind;
+  const isBlocked = list.body?.isBlocked === true;
+  const isAnswered = list.body !== undefined;
+  const settle = useEffectEvent(() => {
+    if (isBlocked) onBlocked();
+    else if (isAnswered) container.controller(searchHistoryControllerProvider).add(keyword);
+  });
+  useEffect(() => settle(), [isAnswered, isBlocked]);
+  const [drawHit] = useState(() => (item: T, index: number) => draw(item, index, keyword));
+  return (
+    <ScrollArea key={provider.name} onRefresh={() => hits.refresh()} isRefreshing={isWaiting}>
+      <PagedList
+        list={list}
+        onRefresh={() => hits.refresh()}
+        onLoadMore={() => hits.loadMore()}
+        keyOf={keyOf}
+        heightOf={(item, index) => heightOf(layout, item, index)}
+        columns={columns}
+        gap={columns === 1 ? 1 : 8}
+        showsReason
+        empty={
+          isBlocked ? (
+            <EmptyView message="暂时无法展示相关搜索结果" top="32px" />
+          ) : (
+            <NothingFound kind={kind} />
+          )
+        }
+      >
+        {drawHit}
+      </PagedList>
+    </ScrollArea>
+  );
+}
+
+/** Others of the same kind stand below. */
+function NothingFound<T>({ kind }: { readonly kind: Kind<T> }) {
+  const layout = useLayout();
+  const { value: items = [] } = useValue(kind.recommended);
+  const [drawOne] = useState(() => (item: T, index: number) => kind.draw(item, index, ''));
+  return (
+    <>
+      <EmptyView message="这里什么都没有呢，换个关键词试试吧~" top="32px" />
+      {items.length > 0 && (
+        <section className={styles.recommended} data-plain={kind.columns === 1 || undefined}>
+          <h2>推荐</h2>
+          <WaterfallList
+            items={items}
+            keyOf={kind.keyOf}
+            heightOf={(item, index) => kind.heightOf(layout, item, index)}
+            columns={kind.columns}
+            gap={kind.columns === 1 ? 1 : 8}
+          >
+            {drawOne}
+          </WaterfallList>
+        </section>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,30 @@
+let context: OffscreenCanvasRenderingContext2D | undefined;
+
+/** Of a line in the app's plain type, in pixels. */
+export function textWidth(text: string, fontSize: number): number {
+  context ??= new OffscreenCanvas(1, 1).getContext('2d')!;
+  context.font = `400 ${fontSize}px ${getComputedStyle(document.body).fontFamily}`;
+  return Math.ceil(context.measureText(text).width);
+}
+
+const foldButton = 28;
+
+/**
+ * How many things of these widths stand in two rows. Where that leaves some out, there is room for the button that shows
+ * them.
+ */
+export function countInTwoRows(widths: readonly number[], room: number, gap: number): number {
+  let row = 1;
+  let end = 0;
+  for (const [index, width] of widths.entries()) {
+    const next = end === 0 ? width : end + gap + width;
+    const isLast = index === widths.length - 1;
+    const needed = row === 2 && !isLast ? next + gap + foldButton : next;
+    if (needed <= room || end === 0) end = next;
+    else if (row === 1) {
+      row = 2;
+      end = width;
+    } else return index;
+  }
+  return widths.length;
+}

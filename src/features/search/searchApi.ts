@@ -1,0 +1,107 @@
+import * as v from 'valibot';
+import { parseProfile } from '../../community/people/people.ts';
+import { readRankEntries } from '../../community/roles/roleRank.ts';
+import { parseRole } from '../../community/roles/roles.ts';
+import { parseWork } from '../../community/works/works.ts';
+import { asJsonMap, textOrEmpty, unwrapDataMap, type JsonMap } from '../../core/format.ts';
+import { BaseRepository, type ApiResult, type Cursor, type CursorPage } from '../../data/repository.ts';
+import { jsonMap, listOf } from '../../data/schema.ts';
+
+export type SearchSort = 'hot' | 'latest';
+
+/** So long can a keyword be, in characters. */
+const longestKeyword = 30;
+
+const otherCharacters = /[^a-zA-Z0-9\u3400-\u9FFF\s]/gu;
+
+/** What can be searched for of a text: letters, digits and Chinese characters, with single blanks between them. */
+export function cleanSearchKeyword(text: string): string {
+  const words = text.replaceAll(otherCharacters, '').trim().replaceAll(/\s+/g, ' ');
+  return words.slice(0, longestKeyword).trimEnd();
+}
+
+/** The same while somebody still types. */
+export const allowedCharacters = (text: string) =>
+  text.replaceAll(otherCharacters, '').slice(0, longestKeyword);
+
+const limit = 20;
+const search = '/api/v2/community/search';
+
+/** What a hit may lack that the records of works have. */
+const plainWork = { userId: 0, type: 1, title: '', coverUrl: '', createdAt: '', updatedAt: '' };
+
+function listUnder(data: unknown, key: string): readonly JsonMap[] {
+  return v.parse(listOf(jsonMap), unwrapDataMap(data)[key]);
+}
+
+/** Every call to the service that finds something. */
+class SearchCalls extends BaseRepository {
+  findWorks(keyword: string, sort: SearchSort, cursor: Cursor | undefined) {
+    const parse = (hit: JsonMap) => parseWork({ ...plainWork, ...hit });
+    return this.#find({ type: 'content', keyword, sort }, 'contents', parse, cursor);
+  }
+
+  findPeople(keyword: string, cursor: Cursor | undefined) {
+    return this.#find({ type: 'user', keyword }, 'users', parseProfile, cursor);
+  }
+
+  findRoles(keyword: string, cursor: Cursor | undefined) {
+    return this.#find({ type: 'role', keyword }, 'roles', parseRole, cursor);
+  }
+
+  /** One page of hits; its body says whether the service refuses the keyword. */
+  #find<T>(
+    query: Readonly<Record<string, string>>,
+    key: string,
+    parse: (hit: JsonMap) => T,
+    cursor: Cursor | undefined,
+  ): Promise<ApiResult<CursorPage<T>>> {
+    const read = (data: unknown) => {
+      const body = unwrapDataMap(data);
+      const isBlocked = body.blocked === true;
+      return {
+        items: isBlocked ? [] : listUnder(data, key).map((hit) => parse(hit)),
+        nextCursor: !isBlocked && body.hasMore === true ? textOrEmpty(body.nextCursorToken) : '',
+        body: { isBlocked },
+      };
+    };
+    return this.get(search, read, { ...query, limit, ...(cursor && { cursorToken: cursor }) });
+  }
+
+  /** What to look at without a keyword: what many search for, and the roles that they like. */
+  fetchDiscovery() {
+    return this.get(`${search}/discovery`, readDiscovery, { hotLimit: 5, roleLimit: 5 });
+  }
+
+  recommendPeople() {
+    const parse = (data: unknown) => listUnder(data, 'users').map((user) => parseProfile(user));
+    return this.get(`${search}/user-recommendations`, parse, { limit: 5 });
+  }
+
+  recommendRoles() {
+    const parse = (data: unknown) => listUnder(data, 'items').map(({ role }) => parseRole(role));
+    return this.get(`${search}/role-rank`, parse, { period: 'week', limit: 10 });
+  }
+}
+
+export const SearchRepository = new SearchCalls();
+
+export type SearchDiscovery = ReturnType<typeof readDiscovery>;
+
+const mostRows = 5;
+
+export function readDiscovery(data: unknown) {
+  const body = unwrapDataMap(data);
+  const sources = [body.hotKeywords, body.hotItems, body.hotSearches, body.trending];
+  const keywords = sources.find((source): source is unknown[] => Array.isArray(source)) ?? [];
+  return {
+    keywords: keywords
+      .map((item) => {
+        const { keyword, query, name, title } = asJsonMap(item) ?? { keyword: item };
+        return textOrEmpty(keyword ?? query ?? name ?? title);
+      })
+      .filter((keyword) => keyword !== '')
+      .slice(0, mostRows),
+    roles: readRankEntries(body.roleItems).slice(0, mostRows),
+  };
+}

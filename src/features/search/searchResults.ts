@@ -1,0 +1,173 @@
+import { currentUserIdProvider } from '../../account/session/authController.ts';
+import type { UserProfile } from '../../community/people/people.ts';
+import { nextRoleVersion, roleInteractionControllerProvider } from '../../community/roles/roleLikes.ts';
+import { RoleListController } from '../../community/roles/roleLists.ts';
+import { isOpenRole, type RoleListItem } from '../../community/roles/roles.ts';
+import { interactionControllerProvider, nextRevision } from '../../community/works/interactions.ts';
+import { WorkListController } from '../../community/works/workList.ts';
+import { toWorkCard, WorkRepository } from '../../community/works/works.ts';
+import { AppEventBus } from '../../core/events.ts';
+import {
+  asyncProvider,
+  AsyncController,
+  container,
+  controllerProvider,
+  family,
+  type AsyncValue,
+} from '../../core/state.ts';
+import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
+import type { Cursor, CursorPage } from '../../data/repository.ts';
+import { userBlockChanged } from '../../data/user.ts';
+import { dataOf } from '../../ui/submit.ts';
+import { SearchRepository, type SearchDiscovery, type SearchSort } from './searchApi.ts';
+
+const labels = { tag: '搜索结果', name: 'SearchResultController', refreshFailure: '搜索失败，请重试' };
+
+class FoundWorks extends WorkListController {
+  readonly #keyword: string;
+  readonly #sort: SearchSort;
+
+  constructor(keyword: string, sort: SearchSort) {
+    super({ ...labels, subject: `类型: content，排序: ${sort}` });
+    this.#keyword = keyword;
+    this.#sort = sort;
+  }
+
+  protected override fetchWorks(cursor: Cursor | undefined) {
+    return SearchRepository.findWorks(this.#keyword, this.#sort, cursor);
+  }
+}
+
+class FoundRoles extends RoleListController {
+  readonly #keyword: string;
+
+  constructor(keyword: string) {
+    super({ ...labels, subject: '类型: role' });
+    this.#keyword = keyword;
+  }
+
+  protected override fetchRoles(cursor: Cursor | undefined) {
+    return SearchRepository.findRoles(this.#keyword, cursor);
+  }
+
+  protected override holds(role: RoleListItem): boolean {
+    return isOpenRole(role);
+  }
+}
+
+class FoundPeople extends PagedListController<UserProfile> {
+  readonly #keyword: string;
+
+  constructor(keyword: string) {
+    super({ ...labels, subject: '类型: user' });
+    this.#keyword = keyword;
+  }
+
+  override build(): PagedListState<UserProfile> {
+    this.ref.onDispose(
+      AppEventBus.listen(
+        userBlockChanged,
+        ({ userId, blocked }) => void this.setAuthorHidden(userId, blocked),
+      ),
+    );
+    return super.build();
+  }
+
+  protected override fetchPage(cursor: Cursor | undefined) {
+    return SearchRepository.findPeople(this.#keyword, cursor);
+  }
+
+  protected override itemsOf({ items }: CursorPage<UserProfile>): readonly UserProfile[] {
+    return items;
+  }
+
+  protected override keyOf({ id }: UserProfile): number {
+    return id;
+  }
+
+  protected override authorOf({ id }: UserProfile): number {
+    return id;
+  }
+}
+
+const foundWorks = (sort: SearchSort) =>
+  family((keyword: string) =>
+    controllerProvider(`foundWorks(${sort})`, () => new FoundWorks(keyword, sort), { lifetime: 'watched' }),
+  );
+
+/** What is found for a keyword. */
+export const foundWorksProviders = { hot: foundWorks('hot'), latest: foundWorks('latest') };
+export const foundRolesProvider = family((keyword: string) =>
+  controllerProvider('foundRoles', () => new FoundRoles(keyword)),
+);
+export const foundPeopleProvider = family((keyword: string) =>
+  controllerProvider('foundPeople', () => new FoundPeople(keyword)),
+);
+
+/** What to look at instead where nothing was found. */
+export const recommendedWorksProvider = asyncProvider(
+  'recommendedWorksProvider',
+  async (ref) => {
+    ref.watch(currentUserIdProvider);
+    const requested = nextRevision();
+    const { items } = dataOf(await WorkRepository.fetchWorksFeed({ limit: 10 }));
+    container.controller(interactionControllerProvider).seedFromWorks(items, requested);
+    return items.map((work) => toWorkCard(work));
+  },
+  { lifetime: 'watched' },
+);
+export const recommendedRolesProvider = asyncProvider(
+  'recommendedRolesProvider',
+  async (ref) => {
+    ref.watch(currentUserIdProvider);
+    const asked = nextRoleVersion();
+    const roles = dataOf(await SearchRepository.recommendRoles());
+    container.controller(roleInteractionControllerProvider).seedFromRoles(roles, asked);
+    return roles;
+  },
+  { lifetime: 'watched' },
+);
+export const recommendedPeopleProvider = asyncProvider(
+  'recommendedPeopleProvider',
+  async (ref) => {
+    ref.watch(currentUserIdProvider);
+    return dataOf(await SearchRepository.recommendPeople());
+  },
+  { lifetime: 'watched' },
+);
+
+/** Whoever comes back within this time sees the last boards at once, in milliseconds. */
+const keptFor = 300_000;
+
+class SearchHomeController extends AsyncController<SearchDiscovery> {
+  override build(): AsyncValue<SearchDiscovery> {
+    const { ref } = this;
+    ref.watch(currentUserIdProvider);
+    const timer = setTimeout(ref.hold(), keptFor);
+    ref.onDispose(() => clearTimeout(timer));
+    return super.build();
+  }
+
+  protected override async load(): Promise<SearchDiscovery> {
+    return dataOf(await SearchRepository.fetchDiscovery(), '搜索首页加载失败，请重试');
+  }
+
+  /** For whoever is about to search, and has seen the boards fail. */
+  refreshIfMissing(): void {
+    if (!this.state.value && !this.state.isLoading) container.invalidate(searchHomeControllerProvider);
+  }
+
+  /** Brings what is new while the old boards show. */
+  async refresh(): Promise<void> {
+    const { ref } = this;
+    if (this.state.isLoading) return;
+    const result = await SearchRepository.fetchDiscovery();
+    if (ref.isCurrent && result.success) this.setValue(result.data);
+  }
+}
+
+export const searchHomeControllerProvider = controllerProvider(
+  'searchHomeControllerProvider',
+  () => new SearchHomeController(),
+  { lifetime: 'watched' },
+);
