@@ -26,12 +26,4 @@ if (!('any' in AbortSignal)) {
   });
 }
 
-if (!('checkVisibility' in Element.prototype)) {
-  Object.assign(Element.prototype, {
-    checkVisibility(this: Element): boolean {
-      return this.getClientRects().length > 0 && getComputedStyle(this).visibility === 'visible';
-    },
-  });
-}
-
 export {};

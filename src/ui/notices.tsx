@@ -114,7 +114,8 @@ function moveOffFields(notice: HTMLElement | null): void {
   if (!notice) return;
   const { offsetTop, offsetHeight } = notice;
   const boxes = [...document.querySelectorAll(fields)]
-    .filter((field) => field.checkVisibility({ visibilityProperty: true }))
+    // Covered or put away.
+    .filter((field) => !field.closest('[inert]'))
     .map((field) => field.getBoundingClientRect());
   let top = offsetTop;
   for (const field of boxes.toSorted((one, other) => other.bottom - one.bottom)) {
