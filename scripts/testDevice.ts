@@ -27,12 +27,22 @@ export class TestDevice {
     accessToken = this.tokens?.accessToken,
     method = body ? 'POST' : 'GET',
   ): Promise<{ readonly code: number; readonly message: string; readonly data: unknown }> {
-    const response = await fetch(`${this.#origin}/api/v1${path}`, {
+    const response = await this.send(path, method, body, accessToken);
+    return (await response.json()) as { code: number; message: string; data: unknown };
+  }
+
+  /** For answers that come in no envelope. */
+  send(
+    path: string,
+    method = 'GET',
+    body?: object,
+    accessToken = this.tokens?.accessToken,
+  ): Promise<Response> {
+    return fetch(`${this.#origin}/api/v1${path}`, {
       method,
       headers: { ...this.#headers, ...(accessToken && { Authorization: `Bearer ${accessToken}` }) },
       ...(body && { body: JSON.stringify(body) }),
     });
-    return (await response.json()) as { code: number; message: string; data: unknown };
   }
 
   /** Signs in to a new account, or to that of another device. */

@@ -3,6 +3,7 @@ import { Hono, type Context, type MiddlewareHandler } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { cors } from 'hono/cors';
 import { account } from './account/account.ts';
+import { ai } from './ai/ai.ts';
 import { appVersions } from './appVersions.ts';
 import { community } from './community/community.ts';
 import { pushDevices } from './pushDevices.ts';
@@ -44,7 +45,7 @@ export interface Routes {
 /** A family of endpoints, with its tables. */
 export type Family = (service: Service, routes: Routes) => void;
 
-const families: readonly Family[] = [account, appVersions, uploadTickets, pushDevices, ...community];
+const families: readonly Family[] = [account, appVersions, uploadTickets, pushDevices, ai, ...community];
 
 export function openService(dataFolder: string): Service {
   const store = new Store(join(dataFolder, 'zenvo.db'));

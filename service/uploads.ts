@@ -1,6 +1,6 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { createReadStream, createWriteStream, existsSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -85,6 +85,31 @@ export class Uploads {
   /** The same for a film. */
   filmKeyOf(url: string): string | undefined {
     return isFilm(url) ? this.#storedKey(url) : undefined;
+  }
+
+  /** Where a file lies that somebody has uploaded; nothing for those of others. */
+  fileOf(objectKey: string, userId: number): string | undefined {
+    const isOwn = objectKey.split('/')[1] === String(userId);
+    return isOwn && this.#storedKey(`/uploads/${objectKey}`) ? this.#pathOf(objectKey) : undefined;
+  }
+
+  /** Stores a PNG picture that was made here for somebody, and answers its key. */
+  async keep(kind: string, userId: number, png: Uint8Array): Promise<string> {
+    const objectKey = `${kind}/${userId}/${randomBytes(16).toString('hex')}.png`;
+    const file = this.#pathOf(objectKey);
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, png);
+    return objectKey;
+  }
+
+  /** Deletes the files of a kind that were stored so long ago, in milliseconds. */
+  async removeOlder(kind: string, age: number): Promise<void> {
+    const folder = join(this.#folder, 'uploads', kind);
+    for (const name of await readdir(folder, { recursive: true }).catch(() => [])) {
+      const path = join(folder, name);
+      const info = await stat(path).catch(() => undefined);
+      if (info?.isFile() && info.mtimeMs < Date.now() - age) await rm(path, { force: true });
+    }
   }
 
   /** How large a stored picture is shown. */

@@ -9,6 +9,7 @@ import { selectionTool } from '../canvas/desk/tools/selectionTool.tsx';
 import { settingsTool } from '../canvas/desk/tools/settingsTool.tsx';
 import { transformTool } from '../canvas/desk/tools/transformTool.tsx';
 import { viewTool } from '../canvas/desk/tools/viewTool.tsx';
+import { aiTool } from '../features/ai/aiTool.tsx';
 
 /** What people draw with, in the order of the buttons above the canvas. */
 export const deskTools: readonly DeskTool[] = [
@@ -17,6 +18,7 @@ export const deskTools: readonly DeskTool[] = [
   selectionTool,
   transformTool,
   layerTool,
+  aiTool,
   insertPictureTool,
   exportTool,
   settingsTool,

@@ -1,3 +1,4 @@
+import { aiRequests } from '../ai/pageRequests.ts';
 import { brushRequests } from '../brush/store/pageRequests.ts';
 import { exportRequests } from '../canvas/documents/exportImage.ts';
 import { pictureRequests } from '../canvas/documents/insertedPictures.ts';
@@ -10,10 +11,7 @@ const notAvailable = async () => ({ ok: false, error: '该功能即将上线，�
 
 /** What pages can ask for and the app doesn't have yet: whoever builds it takes it out, and adds its answer below. */
 const comingRequests = Object.fromEntries(
-  `requestAiGeneration cancelAiGeneration selectAiHistory updateAiPrompt updateAiCfgScale selectAiWorkflow
-   toggleAiRealtime abortAndEnableAiRealtime switchAiRealtimeAfterComplete requestApplyGeneratedImage
-   addAiReferenceImages removeAiReferenceImage checkPhoneBinding refreshBoundUser completePhoneBindingLogin
-   prepareBrushObserve brushCatalogAction openBrushPropertyEditor patchBrushPropertyEditor
+  `prepareBrushObserve brushCatalogAction openBrushPropertyEditor patchBrushPropertyEditor
    prepareBrushPropertyLiveSync finishBrushPropertyEditor cancelBrushPropertyEditor listBrushLibrary
    applyBrushLibrarySelection pickBrushLibraryImage`
     .split(/\s+/)
@@ -23,6 +21,7 @@ const comingRequests = Object.fromEntries(
 /** What the host's drawing page asks for, answered by those who own the matter. */
 export const pageAnswers: PageAnswers = {
   ...comingRequests,
+  ...aiRequests,
   ...brushRequests,
   ...pictureRequests,
   ...exportRequests,

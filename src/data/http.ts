@@ -133,6 +133,29 @@ export async function sendRequest(request: ApiRequest): Promise<unknown> {
   throw new TransportError('cancelled');
 }
 
+/**
+ * Opens a stream, which the browser's own reader for events can't: that one sends no token. It ends with the signal, or
+ * fails as a request does.
+ */
+export async function openStream(
+  request: Pick<ApiRequest, 'path' | 'query' | 'headers'> & { readonly signal: AbortSignal },
+): Promise<ReadableStream<Uint8Array>> {
+  const { generation } = session;
+  await refreshAhead();
+  const headers = await headersOf({ method: 'GET', ...request });
+  if (generation !== session.generation) throw new TransportError('cancelled');
+  if (session.token) headers.Authorization = `Bearer ${session.token}`;
+  const response = await fetch(apiBaseUrl() + request.path + queryText(request.query), {
+    headers,
+    signal: request.signal,
+    cache: 'no-store',
+  }).catch((error: unknown) => {
+    throw new TransportError(request.signal.aborted ? 'cancelled' : 'connectionError', '', { cause: error });
+  });
+  if (!response.ok || !response.body) throw new TransportError('badResponse', `HTTP ${response.status}`);
+  return response.body;
+}
+
 async function sendWithSession(request: ApiRequest, generation: number, isRetry = false): Promise<unknown> {
   await refreshAhead();
   const headers = await headersOf(request);

@@ -1,6 +1,6 @@
 import { AppEvent, AppEventBus } from '../core/events.ts';
 import type { JsonMap } from '../core/format.ts';
-import { app, HostError } from '../core/host.ts';
+import { app, HostError, type CallOptions } from '../core/host.ts';
 import { logTaggedError } from '../core/log.ts';
 import { parseEngineEvent, type EngineEvent } from './events.ts';
 
@@ -30,9 +30,9 @@ export const EnginePluginChannels = {
   /** Events of all views. */
   events,
 
-  async invoke(method: string, argument?: unknown): Promise<unknown> {
+  async invoke(method: string, argument?: unknown, options?: CallOptions): Promise<unknown> {
     try {
-      return await calls.call(method, argument);
+      return await calls.call(method, argument, options);
     } catch (error) {
       if (error instanceof HostError) {
         logTaggedError('Method通道', method, `调用失败 code=${error.code} message=${error.message}`);

@@ -5,6 +5,7 @@ import type { DrawingEngine, LayerFile } from './engine.ts';
 import type { DeskApp } from './app.ts';
 
 export interface OpenDocument {
+  readonly canvasId: string;
   readonly name: string;
   readonly width: number;
   readonly height: number;
@@ -46,6 +47,7 @@ export async function openDocument(
     stableLayerId ? [[ids[index]!, stableLayerId] as const] : [],
   );
   return {
+    canvasId: request.canvasId,
     name: request.canvasName ?? '',
     width,
     height,

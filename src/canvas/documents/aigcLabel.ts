@@ -1,10 +1,10 @@
 import { checksum } from '../../core/checksum.ts';
 import { fileName } from '../../core/files.ts';
-import { asJsonMap, isPngBytes, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, isPngBytes, textOrEmpty, type JsonMap } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import type { ExportFormat } from '../../core/drawingPage.ts';
-import { loadAiState } from './aiState.ts';
+import { loadAiState } from '../../ai/aiState.ts';
 
 /* The label by which a picture says that an AI had a hand in it: the service writes it, the file carries it. */
 
@@ -38,7 +38,8 @@ export async function queryAigcInfo(canvasId: string, format: ExportFormat): Pro
   const [newest] = (await loadAiState(canvasId)).generatedImages;
   const ending = format === 'png' ? 'png' : 'jpg';
   const name =
-    (typeof newest?.imagePath === 'string' && fileName(newest.imagePath)) ||
+    textOrEmpty(newest?.resultName) ||
+    fileName(textOrEmpty(newest?.imagePath)) ||
     `layer_${Date.now()}_ai.${ending}`;
   const result = await repository.read(name);
   const label = result.success ? result.data : undefined;

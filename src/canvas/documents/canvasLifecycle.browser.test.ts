@@ -3,7 +3,8 @@ import { folders, listFolder, resolveStoredPath, sizeOnDisk, writeFile } from '.
 import { writePng } from '../../core/pixels/png.ts';
 import { container } from '../../core/state.ts';
 import { StorageBox } from '../../core/storage.ts';
-import { layerBox, loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
+import { layerBox } from '../../core/canvasRecords.ts';
+import { loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
 import { LayerInfo } from '../layers/layerRecord.ts';
 import {
   CanvasDuplicateService,

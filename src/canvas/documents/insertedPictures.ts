@@ -1,7 +1,9 @@
 import type { DrawingPageRequests, PreparedPicture } from '../../core/drawingPage.ts';
 import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../core/files.ts';
+import { asJsonMap, toByteList } from '../../core/format.ts';
 import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../../core/log.ts';
 import type { Rect } from '../../core/pixels/geometry.ts';
+import { EnginePluginChannels } from '../../engine/plugin.ts';
 import { folderOfPicked, pickImages } from '../../media/pickMedia.ts';
 import { LayerImageService } from '../layers/layerImages.ts';
 import { LayerInfo, type Size } from '../layers/layerRecord.ts';
@@ -14,6 +16,7 @@ type PictureRequests = Pick<
   DrawingPageRequests,
   | 'prepareInsertImage'
   | 'commitInsertedImageLayer'
+  | 'requestApplyGeneratedImage'
   | 'commitAppliedAiLayer'
   | 'rollbackInsertedImageLayer'
   | 'suppressSmartSourceLive'
@@ -79,6 +82,23 @@ export const pictureRequests: PictureRequests = {
     } catch (error) {
       logTaggedError(tag, 'commitInsertedImageLayer', `提交失败 canvasId=${canvasId}`, error);
       return refuse('插入图片落盘失败');
+    }
+  },
+
+  async requestApplyGeneratedImage({ canvasId, imagePath, documentWidth: width, documentHeight: height }) {
+    if (!imagePath) return refuse('应用参数不完整');
+    if (!(width >= 1) || !(height >= 1)) return refuse('文档尺寸无效');
+    const picture = await readBytes(imagePath);
+    if (!picture) return refuse('源图片不存在');
+    if (picture.length === 0) return refuse('应用图片数据为空');
+    try {
+      const enhancedImagePath = joinPath(await folderOfPicked(), `nc_ai_apply_${canvasId}_${Date.now()}.png`);
+      await writeFile(enhancedImagePath, await enlarge(picture, { width, height }));
+      const document = { documentWidth: width, documentHeight: height };
+      return { ok: true, createOnNative: true, enhancedImagePath, ...document, layerName: 'AI 生成图层' };
+    } catch (error) {
+      logTaggedError('原生AI业务桥', '_requestApplyGeneratedImage', `增强失败 canvasId=${canvasId}`, error);
+      return refuse('图片处理失败，请重试');
     }
   },
 
@@ -219,6 +239,34 @@ function draw(
   context.imageSmoothingQuality = 'high';
   context.drawImage(picture, place.left, place.top, place.width, place.height);
   return canvas;
+}
+
+/** In milliseconds. */
+const enlargingPatience = 60_000;
+
+/** As large as the document; one of another shape lies in its middle. */
+async function enlarge(imageBytes: Uint8Array<ArrayBuffer>, document: Size): Promise<BlobPart> {
+  const bitmap = await createImageBitmap(new Blob([imageBytes]));
+  const place = containInsertImage(bitmap, { left: 0, top: 0, ...document });
+  bitmap.close();
+  // What is only rounded otherwise fills the document.
+  const isWhole = document.width - place.width < 3 && document.height - place.height < 3;
+  const [targetWidth, targetHeight] = isWhole
+    ? [document.width, document.height]
+    : [Math.max(1, Math.round(place.width)), Math.max(1, Math.round(place.height))];
+  const mode = 'bicubicInterpolation';
+  const request = { imageBytes, targetWidth, targetHeight, mode, preserveNativeOutput: false };
+  const answer = asJsonMap(
+    await EnginePluginChannels.invoke('enhanceImage', request, { timeout: enlargingPatience }),
+  );
+  const enlarged = toByteList(answer?.imageBytes) as Uint8Array<ArrayBuffer> | undefined;
+  if (!enlarged) throw new Error('图像增强结果缺少有效字节');
+  if (answer?.appliedMode !== mode) throw new Error(`插值模式未生效：${String(answer?.appliedMode)}`);
+  if (isWhole) return enlarged;
+  const picture = await createImageBitmap(new Blob([enlarged]));
+  const whole = draw(picture, document, place);
+  picture.close();
+  return whole.convertToBlob({ type: 'image/png' });
 }
 
 /** Most pictures show it when they are small. */

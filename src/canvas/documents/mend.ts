@@ -1,3 +1,4 @@
+import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import { copyFile, fileName, listFolder, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { formatDateTime } from '../../core/format.ts';
 import { logTaggedInfo } from '../../core/log.ts';
@@ -12,8 +13,6 @@ import {
 import { documentSize, layerExpectsPixels, LayerInfo, type Size } from '../layers/layerRecord.ts';
 import {
   DamagedLayersError,
-  keyOf,
-  layerBox,
   loadCanvasLayers,
   resetCanvasLayerStore,
   type CanvasLayers,

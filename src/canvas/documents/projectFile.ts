@@ -19,7 +19,7 @@ import { folderOfPicked } from '../../media/pickMedia.ts';
 import { checkpointSlotPath, findLayerPng, imageFolderOf, readFiles } from '../layers/layerImages.ts';
 import { LayerInfo, newLayerId } from '../layers/layerRecord.ts';
 import { loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
-import { loadAiState, readAiState, saveAiState } from './aiState.ts';
+import { loadAiState, readAiState, saveAiState } from '../../ai/aiState.ts';
 import { makeCanvas } from './canvasLifecycle.ts';
 import { CanvasDocumentMeta, CanvasStorage } from './canvasList.ts';
 import { checkImport, fileProblemOf } from './importProblems.ts';

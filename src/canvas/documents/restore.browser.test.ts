@@ -9,7 +9,8 @@ import {
 } from '../../core/files.ts';
 import type { JsonMap } from '../../core/format.ts';
 import { checkpointFolderOf } from '../layers/layerImages.ts';
-import { keyOf, layerBox, loadCanvasLayers } from '../layers/layerStore.ts';
+import { keyOf, layerBox } from '../../core/canvasRecords.ts';
+import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { createCanvasDocument } from './canvasLifecycle.ts';
 import { CanvasAutosaveService, previewPathOf } from './picture/preview.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';

@@ -1,3 +1,4 @@
+import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import type { RestoreDocument, RestoredLayer } from '../../core/drawingPage.ts';
 import { listFolder, removeFile, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
@@ -11,13 +12,7 @@ import {
   type LayerPng,
 } from '../layers/layerImages.ts';
 import { documentSize, layerExpectsPixels, type LayerInfo, type Size } from '../layers/layerRecord.ts';
-import {
-  DamagedLayersError,
-  keyOf,
-  layerBox,
-  loadCanvasLayers,
-  type CanvasLayers,
-} from '../layers/layerStore.ts';
+import { DamagedLayersError, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
 import { mendCanvas } from './mend.ts';
 import { forgetSession } from './save.ts';

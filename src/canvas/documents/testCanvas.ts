@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import { folders, joinPath, readFile, removeFile, writeFile } from '../../core/files.ts';
-import { layerBox } from '../layers/layerStore.ts';
+import { layerBox } from '../../core/canvasRecords.ts';
 import { CanvasStorage } from './canvasList.ts';
 
 /** A device on which somebody has just signed in. */

@@ -1,4 +1,6 @@
 import { firstBrush } from '../../brush/store/pageRequests.ts';
+import { aiPanelOf, tellOfPanel } from '../../ai/pageRequests.ts';
+import { CanvasStorage } from '../documents/canvasList.ts';
 import { CanvasDocumentRestoreService } from '../documents/restore.ts';
 import { saveCheckpoint } from '../documents/save.ts';
 import { changeLayers } from '../layers/layerStore.ts';
@@ -32,6 +34,7 @@ type Handler = (request: never) => Promise<object>;
 export class NativeAiBusinessBridge {
   /** Since the page has begun to load its canvas, until it has left it. */
   #session: PageSession | undefined;
+  #stopTelling: () => void = () => undefined;
   readonly #answers: PageAnswers;
 
   /** With the answers of those who own the other matters. */
@@ -52,6 +55,7 @@ export class NativeAiBusinessBridge {
     );
     return () => {
       stop();
+      this.#stopTelling();
       this.#session = undefined;
     };
   }
@@ -95,14 +99,17 @@ export class NativeAiBusinessBridge {
       if (!sessionId) throw new HostError('INVALID_ARGS', 'loadInitialSnapshot sessionId 为空');
       const session = { canvasId, sessionId };
       this.#session = session;
-      const [restoreDocument, initialBrush, initialEraserBrush] = await Promise.all([
+      const [restoreDocument, canvas, initialBrush, initialEraserBrush] = await Promise.all([
         CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, { width, height }),
+        CanvasStorage.findCanvasById(canvasId).catch(() => undefined),
         firstBrushIfAny(1),
         firstBrushIfAny(2),
       ]);
       if (this.#session !== session) throw new HostError('STALE_SESSION', '旧画布初始化恢复已失效');
+      this.#stopTelling();
+      this.#stopTelling = tellOfPanel(session, { width, height }, canvas?.creationMode);
       return {
-        ...quietAiPanel,
+        ...aiPanelOf(canvasId),
         canvasReady: true,
         restoreDocument,
         expectedDrawableLayerCount: restoreDocument.layers.length,
@@ -127,6 +134,7 @@ export class NativeAiBusinessBridge {
     flushForLifecycle: async () => ({ ok: true }),
 
     completeExit: async () => {
+      this.#stopTelling();
       this.#session = undefined;
       return { ok: true };
     },
@@ -153,22 +161,3 @@ async function firstBrushIfAny(drawMode: DrawMode): Promise<BrushPayload | null>
     return null;
   }
 }
-
-/** Its features are still to come. */
-const quietAiPanel = {
-  historyLoading: false,
-  workflowsLoading: false,
-  isGenerating: false,
-  generationStatus: 'idle',
-  isRealtimeDrawingEnabled: false,
-  prompt: '',
-  cfgScale: 0.85,
-  workflowId: null,
-  workflowName: null,
-  workflows: [],
-  historyItems: [],
-  selectedHistoryPath: null,
-  previewImagePath: null,
-  referenceImages: [],
-  referenceImagesRestoring: false,
-};

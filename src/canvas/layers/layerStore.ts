@@ -1,18 +1,13 @@
+import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import { asJsonMap } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { asyncProvider, container, family } from '../../core/state.ts';
-import { StorageBox } from '../../core/storage.ts';
 import { LayerInfo } from './layerRecord.ts';
 
 /*
  * The layers of every canvas, and what else is kept for one. All writers go through `changeLayers`, which lets
  * nobody in between reading and writing, in no tab.
  */
-
-/** Keys begin with `keyOf(canvasId)`. */
-export const layerBox = new StorageBox('layerBox');
-
-export const keyOf = (canvasId: string, name = '') => `canvas_${canvasId}_${name}`;
 
 export interface CanvasLayers {
   readonly background: LayerInfo;

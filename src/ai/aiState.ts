@@ -1,5 +1,5 @@
-import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/format.ts';
-import { keyOf, layerBox } from '../layers/layerStore.ts';
+import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { asJsonMap, textOrEmpty, type JsonMap } from '../core/format.ts';
 
 /** What the AI panel keeps for one canvas, as project files carry it. */
 export interface CanvasAiState {

@@ -1,0 +1,110 @@
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { testCommunity, type Member } from '../../scripts/testCommunity.ts';
+import type { Ticket } from '../uploads.ts';
+
+const { join } = testCommunity();
+
+const drawing = (shapes: string) =>
+  sharp(
+    Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="400" height="300">
+    <rect width="400" height="300" fill="white"/>${shapes}</svg>`),
+  )
+    .png()
+    .toBuffer();
+
+const upload = async (member: Member, picture: Promise<Buffer>): Promise<string> => {
+  const ticket = (await member.call('/comfy/upload-url', {
+    contentType: 'image/png',
+    fileName: 'a.png',
+  })) as Ticket;
+  await fetch(ticket.uploadUrl, { method: 'PUT', body: new Uint8Array(await picture) });
+  return ticket.objectKey;
+};
+
+const task = (objectKey: string, workflowId: string, params: object = {}) => ({
+  objectKey,
+  workflowId,
+  taskType: 1,
+  clientNonce: crypto.randomUUID(),
+  params: { prompt: '', width: 400, height: 300, cfgScale: 0.5, ...params },
+});
+
+/** All that the stream tells until it ends. */
+async function follow(member: Member, taskId: string): Promise<readonly Record<string, unknown>[]> {
+  const response = await member.send(`/comfy/stream/sse?taskId=${taskId}`);
+  return [...(await response.text()).matchAll(/^data: (.*)$/gm)].map(
+    ([, json]) => JSON.parse(json!) as Record<string, unknown>,
+  );
+}
+
+async function run(member: Member, body: object): Promise<Record<string, unknown>> {
+  const { taskId } = (await member.call('/comfy/tasks', body)) as { taskId: string };
+  return (await follow(member, taskId)).at(-1)!;
+}
+
+async function pixelsOf(url: unknown) {
+  const { data, info } = await sharp(Buffer.from(await (await fetch(url as string)).arrayBuffer()))
+    .ensureAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return (x: number, y: number) => [...data.subarray((y * info.width + x) * 4, (y * info.width + x) * 4 + 4)];
+}
+
+test('dabs of colour fill their shapes, not what lies around them, nor through a gap', async () => {
+  const [member] = await join(1);
+  const picture = drawing(`<g fill="none" stroke="#222" stroke-width="5">
+      <rect x="40" y="60" width="140" height="180"/>
+      <path d="M290 60H220V240H360V60H293"/>
+    </g>
+    <path d="M80 150h50M70 80h0" stroke="#e04030" stroke-width="16" stroke-linecap="round"/>
+    <path d="M260 150h50" stroke="#3070e0" stroke-width="16"/>`);
+  const { outputUrl } = await run(member, task(await upload(member, picture), 'flat-colours'));
+  const at = await pixelsOf(outputUrl);
+  const near = (color: readonly number[]) => color.map((value) => expect.closeTo(value, -1.2));
+  expect(at(160, 220)).toEqual(near([224, 64, 48, 255]));
+  expect(at(350, 80)).toEqual(near([48, 112, 224, 255]));
+  expect(at(200, 20)[3]).toBe(0);
+});
+
+test('only lines are left of a sketch', async () => {
+  const [member] = await join(1);
+  const picture = drawing(`<rect width="400" height="300" fill="#d8d2c4"/>
+    <path d="M40 150H360" stroke="#555" stroke-width="4"/><path d="M40 250H360" stroke="#c9c6c0" stroke-width="2"/>`);
+  const { outputUrl } = await run(member, task(await upload(member, picture), 'clean-lines'));
+  const at = await pixelsOf(outputUrl);
+  expect(at(200, 150)[3]).toBeGreaterThan(200);
+  expect([at(200, 80)[3], at(200, 250)[3]]).toEqual([0, 0]);
+});
+
+test('what can not be made ends with a sentence that says why', async () => {
+  const [member, other] = await join(2);
+  const [blank, drawn] = await Promise.all([
+    upload(member, drawing('')),
+    upload(member, drawing('<circle cx="200" cy="150" r="60"/>')),
+  ]);
+  expect(await run(member, task(blank, 'clean-lines'))).toMatchObject({
+    errorMsg: '画布还是空白的，请先画几笔',
+  });
+  expect(await run(member, task(drawn, 'repair'))).toMatchObject({
+    errorMsg: expect.stringContaining('选区'),
+  });
+  expect(await run(member, task(blank, 'img2img-final-v1', { prompt: '一只猫' }))).toMatchObject({
+    errorMsg: expect.stringContaining('不能按文字画出新内容'),
+  });
+  expect(await other.ask('/comfy/tasks', task(drawn, 'manga'))).toMatchObject({ code: 404_100 });
+  expect(await member.ask('/comfy/tasks', task(drawn, 'gone'))).toMatchObject({ code: 400 });
+  expect(await follow(member, 'unknown')).toMatchObject([{ errorMsg: '任务已失效，请重新生成' }]);
+});
+
+test('a request that is sent again makes nothing twice, and a result can be asked for again', async () => {
+  const [member, other] = await join(2);
+  const body = task(await upload(member, drawing('<circle cx="200" cy="150" r="60"/>')), 'manga');
+  const [first, second] = (await Promise.all([1, 2].map(() => member.call('/comfy/tasks', body)))) as {
+    taskId: string;
+  }[];
+  expect(second).toEqual(first);
+  const [end, again] = [await follow(member, first!.taskId), await follow(member, first!.taskId)];
+  expect(again).toEqual(end.slice(-1));
+  expect(await follow(other, first!.taskId)).toMatchObject([{ errorCode: 'TASK_NOT_FOUND' }]);
+});

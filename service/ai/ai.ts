@@ -1,0 +1,152 @@
+import { streamSSE } from 'hono/streaming';
+import * as v from 'valibot';
+import type { Family } from '../api.ts';
+import { badRequest, bodyOf, ok, originOf, queryOf, Refusal } from '../reply.ts';
+import { readWorkflows, serverMaker } from './generationServer.ts';
+import { paint } from './ownMaker.ts';
+import { TaskProblem, Tasks, type Maker } from './tasks.ts';
+import { ownWorkflows } from './workflows.ts';
+
+const key = v.pipe(v.string(), v.maxLength(200));
+const side = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(8192));
+const taskSchema = v.object({
+  objectKey: key,
+  workflowId: v.string(),
+  taskType: v.optional(v.number(), 1),
+  clientNonce: v.pipe(v.string(), v.minLength(8), v.maxLength(64)),
+  params: v.object({
+    prompt: v.optional(v.pipe(v.string(), v.maxLength(5000)), ''),
+    width: side,
+    height: side,
+    cfgScale: v.pipe(v.number(), v.minValue(0), v.maxValue(1)),
+    maskObjectKey: v.optional(key),
+    referenceImage: v.optional(v.object({ objectKeys: v.pipe(v.array(key), v.maxLength(9)) }), {
+      objectKeys: [],
+    }),
+  }),
+});
+const fileSchema = v.object({ contentType: v.picklist(['image/png', 'image/webp', 'image/jpeg']) });
+const realtimeSchema = v.object({ enabled: v.boolean(), workflowId: v.string() });
+const fileNameSchema = v.object({ fileName: v.string() });
+
+/** In milliseconds. Proxies and the app take a silent stream for a broken one. */
+const pingInterval = 15_000;
+const hour = 3_600_000;
+
+/**
+ * Makes pictures of people's drawings. Two settings hand workflows on to a generation server: AI_SERVER has its address,
+ * AI_WORKFLOWS the folder of its workflows. One with the id of our own takes its place.
+ */
+export const ai: Family = ({ store, users, uploads, sessions, every }, { members, guests }) => {
+  const address = process.env.AI_SERVER?.replace(/\/$/, '');
+  const folder = process.env.AI_WORKFLOWS;
+  const handedOn = address && folder ? readWorkflows(folder) : [];
+  const isHandedOn = (id: string) => handedOn.some(({ workflow }) => workflow.id === id);
+  const own = ownWorkflows.filter(({ id }) => !isHandedOn(id));
+  const workflows = [...own, ...handedOn.map(({ workflow }) => workflow)];
+  const makers = new Map<string, Maker>([
+    ...own.map(({ id }) => [id, paint] as const),
+    ...handedOn.map(({ workflow, template }) => [workflow.id, serverMaker(address!, template)] as const),
+  ]);
+  const tasks = new Tasks();
+
+  // The app has taken over what was made by then; in real time that is a picture every few seconds.
+  every(hour, () => void uploads.removeOlder('made', 24 * hour));
+
+  store.migrate('ai', [
+    // Pictures that a generation server has made: a file that leaves the app has to say so.
+    `create table ai_generated (file_name text primary key, user_id integer not null) without rowid;
+     create index ai_generated_of_user on ai_generated (user_id);`,
+  ]);
+  users.onEnd((userId) => store.run('delete from ai_generated where user_id = ?', userId));
+
+  members
+    .get('/comfy/workflows', (context) => ok(context, { items: workflows }))
+    .post('/comfy/upload-url', async (context) => {
+      const { contentType } = await bodyOf(context, fileSchema);
+      return ok(context, uploads.ticket(context, 'ai', context.var.userId, contentType));
+    })
+    .post('/comfy/realtime', async (context) => {
+      // The app draws in real time by many small tasks: nothing has to be prepared for them here.
+      await bodyOf(context, realtimeSchema);
+      return ok(context);
+    })
+    .post('/comfy/tasks', async (context) => {
+      const { objectKey, workflowId, taskType, clientNonce, params } = await bodyOf(context, taskSchema);
+      const { userId } = context.var;
+      const maker = makers.get(workflowId);
+      if (!maker) throw badRequest('该模型已不可用，请重新选择');
+      const fileOf = (name: string) => {
+        const path = uploads.fileOf(name, userId);
+        if (path === undefined) throw new Refusal(404_100, '图片已失效，请重试');
+        return path;
+      };
+      const job = {
+        workflowId,
+        prompt: params.prompt.trim(),
+        strength: params.cfgScale,
+        size: { width: params.width, height: params.height },
+        picture: fileOf(objectKey),
+        mask: params.maskObjectKey === undefined ? undefined : fileOf(params.maskObjectKey),
+        references: params.referenceImage.objectKeys.map(fileOf),
+      };
+      const origin = originOf(context);
+      const work: Parameters<Tasks['start']>[2] = async (onProgress, signal) => {
+        const result = await uploads.keep(
+          taskType === 3 ? 'ai' : 'made',
+          userId,
+          await maker(job, onProgress, signal),
+        );
+        if (isHandedOn(workflowId)) {
+          store.run('insert into ai_generated values (?, ?)', result.split('/').at(-1)!, userId);
+        }
+        return uploads.urlAt(origin, result);
+      };
+      try {
+        return ok(context, { taskId: tasks.start(userId, clientNonce, work) });
+      } catch (error) {
+        throw error instanceof TaskProblem ? new Refusal(429, error.message) : error;
+      }
+    })
+    .get('/comfy/aigc-info', (context) => {
+      const { fileName } = queryOf(context, fileNameSchema);
+      const isGenerated = store.get(
+        'select 1 from ai_generated where file_name = ? and user_id = ?',
+        fileName,
+        context.var.userId,
+      );
+      const label = { Label: '1', ContentProducer: 'Zenvo', ProduceID: fileName };
+      return ok(context, isGenerated ? { AIGC: label } : null);
+    });
+
+  // Whoever reads a stream sees the status, and no envelope.
+  guests.get('/comfy/stream/sse', (context) => {
+    let userId: number;
+    try {
+      userId = sessions.userId(context);
+    } catch (error) {
+      throw error instanceof Refusal ? new Refusal(error.code, error.message, 401) : error;
+    }
+    const { taskId = '', lastEventId = context.req.header('Last-Event-ID') ?? '' } = context.req.query();
+    return streamSSE(context, async (stream) => {
+      const ping = setInterval(() => void stream.write(': ping\n\n'), pingInterval);
+      await new Promise<void>((resolve) => {
+        let last: Promise<unknown> = Promise.resolve();
+        const stop = tasks.follow(
+          userId,
+          taskId,
+          lastEventId,
+          (event) => {
+            last = stream.writeSSE({ data: JSON.stringify(event) });
+          },
+          () => void last.then(() => resolve()),
+        );
+        stream.onAbort(() => {
+          stop();
+          resolve();
+        });
+      });
+      clearInterval(ping);
+    });
+  });
+};

@@ -1,0 +1,174 @@
+import { randomUUID } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import * as v from 'valibot';
+import { WebSocket } from 'ws';
+import { TaskProblem, type Job, type Maker } from './tasks.ts';
+import type { Workflow } from './workflows.ts';
+
+/*
+ * Hands tasks on to a generation server of one's own. A folder has a file for each workflow: what people read of it, and
+ * the server's own graph as its page exports it. In the graph, the titles of nodes say where what goes in.
+ */
+
+const node = v.looseObject({
+  inputs: v.record(v.string(), v.unknown()),
+  _meta: v.optional(v.looseObject({ title: v.optional(v.string()) })),
+});
+const graphSchema = v.record(v.string(), node);
+type Graph = v.InferOutput<typeof graphSchema>;
+
+const fileSchema = v.object({
+  name: v.string(),
+  taskType: v.picklist([1, 2, 3]),
+  denoise: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(1)), 0.85),
+  defaultPrompt: v.pipe(v.string(), v.regex(/\S/)),
+  generationNotice: v.optional(v.string(), ''),
+  template: graphSchema,
+});
+
+export interface ServerWorkflow {
+  readonly workflow: Workflow;
+  readonly template: Graph;
+}
+
+/** A file is named after the workflow's id. */
+export function readWorkflows(folder: string): readonly ServerWorkflow[] {
+  return readdirSync(folder)
+    .filter((name) => name.endsWith('.json'))
+    .toSorted()
+    .map((name) => {
+      const { template, ...file } = v.parse(fileSchema, JSON.parse(readFileSync(join(folder, name), 'utf8')));
+      return { workflow: { ...file, id: basename(name, '.json'), realTimeDrawSupported: false }, template };
+    });
+}
+
+const messageSchema = v.object({
+  type: v.string(),
+  data: v.looseObject({
+    prompt_id: v.optional(v.string()),
+    value: v.optional(v.number()),
+    max: v.optional(v.number()),
+    node: v.optional(v.nullable(v.string())),
+  }),
+});
+const uploadedSchema = v.object({ name: v.string(), subfolder: v.optional(v.string(), '') });
+const queuedSchema = v.object({ prompt_id: v.string() });
+const historySchema = v.record(
+  v.string(),
+  v.looseObject({
+    outputs: v.record(
+      v.string(),
+      v.looseObject({
+        images: v.optional(
+          v.array(v.object({ filename: v.string(), subfolder: v.string(), type: v.string() })),
+        ),
+      }),
+    ),
+  }),
+);
+
+export function serverMaker(address: string, template: Graph): Maker {
+  const ask = async (path: string, init?: RequestInit): Promise<unknown> => {
+    const response = await fetch(address + path, init).catch(() => undefined);
+    if (!response) throw new TaskProblem('生成服务器无法连接，请稍后重试');
+    if (!response.ok) throw new TaskProblem(`生成服务器拒绝了任务（HTTP ${response.status}）`);
+    return response.json().catch(() => undefined);
+  };
+  const post = (path: string, body: object) =>
+    ask(path, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(body),
+    });
+  const upload = async (path: string) => {
+    const form = new FormData();
+    form.append('image', new Blob([await readFile(path)]), `${randomUUID()}-${basename(path)}`);
+    const { name, subfolder } = v.parse(
+      uploadedSchema,
+      await ask('/upload/image', { method: 'POST', body: form }),
+    );
+    return subfolder ? `${subfolder}/${name}` : name;
+  };
+
+  return async (job, onProgress, signal) => {
+    const graph = await fill(structuredClone(template), job, upload);
+    const clientId = randomUUID();
+    const socket = new WebSocket(`${address.replace(/^http/, 'ws')}/ws?clientId=${clientId}`);
+    let id: string | undefined;
+    try {
+      // What happens before the task is known to be ours is told once more by the history.
+      const finished = new Promise<void>((resolve, reject) => {
+        const fail = (words: string) => reject(new TaskProblem(words));
+        signal.addEventListener('abort', () => fail('任务已取消'));
+        socket.on('error', () => fail('生成服务器无法连接，请稍后重试'));
+        socket.on('close', () => fail('生成服务器中断了连接，请重试'));
+        socket.on('message', (message: Buffer, isBinary) => {
+          if (isBinary) return;
+          const news = v.safeParse(messageSchema, JSON.parse(message.toString()));
+          if (!news.success || (news.output.data.prompt_id ?? id) !== id) return;
+          const { type, data } = news.output;
+          if (type === 'progress' && data.max) onProgress(Math.min(1, (data.value ?? 0) / data.max));
+          if (type === 'execution_success' || (type === 'executing' && data.node === null)) resolve();
+          if (type === 'execution_error' || type === 'execution_interrupted') fail('生成服务器未能完成任务');
+        });
+      });
+      finished.catch(() => undefined);
+      await Promise.race([new Promise((resolve) => socket.once('open', resolve)), finished]);
+      id = v.parse(queuedSchema, await post('/prompt', { prompt: graph, client_id: clientId })).prompt_id;
+      await finished;
+      const history = v.parse(historySchema, await ask(`/history/${encodeURIComponent(id)}`));
+      const [image] = Object.values(history[id]?.outputs ?? {}).flatMap(({ images = [] }) => images);
+      if (!image) throw new TaskProblem('生成服务器没有返回图片');
+      const response = await fetch(`${address}/view?${new URLSearchParams(image)}`);
+      if (!response.ok) throw new TaskProblem('生成服务器没有返回图片');
+      return new Uint8Array(await response.arrayBuffer());
+    } catch (error) {
+      if (id !== undefined && signal.aborted) await abandon(id, ask, post);
+      throw error;
+    } finally {
+      socket.removeAllListeners('close');
+      socket.close();
+    }
+  };
+}
+
+/** Takes the task out of the queue, and stops it where it is the one at work: others may use the server too. */
+async function abandon(
+  id: string,
+  ask: (path: string) => Promise<unknown>,
+  post: (path: string, body: object) => Promise<unknown>,
+): Promise<void> {
+  try {
+    await post('/queue', { delete: [id] });
+    const queue = JSON.stringify(
+      ((await ask('/queue')) as { queue_running?: unknown } | undefined)?.queue_running,
+    );
+    if (queue?.includes(id)) await post('/interrupt', {});
+  } catch (error) {
+    console.error('AI task not stopped', error);
+  }
+}
+
+async function fill(graph: Graph, job: Job, upload: (path: string) => Promise<string>): Promise<Graph> {
+  const titled = (title: string) => Object.values(graph).filter(({ _meta }) => _meta?.title === title);
+  const set = (title: string, values: Readonly<Record<string, unknown>>) => {
+    for (const { inputs } of titled(title)) {
+      for (const [name, value] of Object.entries(values)) if (name in inputs) inputs[name] = value;
+    }
+  };
+  set('prompt', { text: job.prompt, value: job.prompt, prompt: job.prompt });
+  set('strength', { denoise: job.strength, value: job.strength });
+  set('size', { ...job.size });
+  const seed = Math.floor(Math.random() * 2 ** 48);
+  set('seed', { seed, noise_seed: seed, value: seed });
+  if (titled('image').length > 0) set('image', { image: await upload(job.picture) });
+  if (job.mask && titled('mask').length > 0) set('mask', { image: await upload(job.mask) });
+  if (job.references.length > 0 && titled('image1').length === 0)
+    throw new TaskProblem('参考图工作流缺少 title=image1');
+  for (const [index, path] of job.references.entries()) {
+    if (titled(`image${index + 1}`).length > 0) set(`image${index + 1}`, { image: await upload(path) });
+  }
+  return graph;
+}

@@ -1,0 +1,113 @@
+import { parentPort } from 'node:worker_threads';
+import sharp from 'sharp';
+import { cleanLines } from './pictures/cleanLines.ts';
+import { comicPage } from './pictures/comic.ts';
+import { flatColours } from './pictures/flatColours.ts';
+import { lightIn, moodGround, paintMood } from './pictures/mood.ts';
+import type { Picture, Size } from './pictures/planes.ts';
+import { takeColours, turnaroundSheet } from './pictures/references.ts';
+import { repair } from './pictures/repair.ts';
+import type { Job } from './tasks.ts';
+
+/* A thread of its own for the arithmetic on pictures: one job at a time, answered with a PNG or with why there is none. */
+
+/** Said to whoever has asked. */
+class Refusal extends Error {}
+
+parentPort!.on('message', (job: Job) => {
+  paint(job).then(
+    (png) => parentPort!.postMessage({ png }),
+    (error: unknown) => {
+      if (!(error instanceof Refusal)) console.error(`AI ${job.workflowId}`, error);
+      parentPort!.postMessage({ problem: error instanceof Refusal ? error.message : '画面处理失败，请重试' });
+    },
+  );
+});
+
+async function paint(job: Job): Promise<Uint8Array> {
+  const { width, height, data } = await make(job);
+  return sharp(data, { raw: { width, height, channels: 4 } })
+    .png({ compressionLevel: 4 })
+    .toBuffer();
+}
+
+async function make(job: Job): Promise<Picture> {
+  const { workflowId, prompt, strength } = job;
+  const picture = await read(job.picture);
+  switch (workflowId) {
+    case 'clean-lines':
+      return needsDrawing(picture) && cleanLines(picture, strength);
+    case 'flat-colours':
+      return needsDrawing(picture) && flatColours(picture, strength);
+    case 'manga':
+      return needsDrawing(picture) && comicPage(picture, strength);
+    case 'repair':
+      if (!job.mask) throw new Refusal('请先用选区工具圈出要修补的地方');
+      return repair(picture, await readMask(job.mask, picture));
+    case 'ref-dev': {
+      const references = await Promise.all(job.references.map((path) => read(path)));
+      if (prompt.includes('三视图')) return turnaroundSheet([picture, ...references], job.size);
+      if (references.length === 0) throw new Refusal('请先添加参考图');
+      return needsDrawing(picture) && takeColours(picture, references, strength);
+    }
+    default: {
+      const light = lightIn(prompt);
+      if (!isBlank(picture)) return paintMood(picture, strength, light ?? lightIn('黄昏')!);
+      if (light) return moodGround(picture, light);
+      throw new Refusal('本机只能加工已有的画，不能按文字画出新内容。可用：黄昏、夜、清晨');
+    }
+  }
+}
+
+function needsDrawing(picture: Picture): true {
+  if (isBlank(picture)) throw new Refusal('画布还是空白的，请先画几笔');
+  return true;
+}
+
+function isBlank({ data }: Picture): boolean {
+  for (let at = 4; at < data.length; at += 4) {
+    if (
+      Math.abs(data[at]! - data[0]!) +
+        Math.abs(data[at + 1]! - data[1]!) +
+        Math.abs(data[at + 2]! - data[2]!) >
+      24
+    ) {
+      return false;
+    }
+  }
+  return true;
+}
+
+/** As large as the app sends pictures; others come from elsewhere. */
+const longestSide = 1360;
+
+async function read(path: string): Promise<Picture> {
+  const { data, info } = await sharp(path, { limitInputPixels: 100_000_000 })
+    .autoOrient()
+    .resize(longestSide, longestSide, { fit: 'inside', withoutEnlargement: true })
+    .flatten({ background: '#ffffff' })
+    .toColourspace('srgb')
+    .ensureAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return {
+    width: info.width,
+    height: info.height,
+    data: new Uint8ClampedArray(data.buffer, data.byteOffset, data.length),
+  };
+}
+
+/** The mask has the document's size, and is clear where the picture is to be painted again. */
+async function readMask(path: string, { width, height }: Size): Promise<Uint8Array> {
+  const alpha = await sharp(path, { limitInputPixels: 100_000_000 })
+    .ensureAlpha()
+    .extractChannel(3)
+    .resize(width, height, { fit: 'fill' })
+    .raw()
+    .toBuffer();
+  const mask = Uint8Array.from(alpha, (value) => 255 - value);
+  const count = mask.reduce((sum, value) => sum + (value > 0 ? 1 : 0), 0);
+  if (count === 0) throw new Refusal('选区是空的，请重新圈选');
+  if (count > 0.6 * mask.length) throw new Refusal('选区太大，周围没有足够的画面可以用来填补');
+  return mask;
+}

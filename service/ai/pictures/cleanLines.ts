@@ -1,0 +1,164 @@
+import {
+  blur,
+  brightness,
+  clamp,
+  clearPicture,
+  eachPart,
+  extreme,
+  paperOf,
+  planeOf,
+  scaleOf,
+  smoothStep,
+  type Picture,
+  type Plane,
+  type Size,
+} from './planes.ts';
+
+const ink = [30, 28, 36] as const;
+
+/**
+ * The lines of a sketch, drawn again as ink on nothing: paper, its shadows and pale pencil stay behind, and strokes that
+ * search for a line become one. The strength says how much of them it takes for one.
+ */
+export function cleanLines(sketch: Picture, strength: number): Picture {
+  const scale = scaleOf(sketch);
+  const light = planeOf(sketch, brightness);
+  const paper = paperOf(light, sketch);
+  const dark = light.map((value, i) => clamp(1 - value / Math.max(0.2, paper[i]!)));
+  const drawn = followLines(blur(dark, sketch, 1), sketch, (0.8 + 1.6 * strength) * Math.max(0.6, scale));
+
+  // What is thicker than a line was filled on purpose.
+  const thick = Math.max(2, Math.round(4 * scale));
+  const filled = extreme(extreme(dark, sketch, thick, 'lowest'), sketch, thick, 'highest');
+  const lines = drawn.map((value, i) =>
+    Math.max(value, smoothStep(0.55, 0.8, Math.min(filled[i]!, dark[i]!))),
+  );
+
+  const result = clearPicture(sketch);
+  const least = 70 * scale * scale;
+  eachPart(
+    sketch,
+    (i) => lines[i]! > 0.06,
+    (pixels) => {
+      let sum = 0;
+      for (const i of pixels) sum += lines[i]!;
+      if (sum < least) return;
+      for (const i of pixels) {
+        result.data.set(ink, i * 4);
+        result.data[i * 4 + 3] = 255 * lines[i]!;
+      }
+    },
+  );
+  return result;
+}
+
+/**
+ * How much of a line runs through each pixel. Across the direction in which the strokes run, a line is darker than what
+ * lies beside it; along it, the mean bridges gaps and takes no notice of grain.
+ */
+function followLines(dark: Plane, size: Size, thickness: number): Plane {
+  const { width, height } = size;
+  const near = Math.ceil(thickness * 4);
+  const weights = Float32Array.from({ length: near + 1 }, (_, i) => {
+    const bell = (spread: number) => Math.exp(-((i / spread) ** 2) / 2) / (spread * Math.sqrt(2 * Math.PI));
+    return bell(thickness) - 0.97 * bell(thickness * 1.9);
+  });
+  // Pencil is paler than ink: what counts is how dark the darkest strokes of this sketch are.
+  const least = 0.15 * Math.max(0.15, highest(dark, 0.99));
+  const around = extreme(dark, size, Math.ceil(thickness), 'highest');
+  const places: number[] = [];
+  for (let i = 0; i < dark.length; i += 1) if (around[i]! > least) places.push(i);
+  const { alongX, alongY } = directions(dark, size, 3 * thickness);
+  const across = new Float32Array(dark.length);
+  for (const i of places) {
+    const x = i % width;
+    const y = (i - x) / width;
+    const dx = -alongY[i]!;
+    const dy = alongX[i]!;
+    let sum = weights[0]! * dark[i]!;
+    for (let step = 1; step <= near; step += 1) {
+      for (let side = -step; side <= step; side += 2 * step) {
+        const px = Math.min(width - 1.01, Math.max(0, x + dx * side));
+        const py = Math.min(height - 1.01, Math.max(0, y + dy * side));
+        const left = px | 0;
+        const top = py | 0;
+        const right = px - left;
+        const at = top * width + left;
+        const upper = dark[at]! + (dark[at + 1]! - dark[at]!) * right;
+        const lower = dark[at + width]! + (dark[at + width + 1]! - dark[at + width]!) * right;
+        sum += weights[step]! * (upper + (lower - upper) * (py - top));
+      }
+    }
+    across[i] = sum;
+  }
+  const whole = Math.max(0.02, highest(across, 0.9));
+  const result = new Float32Array(dark.length);
+  const reach = Math.ceil(thickness * 4);
+  for (const i of places) {
+    const x = i % width;
+    const y = (i - x) / width;
+    let sum = across[i]!;
+    let total = 1;
+    for (let side = -1; side <= 1; side += 2) {
+      let px = x;
+      let py = y;
+      let at = i;
+      let dx = side * alongX[i]!;
+      let dy = side * alongY[i]!;
+      for (let step = 1; step <= reach; step += 1) {
+        px += dx;
+        py += dy;
+        if (px < 0 || py < 0 || px > width - 1 || py > height - 1) break;
+        at = Math.round(py) * width + Math.round(px);
+        const weight = 1 - step / (reach + 1);
+        sum += weight * across[at]!;
+        total += weight;
+        const turn = alongX[at]! * dx + alongY[at]! * dy < 0 ? -1 : 1;
+        dx = turn * alongX[at]!;
+        dy = turn * alongY[at]!;
+      }
+    }
+    result[i] = smoothStep(0.16 * whole, 0.5 * whole, sum / total);
+  }
+  return result;
+}
+
+/** The value that this part of all positive ones stays below. */
+function highest(plane: Plane, part: number): number {
+  const counts = new Uint32Array(512);
+  let total = 0;
+  for (const value of plane) {
+    if (value <= 0.02) continue;
+    counts[Math.min(511, (value * 512) | 0)]! += 1;
+    total += 1;
+  }
+  let level = 0;
+  for (let sum = counts[0]!; sum < total * part && level < 511; sum += counts[level]!) level += 1;
+  return (level + 1) / 512;
+}
+
+/** In which direction the strokes around each pixel run. */
+function directions(
+  plane: Plane,
+  size: Size,
+  reach: number,
+): { readonly alongX: Plane; readonly alongY: Plane } {
+  const { width, height } = size;
+  const [xx, xy, yy] = [0, 1, 2].map(() => new Float32Array(plane.length)) as [Plane, Plane, Plane];
+  for (let y = 1; y < height - 1; y += 1) {
+    for (let x = 1, i = y * width + 1; x < width - 1; x += 1, i += 1) {
+      const dx = plane[i + 1]! - plane[i - 1]!;
+      const dy = plane[i + width]! - plane[i - width]!;
+      xx[i] = dx * dx;
+      xy[i] = dx * dy;
+      yy[i] = dy * dy;
+    }
+  }
+  const [a, b, c] = [xx, xy, yy].map((part) => blur(part, size, reach)) as [Plane, Plane, Plane];
+  for (let i = 0; i < plane.length; i += 1) {
+    const angle = Math.atan2(2 * b[i]!, a[i]! - c[i]!) / 2 + Math.PI / 2;
+    xx[i] = Math.cos(angle);
+    yy[i] = Math.sin(angle);
+  }
+  return { alongX: xx, alongY: yy };
+}

@@ -1,0 +1,36 @@
+import { brightness, clamp, extreme, planeOf, scaleOf, smoothStep, type Picture } from './planes.ts';
+import { cleanLines } from './cleanLines.ts';
+import { smoothAreas } from './mood.ts';
+
+/** A page of a comic in black and white: ink for the lines, and dots in four sizes for the colours. */
+export function comicPage(picture: Picture, strength: number): Picture {
+  const { width, height } = picture;
+  const scale = scaleOf(picture);
+  const lines = cleanLines(picture, 0.35).data;
+  const areas = smoothAreas(picture, Math.max(1, Math.round(3 * scale)));
+  const light = planeOf(areas, brightness);
+  // Lines are ink already, and must not get dots around them.
+  const reach = Math.max(1, Math.round(3 * scale));
+  const ground = extreme(extreme(light, picture, reach, 'highest'), picture, reach, 'lowest');
+  const distance = Math.max(4, 7 * scale);
+  const tones = [0, 0.22, 0.4, 0.62] as const;
+  const data = new Uint8ClampedArray(picture.data.length);
+  for (let y = 0, i = 0; y < height; y += 1) {
+    for (let x = 0; x < width; x += 1, i += 1) {
+      const dark = clamp((1 - ground[i]!) * (0.7 + 0.6 * strength));
+      const tone = tones[dark < 0.22 ? 0 : dark < 0.42 ? 1 : dark < 0.62 ? 2 : 3];
+      // Rows of dots that run at half a right angle.
+      const [u, v] = [(x + y) / (distance * Math.SQRT2), (x - y) / (distance * Math.SQRT2)];
+      const away = Math.hypot(u - Math.round(u), v - Math.round(v));
+      const radius = Math.sqrt(tone / Math.PI);
+      const edge = 0.7 / distance;
+      const dot = tone === 0 ? 0 : 1 - smoothStep(radius - edge, radius + edge, away);
+      const ink = dark > 0.8 ? 1 : Math.max(dot, lines[i * 4 + 3]! / 255);
+      data[i * 4] = 255 - 229 * ink;
+      data[i * 4 + 1] = 255 - 231 * ink;
+      data[i * 4 + 2] = 255 - 223 * ink;
+      data[i * 4 + 3] = 255;
+    }
+  }
+  return { width, height, data };
+}

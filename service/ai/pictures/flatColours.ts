@@ -1,0 +1,272 @@
+import {
+  clamp,
+  clearPicture,
+  distances,
+  eachPart,
+  extreme,
+  paperOf,
+  planeOf,
+  scaleOf,
+  type Picture,
+  type Plane,
+} from './planes.ts';
+
+type Rgb = readonly [red: number, green: number, blue: number];
+
+interface Dab {
+  readonly color: Rgb;
+  readonly pixels: Int32Array;
+}
+
+/**
+ * Lets dabs of colour flow out to the lines of a drawing. They don't flow through gaps in a line; the strength says how
+ * wide these may be. What no dab reaches stays clear, and so do the lines: the colours can lie above or below them.
+ */
+export function flatColours(drawing: Picture, strength: number): Picture {
+  const scale = scaleOf(drawing);
+  // Of the channels the brightest: it is dark only where ink is, not where a colour is strong.
+  const light = planeOf(drawing, Math.max);
+  const ink = lineInk(light, paperOf(light, drawing), drawing, scale);
+  const isLine = Uint8Array.from(ink, (value) => (value > 0.3 ? 1 : 0));
+  dropColouredStrokes(drawing, isLine, ink, 2500 * scale * scale);
+  const space = distances(isLine, drawing);
+  const gap = Math.max(1.5, (2 + 10 * strength) * scale);
+  const paper = commonest(drawing, (i) => space[i]! > 3 && lowest(drawing.data, i) > 170) ?? white;
+  const { dabs, spilled } = sortOut(findDabs(drawing, paper, space, scale), drawing, space, gap, scale);
+  const owners = flow(drawing, space, dabs, gap);
+  fillCorners(drawing, owners, isLine, 400 * scale * scale);
+  reachUnderLines(drawing, owners, isLine, Math.ceil(7 * scale));
+
+  const result = clearPicture(drawing);
+  const paint = (i: number, color: Rgb) => {
+    // Together with the line below it, this is the colour with the line upon it.
+    const dark = space[i]! < 3 * scale + 1 ? ink[i]! : 0;
+    for (let part = 0; part < 3; part += 1) result.data[i * 4 + part] = color[part]! - 255 * dark;
+    result.data[i * 4 + 3] = 255 * (1 - dark);
+  };
+  for (let i = 0; i < owners.length; i += 1) if (owners[i]) paint(i, dabs[owners[i]! - 1]!.color);
+  for (const { pixels } of spilled) for (const i of pixels) if (!owners[i]) paint(i, paper);
+  return result;
+}
+
+const white: Rgb = [255, 255, 255];
+
+/** Thin strokes that stand alone in another colour than the lines are dabs. */
+function dropColouredStrokes(drawing: Picture, isLine: Uint8Array, ink: Plane, largest: number): void {
+  const usual = commonest(drawing, (i) => ink[i]! > 0.6);
+  if (!usual) return;
+  eachPart(
+    drawing,
+    (i) => isLine[i] === 1,
+    (pixels) => {
+      if (pixels.length > largest) return;
+      let darkest = 0;
+      for (const i of pixels) darkest = Math.max(darkest, ink[i]!);
+      const core = pixels.filter((i) => ink[i]! > 0.85 * darkest);
+      if (distance(commonest(drawing, undefined, core)!, usual) < 110) return;
+      for (const i of pixels) isLine[i] = 0;
+    },
+  );
+}
+
+const distance = (a: Rgb, b: Rgb) => Math.abs(a[0] - b[0]) + Math.abs(a[1] - b[1]) + Math.abs(a[2] - b[2]);
+
+/**
+ * What lies around the figures is coloured only by dabs that keep away from lines: others have slipped over an outline,
+ * or sit in a figure that isn't closed. Dabs of nearly one colour, as a dry brush leaves them, get that of the largest.
+ */
+function sortOut(found: readonly Dab[], drawing: Picture, space: Plane, gap: number, scale: number) {
+  const { width, height } = drawing;
+  const around = new Uint8Array(space.length);
+  const corners = [0, width - 1, (height - 1) * width, height * width - 1];
+  eachPart(
+    drawing,
+    (i) => space[i]! > gap,
+    (pixels) => {
+      if (corners.some((corner) => pixels.includes(corner))) for (const i of pixels) around[i] = 1;
+    },
+  );
+  const owners = new Int32Array(space.length);
+  found.forEach(({ pixels }, index) => {
+    for (const i of pixels) owners[i] = index + 1;
+  });
+  const share = ({ pixels }: Dab) => pixels.reduce((sum, i) => sum + around[i]!, 0) / pixels.length;
+  const isAround = found.map((dab) => share(dab) > 0.25);
+  const reach = Math.round(14 * scale);
+  const isApart = ({ pixels }: Dab) => !pixels.some((i) => space[i]! < 12 * scale);
+  const crossesLine = ({ color, pixels }: Dab) => {
+    for (const i of pixels) {
+      if (space[i]! > 3) continue;
+      for (const step of [-1, 1, -width, width]) {
+        for (let n = 4; n <= reach; n += 2) {
+          const other = owners[i + step * n];
+          if (other && !isAround[other - 1] && distance(found[other - 1]!.color, color) < 40) return true;
+        }
+      }
+    }
+    return false;
+  };
+  const spilled = found.filter((dab, index) => isAround[index] && crossesLine(dab));
+  // One that lies on both sides of an opening flows from the inner one.
+  const meant = found.flatMap((dab, index) => {
+    if (isAround[index]) return isApart(dab) ? [dab] : [];
+    return [{ ...dab, pixels: dab.pixels.filter((i) => !around[i]) }];
+  });
+  const dabs: Dab[] = [];
+  for (const dab of meant.toSorted((a, b) => b.pixels.length - a.pixels.length)) {
+    const like = dabs.find(({ color }) => distance(color, dab.color) < 36);
+    dabs.push({ pixels: dab.pixels, color: like?.color ?? dab.color });
+  }
+  return { dabs, spilled };
+}
+
+/** How much ink of a line is in each pixel: what is darker than its surroundings and thin. */
+function lineInk(light: Plane, paper: Plane, drawing: Picture, scale: number): Plane {
+  const reach = Math.max(3, Math.round(7 * scale));
+  const ground = extreme(extreme(light, drawing, reach, 'highest'), drawing, reach, 'lowest');
+  return light.map((value, i) => {
+    const below = Math.max(0.12, ground[i]!);
+    const ink = clamp(1 - value / below);
+    return paper[i]! * below < 0.1 || ink < 0.06 ? 0 : ink;
+  });
+}
+
+/** What is neither line nor paper, each spot in its most frequent colour. */
+function findDabs(drawing: Picture, paper: Rgb, space: Plane, scale: number): Dab[] {
+  const { data } = drawing;
+  const differs = (i: number, color: Rgb, tolerance: number) =>
+    Math.abs(data[i * 4]! - color[0]) +
+      Math.abs(data[i * 4 + 1]! - color[1]) +
+      Math.abs(data[i * 4 + 2]! - color[2]) >
+    tolerance;
+  const dabs: Dab[] = [];
+  eachPart(
+    drawing,
+    // Beside lines the colour is mixed with theirs.
+    (i) => space[i]! > 1.5 && differs(i, paper, 24),
+    (pixels) => {
+      if (pixels.length < 25 * scale * scale) return;
+      const kept = pixels.slice();
+      dabs.push({ color: commonest(drawing, undefined, kept)!, pixels: kept });
+    },
+    (from, to) => !differs(to, [data[from * 4]!, data[from * 4 + 1]!, data[from * 4 + 2]!], 30),
+  );
+  return dabs;
+}
+
+const lowest = (data: Uint8ClampedArray, i: number) =>
+  Math.min(data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!);
+
+/** The colour that most of the pixels have, nearly. */
+function commonest(
+  { data }: Picture,
+  isMeant: (i: number) => boolean = () => true,
+  pixels?: Int32Array,
+): Rgb | undefined {
+  const sums = new Map<number, [count: number, red: number, green: number, blue: number]>();
+  const count = pixels?.length ?? data.length / 4;
+  const step = Math.max(1, Math.floor(count / 20_000));
+  for (let n = 0; n < count; n += step) {
+    const i = pixels?.[n] ?? n;
+    if (!isMeant(i)) continue;
+    const [red, green, blue] = [data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!];
+    const key = ((red >> 4) << 8) | ((green >> 4) << 4) | (blue >> 4);
+    const sum = sums.get(key) ?? [0, 0, 0, 0];
+    sums.set(key, [sum[0] + 1, sum[1] + red, sum[2] + green, sum[3] + blue]);
+  }
+  let best: readonly [number, number, number, number] | undefined;
+  for (const sum of sums.values()) if (!best || sum[0] > best[0]) best = sum;
+  return best && [best[1] / best[0], best[2] / best[0], best[3] / best[0]];
+}
+
+/**
+ * Gives each pixel the number of the dab whose colour reaches it, from 1. The widest ways are gone first, so where two
+ * colours meet without a line, the narrowest place parts them. Who has come through a narrow place goes on only into
+ * corners, not into the open again: that was a gap.
+ */
+function flow(drawing: Picture, space: Plane, dabs: readonly Dab[], gap: number): Int32Array {
+  const { width, height } = drawing;
+  const owners = new Int32Array(space.length);
+  const steps = 4;
+  const widest = 64;
+  const levelOf = (value: number) => Math.min(widest * steps - 1, Math.floor(value * steps));
+  const waiting: number[][] = Array.from({ length: widest * steps }, () => []);
+  /** The narrowest place on the way to each pixel. */
+  const narrow = new Float32Array(space.length);
+  dabs.forEach(({ pixels }, index) => {
+    let room = 0;
+    for (const i of pixels) room = Math.max(room, space[i]!);
+    for (const i of pixels) {
+      owners[i] = index + 1;
+      narrow[i] = room;
+      waiting[levelOf(space[i]!)]!.push(i);
+    }
+  });
+  for (let level = waiting.length - 1; level > 0; level -= 1) {
+    const places = waiting[level]!;
+    while (places.length > 0) {
+      const batch = places.splice(0);
+      let higher = 0;
+      for (const i of batch) {
+        const x = i % width;
+        for (let side = 0; side < 4; side += 1) {
+          const j = side === 0 ? i - 1 : side === 1 ? i + 1 : side === 2 ? i - width : i + width;
+          if ((side === 0 && x === 0) || (side === 1 && x === width - 1) || j < 0 || j >= width * height)
+            continue;
+          const room = space[j]!;
+          if (owners[j] || room === 0) continue;
+          if (narrow[i]! < gap && room > narrow[i]! * 1.3 + 1) continue;
+          owners[j] = owners[i]!;
+          narrow[j] = Math.min(narrow[i]!, room);
+          const to = levelOf(room);
+          waiting[to]!.push(j);
+          if (to > level) higher = Math.max(higher, to);
+        }
+      }
+      if (higher > level) {
+        // What opens up beyond is filled before the rest of this level.
+        level = higher + 1;
+        break;
+      }
+    }
+  }
+  return owners;
+}
+
+/** Small places that one colour alone surrounds get it too. */
+function fillCorners(drawing: Picture, owners: Int32Array, isLine: Uint8Array, largest: number): void {
+  const { width } = drawing;
+  eachPart(
+    drawing,
+    (i) => owners[i] === 0 && !isLine[i],
+    (pixels) => {
+      if (pixels.length > largest) return;
+      const touching = new Map<number, number>();
+      for (const i of pixels) {
+        for (const j of [i - 1, i + 1, i - width, i + width]) {
+          const owner = owners[j];
+          if (owner) touching.set(owner, (touching.get(owner) ?? 0) + 1);
+        }
+      }
+      const [most] = [...touching].toSorted((a, b) => b[1] - a[1]);
+      if (most) for (const i of pixels) owners[i] = most[0];
+    },
+  );
+}
+
+/** Colours meet below the lines, so that nothing white shines through beside them. */
+function reachUnderLines({ width }: Picture, owners: Int32Array, isLine: Uint8Array, reach: number): void {
+  let edge: number[] = [];
+  for (let i = 0; i < owners.length; i += 1) if (owners[i]) edge.push(i);
+  for (let step = 0; step < reach; step += 1) {
+    const next: number[] = [];
+    for (const i of edge) {
+      for (const j of [i - 1, i + 1, i - width, i + width]) {
+        if (!isLine[j] || owners[j]) continue;
+        owners[j] = owners[i]!;
+        next.push(j);
+      }
+    }
+    edge = next;
+  }
+}

@@ -1,0 +1,236 @@
+/* Arithmetic on whole pictures. A plane has one number for each pixel, row by row. */
+
+export type Plane = Float32Array;
+
+export interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Straight RGBA, rows from top to bottom. */
+export interface Picture extends Size {
+  readonly data: Uint8ClampedArray;
+}
+
+export const clearPicture = ({ width, height }: Size): Picture => ({
+  width,
+  height,
+  data: new Uint8ClampedArray(width * height * 4),
+});
+
+export const clamp = (value: number, least = 0, most = 1) => Math.min(most, Math.max(least, value));
+
+/** From 0 to 1 between two edges, without a corner at either. */
+export function smoothStep(from: number, to: number, value: number): number {
+  const t = clamp((value - from) / (to - from));
+  return t * t * (3 - 2 * t);
+}
+
+/** How long the longer side is, as a part of the one that radii are given for. */
+export const scaleOf = ({ width, height }: Size) => Math.max(width, height) / 1360;
+
+export function planeOf(
+  picture: Picture,
+  valueOf: (red: number, green: number, blue: number) => number,
+): Plane {
+  const { width, height, data } = picture;
+  const plane = new Float32Array(width * height);
+  for (let i = 0, at = 0; i < plane.length; i += 1, at += 4) {
+    plane[i] = valueOf(data[at]! / 255, data[at + 1]! / 255, data[at + 2]! / 255);
+  }
+  return plane;
+}
+
+export const brightness = (red: number, green: number, blue: number) =>
+  0.3 * red + 0.59 * green + 0.11 * blue;
+
+/** The mean of a square around each pixel, three times over: nearly a bell. */
+export function blur(plane: Plane, size: Size, radius: number): Plane {
+  let result = plane;
+  const reach = Math.round(radius);
+  if (reach < 1) return plane;
+  for (let pass = 0; pass < 3; pass += 1) result = mean(result, size, Math.max(1, Math.round(reach / 1.7)));
+  return result;
+}
+
+export function mean(plane: Plane, { width, height }: Size, reach: number): Plane {
+  const rows = new Float32Array(plane.length);
+  for (let y = 0; y < height; y += 1) {
+    meanOfLine(plane, rows, y * width, 1, width, reach);
+  }
+  const result = new Float32Array(plane.length);
+  // Column by column would miss the cache at each step.
+  const sums = new Float64Array(width);
+  let count = 0;
+  const add = (y: number, sign: number) => {
+    count += sign;
+    for (let x = 0, i = y * width; x < width; x += 1, i += 1) sums[x]! += sign * rows[i]!;
+  };
+  for (let y = 0; y < Math.min(reach, height); y += 1) add(y, 1);
+  for (let y = 0; y < height; y += 1) {
+    if (y + reach < height) add(y + reach, 1);
+    if (y - reach - 1 >= 0) add(y - reach - 1, -1);
+    for (let x = 0, i = y * width; x < width; x += 1, i += 1) result[i] = sums[x]! / count;
+  }
+  return result;
+}
+
+function meanOfLine(
+  from: Plane,
+  to: Plane,
+  start: number,
+  step: number,
+  length: number,
+  reach: number,
+): void {
+  let sum = 0;
+  let count = 0;
+  for (let i = 0; i < Math.min(reach, length); i += 1, count += 1) sum += from[start + i * step]!;
+  for (let i = 0; i < length; i += 1) {
+    if (i + reach < length) {
+      sum += from[start + (i + reach) * step]!;
+      count += 1;
+    }
+    if (i - reach - 1 >= 0) {
+      sum -= from[start + (i - reach - 1) * step]!;
+      count -= 1;
+    }
+    to[start + i * step] = sum / count;
+  }
+}
+
+/** The highest value of a square around each pixel, or the lowest. */
+export function extreme(plane: Plane, size: Size, reach: number, pick: 'highest' | 'lowest'): Plane {
+  if (reach < 1) return plane;
+  const { width, height } = size;
+  const turned = turn(extremeOfRows(plane, width, height, reach, pick), width, height);
+  return turn(extremeOfRows(turned, height, width, reach, pick), height, width);
+}
+
+function turn(plane: Plane, width: number, height: number): Plane {
+  const result = new Float32Array(plane.length);
+  const block = 32;
+  for (let top = 0; top < height; top += block) {
+    for (let left = 0; left < width; left += block) {
+      for (let y = top; y < Math.min(height, top + block); y += 1) {
+        for (let x = left; x < Math.min(width, left + block); x += 1)
+          result[x * height + y] = plane[y * width + x]!;
+      }
+    }
+  }
+  return result;
+}
+
+/** Runs of a window's length, from both ends: each window is the end of one run and the start of the next. */
+function extremeOfRows(plane: Plane, width: number, height: number, reach: number, pick: string): Plane {
+  const sign = pick === 'highest' ? 1 : -1;
+  const span = 2 * reach + 1;
+  const length = Math.ceil((width + 2 * reach) / span) * span;
+  const [line, left, right] = [new Float32Array(length), new Float32Array(length), new Float32Array(length)];
+  const result = new Float32Array(plane.length);
+  for (let y = 0; y < height; y += 1) {
+    line.fill(-Infinity);
+    for (let x = 0; x < width; x += 1) line[x + reach] = sign * plane[y * width + x]!;
+    for (let i = 0; i < length; i += 1) {
+      left[i] = i % span === 0 ? line[i]! : Math.max(left[i - 1]!, line[i]!);
+      const j = length - 1 - i;
+      right[j] = j % span === span - 1 ? line[j]! : Math.max(right[j + 1]!, line[j]!);
+    }
+    for (let x = 0; x < width; x += 1)
+      result[y * width + x] = sign * Math.max(right[x]!, left[x + span - 1]!);
+  }
+  return result;
+}
+
+/** How far each pixel is from the next one that is set, up to a limit. */
+export function distances(isSet: Uint8Array, { width, height }: Size, limit = 255): Plane {
+  const [straight, slanted] = [1, Math.SQRT2];
+  const plane = new Float32Array(isSet.length);
+  for (let i = 0; i < plane.length; i += 1) plane[i] = isSet[i] ? 0 : limit;
+  const pass = (y: number, x: number, back: number) => {
+    const i = y * width + x;
+    let nearest = plane[i]!;
+    if (nearest === 0) return;
+    const nextRow = y + back;
+    if (x + back >= 0 && x + back < width) nearest = Math.min(nearest, plane[i + back]! + straight);
+    if (nextRow >= 0 && nextRow < height) {
+      const above = i + back * width;
+      nearest = Math.min(nearest, plane[above]! + straight);
+      if (x > 0) nearest = Math.min(nearest, plane[above - 1]! + slanted);
+      if (x < width - 1) nearest = Math.min(nearest, plane[above + 1]! + slanted);
+    }
+    plane[i] = nearest;
+  };
+  for (let y = 0; y < height; y += 1) for (let x = 0; x < width; x += 1) pass(y, x, -1);
+  for (let y = height - 1; y >= 0; y -= 1) for (let x = width - 1; x >= 0; x -= 1) pass(y, x, 1);
+  return plane;
+}
+
+/** Calls back with the pixels of each connected part; `belongs` compares a neighbour with the pixel it is reached from. */
+export function eachPart(
+  { width, height }: Size,
+  isIn: (i: number) => boolean,
+  visit: (pixels: Int32Array) => void,
+  belongs: (from: number, to: number) => boolean = () => true,
+): void {
+  const seen = new Uint8Array(width * height);
+  const queue = new Int32Array(width * height);
+  for (let start = 0; start < seen.length; start += 1) {
+    if (seen[start] || !isIn(start)) continue;
+    let end = 1;
+    queue[0] = start;
+    seen[start] = 1;
+    for (let next = 0; next < end; next += 1) {
+      const i = queue[next]!;
+      const x = i % width;
+      for (let dy = -1; dy <= 1; dy += 1) {
+        for (let dx = -1; dx <= 1; dx += 1) {
+          const j = i + dy * width + dx;
+          if (j < 0 || j >= seen.length || x + dx < 0 || x + dx >= width || seen[j]) continue;
+          if (!isIn(j) || !belongs(i, j)) continue;
+          seen[j] = 1;
+          queue[end] = j;
+          end += 1;
+        }
+      }
+    }
+    visit(queue.subarray(0, end));
+  }
+}
+
+/** How bright the paper is at each place: scans have shadows, and photographs of a page even more. */
+export function paperOf(plane: Plane, size: Size): Plane {
+  const step = 8;
+  const small = { width: Math.ceil(size.width / step), height: Math.ceil(size.height / step) };
+  const values = new Float32Array(small.width * small.height);
+  for (let y = 0; y < size.height; y += 1) {
+    const row = Math.floor(y / step) * small.width;
+    for (let x = 0; x < size.width; x += 1) {
+      const at = row + Math.floor(x / step);
+      values[at] = Math.max(values[at]!, plane[y * size.width + x]!);
+    }
+  }
+  const reach = Math.max(2, Math.round((60 * scaleOf(size)) / step));
+  return enlarge(blur(extreme(values, small, reach, 'highest'), small, reach), small, size);
+}
+
+export function enlarge(plane: Plane, from: Size, to: Size): Plane {
+  const result = new Float32Array(to.width * to.height);
+  const [stepX, stepY] = [from.width / to.width, from.height / to.height];
+  for (let y = 0; y < to.height; y += 1) {
+    const rowAt = clamp((y + 0.5) * stepY - 0.5, 0, from.height - 1);
+    const top = Math.floor(rowAt);
+    const down = rowAt - top;
+    const [upper, lower] = [top * from.width, Math.min(top + 1, from.height - 1) * from.width];
+    for (let x = 0; x < to.width; x += 1) {
+      const columnAt = clamp((x + 0.5) * stepX - 0.5, 0, from.width - 1);
+      const left = Math.floor(columnAt);
+      const right = Math.min(left + 1, from.width - 1);
+      const across = columnAt - left;
+      result[y * to.width + x] =
+        (plane[upper + left]! * (1 - across) + plane[upper + right]! * across) * (1 - down) +
+        (plane[lower + left]! * (1 - across) + plane[lower + right]! * across) * down;
+    }
+  }
+  return result;
+}

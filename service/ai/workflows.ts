@@ -1,0 +1,74 @@
+/** What people can have made of a picture. */
+export interface Workflow {
+  readonly id: string;
+  readonly name: string;
+  /** 1 takes the whole picture, 2 what is selected of it, 3 also other pictures. */
+  readonly taskType: 1 | 2 | 3;
+  readonly realTimeDrawSupported: boolean;
+  readonly defaultPrompt: string;
+  /** The strength to begin with, 0 to 1. */
+  readonly denoise: number;
+  readonly generationNotice: string;
+  /** What it makes is clear in places, and shown over the drawing that it was made for. */
+  readonly liesOverDrawing?: true;
+}
+
+/** By arithmetic on this machine: nothing here invents what isn't drawn. */
+export const ownWorkflows: readonly Workflow[] = [
+  {
+    id: 'clean-lines',
+    name: '线稿整理',
+    taskType: 1,
+    realTimeDrawSupported: false,
+    defaultPrompt: '干净线稿',
+    denoise: 0.5,
+    generationNotice: '正在描出线条，完成后可隐藏草稿图层',
+  },
+  {
+    id: 'flat-colours',
+    name: '色点铺色',
+    taskType: 1,
+    realTimeDrawSupported: true,
+    defaultPrompt: '平涂',
+    denoise: 0.5,
+    generationNotice: '正在把色点铺满线稿',
+    liesOverDrawing: true,
+  },
+  {
+    id: 'img2img-final-v1',
+    name: '氛围绘画',
+    taskType: 1,
+    realTimeDrawSupported: true,
+    defaultPrompt: '黄昏',
+    denoise: 0.6,
+    generationNotice: '正在换上新的光线',
+  },
+  {
+    id: 'manga',
+    name: '漫画助手',
+    taskType: 1,
+    realTimeDrawSupported: true,
+    defaultPrompt: '黑白网点',
+    denoise: 0.5,
+    generationNotice: '正在贴网点',
+  },
+  {
+    id: 'repair',
+    name: '局部修补',
+    taskType: 2,
+    realTimeDrawSupported: false,
+    defaultPrompt: '用周围画面填补',
+    denoise: 1,
+    generationNotice: '正在用周围画面填补选区',
+    liesOverDrawing: true,
+  },
+  {
+    id: 'ref-dev',
+    name: '参考图配色',
+    taskType: 3,
+    realTimeDrawSupported: false,
+    defaultPrompt: '参考图的色调',
+    denoise: 0.8,
+    generationNotice: '本机底稿：正面为原图，背面为轮廓，侧面待绘制',
+  },
+];

@@ -1,0 +1,39 @@
+import { aiErrorCodeMessage, type ApiFailure } from '../data/repository.ts';
+
+/** Ends a run with words for the person. */
+export class AiFailure extends Error {
+  /** The line is at fault, not the task: drawing in real time would only fail again. */
+  readonly isConnection: boolean;
+
+  constructor(message: string, isConnection = false) {
+    super(message);
+    this.isConnection = isConnection;
+  }
+}
+
+export function failureOf({ errorKind, message, code }: ApiFailure): AiFailure {
+  if (errorKind === 'receiveTimeout') return new AiFailure('生成超时,请稍后重试', true);
+  if (['connection', 'connectionTimeout', 'sendTimeout'].includes(errorKind))
+    return new AiFailure('连接失败', true);
+  return new AiFailure(aiFailureMessage(message, code === undefined ? '' : String(code)));
+}
+
+const longest = 120;
+
+/** What a server says of a failure, as people can read it. */
+export function aiFailureMessage(text: string, givenCode = ''): string {
+  const all = `${givenCode} ${text}`;
+  if (all.includes('CONTENT_REJECTED')) {
+    return '生成失败：内容触发风控（CONTENT_REJECTED）。请调整提示词后重试。';
+  }
+  const code = /\bCOMFY_[A-Z\d_]+\b/.exec(all)?.[0];
+  let words = text.trim().replace(/^AI 生成错误:\s*/, '');
+  if (code && words.startsWith(code)) words = words.slice(code.length).trim();
+  words = words.split(/,\s*body:\s*/i)[0]!.trim();
+  if (/<!?DOCTYPE|<html[\s>]/i.test(words)) words = /<h1[^>]*>([^<]+)<\/h1>/i.exec(words)?.[1]?.trim() ?? '';
+  const label = aiErrorCodeMessage(code);
+  if (!label) return (words.length > longest ? `${words.slice(0, longest)}…` : words) || 'AI 生成失败';
+  const status = /\b\d{3}\b/.exec(words)?.[0];
+  if (status) return `${label}（HTTP ${status}）`;
+  return words && words.length <= 48 && !words.includes('<') ? `${label}：${words}` : label;
+}

@@ -1,0 +1,231 @@
+import { TrackingService } from '../core/analytics.ts';
+import { AppLogger } from '../core/log.ts';
+import { container, Controller, controllerProvider, family } from '../core/state.ts';
+import { createTask, followTask, LostPicture, type AiWorkflow, type Size } from './comfy.ts';
+import { AiFailure } from './failure.ts';
+import { aiHistoryProvider } from './history.ts';
+import { referenceImagesProvider } from './references.ts';
+import { forgetSentCanvas, sendCanvas, sendMask, uploadSizeOf, type InpaintMask } from './sentPictures.ts';
+
+export interface Generation {
+  readonly status: 'idle' | 'preparing' | 'generating' | 'error';
+  /** 0 to 1, where the service tells it. */
+  readonly progress: number;
+  /** The newest picture, or one of the history: absolute. */
+  readonly imagePath: string | undefined;
+  /** For the person. */
+  readonly error: string | undefined;
+  readonly taskId: string | undefined;
+  /** Each stroke begins a run. */
+  readonly isRealtime: boolean;
+}
+
+/** What a run works on. How a canvas is photographed differs between those who draw on it. */
+export interface Subject {
+  readonly document: Size;
+  /** All of the canvas as PNG, in a size of its own; nothing where it can't be had now. */
+  readonly picture: (size: Size) => Promise<Uint8Array<ArrayBuffer> | undefined>;
+  /** What is selected, if anything. */
+  readonly mask: () => Promise<InpaintMask | undefined>;
+  /** Puts what is selected on a layer of its own, which the returned function takes away again. */
+  readonly isolate?: (mask: InpaintMask) => Promise<() => Promise<void>>;
+}
+
+export interface Order {
+  readonly workflow: Pick<AiWorkflow, 'id' | 'taskType'> & Partial<AiWorkflow>;
+  readonly prompt: string;
+  readonly strength: number;
+  readonly isRealtime: boolean;
+  /** For the analytics. */
+  readonly source: 'canvas' | 'android_native';
+}
+
+/** Who taps twice means once; in milliseconds. */
+const pauseBetweenRuns = 2000;
+
+const aborted = new Error('The person has ended the run');
+
+/** Has pictures made for one canvas, one at a time. */
+class GenerationController extends Controller<Generation> {
+  readonly #canvasId: string;
+  #ending: AbortController | undefined;
+  #lastStart = -Infinity;
+
+  constructor(canvasId: string) {
+    super();
+    this.#canvasId = canvasId;
+  }
+
+  override build(): Generation {
+    this.ref.onDispose(() => this.#ending?.abort(aborted));
+    return {
+      status: 'idle',
+      progress: 0,
+      imagePath: undefined,
+      error: undefined,
+      taskId: undefined,
+      isRealtime: false,
+    };
+  }
+
+  get isBusy(): boolean {
+    return this.#ending !== undefined;
+  }
+
+  /**
+   * Answers the path of the picture, which is in the history by then; nothing where the run was ended or has failed. The
+   * state says why.
+   */
+  async start(order: Order, subject: Subject): Promise<string | undefined> {
+    const problem = this.#refusalOf(order);
+    if (problem) {
+      this.#report(order, 'failed', problem.code);
+      if (!order.isRealtime) this.state = { ...this.state, error: problem.message };
+      return undefined;
+    }
+    if (!order.isRealtime) this.#lastStart = performance.now();
+    const { ref } = this;
+    const release = ref.hold();
+    const ending = new AbortController();
+    this.#ending = ending;
+    const isCurrent = () => ref.isCurrent && this.#ending === ending;
+    const begun = performance.now();
+    this.state = { ...this.state, status: 'preparing', progress: 0, error: undefined, taskId: undefined };
+    try {
+      const path = await this.#run(order, subject, ending.signal, isCurrent);
+      if (!isCurrent()) return undefined;
+      this.#ending = undefined;
+      this.state = { ...this.state, status: 'idle', progress: 1, imagePath: path };
+      const duration = Math.round(performance.now() - begun);
+      AppLogger.info(`[AI生成] 成功，taskId=${this.state.taskId} 耗时 ${duration}ms`);
+      this.#report(order, 'success');
+      return path;
+    } catch (error) {
+      if (!isCurrent()) return undefined;
+      this.#ending = undefined;
+      AppLogger.error(`[AI生成] [_handleError]:生成失败 canvasId=${this.#canvasId}`, error);
+      const isConnection = error instanceof AiFailure && error.isConnection;
+      const message = error instanceof AiFailure ? error.message : 'AI 生成失败，请重试';
+      const isRealtime = this.state.isRealtime && !isConnection;
+      this.state = { ...this.state, status: 'error', error: message, isRealtime };
+      this.#report(order, 'failed', isConnection ? 'connection_failed' : 'generate_failed');
+      return undefined;
+    } finally {
+      release();
+    }
+  }
+
+  #refusalOf({ isRealtime, prompt }: Order): { readonly code: string; readonly message: string } | undefined {
+    const refuse = (code: string, message: string) => ({ code, message });
+    if (!isRealtime && this.state.isRealtime) return refuse('realtime_active', '请先暂停实时绘制');
+    if (prompt.trim() === '') return refuse('empty_prompt', '请输入提示词');
+    if (this.isBusy) return refuse('busy', 'AI 生成正在进行中，请稍候');
+    if (!isRealtime && performance.now() - this.#lastStart < pauseBetweenRuns) {
+      return refuse('rate_limited', '操作过于频繁，请稍候再试');
+    }
+    return undefined;
+  }
+
+  async #run(order: Order, subject: Subject, signal: AbortSignal, isCurrent: () => boolean): Promise<string> {
+    const { workflow, prompt, strength } = order;
+    const { document } = subject;
+    const size = uploadSizeOf(document);
+    const picture = await subject.picture(size);
+    signal.throwIfAborted();
+    if (!picture?.length) throw new AiFailure('未获取到整画布图像，请稍后重试');
+    const mask = workflow.taskType === 2 ? await subject.mask() : undefined;
+    const references = container.controller(referenceImagesProvider(this.#canvasId));
+
+    const send = async () => {
+      const [objectKey, maskObjectKey, referenceKeys] = await Promise.all([
+        sendCanvas(this.#canvasId, picture, document),
+        mask && sendMask(mask, document),
+        workflow.taskType === 3 ? references.keys() : [],
+      ]);
+      signal.throwIfAborted();
+      const taskType = workflow.taskType === 2 && !mask ? 1 : workflow.taskType;
+      const given = {
+        objectKey,
+        maskObjectKey,
+        referenceKeys,
+        taskType,
+        prompt: prompt.trim(),
+        size,
+        strength,
+      };
+      return createTask({ ...given, workflowId: workflow.id }, signal);
+    };
+    const taskId = await send().catch(async (error: unknown) => {
+      if (!(error instanceof LostPicture)) throw error;
+      await forgetSentCanvas(this.#canvasId);
+      references.forgetKeys();
+      return send();
+    });
+    signal.throwIfAborted();
+    this.state = { ...this.state, status: 'generating', taskId };
+
+    const takeBack = mask && (await subject.isolate?.(mask).catch(() => undefined));
+    try {
+      const url = await followTask(taskId, signal, (progress) => {
+        if (isCurrent()) this.state = { ...this.state, progress };
+      });
+      // Before anybody sees it: what is seen can't be lost any more.
+      const task = { taskId, prompt: prompt.trim(), liesOverDrawing: workflow.liesOverDrawing === true };
+      const history = container.controller(aiHistoryProvider(this.#canvasId));
+      return await history.add(url, task, size).catch((error: unknown) => {
+        AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);
+        throw new AiFailure('图片已生成，但未能保存到设备，请检查网络和存储空间后重试');
+      });
+    } catch (error) {
+      await takeBack?.().catch(() => undefined);
+      throw error;
+    }
+  }
+
+  /** Answers whether there was anything to end. */
+  abort(): boolean {
+    if (!this.#ending) return false;
+    this.#ending.abort(aborted);
+    this.#ending = undefined;
+    this.#lastStart = -Infinity;
+    this.state = { ...this.state, status: 'idle', progress: 0 };
+    TrackingService.track('canvas_ai_generate_result', {
+      canvas_id: this.#canvasId,
+      result: 'cancelled',
+      error_code: 'user_abort',
+    });
+    return true;
+  }
+
+  /** What the person has read. */
+  forgetError(): void {
+    const status = this.state.status === 'error' ? 'idle' : this.state.status;
+    this.state = { ...this.state, status, error: undefined };
+  }
+
+  show(imagePath: string | undefined): void {
+    this.state = { ...this.state, imagePath };
+  }
+
+  setRealtime(isRealtime: boolean): void {
+    this.state = { ...this.state, isRealtime };
+  }
+
+  #report({ workflow, isRealtime, source }: Order, result: string, errorCode?: string): void {
+    const { taskId } = this.state;
+    TrackingService.track('canvas_ai_generate_result', {
+      canvas_id: this.#canvasId,
+      source,
+      result,
+      trigger: isRealtime ? 'realtime' : 'user',
+      workflow_id: workflow.id,
+      ...(errorCode && { error_code: errorCode }),
+      ...(taskId && { task_id: taskId }),
+    });
+  }
+}
+
+/** By the canvas's id. */
+export const generationProvider = family((canvasId: string) =>
+  controllerProvider('aiGeneration', () => new GenerationController(canvasId)),
+);

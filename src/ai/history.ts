@@ -1,0 +1,129 @@
+import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { fileExists, fileName, folders, joinPath, resolveStoredPath, writeFile } from '../core/files.ts';
+import { asJsonMap, parseDateTime, textOrEmpty, type JsonMap } from '../core/format.ts';
+import { logTaggedError } from '../core/log.ts';
+import { Controller, controllerProvider, family } from '../core/state.ts';
+import { SpUtil } from '../core/storage.ts';
+import { fetchPicture } from '../media/pictureBytes.ts';
+import type { Size } from './comfy.ts';
+
+/** A picture that was made for a canvas. It lies on the device. */
+export interface AiHistoryItem {
+  /** Absolute. */
+  readonly imagePath: string;
+  readonly taskId: string | undefined;
+  readonly prompt: string | undefined;
+  /** It is clear in places, and looks right over the drawing. */
+  readonly liesOverDrawing: boolean;
+}
+
+interface History {
+  /** The newest first. */
+  readonly items: readonly AiHistoryItem[];
+  readonly selectedPath: string | undefined;
+  readonly isLoading: boolean;
+}
+
+const recordsKey = (canvasId: string) => keyOf(canvasId, 'ai_history_images');
+const selectionKey = (canvasId: string) => `ai_panel_last_selected_history_${canvasId}`;
+
+/** Paths below the documents folder are stored without it. */
+const storedPathOf = (path: string) =>
+  path.startsWith(`${folders.documents}/`) ? path.slice(folders.documents.length + 1) : path;
+
+const mapsIn = (stored: unknown): readonly JsonMap[] =>
+  Array.isArray(stored) ? stored.map(asJsonMap).filter((map) => map !== undefined) : [];
+
+/** In milliseconds. */
+const downloadPatience = 30_000;
+
+class HistoryController extends Controller<History> {
+  readonly #canvasId: string;
+
+  constructor(canvasId: string) {
+    super();
+    this.#canvasId = canvasId;
+  }
+
+  override build(): History {
+    void Promise.resolve().then(() => this.load());
+    return { items: [], selectedPath: undefined, isLoading: true };
+  }
+
+  /** Reads what is stored; pictures that are gone leave the list. */
+  async load(): Promise<void> {
+    const { ref } = this;
+    try {
+      const stored = mapsIn(await layerBox.get(recordsKey(this.#canvasId)));
+      const items: AiHistoryItem[] = [];
+      for (const { imagePath, taskId, prompt, liesOverDrawing } of stored) {
+        const path = textOrEmpty(imagePath) && resolveStoredPath(textOrEmpty(imagePath));
+        if (!path || !(await fileExists(path))) continue;
+        items.push({
+          imagePath: path,
+          taskId: textOrEmpty(taskId) || undefined,
+          prompt: textOrEmpty(prompt) || undefined,
+          liesOverDrawing: liesOverDrawing === true,
+        });
+      }
+      if (!ref.isCurrent) return;
+      const last = SpUtil.getString(selectionKey(this.#canvasId));
+      const isThere = (path: string | undefined) => items.some(({ imagePath }) => imagePath === path);
+      const selectedPath =
+        [this.state.selectedPath, last && resolveStoredPath(last)].find(isThere) || items[0]?.imagePath;
+      this.state = { items, selectedPath, isLoading: false };
+    } catch (error) {
+      logTaggedError('AI历史记录', 'load', `加载历史记录失败 canvasId=${this.#canvasId}`, error);
+      if (ref.isCurrent) this.state = { ...this.state, isLoading: false };
+    }
+  }
+
+  /** Nothing takes the choice back. */
+  select(path: string | undefined): void {
+    this.state = { ...this.state, selectedPath: path };
+    if (path) SpUtil.set(selectionKey(this.#canvasId), storedPathOf(path));
+  }
+
+  /** Brings a picture to the device, and answers where it lies. At least as large as what was sent. */
+  async add(url: string, task: Omit<AiHistoryItem, 'imagePath'>, sent: Size): Promise<string> {
+    const picture = await enlargeTo(await fetchPicture(url, downloadPatience), sent);
+    const path = joinPath(folders.documents, 'ai_history', this.#canvasId, `ai_${Date.now()}.png`);
+    await writeFile(path, picture);
+    const record = {
+      imagePath: storedPathOf(path),
+      createdAt: new Date().toISOString(),
+      ...task,
+      // By this name the service knows what it has made.
+      resultName: fileName(new URL(url).pathname),
+    };
+    const timeOf = ({ createdAt }: JsonMap) => parseDateTime(createdAt)?.getTime() ?? 0;
+    await layerBox.update(recordsKey(this.#canvasId), (stored) =>
+      [...mapsIn(stored), record].toSorted((a, b) => timeOf(b) - timeOf(a)),
+    );
+    const items = [{ imagePath: path, ...task }, ...this.state.items];
+    this.state = { ...this.state, items };
+    this.select(path);
+    return path;
+  }
+}
+
+/** By the canvas's id. */
+export const aiHistoryProvider = family((canvasId: string) =>
+  controllerProvider('aiHistory', () => new HistoryController(canvasId)),
+);
+
+async function enlargeTo(picture: Blob, { width, height }: Size): Promise<Blob> {
+  const bitmap = await createImageBitmap(picture);
+  try {
+    const factor = Math.min(width / bitmap.width, height / bitmap.height);
+    if (factor <= 1.01 && picture.type === 'image/png') return picture;
+    const scale = Math.max(1, factor);
+    const canvas = new OffscreenCanvas(Math.round(bitmap.width * scale), Math.round(bitmap.height * scale));
+    const context = canvas.getContext('2d')!;
+    context.imageSmoothingQuality = 'high';
+    context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
+    return await canvas.convertToBlob({ type: 'image/png' });
+  } finally {
+    bitmap.close();
+  }
+}

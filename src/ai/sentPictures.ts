@@ -1,0 +1,86 @@
+import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { asJsonMap, textOrEmpty } from '../core/format.ts';
+import { uploadComfyImage, type Size } from './comfy.ts';
+
+/* Pictures on their way to the service. */
+
+const longestSide = 1360;
+
+/** How large a canvas is sent. */
+export function uploadSizeOf(canvas: Size): Size {
+  const [width, height] = [Math.max(1, canvas.width), Math.max(1, canvas.height)];
+  const scale = Math.min(1, longestSide / Math.max(width, height));
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+}
+
+/** Tells pictures apart by their bytes. */
+export function hashOf(bytes: Uint8Array): string {
+  let hash = 2166136261;
+  for (const byte of bytes) hash = Math.imul(hash ^ byte, 16777619);
+  return (hash >>> 0).toString(16);
+}
+
+/** Sends a picture of the canvas, unless it is the one that was sent last. Answers its key. */
+export async function sendCanvas(
+  canvasId: string,
+  png: Uint8Array<ArrayBuffer>,
+  canvas: Size,
+  onProgress?: (part: number) => void,
+): Promise<string> {
+  const size = uploadSizeOf(canvas);
+  const sourceSignature = `q1360v1:${canvas.width}×${canvas.height}→${size.width}x${size.height}:${png.length}:${hashOf(png)}`;
+  const place = keyOf(canvasId, 'ai_upload_cache');
+  const last = asJsonMap(await layerBox.get(place).catch(() => undefined));
+  const known = textOrEmpty(last?.objectKey);
+  if (known && last?.sourceSignature === sourceSignature) return known;
+  const picture = await compress(png, size);
+  const extension = picture.type.replace('image/', '').replace('jpeg', 'jpg');
+  const objectKey = await uploadComfyImage(picture, `layer_${Date.now()}_ai.${extension}`, onProgress);
+  await layerBox.put(place, { sourceSignature, objectKey });
+  return objectKey;
+}
+
+/** The service has lost it: the next run sends it again. */
+export const forgetSentCanvas = (canvasId: string) =>
+  layerBox.put(keyOf(canvasId, 'ai_upload_cache'), undefined);
+
+/** On white. A browser that writes no WebP answers with PNG, which would be far larger than JPEG. */
+async function compress(png: Uint8Array<ArrayBuffer>, { width, height }: Size): Promise<Blob> {
+  const bitmap = await createImageBitmap(new Blob([png], { type: 'image/png' }));
+  try {
+    const canvas = new OffscreenCanvas(width, height);
+    const context = canvas.getContext('2d')!;
+    context.fillStyle = 'white';
+    context.fillRect(0, 0, width, height);
+    context.imageSmoothingQuality = 'high';
+    context.drawImage(bitmap, 0, 0, width, height);
+    const picture = await canvas.convertToBlob({ type: 'image/webp', quality: 0.85 });
+    return picture.type === 'image/webp'
+      ? picture
+      : await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 });
+  } finally {
+    bitmap.close();
+  }
+}
+
+/** The part of a document that is to be painted again: how far each pixel of a rectangle is selected, from 0 to 255. */
+export interface InpaintMask extends Size {
+  readonly left: number;
+  readonly top: number;
+  readonly values: Uint8Array;
+}
+
+/** Sends the mask as the service reads it: as large as the document, and clear where it is to be painted. */
+export async function sendMask(mask: InpaintMask, document: Size): Promise<string> {
+  const canvas = new OffscreenCanvas(document.width, document.height);
+  const context = canvas.getContext('2d')!;
+  context.fillStyle = '#ff00ff';
+  context.fillRect(0, 0, document.width, document.height);
+  const image = new ImageData(mask.width, mask.height);
+  for (let i = 0; i < mask.values.length; i += 1) {
+    image.data.set([255, 0, 255, 255 - mask.values[i]!], i * 4);
+  }
+  context.putImageData(image, mask.left, mask.top);
+  const picture = await canvas.convertToBlob({ type: 'image/png' });
+  return uploadComfyImage(picture, `layer_${Date.now()}_ai_mask.png`);
+}

@@ -1,0 +1,74 @@
+import { useEffect, useState } from 'react';
+import { generationProvider } from '../../ai/generation.ts';
+import type { AiHistoryItem } from '../../ai/history.ts';
+import type { Drawing } from '../../canvas/desk/drawing.ts';
+import { useDrawing } from '../../canvas/desk/tool.ts';
+import { AppCachedImage } from '../../ui/AppImage.tsx';
+import { useSelected, useValue } from '../../ui/hooks.ts';
+import { LoadingSpinner } from '../../ui/motion.tsx';
+import styles from './ResultPicture.module.css';
+
+interface ResultPictureProps {
+  /** Without one, the drawing is shown as it is. */
+  readonly item: AiHistoryItem | undefined;
+  readonly isBusy: boolean;
+  /** About how large it is shown, in pixels. */
+  readonly size: number;
+}
+
+/** What an AI has made, upon the drawing where it belongs there. */
+export function ResultPicture({ item, isBusy, size }: ResultPictureProps) {
+  const drawing = useDrawing();
+  const canvas = useCanvasPicture(drawing, size, !item || item.liesOverDrawing);
+  const progress = useSelected(generationProvider(drawing.document.canvasId), (state) => state.progress);
+  return (
+    <div className={styles.picture}>
+      {canvas !== undefined && <img src={canvas} alt="" />}
+      {item && (
+        <AppCachedImage
+          url={item.imagePath}
+          fit="contain"
+          decodeWidth={undefined}
+          placeholder={null}
+          label="AI 生成的图片"
+        />
+      )}
+      {isBusy && (
+        <div className={styles.veil} role="status" aria-label="AI 生成中">
+          <LoadingSpinner size={Math.min(56, size / 3)} color="var(--accent-light)" label="AI 生成中" />
+          {progress > 0 && progress < 1 && <span>{Math.round(progress * 100)}%</span>}
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** In milliseconds: who goes on drawing needs the engine more. */
+const calm = 700;
+
+/** The drawing as it is, as the address of a small picture. */
+export function useCanvasPicture(drawing: Drawing, size: number, isNeeded = true): string | undefined {
+  const { engine, document, layers } = drawing;
+  const { versions, layers: looks, background } = useValue(layers);
+  const [picture, setPicture] = useState<string>();
+  const isFirst = picture === undefined;
+  useEffect(() => {
+    if (!isNeeded) return undefined;
+    let isOver = false;
+    const take = async () => {
+      const scale = Math.min(1, (size * devicePixelRatio) / Math.max(document.width, document.height));
+      const [width, height] = [document.width, document.height].map((side) =>
+        Math.max(1, Math.round(side * scale)),
+      );
+      const png = await engine.tools.document.workImage(width!, height!);
+      if (!isOver) setPicture(URL.createObjectURL(new Blob([png], { type: 'image/png' })));
+    };
+    const timer = setTimeout(() => void take().catch(() => undefined), isFirst ? 0 : calm);
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
+  }, [engine, document, versions, looks, background, size, isNeeded, isFirst]);
+  useEffect(() => (picture === undefined ? undefined : () => URL.revokeObjectURL(picture)), [picture]);
+  return picture;
+}

@@ -1,0 +1,295 @@
+import { setRealtimeDrawing, type Size } from '../../ai/comfy.ts';
+import { generationProvider, type Subject } from '../../ai/generation.ts';
+import type { AiHistoryItem } from '../../ai/history.ts';
+import {
+  effectivePrompt,
+  panelSettingsProvider,
+  selectedWorkflow,
+  strengthOf,
+} from '../../ai/panelSettings.ts';
+import type { InpaintMask } from '../../ai/sentPictures.ts';
+import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
+import { isLoggedIn } from '../../account/session/authController.ts';
+import type { Drawing } from '../../canvas/desk/drawing.ts';
+import type { EngineEvent } from '../../canvas/desk/engine.ts';
+import { perDrawing } from '../../canvas/desk/tool.ts';
+import { TrackingService } from '../../core/analytics.ts';
+import { drawingPage } from '../../core/drawingPage.ts';
+import { joinPath, openTemporaryFolder, writeFile } from '../../core/files.ts';
+import { HostError } from '../../core/host.ts';
+import { AppLogger } from '../../core/log.ts';
+import { goToLogin } from '../../core/navigation.ts';
+import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+
+interface Runs {
+  readonly isApplying: boolean;
+  /** A picture that came while the panel was closed. */
+  readonly isNew: boolean;
+}
+
+/** In milliseconds: what a stroke waits for the next one, … */
+const calm = 900;
+/** … and how long a run waits for the end of a stroke. */
+const strokePatience = 5000;
+const pause = 120;
+
+const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
+
+/** Has pictures made of one open canvas, by hand or after each stroke, and lays them over it. */
+class RunController extends Controller<Runs> {
+  readonly #drawing: Drawing;
+  readonly #canvasId: string;
+  readonly #subject: Subject;
+  #isPenDown = false;
+  /** Something was drawn that no run has seen yet. */
+  #isBehind = false;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  /** What was selected last, and the layer that has it. */
+  #isolated: { readonly mask: string; readonly layerId: number } | undefined;
+
+  constructor(drawing: Drawing) {
+    super();
+    this.#drawing = drawing;
+    this.#canvasId = drawing.document.canvasId;
+    this.#subject = {
+      document: drawing.document,
+      picture: (size) => this.#photograph(size),
+      mask: () => drawing.engine.tools.selection.read(),
+      isolate: (mask) => this.#isolate(mask),
+    };
+  }
+
+  override build(): Runs {
+    this.ref.onDispose(this.#drawing.engine.onEvent((event) => this.#followPen(event)));
+    this.ref.onDispose(() => clearTimeout(this.#timer));
+    return { isApplying: false, isNew: false };
+  }
+
+  get #generation() {
+    return container.controller(generationProvider(this.#canvasId));
+  }
+
+  get #settings() {
+    return container.read(panelSettingsProvider(this.#canvasId));
+  }
+
+  async generate(): Promise<void> {
+    const workflow = selectedWorkflow(this.#settings);
+    if (!workflow) return showOverlayToast('请先选择模型');
+    if (!effectivePrompt(this.#settings)) return showOverlayToast('请输入提示词');
+    if (!(await mayUseAi())) return;
+    if (workflow.taskType === 2 && !(await this.#drawing.engine.tools.selection.read())) {
+      return showOverlayToast('请先用选区工具圈出要修补的地方');
+    }
+    // What is being moved is on the picture where it lies now.
+    if (workflow.taskType !== 2) await container.controller(this.#drawing.hands).finish();
+    await this.#start(false);
+  }
+
+  async #start(isRealtime: boolean): Promise<void> {
+    const { ref } = this;
+    const workflow = selectedWorkflow(this.#settings);
+    if (!workflow) return;
+    this.#isBehind = false;
+    this.#record('recordPlaybackAiLoading', {});
+    const order = {
+      workflow,
+      prompt: effectivePrompt(this.#settings),
+      strength: strengthOf(this.#settings),
+      isRealtime,
+      source: 'canvas',
+    } as const;
+    const path = await this.#generation.start(order, this.#subject);
+    if (!ref.isCurrent) return;
+    const { status, error } = this.#generation.state;
+    if (error && status !== 'error') {
+      // It hasn't even begun.
+      showOverlayToast(error);
+      this.#generation.forgetError();
+    }
+    if (path) {
+      this.state = { ...this.state, isNew: true };
+      this.#record('recordPlaybackAiResult', { imagePath: path });
+    }
+    // Strokes that were drawn meanwhile are to be seen, too.
+    this.#plan();
+  }
+
+  abort(): void {
+    if (this.#generation.abort()) showOverlayToast('已中止本次生成');
+  }
+
+  async setRealtime(isOn: boolean): Promise<void> {
+    const workflow = selectedWorkflow(this.#settings);
+    if (!workflow) return;
+    if (isOn) {
+      if (!workflow.isRealtimeSupported) return showOverlayToast('当前模型不支持实时绘制');
+      if (!(await mayUseAi())) return;
+      if (this.#generation.isBusy) {
+        const endsNow = await showConfirmDialog({
+          title: '正在启动实时绘制',
+          content: '当前有生成任务进行中，请选择切换方式。',
+          confirmText: '中止任务并切换',
+          cancelText: '任务完成后切换',
+        });
+        if (endsNow === undefined) return;
+        if (endsNow) this.#generation.abort();
+        else showOverlayToast('当前任务完成后将开启实时绘制');
+      }
+    }
+    this.#generation.setRealtime(isOn);
+    setRealtimeDrawing(isOn, workflow.id);
+    // What is there already is the first thing to be seen.
+    this.#isBehind = isOn;
+    this.#plan(0);
+  }
+
+  #followPen({ type, data }: EngineEvent): void {
+    if (type === 'strokeStarted' && data.source === undefined) {
+      this.#isPenDown = true;
+      clearTimeout(this.#timer);
+    } else if (type === 'strokeEnded' || type === 'strokeCancelled') {
+      this.#isPenDown = false;
+      if (type === 'strokeEnded') this.#isBehind = true;
+      this.#plan();
+    }
+  }
+
+  #plan(delay = calm): void {
+    clearTimeout(this.#timer);
+    const isDue = () =>
+      this.#isBehind && !this.#isPenDown && !this.#generation.isBusy && this.#generation.state.isRealtime;
+    if (!isDue()) return;
+    this.#timer = setTimeout(() => {
+      if (isDue()) void this.#start(true);
+    }, delay);
+  }
+
+  /** A stroke may be under way: it comes onto the picture when it has ended. */
+  async #photograph({ width, height }: Size): Promise<Uint8Array<ArrayBuffer> | undefined> {
+    const end = performance.now() + strokePatience;
+    for (;;) {
+      try {
+        if (!this.#isPenDown) return await this.#drawing.engine.tools.document.workImage(width, height);
+      } catch (error) {
+        if (!(error instanceof HostError) || error.code !== 'STROKE_IN_PROGRESS') throw error;
+      }
+      if (performance.now() > end) return undefined;
+      await wait(pause);
+    }
+  }
+
+  /** The selected part of the picture as it was, on a layer of its own; once for each selection. */
+  async #isolate(mask: InpaintMask): Promise<() => Promise<void>> {
+    const { layers, document } = this.#drawing.engine.tools;
+    const key = `${mask.left} ${mask.top} ${mask.width} ${mask.height} ${mask.values.reduce((a, b) => (a * 31 + b) | 0, 0)}`;
+    const known = this.#isolated;
+    if (known?.mask === key) {
+      const { layers: present } = await document.snapshot();
+      if (present.some(({ layer }) => layer.id === known.layerId)) return async () => undefined;
+    }
+    const { width, height } = this.#drawing.document;
+    const bitmap = await createImageBitmap(new Blob([await document.workImage(width, height)]));
+    const canvas = new OffscreenCanvas(width, height);
+    const context = canvas.getContext('2d')!;
+    const shape = new ImageData(mask.width, mask.height);
+    for (let i = 0; i < mask.values.length; i += 1) shape.data[i * 4 + 3] = mask.values[i]!;
+    context.putImageData(shape, mask.left, mask.top);
+    context.globalCompositeOperation = 'source-in';
+    context.drawImage(bitmap, 0, 0);
+    bitmap.close();
+    const folder = await openTemporaryFolder();
+    try {
+      const path = joinPath(folder.path, 'selection.png');
+      await writeFile(path, await canvas.convertToBlob({ type: 'image/png' }));
+      const layerId = await layers.createLayerWithImage(path, undefined, '选区图层');
+      this.#isolated = { mask: key, layerId };
+      return () => layers.deleteLayers([layerId]);
+    } finally {
+      await folder.release();
+    }
+  }
+
+  /** Lays a picture over the drawing, as a layer of its own. The layer is there and stored, or neither. */
+  async apply({ imagePath, taskId = '' }: AiHistoryItem): Promise<void> {
+    if (this.state.isApplying) return;
+    const { ref } = this;
+    this.state = { ...this.state, isApplying: true };
+    const { app, engine, document, hands } = this.#drawing;
+    const { layers } = engine.tools;
+    const size = { documentWidth: document.width, documentHeight: document.height };
+    try {
+      await container.controller(hands).finish();
+      const prepared = await app.ask(
+        'requestApplyGeneratedImage',
+        { imagePath, ...size },
+        { timeout: 90_000 },
+      );
+      if (!prepared.ok) throw new Error(prepared.error);
+      const { enhancedImagePath: pngPath, layerName: name } = prepared;
+      const sdkLayerId = await layers.createLayerWithImage(pngPath, undefined, name);
+      document.aiLayers.add(sdkLayerId);
+      const stored = await app.ask('commitAppliedAiLayer', { sdkLayerId, pngPath, name, ...size });
+      if (!stored.ok) {
+        await layers.deleteLayers([sdkLayerId]);
+        throw new Error(stored.error);
+      }
+      TrackingService.track('canvas_ai_apply_success', {
+        canvas_id: this.#canvasId,
+        task_id: taskId,
+        image_id: taskId,
+        layer_id: stored.hiveId,
+      });
+      showOverlayToast('AI 图片已应用到新图层');
+      if (ref.isCurrent) this.state = { ...this.state, isNew: false };
+    } catch (error) {
+      AppLogger.error('[人工智能面板][应用图片到图层] 应用失败', error);
+      showOverlayToast('应用 AI 图片失败，请重试');
+    } finally {
+      if (ref.isCurrent) this.state = { ...this.state, isApplying: false };
+    }
+  }
+
+  /** The person has seen what is new. */
+  markSeen(): void {
+    if (this.state.isNew) this.state = { ...this.state, isNew: false };
+  }
+
+  /** For the film of the work, which shows what the AI has made beside the drawing. Nobody waits for it. */
+  #record(
+    method: 'recordPlaybackAiLoading' | 'recordPlaybackAiResult',
+    picture: { readonly imagePath?: string },
+  ): void {
+    const { app } = this.#drawing;
+    const record = async () => {
+      const archive = await app.ask('ensurePlaybackArchive', {});
+      if (archive.ok) await app.ask(method, { anchorFrameCount: archive.frameCount, ...picture });
+    };
+    record().catch((error: unknown) => AppLogger.error('[AiPanel] 记录回放失败', error));
+  }
+}
+
+/** Whoever has a machine work for them is signed in, with a phone number. What is missing is asked for. */
+async function mayUseAi(): Promise<boolean> {
+  if (isLoggedIn()) return requirePhoneBinding();
+  await signIn();
+  return false;
+}
+
+/** A canvas belongs to whoever has opened it, so it closes first. */
+export async function signIn(): Promise<void> {
+  const goes = await showConfirmDialog({
+    title: '登录后使用 AI',
+    content: '画布会先保存并关闭，登录后可以从画室继续。',
+    confirmText: '去登录',
+  });
+  if (!goes) return;
+  await drawingPage.call('closeNativeNewCanvas');
+  goToLogin();
+}
+
+export const runsOf = perDrawing((drawing) =>
+  controllerProvider('aiRuns', () => new RunController(drawing), { lifetime: 'watched' }),
+);
