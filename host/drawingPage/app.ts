@@ -32,8 +32,9 @@ export class App implements DeskApp {
   }
 
   onNotice<N extends keyof Notices>(notice: N, listener: Notices[N]): () => void {
-    const hear = (told: Parameters<Notices[N]>[0]) => {
-      if (!this.#isOver && told.sessionId === this.#session.sessionId) listener(told);
+    const hear = (told: PageSession) => {
+      if (!this.#isOver && told.sessionId === this.#session.sessionId)
+        (listener as (told: PageSession) => void)(told);
     };
     return this.#channel.answer({ [notice]: hear } as Partial<DrawingPageMethods>);
   }

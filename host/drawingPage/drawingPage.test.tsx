@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
-import { keyOf, layerBox, loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
+import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
+import { keyOf, layerBox } from '../../src/core/canvasRecords.ts';
 import { placeDocument } from '../../src/canvas/page/placeDocument.ts';
 import { currentLayout } from '../../src/ui/theme.ts';
 import type { Engine } from '../engine/index.ts';
