@@ -3,7 +3,7 @@ import { authControllerProvider, currentUserIdProvider } from '../../src/account
 import {
   emptyPost,
   imagesOf,
-  postDrafts,
+  DraftStorage,
   readDraftPayload,
   toDraftPayload,
 } from '../../src/community/works/post.ts';
@@ -18,9 +18,9 @@ const pictureOf = (version: number) => `${version} `.repeat(100_000);
 async function open() {
   await container.ready(authControllerProvider);
   if (container.read(currentUserIdProvider) === undefined) await signInByPhone();
-  const [[draft, content] = []] = await postDrafts.takeUnfinished();
+  const [[draft, content] = []] = await DraftStorage.takeUnfinished();
   const post = content ? readDraftPayload(content) : emptyPost;
-  return { draft: draft ?? (await postDrafts.open())!, post };
+  return { draft: draft ?? (await DraftStorage.open())!, post };
 }
 
 export const drafts = {

@@ -132,8 +132,8 @@ export function RootShell() {
   useEffect(() => {
     if (!isSignedIn) return;
     void askAboutPendingDeletion();
-    void import('../features/publish/unfinished.tsx').then(({ offerUnfinishedPosts }) =>
-      offerUnfinishedPosts(),
+    void import('../features/publish/unfinished.tsx').then(({ offerGhostDraftRecovery }) =>
+      offerGhostDraftRecovery(),
     );
   }, [isSignedIn, userId]);
   useEffect(() => {

@@ -190,6 +190,7 @@ export class OpenDraft {
     const before = asJsonMap(await saved.get(this.#key));
     const now = dated(content);
     await saved.put(this.#key, { ...now, id: this.id, createdAt: before?.createdAt ?? now.updatedAt });
+    AppLogger.debug(`[DraftStorage] 草稿已保存, id=${this.id}`);
     if (!before) await this.#makeRoom(most);
     tellChange();
   }
@@ -213,6 +214,7 @@ export class OpenDraft {
   /** Removes all that there is of the draft. */
   async remove(): Promise<void> {
     await this.#home.saved.delete(this.#key);
+    AppLogger.debug(`[DraftStorage] 草稿已删除, id=${this.id}`);
     await this.close();
     this.#home.tellChange();
   }

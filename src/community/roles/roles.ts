@@ -191,6 +191,13 @@ class RoleCalls extends BaseRepository {
     return this.getPage(`${roles}/${id}/works`, parseWork, page, scope === 'mine' ? { tab: 'mine' } : {});
   }
 
+  /** Those of the roles that a post may name. */
+  validateRoles(roleIds: readonly string[]) {
+    const parse = (data: unknown) =>
+      v.parse(v.object({ roles: listOf(v.unknown()) }), data).roles.map(parseRole);
+    return this.post(`${roles}/validate`, parse, { roleIds });
+  }
+
   setLiked(id: string, liked: boolean) {
     const parse = (data: unknown) =>
       v.parse(

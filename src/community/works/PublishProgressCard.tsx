@@ -29,7 +29,10 @@ export function PublishProgressCard() {
         {isRunning && <LoadingSpinner size={18} label="作品发布中" />}
         {status === 'success' && <MdCheckCircle />}
         {status === 'failed' && <MdErrorOutline />}
-        <strong>{publishStatusText(task)}</strong>
+        <strong>
+          {publishStatusText(task)}
+          {status === 'success' && ' 🎉'}
+        </strong>
         {!isRunning && (
           <button aria-label="关闭" onClick={() => void close()}>
             <MdClose />

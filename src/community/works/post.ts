@@ -3,6 +3,7 @@ import type { JsonMap } from '../../core/format.ts';
 import { flag, integer, listOf, optionalText, text } from '../../data/schema.ts';
 import { splitHashtags } from '../../ui/HashtagText.tsx';
 import { Drafts } from '../drafts.ts';
+import { avatarUrlOf, parseRole, type RoleListItem } from '../roles/roles.ts';
 import type { Work } from './works.ts';
 
 /* A post as it is written: what the editor changes, drafts keep, and the service gets. */
@@ -48,12 +49,17 @@ export interface CreationStatement {
   readonly originalAuthor: string;
 }
 
-const roleSchema = v.object({ roleId: v.string(), avatarUrl: optionalText });
-
 /** A role as a post names it. */
-export type LinkedRole = Readonly<v.InferOutput<typeof roleSchema>>;
+export interface LinkedRole {
+  readonly roleId: string;
+  /** Empty where only the id is known. */
+  readonly avatarUrl: string;
+}
 
-export const parseLinkedRole = (role: unknown): LinkedRole => v.parse(roleSchema, role);
+export const toLinkedRole = (role: RoleListItem): LinkedRole => ({
+  roleId: role.roleId,
+  avatarUrl: avatarUrlOf(role),
+});
 
 export interface Post {
   readonly title: string;
@@ -89,7 +95,7 @@ export const emptyPost: Post = {
 /** What a post may have. */
 export const postLimits = { title: 20, intro: 50, text: 20_000, images: 50, roles: 5 };
 
-export const postDrafts = new Drafts({
+export const DraftStorage = new Drafts({
   savedBox: 'local_drafts',
   workingBox: 'ghost_draft',
   folder: 'drafts',
@@ -204,7 +210,7 @@ export function readDraftPayload(payload: JsonMap): Post {
     tags: tags
       .filter(({ name }) => name !== '')
       .map(({ id, ...tag }) => ({ ...tag, id: id ?? undefined, isTrending: false })),
-    linkedRoles: roleIds.map((roleId) => ({ roleId, avatarUrl: null })),
+    linkedRoles: roleIds.map((roleId) => ({ roleId, avatarUrl: '' })),
     editingWorkId: editingWorkId ?? undefined,
     requestId: requestId ?? undefined,
   };
@@ -229,7 +235,7 @@ export function postOfWork(work: Work): Post {
     },
     editingWorkId: work.id,
   });
-  return { ...post, linkedRoles: work.roles.map(parseLinkedRole) };
+  return { ...post, linkedRoles: work.roles.map((role) => toLinkedRole(parseRole(role))) };
 }
 
 /** What the service gets, of a new work and of a changed one; its pictures are up. */

@@ -4,7 +4,7 @@ import { signInByPhone } from '../../account/testPerson.ts';
 import { writeFile } from '../../core/files.ts';
 import { container } from '../../core/state.ts';
 import '../../data/testService.ts';
-import { emptyPost, postDrafts, readDraftPayload, toDraftPayload, type Post } from './post.ts';
+import { emptyPost, DraftStorage, readDraftPayload, toDraftPayload, type Post } from './post.ts';
 import { publishTaskManagerProvider } from './publishing.ts';
 import { WorkRepository } from './works.ts';
 
@@ -42,7 +42,7 @@ function breakRequests(broken: string, path: RegExp, isAnswerLost: boolean): rea
 
 /** A post with so many pictures, whose draft is open. */
 async function write(count: number) {
-  const draft = (await postDrafts.open())!;
+  const draft = (await DraftStorage.open())!;
   const canvas = new OffscreenCanvas(40, 30);
   const blocks: Post['blocks'] = await Promise.all(
     Array.from({ length: count }, async (_, index) => {
@@ -79,7 +79,7 @@ test('a lost answer makes one work, which is as the post was last written', asyn
   manager().retry();
   await expect.poll(() => task()?.status).toBe('success');
   expect(await works()).toMatchObject([{ title: '晚风', hashtags: ['夏天'] }]);
-  await expect.poll(() => postDrafts.list()).toEqual([]);
+  await expect.poll(() => DraftStorage.list()).toEqual([]);
 });
 
 test('what is closed after a failure is a draft, and is sent under the same name', async () => {
@@ -90,8 +90,8 @@ test('what is closed after a failure is a draft, and is sent under the same name
   vi.unstubAllGlobals();
   await manager().dismiss();
 
-  const [saved] = await postDrafts.list();
-  const again = (await postDrafts.open(saved!.id))!;
+  const [saved] = await DraftStorage.list();
+  const again = (await DraftStorage.open(saved!.id))!;
   await manager().start(again, { ...readDraftPayload(saved!.content), title: '晚风（改）' });
   await expect.poll(() => task()?.status).toBe('success');
   expect(await works()).toMatchObject([{ title: '晚风（改）' }]);
@@ -111,7 +111,7 @@ test('pictures that are up aren’t sent again, also after the tab has ended', a
 
   // As if the tab had ended: its lock is free, and all else is as it was.
   await draft.leave();
-  const [[found, content] = []] = await postDrafts.takeUnfinished();
+  const [[found, content] = []] = await DraftStorage.takeUnfinished();
   expect(found?.id).toBe(draft.id);
   const none = breakRequests('PUT', /uploads/, false);
   await manager().start(found!, readDraftPayload(content!));
@@ -124,14 +124,14 @@ test('a draft survives the end of its tab, and belongs to one tab at a time', as
   const { draft, post } = await write(2);
   draft.write(toDraftPayload(post));
   await draft.flush();
-  expect(await postDrafts.takeUnfinished()).toEqual([]);
-  expect(await postDrafts.open(draft.id)).toBeUndefined();
+  expect(await DraftStorage.takeUnfinished()).toEqual([]);
+  expect(await DraftStorage.open(draft.id)).toBeUndefined();
   await draft.leave();
-  const [[again, content] = []] = await postDrafts.takeUnfinished();
+  const [[again, content] = []] = await DraftStorage.takeUnfinished();
   expect(readDraftPayload(content!)).toMatchObject({
     title: '晚风',
     blocks: [{ type: 'image' }, { type: 'image' }],
   });
   await again!.close();
-  expect(await postDrafts.takeUnfinished()).toEqual([]);
+  expect(await DraftStorage.takeUnfinished()).toEqual([]);
 });

@@ -1,7 +1,7 @@
 import { MdDeleteOutline } from 'react-icons/md';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import type { SavedDraft } from '../../community/drafts.ts';
-import { imagesOf, postDrafts, readDraftPayload } from '../../community/works/post.ts';
+import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { fileExists } from '../../core/files.ts';
 import { parseDateTime, parseIntLenient, textOrEmpty, twoDigits } from '../../core/format.ts';
@@ -28,12 +28,12 @@ class MineDraftsController extends PagedListController<SavedDraft> {
   }
 
   override build(): PagedListState<SavedDraft> {
-    this.ref.onDispose(AppEventBus.listen(postDrafts.changed, () => void this.restart()));
+    this.ref.onDispose(AppEventBus.listen(DraftStorage.changed, () => void this.restart()));
     return super.build();
   }
 
   protected override async fetchPage(): Promise<ApiResult<CursorPage<SavedDraft>>> {
-    return { success: true, data: { items: await postDrafts.list(), nextCursor: 0, body: {} } };
+    return { success: true, data: { items: await DraftStorage.list(), nextCursor: 0, body: {} } };
   }
 
   protected override itemsOf({ items }: CursorPage<SavedDraft>): readonly SavedDraft[] {
@@ -105,6 +105,7 @@ function DraftCard({ draft, index }: { readonly draft: SavedDraft; readonly inde
         </div>
         <h3>{title}</h3>
         <footer>
+          {layout.isExpanded && '最后保存时间：'}
           {formatDraftTime(updatedAt)}
           <button aria-label={`删除${title}`} onClick={() => void askToDelete(id)}>
             <MdDeleteOutline />
@@ -141,7 +142,7 @@ async function askToDelete(id: number): Promise<void> {
   });
   if (!isSure) return;
   const isDone = await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () => {
-    if (!(await postDrafts.delete(id))) throw new Refusal('这篇草稿正在别处编辑或发布，请稍后再试');
+    if (!(await DraftStorage.delete(id))) throw new Refusal('这篇草稿正在别处编辑或发布，请稍后再试');
     return true;
   });
   if (isDone) showOverlayToast('已删除');

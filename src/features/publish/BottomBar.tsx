@@ -1,7 +1,7 @@
 import type { PointerEvent } from 'react';
 import { MdChevronRight, MdOutlineImage } from 'react-icons/md';
 import { guardRestrictedAccount } from '../../account/guards.ts';
-import { parseLinkedRole, postLimits, type LinkedRole } from '../../community/works/post.ts';
+import { postLimits, type LinkedRole } from '../../community/works/post.ts';
 import { goHome, openAnnouncement, openLocation, routeLocation } from '../../core/navigation.ts';
 import { pickImages } from '../../media/pickMedia.ts';
 import { pickFromStudio } from '../../media/studioPicks.ts';
@@ -23,7 +23,7 @@ import {
 import { HashtagSuggestionPanel, TagSectionRow, useTypedTag } from './hashtags.tsx';
 
 /** Below the post: what it is published with, and the button that does it. */
-export function PublishPanel() {
+export function PublishBottomBar() {
   const page = usePage();
   const aiGenerated = useSelected(publishEditorControllerProvider, isAi);
   const isSubmitting = useSelected(publishEditorControllerProvider, isBusy);
@@ -80,36 +80,36 @@ export function KeyboardToolbar() {
 
 /** Adds pictures after the text in which one is typing: before all others from the intro. */
 export async function addEditorImages(): Promise<void> {
-  const { remainingImages, state } = editor();
+  const { remainingImageSlots, state } = editor();
   const { blocks } = state.post;
   const typedIn = (document.activeElement as HTMLElement | null)?.dataset.block;
   const anchor = typedIn ?? state.selectedId;
   const index = blocks.findIndex(({ id }) => id === anchor);
   const at = anchor === 'intro' ? 0 : index < 0 ? blocks.length : index + 1;
-  if (remainingImages === 0) {
+  if (remainingImageSlots === 0) {
     showOverlayToast(`最多只能添加${postLimits.images}张图片`);
     return;
   }
   unfocus();
   const add = async (picks: Promise<readonly PickedPicture[]>) => {
     try {
-      await editor().addPictures(await picks, at);
+      await editor().insertPickedImages(await picks, at);
     } catch (error) {
       showFailure('图片没有添加', error);
     }
   };
   await showUploadSourceSheet({
-    onStudio: () => add(pickFromStudio({ maxCount: remainingImages })),
-    onAlbum: () => add(pickImages(remainingImages).then((paths) => paths.map((path) => ({ path })))),
+    onStudio: () => add(pickFromStudio({ maxCount: remainingImageSlots })),
+    onAlbum: () => add(pickImages(remainingImageSlots).then((paths) => paths.map((path) => ({ path })))),
   });
 }
 
 /** Who takes the label off hears what that means. */
 async function changeAiLabel(aiGenerated: boolean): Promise<void> {
-  if (aiGenerated || (await showAiLabelNotice())) editor().change({ aiGenerated });
+  if (aiGenerated || (await showAiLabelNoticeDialog())) editor().change({ aiGenerated });
 }
 
-function showAiLabelNotice(): Promise<boolean | undefined> {
+function showAiLabelNoticeDialog(): Promise<boolean | undefined> {
   const openInstructions = () => void openAnnouncement('ZenvoAI生成说明', 'ai_generation_instructions');
   return showConfirmDialog({
     title: 'AI生成说明',
@@ -140,7 +140,7 @@ function RoleAssociationRow() {
     const draftId = editor().draftLabel;
     const location = routeLocation('/publish/role-select', { 'work-draft-id': draftId });
     const chosen = (await openLocation(location, roles)) as readonly LinkedRole[] | undefined;
-    if (chosen) editor().setLinkedRoles(chosen.map(parseLinkedRole));
+    if (chosen) editor().setLinkedRoles(chosen);
   };
   const label = roles.length > 0 ? `已关联${roles.length}个角色` : '关联角色';
   return (
@@ -150,7 +150,7 @@ function RoleAssociationRow() {
         {roles.map(({ roleId, avatarUrl }) => (
           <AvatarImage
             key={roleId}
-            url={avatarUrl ?? ''}
+            url={avatarUrl}
             size={size}
             ringWidth={2}
             ringColor="var(--accent-line)"

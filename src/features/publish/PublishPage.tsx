@@ -14,19 +14,19 @@ import { showSaveDraftDialog } from '../../ui/dialogs.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { isForInputMethod } from '../../ui/keys.ts';
 import { showOverlayNotice } from '../../ui/notices.tsx';
-import { LoadingView, NetworkErrorView } from '../../ui/PagedList.tsx';
+import { EmptyView, LoadingView } from '../../ui/PagedList.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import { submit } from '../../ui/submit.ts';
 import { currentLayout, useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../ui/theme.ts';
-import { addEditorImages, KeyboardToolbar, PublishPanel } from './BottomBar.tsx';
+import { addEditorImages, KeyboardToolbar, PublishBottomBar } from './BottomBar.tsx';
 import {
   editor,
   publishEditorControllerProvider,
   type PublishEditorState,
   type PublishStart,
 } from './editor.ts';
-import { PostBlocks, PublishTextCounter } from './PostBlocks.tsx';
-import { PublishGuide } from './PublishGuide.tsx';
+import { PublishBlockList, PublishTextCounter } from './PublishBlockList.tsx';
+import { PublishGuideOverlay } from './PublishGuideOverlay.tsx';
 import styles from './PublishPage.module.css';
 import { TagField } from './TagField.tsx';
 
@@ -62,7 +62,7 @@ export function PublishPage(start: PublishStart) {
   );
   const blocks = (
     <>
-      <PostBlocks />
+      <PublishBlockList />
       <FirstPicture />
     </>
   );
@@ -79,7 +79,9 @@ export function PublishPage(start: PublishStart) {
         <MdArrowBackIosNew />
       </button>
       {phase === 'loading' && <LoadingView />}
-      {phase === 'failed' && <NetworkErrorView message={failure ?? ''} top="20vh" onRetry={open} />}
+      {phase === 'failed' && (
+        <EmptyView message={failure ?? ''} top="20vh" actionLabel="重试" onAction={open} />
+      )}
       {phase === 'ready' && (
         <>
           <div className={styles.post} data-scroller>
@@ -93,12 +95,12 @@ export function PublishPage(start: PublishStart) {
               </div>
             )}
             {counter}
-            {(typedIn === undefined || (typedIn === 'title' && !isKeyboardOpen)) && <PublishPanel />}
+            {(typedIn === undefined || (typedIn === 'title' && !isKeyboardOpen)) && <PublishBottomBar />}
           </div>
           {typedIn === 'text' && <KeyboardToolbar />}
         </>
       )}
-      <PublishGuide />
+      <PublishGuideOverlay />
     </main>
   );
 }
@@ -161,8 +163,8 @@ function tapBesides({ target }: MouseEvent): void {
   const { post, selectedId } = editor().state;
   const [image, ...others] = imagesOf(post);
   const isAlone = image && others.length === 0 && image.id !== selectedId;
-  if (isAlone && currentLayout().isExpanded) editor().select(image.id);
-  else editor().tidy();
+  if (isAlone && currentLayout().isExpanded) editor().openImageSlots(image.id);
+  else editor().tidyTextBlocks();
 }
 
 /** Asks what becomes of a post that would be lost. */
@@ -173,7 +175,7 @@ async function mayLeave(): Promise<boolean> {
     if (saves === undefined) return false;
     if (saves) {
       const isSaved = await submit({ waiting: '正在保存草稿...', problem: '保存失败，请重试' }, async () => {
-        await current.saveDraft();
+        await current.saveLocalDraft();
         return true;
       });
       if (!isSaved) return false;

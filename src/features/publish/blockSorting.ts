@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { useLift, type Point } from '../../ui/lift.ts';
 import { unfocus } from '../../ui/theme.ts';
 import { editor } from './editor.ts';
-import styles from './PostBlocks.module.css';
+import styles from './PublishBlockList.module.css';
 
 /** A tall block is carried as a low one, so that it finds its way between the others; in pixels. */
 const carriedHeight = 120;
@@ -56,7 +56,7 @@ export function useBlockSorting(list: RefObject<HTMLElement | null>): void {
     onLift(row, at) {
       if (isSettling.current) return false;
       unfocus();
-      flushSync(() => editor().tidy());
+      flushSync(() => editor().tidyTextBlocks());
       const elements = [...list.current!.children] as HTMLElement[];
       const rows = elements.map((element) => {
         return { element, top: element.offsetTop, height: element.offsetHeight };
@@ -102,7 +102,7 @@ export function useBlockSorting(list: RefObject<HTMLElement | null>): void {
     for (const { element } of rows) element.style.translate = '';
     row.style.height = '';
     delete row.dataset.carried;
-    flushSync(() => editor().move(row.dataset.row!, to));
+    flushSync(() => editor().moveBlock(row.dataset.row!, to));
     isSettling.current = false;
   };
 }

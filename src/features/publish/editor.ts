@@ -1,18 +1,19 @@
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import type { OpenDraft } from '../../community/drafts.ts';
+import { RoleRepository } from '../../community/roles/roles.ts';
 import {
   emptyPost,
   hasDraftContent,
   imagesOf,
   isBlankText,
   isImage,
-  parseLinkedRole,
-  postDrafts,
+  DraftStorage,
   postLimits,
   postOfWork,
   readDraftPayload,
   toDraftPayload,
+  toLinkedRole,
   type CreationStatement,
   type ImageBlock,
   type LinkedRole,
@@ -27,14 +28,11 @@ import { AppEventBus } from '../../core/events.ts';
 import { isStoreFull, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
-import { BaseRepository } from '../../data/repository.ts';
-import { listOf } from '../../data/schema.ts';
 import { containsAigcMetadata } from '../../media/aigcReader.ts';
 import { fetchPicture, imageExtensionOf } from '../../media/pictureBytes.ts';
 import type { LibraryPick } from '../../media/studioPicks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../ui/submit.ts';
-import * as v from 'valibot';
 
 /** A picture for a post: of the studio, or just a file from the album. */
 export type PickedPicture = Pick<LibraryPick, 'path'> & Partial<LibraryPick>;
@@ -64,16 +62,6 @@ const largestPicture = 50 * 1024 ** 2;
 /** An address that doesn't answer stays in the draft; in milliseconds. */
 const downloadTime = 15_000;
 
-class RoleCalls extends BaseRepository {
-  validate(roleIds: readonly string[]) {
-    const parse = (data: unknown) =>
-      v.parse(v.object({ roles: listOf(v.unknown()) }), data).roles.map(parseLinkedRole);
-    return this.post('/api/v1/community/roles/validate', parse, { roleIds });
-  }
-}
-
-const roleCalls = new RoleCalls();
-
 /** The post that is being written. It is kept as a draft with every change, from its first picture on. */
 class PublishEditorController extends Controller<PublishEditorState> {
   #draft: OpenDraft | undefined;
@@ -99,11 +87,11 @@ class PublishEditorController extends Controller<PublishEditorState> {
       // A first attempt may have left half of it.
       await this.discard();
       this.#hasChanged = false;
-      if (workId !== undefined) await this.#openWork(workId);
-      else if (draftId !== undefined) await this.#openDraft(draftId);
+      if (workId !== undefined) await this.#initFromWork(workId);
+      else if (draftId !== undefined) await this.#loadLocalDraft(draftId);
       else {
-        await this.#begin(await postDrafts.open(), emptyPost);
-        await this.addPictures(items, 0);
+        await this.#begin(await DraftStorage.open(), emptyPost);
+        await this.insertPickedImages(items, 0);
       }
       if (ref.isCurrent) this.state = { ...this.state, phase: 'ready' };
     } catch (error) {
@@ -128,7 +116,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
   }
 
   /** Puts the post among the drafts. Remote pictures come along where they can be had. */
-  async saveDraft(): Promise<void> {
+  async saveLocalDraft(): Promise<void> {
     const draft = this.#draft!;
     const { post } = this.state;
     const blocks = await Promise.all(
@@ -201,8 +189,8 @@ class PublishEditorController extends Controller<PublishEditorState> {
   }
 
   /** Selects a picture, and makes room for text above and below where there is none. */
-  select(id: string): void {
-    this.tidy();
+  openImageSlots(id: string): void {
+    this.tidyTextBlocks();
     const blocks = [...this.state.post.blocks];
     const at = blocks.findIndex((block) => block.id === id);
     if (at < 0) return;
@@ -213,7 +201,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
   }
 
   /** Ends the selection, and takes away texts that were left empty. */
-  tidy(): void {
+  tidyTextBlocks(): void {
     const { post, selectedId } = this.state;
     const blocks = post.blocks.filter((block) => isImage(block) || !isBlankText(block.textContent));
     if (blocks.length < post.blocks.length) this.#replace({ blocks });
@@ -227,13 +215,13 @@ class PublishEditorController extends Controller<PublishEditorState> {
     return mayGo;
   }
 
-  remove(id: string): void {
+  removeBlock(id: string): void {
     this.change({ blocks: this.state.post.blocks.filter((block) => block.id !== id) });
-    this.tidy();
+    this.tidyTextBlocks();
   }
 
   /** Puts a block where it is the one with this number. */
-  move(id: string, to: number): void {
+  moveBlock(id: string, to: number): void {
     const { blocks } = this.state.post;
     const moved = blocks.find((block) => block.id === id);
     if (moved && blocks[to] !== moved) {
@@ -253,15 +241,15 @@ class PublishEditorController extends Controller<PublishEditorState> {
     this.change({ linkedRoles: [...byId.values()].slice(0, postLimits.roles) });
   }
 
-  get remainingImages(): number {
+  get remainingImageSlots(): number {
     return Math.max(0, postLimits.images - imagesOf(this.state.post).length);
   }
 
   /** Takes in pictures, from this place on. They are copied first, so that nothing can take them away. */
-  async addPictures(picked: readonly PickedPicture[], at: number): Promise<void> {
+  async insertPickedImages(picked: readonly PickedPicture[], at: number): Promise<void> {
     const { ref } = this;
     const draft = this.#draft;
-    const taken = picked.slice(0, this.remainingImages);
+    const taken = picked.slice(0, this.remainingImageSlots);
     if (!draft || taken.length === 0) return;
     const blocks = await Promise.all(
       taken.map(async ({ path, width, height, isZenvaAi = false, canvasId }): Promise<ImageBlock> => {
@@ -294,17 +282,17 @@ class PublishEditorController extends Controller<PublishEditorState> {
     void this.#examine(imagesOf(post));
   }
 
-  async #openDraft(draftId: number): Promise<void> {
-    const payload = await postDrafts.read(draftId);
+  async #loadLocalDraft(draftId: number): Promise<void> {
+    const payload = await DraftStorage.read(draftId);
     if (!payload) throw new Refusal('草稿已不存在');
     this.#isSaved = true;
-    await this.#begin(await postDrafts.open(draftId), readDraftPayload(payload));
+    await this.#begin(await DraftStorage.open(draftId), readDraftPayload(payload));
     await Promise.all([this.#checkRoles(), this.#refreshExpiredImageUrls()]);
   }
 
-  async #openWork(workId: number): Promise<void> {
+  async #initFromWork(workId: number): Promise<void> {
     const { work } = dataOf(await WorkRepository.fetchWorkDetail(workId));
-    await this.#begin(await postDrafts.open(), postOfWork(work));
+    await this.#begin(await DraftStorage.open(), postOfWork(work));
   }
 
   /** Drops the roles that may not be named any more. Without an answer they stay: the service checks them again. */
@@ -312,7 +300,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const { ref } = this;
     const before = this.state.post.linkedRoles;
     if (before.length === 0) return;
-    const result = await roleCalls.validate(before.map(({ roleId }) => roleId));
+    const result = await RoleRepository.validateRoles(before.map(({ roleId }) => roleId));
     if (!result.success || !ref.isCurrent) return;
     const removed = before.length - result.data.length;
     TrackingService.track('role_relation_validate_result', {
@@ -321,7 +309,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
       removed_count: removed,
       error_code: removed > 0 ? 'role_state_changed' : null,
     });
-    this.#replace({ linkedRoles: result.data });
+    this.#replace({ linkedRoles: result.data.map(toLinkedRole) });
     if (removed > 0) showOverlayToast('部分角色状态已变化，已自动移除');
   }
 

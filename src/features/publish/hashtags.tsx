@@ -75,7 +75,7 @@ export function useTypedTag(): string | undefined {
 }
 
 /** Types for the person, where the caret is, or at the end of the intro. What they have begun of a tag is replaced. */
-function type(written: string, replaced = 0): void {
+function insertTagMarker(written: string, replaced = 0): void {
   const intro = document.querySelector<HTMLTextAreaElement>('textarea[data-block="intro"]');
   const field = typedField() ?? intro;
   if (!field) return;
@@ -91,10 +91,10 @@ function type(written: string, replaced = 0): void {
   field.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
-function choose(tag: PublishTag): void {
+function applyTagSuggestion(tag: PublishTag): void {
   editor().addTag(tag);
   const typed = typedTag();
-  type(`#${tag.name} `, typed === undefined ? 0 : typed.length + 1);
+  insertTagMarker(`#${tag.name} `, typed === undefined ? 0 : typed.length + 1);
 }
 
 /** Begins a tag, or adds one that is recommended. */
@@ -102,13 +102,17 @@ export function TagSectionRow() {
   const { value: tags = [] } = useValue(publishRecommendTagsProvider);
   return (
     <div className={styles.row}>
-      <button className={styles.add} onClick={() => type('#')}>
+      <button className={styles.add} onClick={() => insertTagMarker('#')}>
         <MdTag />
         添加标签
       </button>
       <div className={styles.chips}>
         {tags.map((tag) => (
-          <button key={tag.name} data-trending={tag.isTrending || undefined} onClick={() => choose(tag)}>
+          <button
+            key={tag.name}
+            data-trending={tag.isTrending || undefined}
+            onClick={() => applyTagSuggestion(tag)}
+          >
             {tag.name}
           </button>
         ))}
@@ -149,7 +153,7 @@ export function HashtagSuggestionPanel({ typed }: { readonly typed: string }) {
             role="option"
             aria-selected={false}
             data-trending={tag.isTrending || undefined}
-            onClick={() => choose(tag)}
+            onClick={() => applyTagSuggestion(tag)}
           >
             <span>#{tag.name}</span>
             <small>{tag.isTrending ? '活动标签' : tag.id === undefined ? '添加标签' : '热门标签'}</small>

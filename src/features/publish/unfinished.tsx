@@ -1,4 +1,4 @@
-import { imagesOf, postDrafts, readDraftPayload } from '../../community/works/post.ts';
+import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
 import { textOrEmpty } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { openPublishEditor } from '../../core/navigation.ts';
@@ -11,8 +11,8 @@ import styles from './unfinished.module.css';
  * After a start: what was being written, or sent, when the app ended is put among the drafts, and the person may go on
  * with the latest of it.
  */
-export async function offerUnfinishedPosts(): Promise<void> {
-  const [latest, ...others] = await postDrafts.takeUnfinished();
+export async function offerGhostDraftRecovery(): Promise<void> {
+  const [latest, ...others] = await DraftStorage.takeUnfinished();
   for (const [draft, content] of others) {
     await draft.save(content);
     await draft.close();
@@ -30,7 +30,7 @@ export async function offerUnfinishedPosts(): Promise<void> {
     if (answer) await openPublishEditor({ draftId: draft.id });
     else showOverlayNotice('已存入草稿箱');
   } catch (error) {
-    AppLogger.error('[幽灵草稿][offerUnfinishedPosts] 草稿恢复失败', error);
+    AppLogger.error('[幽灵草稿][offerGhostDraftRecovery] 草稿恢复失败', error);
     await draft.leave();
     showOverlayToast('草稿暂时无法恢复，下次启动时会再试');
   }

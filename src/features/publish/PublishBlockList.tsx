@@ -13,32 +13,32 @@ import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { useBlockSorting } from './blockSorting.ts';
 import { editor, publishEditorControllerProvider, textLengthOf, type PublishEditorState } from './editor.ts';
-import styles from './PostBlocks.module.css';
+import styles from './PublishBlockList.module.css';
 import { TagField } from './TagField.tsx';
 
 const idsOf = ({ post }: PublishEditorState) => post.blocks.map(({ id }) => id);
 
 /** The pictures and texts of the post, in the order in which they will be read. */
-export function PostBlocks() {
+export function PublishBlockList() {
   const ids = useSelected(publishEditorControllerProvider, idsOf);
   const list = useRef<HTMLDivElement>(null);
   useBlockSorting(list);
   return (
     <div ref={list} className={styles.list}>
       {ids.map((id) => (
-        <Block key={id} id={id} />
+        <PublishBlockItem key={id} id={id} />
       ))}
     </div>
   );
 }
 
-function Block({ id }: { readonly id: string }) {
+function PublishBlockItem({ id }: { readonly id: string }) {
   const block = useSelected(
     publishEditorControllerProvider,
     useCallback(({ post }: PublishEditorState) => post.blocks.find((other) => other.id === id), [id]),
   );
   if (!block) return null;
-  return isImage(block) ? <Picture block={block} /> : <Paragraph block={block} />;
+  return isImage(block) ? <PublishImageBlockView block={block} /> : <PublishTextBlock block={block} />;
 }
 
 /** Shrinks the row of a block before it goes, so that the others close up. */
@@ -48,10 +48,10 @@ async function remove(button: Element, block: ImageBlock | TextBlock): Promise<v
   const start = { height: `${row.offsetHeight}px`, opacity: 1 };
   row.style.overflow = 'hidden';
   await row.animate([start, { height: 0, opacity: 0 }], { duration: 220, easing: 'ease-out' }).finished;
-  editor().remove(block.id);
+  editor().removeBlock(block.id);
 }
 
-function Picture({ block }: { readonly block: ImageBlock }) {
+function PublishImageBlockView({ block }: { readonly block: ImageBlock }) {
   const { id, imagePath, coverWidth, coverHeight } = block;
   const isSelected = useSelected(
     publishEditorControllerProvider,
@@ -63,7 +63,7 @@ function Picture({ block }: { readonly block: ImageBlock }) {
   );
   const tap = () => {
     if (!isSelected) {
-      editor().select(id);
+      editor().openImageSlots(id);
       return;
     }
     const images = imagesOf(editor().state.post);
@@ -115,7 +115,7 @@ const Unreadable = () => (
   </span>
 );
 
-function Paragraph({ block }: { readonly block: TextBlock }) {
+function PublishTextBlock({ block }: { readonly block: TextBlock }) {
   const { id, textContent } = block;
   const isLiftable = !isBlankText(textContent);
   return (

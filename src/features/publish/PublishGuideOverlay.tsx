@@ -7,7 +7,7 @@ import choosePicture from '../../assets/publish-guide-choose.svg';
 import sendPicture from '../../assets/publish-guide-send.svg';
 import tagPicture from '../../assets/publish-guide-tag.svg';
 import writePicture from '../../assets/publish-guide-write.svg';
-import styles from './PublishGuide.module.css';
+import styles from './PublishGuideOverlay.module.css';
 
 const steps = [
   { picture: choosePicture, title: '挑选作品', text: '从工作室或相册添加图片，最多50张' },
@@ -34,7 +34,7 @@ const repository = new GuideCalls();
 const fadeTime = 300;
 
 /** Shows those who are here for the first time how it goes. */
-export function PublishGuide() {
+export function PublishGuideOverlay() {
   const [step, setStep] = useState<number>();
   const [isLeaving, setIsLeaving] = useState(false);
   useEffect(() => {
