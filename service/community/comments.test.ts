@@ -73,6 +73,16 @@ test('people whom somebody has blocked say nothing there, and nobody speaks of w
   expect(await one.ids(`/comments?workId=${workId}`)).toEqual([]);
   expect(await author.ids(`/comments?workId=${workId}`)).toEqual([id]);
   expect(await one.post('/comments', { workId, content: '回复', parentId: id })).toBe(404);
+  // Others may answer them: their threads stay hidden, and elsewhere nobody hears whom an answer is for.
+  const reply = await author.post('/comments', { workId, content: '欢迎', parentId: id });
+  const thread = await author.post('/comments', { workId, content: '大家好' });
+  const answered = await other.post('/comments', { workId, content: '你好', parentId: thread.id });
+  await author.post('/comments', { workId, content: '谢谢', parentId: thread.id, replyToCommentId: answered.id });
+  expect(await one.ids(`/comments?workId=${workId}&parentId=${id}`)).toEqual([]);
+  expect(await one.post('/comments', { workId, content: '回复', parentId: reply.id })).toBe(404);
+  const { items } = await one.get(`/comments?workId=${workId}&parentId=${thread.id}`);
+  expect(items).toMatchObject([{ content: '谢谢', replyToUserId: null, replyToUserName: null }]);
+  expect(JSON.stringify(items)).not.toContain('你好');
   expect(await one.post('/comments', { workId: secret, content: '?' })).toBe(404);
   expect(await one.get(`/comments?workId=${secret}`)).toBe(404);
   expect(await one.post('/comments', { workId, content: ' ' })).toBe(400);

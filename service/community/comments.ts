@@ -14,7 +14,6 @@ interface Row {
   readonly user_id: number;
   readonly parent_id: number;
   readonly reply_to_id: number | null;
-  readonly reply_to_user: number | null;
   readonly created_at: number;
   readonly like_count: number;
   readonly reply_count: number;
@@ -28,7 +27,8 @@ interface ShownRow extends Row {
   readonly is_liked: 0 | 1;
   readonly is_liked_by_author: 0 | 1;
   readonly first_reply: number | null;
-  /** What it answers; empty when that is gone. */
+  /** Whom it answers, and with what; empty when that is gone or hidden from the viewer. */
+  readonly answered_user: number | null;
   readonly answered_content: string | null;
   readonly answered_images: string | null;
 }
@@ -55,10 +55,14 @@ const newComment = v.object({
 
 const noComment = () => notFound('评论不存在或已删除');
 
+/** For SQL on comments: what the viewer, ?1, may read. A thread is hidden with whoever has begun it. */
+const readable = `(comments.user_id not in ${hiddenPeople} and not exists (
+  select 1 from comments thread where thread.id = comments.parent_id and thread.user_id in ${hiddenPeople}))`;
+
 /** A comment that the viewer may see; a deleted one is still there while it has replies. */
 export function visibleComment({ store }: Service, viewerId: number | undefined, id: number): Row {
   const comment = store.get<Row>(
-    `select * from comments where id = ?2 and not is_deleted and user_id not in ${hiddenPeople}`,
+    `select * from comments where id = ?2 and not is_deleted and ${readable}`,
     viewerId ?? null,
     id,
   );
@@ -93,7 +97,7 @@ export const comments: Family = (service, { guests, members }) => {
     const page = readPage(context, start, ({ place: after }, limit) =>
       store.all<{ readonly id: number; readonly place: number }>(
         `select id, ${place.split(' ')[0]} as place from comments
-         where work_id = ?2 and parent_id = ?3 and ${place} ?4 and user_id not in ${hiddenPeople}
+         where work_id = ?2 and parent_id = ?3 and ${place} ?4 and ${readable}
          order by ${order} limit ?5`,
         viewerId ?? null,
         workId,
@@ -105,7 +109,7 @@ export const comments: Family = (service, { guests, members }) => {
     const ids = page.items.map((row) => row.id);
     if (highlighted !== undefined && !cursor && !ids.includes(highlighted)) {
       const isHere = store.get(
-        `select 1 from comments where id = ?2 and work_id = ?3 and parent_id = ?4 and user_id not in ${hiddenPeople}`,
+        `select 1 from comments where id = ?2 and work_id = ?3 and parent_id = ?4 and ${readable}`,
         viewerId ?? null,
         highlighted,
         workId,
@@ -186,14 +190,16 @@ function commentsOf(
          where comment_id = comments.id and comment_likes.user_id = works.user_id) as is_liked_by_author,
        (select min(id) from comments reply where parent_id = comments.id and user_id not in ${hiddenPeople})
          as first_reply,
+       iif(comments.reply_to_user in ${hiddenPeople}, null, comments.reply_to_user) as answered_user,
        answered.content as answered_content, answered.images as answered_images
      from json_each(?2) page join comments on comments.id = page.value
      left join comments answered on answered.id = comments.reply_to_id and not answered.is_deleted
+       and answered.user_id not in ${hiddenPeople}
      order by page.key`,
     viewerId ?? null,
     JSON.stringify(ids),
   );
-  const userIds = rows.flatMap((row) => [row.user_id, row.reply_to_user ?? row.user_id]);
+  const userIds = rows.flatMap((row) => [row.user_id, row.answered_user ?? row.user_id]);
   const authors = authorsOf(service, context, userIds, viewerId);
   const urlsOf = (keys: string) => (JSON.parse(keys) as string[]).map((key) => uploads.urlOf(context, key));
   const replyIds = rows.flatMap((row) => row.first_reply ?? []);
@@ -201,7 +207,7 @@ function commentsOf(
   const replyOf = new Map(replyIds.map((id, index) => [id, replies[index]!]));
 
   return rows.map((row) => {
-    const answered = authors.get(row.reply_to_user ?? 0);
+    const answered = authors.get(row.answered_user ?? 0);
     return {
       id: row.id,
       workId: row.work_id,
@@ -217,12 +223,12 @@ function commentsOf(
       likedByAuthor: row.is_liked_by_author === 1,
       replies: row.first_reply === null ? [] : [replyOf.get(row.first_reply)],
       author: authors.get(row.user_id),
-      replyToUserId: row.reply_to_user,
+      replyToUserId: row.answered_user,
       replyToUserName: answered?.nickname ?? null,
       replyToCommentId: row.reply_to_id,
       replyTo: answered && {
         id: row.reply_to_id,
-        userId: row.reply_to_user,
+        userId: row.answered_user,
         content: row.answered_content ?? '',
         imageUrls: urlsOf(row.answered_images ?? '[]'),
         deleted: row.answered_content === null,

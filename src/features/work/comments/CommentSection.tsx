@@ -39,7 +39,7 @@ export function CommentSection({ work, commentCount }: CommentSectionProps) {
           <MdOutlineImage />
         </span>
       </button>
-      {shown.length > 0 ? (
+      {shown.length > 0 || (hasMore(list) && !list.isLoading) ? (
         <>
           {shown.map((comment) => (
             <CommentThread key={comment.id} comment={comment} work={work} />
@@ -48,7 +48,7 @@ export function CommentSection({ work, commentCount }: CommentSectionProps) {
         </>
       ) : list.errorMessage !== undefined ? (
         <NetworkErrorView message="评论加载失败，请重试" onRetry={() => comments.refresh()} top="24px" />
-      ) : list.isLoading || hasMore(list) ? (
+      ) : list.isLoading ? (
         <div className={styles.waiting}>
           <LoadingSpinner size={28} label="评论加载中" />
         </div>

@@ -7,6 +7,8 @@ import { writeFile } from '../../../core/files.ts';
 import { container } from '../../../core/state.ts';
 import { storeApiBaseUrl, apiBaseUrl } from '../../../data/server.ts';
 import { commentListControllerProvider } from './commentList.ts';
+import { CommentRepository } from './comments.ts';
+import { readUnsent } from './unsent.ts';
 
 async function picture(): Promise<Blob> {
   const canvas = new OffscreenCanvas(30, 40);
@@ -18,7 +20,8 @@ test('what somebody writes shows at once, and waits on the device until the serv
   await signInNewPerson();
   const workId = await publishTestWork();
   const work = { id: workId, liked: false, likeCount: 0, collected: false, collectCount: 0, commentCount: 0 };
-  container.controller(interactionControllerProvider).seedFromWorks([work], nextRevision());
+  const interactions = container.controller(interactionControllerProvider);
+  interactions.seedFromWorks([work], nextRevision());
   const provider = commentListControllerProvider(workId);
   const stop = container.listen(provider, () => undefined);
   const comments = container.controller(provider);
@@ -55,9 +58,16 @@ test('what somebody writes shows at once, and waits on the device until the serv
     ['好看', 'success', 1, ['断线 failed']],
   ];
   await expect.poll(shown).toEqual(unsent);
+  // One of them has reached the service all the same: only the answer was lost.
+  const [lost] = (await readUnsent(first.userId, workId)).filter(({ parentId }) => parentId === first.id);
+  const { requestId } = lost!;
+  await CommentRepository.createComment({ workId, content: '断线', parentId: first.id, requestId });
+  interactions.seedFromWorks([{ ...work, commentCount: 2 }], nextRevision(), { isDetail: true });
+  container.invalidate(provider);
+  await expect.poll(() => shown()[1]).toEqual(['好看', 'success', 2, ['断线 success', '断线 failed']]);
   const again = container.controller(provider);
   const [top, thread] = container.read(provider).items;
-  expect(await again.resend(thread!.replies[0]!)).toBe(true);
+  expect(await again.resend(thread!.replies[1]!)).toBe(true);
   expect(await again.delete(top!)).toBe(true);
   expect([shown(), counted()]).toEqual([[['好看', 'success', 1, ['断线 success']]], 2]);
 

@@ -155,7 +155,13 @@ class CommentListController extends PagedListController<CommentItem> {
       if (!result.success) throw new Error(result.message);
       await forgetUnsent(user.id, workId, draft.id).catch(() => undefined);
       this.#drafts.delete(draft.id);
-      this.#edit(draft.parentId, draft.id, { id: result.data, status: 'success', uploadProgress: 1 });
+      if (this.#isListed(draft.parentId, result.data)) {
+        // The service has had it all along: only its answer was lost.
+        this.#remove(draft.parentId, draft.id);
+        this.#count(-1);
+      } else {
+        this.#edit(draft.parentId, draft.id, { id: result.data, status: 'success', uploadProgress: 1 });
+      }
       TrackingService.track('work_comment', {
         work_id: workId,
         comment_id: result.data,
@@ -315,6 +321,12 @@ class CommentListController extends PagedListController<CommentItem> {
       replies: [...parent.replies, comment],
       replyCount: parent.replyCount + 1,
     }));
+  }
+
+  #isListed(parentId: number, id: number): boolean {
+    const { items } = this.state;
+    const among = parentId === 0 ? items : items.find((comment) => comment.id === parentId)?.replies;
+    return among?.some((comment) => comment.id === id) ?? false;
   }
 
   #remove(parentId: number, id: number): void {
