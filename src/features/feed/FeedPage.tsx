@@ -41,6 +41,7 @@ export function FeedPage({ type, isShown, onShow }: FeedPageProps) {
     if (type === 'latest') highlights().presentFromWorks(list.items);
   }, [type, list.items]);
   const refresh = async () => {
+    if (feed.state.isRefreshing) return;
     TrackingService.track('home_pull_refresh');
     TrackingService.resetWorkCardExposures();
     if (type !== 'follow') container.invalidate(bannerControllerProvider);
@@ -113,12 +114,19 @@ const cards: Readonly<Record<HomeFeedType, (work: WorkViewModel, index: number) 
   follow: (work, index) => <WorkCard work={work} index={index} menu={[reportItem(work.id)]} />,
 };
 
+/** The latest works that were seen since the app has started: a card that comes back into view is drawn anew. */
+const exposed = new Set<string>();
+
 function LatestCard({ work, index }: CardProps) {
   const card = useRef<HTMLDivElement>(null);
   const isOwn = useValue(currentUserIdProvider) === work.authorId;
   const isHighlighted = useSelected(latestFeedHighlightControllerProvider, (ids) => ids.has(work.id));
   const place = { work_id: work.id, position: index };
-  useExposure(card, work.id, () => TrackingService.track('latest_feed_expose', place));
+  useExposure(card, work.id, () => {
+    if (exposed.has(work.id)) return;
+    exposed.add(work.id);
+    TrackingService.track('latest_feed_expose', place);
+  });
   return (
     <div ref={card}>
       <WorkCard

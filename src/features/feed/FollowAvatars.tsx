@@ -82,13 +82,16 @@ export function HomeFollowAvatarRow() {
       </div>
     );
   }
-  const follow = async ({ currentTarget: { scrollWidth, scrollLeft, clientWidth } }: UIEvent) => {
-    const isNear = scrollWidth - scrollLeft - clientWidth <= loadAhead;
-    if (!isNear || !hasMore(list) || list.isLoadingMore || list.errorMessage !== undefined) return;
+  const loadMore = async () => {
     if ((await people.loadMore()) === 'failure') showOverlayToast('加载更多失败，请重试');
   };
+  const hasFailed = hasMore(list) && list.errorMessage !== undefined;
+  const follow = ({ currentTarget: { scrollWidth, scrollLeft, clientWidth } }: UIEvent) => {
+    const isNear = scrollWidth - scrollLeft - clientWidth <= loadAhead;
+    if (isNear && hasMore(list) && !list.isLoadingMore && !hasFailed) void loadMore();
+  };
   return (
-    <div className={styles.row} onScroll={(event) => void follow(event)}>
+    <div className={styles.row} onScroll={follow}>
       {list.items.map(({ id, nickname, avatar }) => (
         <button
           key={id}
@@ -101,6 +104,11 @@ export function HomeFollowAvatarRow() {
         </button>
       ))}
       {list.isLoadingMore && <LoadingSpinner size={18} />}
+      {hasFailed && (
+        <button className={styles.retry} onClick={() => void loadMore()}>
+          重试
+        </button>
+      )}
     </div>
   );
 }

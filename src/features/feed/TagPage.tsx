@@ -42,7 +42,15 @@ function NamedTag({ name }: { readonly name: string }) {
   ) : (
     <NetworkErrorView message="解析标签失败，请重试" onRetry={retry} />
   );
-  return <TagFrame name={name} views={0} interactions={0} contentOf={() => content} />;
+  return (
+    <TagFrame
+      name={name}
+      views={0}
+      interactions={0}
+      onRefresh={async () => retry()}
+      contentOf={() => content}
+    />
+  );
 }
 
 function KnownTag({ name, tagId }: { readonly name: string; readonly tagId: number }) {

@@ -48,7 +48,9 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
   const isLit = useLocating(element, isTarget, work.id);
   const isJustWritten = status === 'sending';
   useEffect(() => {
-    if (isJustWritten) element.current!.scrollIntoView({ block: 'center', behavior: 'smooth' });
+    const row = element.current!;
+    // Below a sheet with comments lies a page that shows them too, and stays where it was.
+    if (isJustWritten && !row.closest('[inert]')) row.scrollIntoView({ block: 'center', behavior: 'smooth' });
   }, [isJustWritten]);
   const comments = () => container.controller(commentListControllerProvider(work.id));
 
@@ -166,6 +168,8 @@ function CommentText({ comment }: { readonly comment: ReplyItem }) {
 
 function CommentImages({ comment, work }: Pick<CommentRowProps, 'comment' | 'work'>) {
   const { imageUrls, status, uploadProgress } = comment;
+  /** Width to height of a picture that is alone: it is shown whole. */
+  const [ratio, setRatio] = useState(1);
   const open = (index: number) =>
     openImageViewer(imageUrls, index, {
       showDownload: isLoggedIn(),
@@ -177,8 +181,17 @@ function CommentImages({ comment, work }: Pick<CommentRowProps, 'comment' | 'wor
   );
   if (imageUrls.length === 1) {
     return (
-      <button className={styles.single} aria-label="查看图片" onClick={() => open(0)}>
-        <AppCachedImage url={imageUrls[0]!} width={200} height={200} />
+      <button
+        className={styles.single}
+        aria-label="查看图片"
+        style={{ width: Math.min(200, 250 * ratio), aspectRatio: ratio }}
+        onClick={() => open(0)}
+        onLoadCapture={({ target }) => {
+          const { naturalWidth, naturalHeight } = target as HTMLImageElement;
+          if (naturalHeight > 0) setRatio(naturalWidth / naturalHeight);
+        }}
+      >
+        <AppCachedImage url={imageUrls[0]!} decodeWidth={400} />
         {upload}
       </button>
     );
