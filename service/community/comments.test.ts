@@ -68,19 +68,24 @@ test('comments come once, the ones that move people first, and the one that was 
 test('people whom somebody has blocked say nothing there, and nobody speaks of what they may not see', async () => {
   const [author, one, other] = await join(3);
   const [workId, secret] = [await author.publish(), await author.publish({ visibility: 2 })];
-  const { id } = await other.post('/comments', { workId, content: '路过' });
+  const id = (await other.post('/comments', { workId, content: '路过' })).id as number;
   await one.post('/blacklist/add', { targetUserId: other.id });
   expect(await one.ids(`/comments?workId=${workId}`)).toEqual([]);
   expect(await author.ids(`/comments?workId=${workId}`)).toEqual([id]);
   expect(await one.post('/comments', { workId, content: '回复', parentId: id })).toBe(404);
   // Others may answer them: their threads stay hidden, and elsewhere nobody hears whom an answer is for.
   const reply = await author.post('/comments', { workId, content: '欢迎', parentId: id });
-  const thread = await author.post('/comments', { workId, content: '大家好' });
-  const answered = await other.post('/comments', { workId, content: '你好', parentId: thread.id });
-  await author.post('/comments', { workId, content: '谢谢', parentId: thread.id, replyToCommentId: answered.id });
+  const thread = (await author.post('/comments', { workId, content: '大家好' })).id as number;
+  const answered = await other.post('/comments', { workId, content: '你好', parentId: thread });
+  await author.post('/comments', {
+    workId,
+    content: '谢谢',
+    parentId: thread,
+    replyToCommentId: answered.id,
+  });
   expect(await one.ids(`/comments?workId=${workId}&parentId=${id}`)).toEqual([]);
   expect(await one.post('/comments', { workId, content: '回复', parentId: reply.id })).toBe(404);
-  const { items } = await one.get(`/comments?workId=${workId}&parentId=${thread.id}`);
+  const { items } = await one.get(`/comments?workId=${workId}&parentId=${thread}`);
   expect(items).toMatchObject([{ content: '谢谢', replyToUserId: null, replyToUserName: null }]);
   expect(JSON.stringify(items)).not.toContain('你好');
   expect(await one.post('/comments', { workId: secret, content: '?' })).toBe(404);
