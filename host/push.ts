@@ -1,22 +1,40 @@
 import type { ChannelEnd } from '../src/core/host.ts';
+import { asJsonMap } from '../src/core/format.ts';
+import { isHttpUrl } from '../src/core/links.ts';
 import type {
+  AliyunPushAnswers,
   AliyunPushCalls,
   NotificationPermissionMethods,
   NotificationPermissionStatus,
 } from '../src/core/push.ts';
-import { ClientInstanceIdService } from '../src/core/storage.ts';
+import { settings } from '../src/core/settings.ts';
+import { SpUtil } from '../src/core/storage.ts';
 
 const done = () => ({ code: '10000' });
 
-/** Stands in for the push SDK, which a browser has none of: the device has its lasting id, and nothing comes. */
+/**
+ * Stands in for the push SDK: as long as a tab is open, the browser shows what comes while nobody looks at the app.
+ * The local service takes the provider's part.
+ */
 export function answerPush(host: ChannelEnd): void {
-  host.channel<object, AliyunPushCalls>('aliyun_push').answer({
+  const channel = host.channel<AliyunPushAnswers, AliyunPushCalls>('aliyun_push');
+  const line = new ProviderLine((message) => {
+    if (document.visibilityState === 'visible') void channel.call('onNotificationReceivedInApp', message);
+    else showNotification(message, () => void channel.call('onNotificationOpened', message));
+  });
+  channel.answer({
     initPush: done,
     createChannel: done,
     initThirdPush: done,
-    getDeviceId: () => ClientInstanceIdService.getId(),
-    bindAccount: done,
-    unbindAccount: done,
+    getDeviceId: ownName,
+    bindAccount: () => {
+      line.open();
+      return done();
+    },
+    unbindAccount: () => {
+      line.close();
+      return done();
+    },
     messageReceiverReady: () => undefined,
   });
   host.channel<object, NotificationPermissionMethods>('zenva.art/notification_permission').answer({
@@ -30,3 +48,60 @@ const statuses: Readonly<Record<NotificationPermission, NotificationPermissionSt
   default: 'denied',
   denied: 'permanentlyDenied',
 };
+
+/** By which the provider knows this browser, and nobody else does. */
+function ownName(): string {
+  const key = 'browser_push_device_id';
+  if (!SpUtil.has(key)) SpUtil.set(key, crypto.randomUUID());
+  return SpUtil.getString(key);
+}
+
+/** In milliseconds. */
+const reopenDelay = 10_000;
+
+class ProviderLine {
+  readonly #onMessage: (message: unknown) => void;
+  #socket: WebSocket | undefined;
+
+  constructor(onMessage: (message: unknown) => void) {
+    this.#onMessage = onMessage;
+  }
+
+  open(): void {
+    this.close();
+    const url = `${settings.apiBaseUrl.replace(/^http/, 'ws')}/api/v1/push/devices/ws`;
+    const socket = new WebSocket(url, ['device', ownName()]);
+    this.#socket = socket;
+    socket.onmessage = ({ data }) => this.#onMessage(JSON.parse(data as string));
+    socket.onclose = () =>
+      setTimeout(() => {
+        if (this.#socket === socket) this.open();
+      }, reopenDelay);
+  }
+
+  close(): void {
+    const socket = this.#socket;
+    this.#socket = undefined;
+    socket?.close();
+  }
+}
+
+/** Several tabs show it once: by its tag. */
+function showNotification(message: unknown, onOpen: () => void): void {
+  const { title, body, iconUrl, notificationId } = asJsonMap(message) ?? {};
+  const icon = typeof iconUrl === 'string' && isHttpUrl(iconUrl) ? { icon: iconUrl } : {};
+  try {
+    const shown = new Notification(String(title), {
+      body: String(body),
+      tag: String(notificationId),
+      ...icon,
+    });
+    shown.onclick = () => {
+      shown.close();
+      focus();
+      onOpen();
+    };
+  } catch {
+    // Browsers of phones show none for a page alone.
+  }
+}

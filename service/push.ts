@@ -5,27 +5,37 @@ import type { Service } from './api.ts';
 import type { Session, Sessions } from './sessions.ts';
 
 const path = '/api/v1/push/ws';
+/** Where devices wait for what comes while nobody looks at the app, in the place of a push provider. */
+const devicePath = '/api/v1/push/devices/ws';
 const heartbeat = 30_000;
 
 /** The close code at which the app renews its tokens; where it can't, it hears there why. */
 const tokenRefused = 4001;
 
-interface Connection {
+/** What is sent, with the addresses in it as a device reaches them. */
+type Message = (origin: string) => object;
+
+interface Line {
   readonly client: WebSocket;
   /** Where the device reaches the service. */
   readonly origin: string;
-  readonly session: Session;
-  hasAnswered: boolean;
 }
 
-/** The open connections of all who have the app in front of them. */
+interface Connection extends Line {
+  readonly session: Session;
+}
+
+/** The open connections of all who have the app in front of them, and of devices that wait. */
 export class PushHub {
   readonly #sessions: Sessions;
   readonly #byUser = new Map<number, Set<Connection>>();
+  readonly #byDevice = new Map<string, Set<Line>>();
+  /** Those who have answered since they were last asked whether they are there. */
+  readonly #present = new WeakSet<WebSocket>();
   readonly #server = new WebSocketServer({
     noServer: true,
     maxPayload: 64 * 1024,
-    handleProtocols: (offered) => (offered.has('bearer') ? 'bearer' : false),
+    handleProtocols: (offered) => ['bearer', 'device'].find((name) => offered.has(name)) ?? false,
   });
 
   constructor(sessions: Sessions, every: Service['every']) {
@@ -35,14 +45,20 @@ export class PushHub {
 
   /** Takes an upgrade request over, if it is for the push socket. */
   accept(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
-    if (request.url?.split('?')[0] !== path) return false;
+    const asked = request.url?.split('?')[0] ?? '';
+    if (asked !== path && asked !== devicePath) return false;
     this.#server.handleUpgrade(request, socket, head, (client) => {
       client.on('error', () => client.terminate());
+      client.on('pong', () => this.#present.add(client));
+      this.#present.add(client);
+      const protocol = request.headers['x-forwarded-proto'] === 'https' ? 'https' : 'http';
+      const line = { client, origin: `${protocol}://${request.headers.host}` };
       try {
-        const session = this.#sessions.byAccessToken(tokenOf(request));
-        const protocol = request.headers['x-forwarded-proto'] === 'https' ? 'https' : 'http';
-        const origin = `${protocol}://${request.headers.host}`;
-        this.#keep({ client, origin, session, hasAnswered: true });
+        if (asked === devicePath) keep(this.#byDevice, secretOf(request, 'device'), line);
+        else {
+          const session = this.#sessions.byAccessToken(secretOf(request, 'bearer'));
+          keep(this.#byUser, session.user_id, { ...line, session });
+        }
       } catch {
         // Only now, for a browser tells its pages nothing of an upgrade that is refused.
         client.close(tokenRefused);
@@ -51,35 +67,23 @@ export class PushHub {
     return true;
   }
 
-  /**
-   * Sends a message to all of a person's devices that are connected; tells whether there is one. Each gets the
-   * addresses in it as it reaches them.
-   */
-  send(userId: number, message: (origin: string) => object): boolean {
+  /** Sends a message to all of a person's devices that have the app in front; tells whether there is one. */
+  send(userId: number, message: Message): boolean {
     const live = [...(this.#byUser.get(userId) ?? [])].filter((connection) => this.#isLive(connection));
-    for (const { client, origin } of live) client.send(JSON.stringify(message(origin)));
+    sendTo(live, message);
     return live.length > 0;
   }
 
-  #keep(connection: Connection): void {
-    const { client, session } = connection;
-    const own = this.#byUser.get(session.user_id) ?? new Set();
-    this.#byUser.set(session.user_id, own.add(connection));
-    client.on('pong', () => {
-      connection.hasAnswered = true;
-    });
-    client.on('close', () => {
-      own.delete(connection);
-      if (own.size === 0 && this.#byUser.get(session.user_id) === own) this.#byUser.delete(session.user_id);
-    });
+  /** Sends a message to a device that waits, by the name that its push SDK has for it. */
+  sendToDevice(name: string, message: Message): void {
+    sendTo(this.#byDevice.get(name) ?? [], message);
   }
 
   #checkAll(): void {
-    for (const connection of [...this.#byUser.values()].flatMap((own) => [...own])) {
-      if (!this.#isLive(connection)) continue;
-      if (!connection.hasAnswered) connection.client.terminate();
-      connection.hasAnswered = false;
-      connection.client.ping();
+    for (const own of this.#byUser.values()) for (const connection of own) this.#isLive(connection);
+    for (const client of this.#server.clients) {
+      if (!this.#present.delete(client)) client.terminate();
+      else client.ping();
     }
   }
 
@@ -91,8 +95,23 @@ export class PushHub {
   }
 }
 
-/** A browser can't set headers here, and names the token as a second protocol: ['bearer', token]. */
-function tokenOf({ headers }: IncomingMessage): string {
+function keep<K, L extends Line>(lines: Map<K, Set<L>>, key: K, line: L): void {
+  const own = lines.get(key) ?? new Set();
+  lines.set(key, own.add(line));
+  line.client.on('close', () => {
+    own.delete(line);
+    if (own.size === 0 && lines.get(key) === own) lines.delete(key);
+  });
+}
+
+function sendTo(lines: Iterable<Line>, message: Message): void {
+  for (const { client, origin } of lines) client.send(JSON.stringify(message(origin)));
+}
+
+/** A browser can't set headers here, and names its secret as a second protocol: ['bearer', token]. */
+function secretOf({ headers }: IncomingMessage, kind: 'bearer' | 'device'): string {
   const given = headers.authorization ?? headers['sec-websocket-protocol'] ?? '';
-  return /^bearer[ ,]+([\w-]+)$/i.exec(given.trim())?.[1] ?? '';
+  const [, name, secret] = /^(\w+)[ ,]+([\w-]{8,})$/.exec(given.trim()) ?? [];
+  if (name?.toLowerCase() !== kind) throw new Error('The secret is missing');
+  return secret!;
 }

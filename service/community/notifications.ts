@@ -207,13 +207,19 @@ const news: Readonly<Record<number, (row: Row) => readonly [type: string, body: 
   [kind.follow]: () => ['follow', '关注了你'],
 };
 
+/** For SQL: where somebody, ?1, is signed in at the time ?2 and wants to hear of news while the app isn't open. */
+const waitingDevices = `
+  select details ->> 'providerDeviceId' as name from push_devices
+  where user_id = ?1 and details ->> 'permissionStatus' = 'authorized' and app_device_id in (
+    select device_id from sessions where user_id = ?1 and not is_replaced and refresh_ends > ?2)`;
+
 /** Sends what has been written since the last time to those who have the app open. */
 function sendNews({ store, users, push, uploads }: Service): void {
   const rows = store.all<Row>(`${described} where not is_sent order by notifications.id limit 500`);
   if (rows.length === 0) return;
   store.run('update notifications set is_sent = 1 where not is_sent and id <= ?', rows.at(-1)!.id);
   for (const row of rows) {
-    push.send(row.user_id, (origin) => {
+    const message = (origin: string) => {
       const notice = JSON.parse(row.notice) as { readonly title?: string; readonly content?: string };
       const actor = users.find(row.actor_id);
       const [type, body] = news[row.type]?.(row) ?? ['system', notice.content ?? ''];
@@ -236,7 +242,12 @@ function sendNews({ store, users, push, uploads }: Service): void {
         createdAt: new Date(row.created_at).toISOString(),
         payload: { notification_id: row.id },
       };
-    });
+    };
+    if (push.send(row.user_id, message)) continue;
+    // Nobody looks at the app: the person's devices tell of it, as far as they may.
+    for (const { name } of store.all<{ readonly name: string }>(waitingDevices, row.user_id, Date.now())) {
+      push.sendToDevice(name, message);
+    }
   }
 }
 

@@ -100,7 +100,9 @@ function Banner({ envelope, isLeaving, onOpen, onClicked, onDisplayed }: BannerP
     const distance = event.clientY - drag.current.y;
     const speed = distance / (event.timeStamp - drag.current.time);
     const isPushed = drag.current.isMoving && event.type === 'pointerup';
-    const isGone = isPushed && (distance <= -dismissDistance || speed < -dismissSpeed);
+    // Whoever begins near the edge of the screen has less way to go.
+    const enough = Math.min(dismissDistance, drag.current.y / 2);
+    const isGone = isPushed && (distance <= -enough || speed < -dismissSpeed);
     if (isGone && queue.dismiss(envelope, 'swipe')) return;
     event.currentTarget.style.translate = '';
     event.currentTarget.style.opacity = '';
