@@ -24,7 +24,7 @@ import { MyProfile } from './MyProfile.tsx';
 import { ProfileFrame, ProfileIdentity } from './ProfileFrame.tsx';
 import { userProfileControllerProvider, userProfileWorksControllerProvider } from './userProfile.ts';
 import styles from './UserProfilePage.module.css';
-import { WorksTab } from './WorksTab.tsx';
+import { WorksTab } from '../../community/works/WorksTab.tsx';
 
 /** Somebody's page; for oneself it is one's own. */
 export function UserProfilePage({ id }: { readonly id: string }) {

@@ -21,7 +21,7 @@ import {
   mineLikedControllerProvider,
   minePublishedControllerProvider,
 } from './myWorks.ts';
-import { WorksTab } from './WorksTab.tsx';
+import { WorksTab } from '../../community/works/WorksTab.tsx';
 
 interface Renewable {
   readonly refresh: () => Promise<unknown>;

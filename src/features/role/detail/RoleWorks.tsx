@@ -2,13 +2,11 @@ import { useCallback } from 'react';
 import { MdDeleteOutline, MdEdit } from 'react-icons/md';
 import type { RoleListItem, RoleWorkScope } from '../../../community/roles/roles.ts';
 import { askToDeleteWork } from '../../../community/works/deleteWork.ts';
-import { reportItem, WorkCard, workCardHeight } from '../../../community/works/WorkCard.tsx';
+import { reportItem, WorkCard } from '../../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../../community/works/works.ts';
+import { WorksTab } from '../../../community/works/WorksTab.tsx';
 import { openPublishEditor } from '../../../core/navigation.ts';
-import { container } from '../../../core/state.ts';
-import { useValue } from '../../../ui/hooks.ts';
-import { EmptyView, PagedList } from '../../../ui/PagedList.tsx';
-import { useLayout } from '../../../ui/theme.ts';
+import { EmptyView } from '../../../ui/PagedList.tsx';
 import { roleWorkControllerProvider } from './roleDetail.ts';
 import { inviteToCocreate } from './sharing.ts';
 
@@ -17,13 +15,8 @@ interface RoleWorksProps {
   readonly scope: RoleWorkScope;
 }
 
-const keyOf = ({ id }: WorkViewModel) => id;
-
 /** The works that show a role: one's own, or everybody's. */
 export function RoleWorks({ role, scope }: RoleWorksProps) {
-  const layout = useLayout();
-  const provider = roleWorkControllerProvider(role.roleId, scope);
-  const works = container.controller(provider);
   const { ownerId, cocreateEnabled } = role;
   const draw = useCallback(
     (work: WorkViewModel, index: number) => {
@@ -40,12 +33,8 @@ export function RoleWorks({ role, scope }: RoleWorksProps) {
     [scope, ownerId, cocreateEnabled],
   );
   return (
-    <PagedList
-      list={useValue(provider)}
-      onRefresh={() => works.refresh()}
-      onLoadMore={() => works.loadMore()}
-      keyOf={keyOf}
-      heightOf={(work, index) => workCardHeight(layout, work, index)}
+    <WorksTab
+      provider={roleWorkControllerProvider(role.roleId, scope)}
       empty={
         scope === 'mine' ? (
           <EmptyView message="还没有我和TA的故事呢~" top="24px" />
@@ -60,7 +49,7 @@ export function RoleWorks({ role, scope }: RoleWorksProps) {
       }
     >
       {draw}
-    </PagedList>
+    </WorksTab>
   );
 }
 

@@ -19,6 +19,7 @@ import {
 } from '../../../core/state.ts';
 import type { PagedListState } from '../../../data/pagedList.ts';
 import type { Cursor } from '../../../data/repository.ts';
+import { userBlockChanged } from '../../../data/user.ts';
 
 /** A role as the signed-in person sees it, in step with what happens to it anywhere in the app. */
 class RoleDetailController extends AsyncController<RoleListItem> {
@@ -42,13 +43,18 @@ class RoleDetailController extends AsyncController<RoleListItem> {
         this.setValue(role);
       }),
     );
+    ref.onDispose(
+      AppEventBus.listen(userBlockChanged, ({ userId }) => {
+        if (userId === this.state.value?.ownerId) void this.refresh();
+      }),
+    );
     return super.build();
   }
 
   protected override async load(): Promise<RoleListItem> {
     const { ref } = this;
     const role = await this.#fetch();
-    // Being opened counts for the role's heat: the page shows it with this visit.
+    // The service may count this visit: the page shows the heat that comes of it.
     setTimeout(() => ref.isCurrent && void this.refresh());
     return role;
   }

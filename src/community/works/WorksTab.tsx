@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import type { WorkListController } from '../../community/works/workList.ts';
-import { workCardHeight } from '../../community/works/WorkCard.tsx';
-import type { WorkViewModel } from '../../community/works/works.ts';
+import type { WorkListController } from './workList.ts';
+import { workCardHeight } from './WorkCard.tsx';
+import type { WorkViewModel } from './works.ts';
 import { container, type Provider } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';
 import { useValue } from '../../ui/hooks.ts';
@@ -17,7 +17,7 @@ interface WorksTabProps {
 
 const keyOf = ({ id }: WorkViewModel) => id;
 
-/** Works on somebody's page. */
+/** Works in a tab of a page, which has the `ScrollArea`. */
 export function WorksTab({ provider, empty, children }: WorksTabProps) {
   const layout = useLayout();
   const works = container.controller(provider);
