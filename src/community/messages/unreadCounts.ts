@@ -1,7 +1,7 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
-import { Controller, controllerProvider } from '../../core/state.ts';
+import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { AppBadgeService } from './appBadge.ts';
 import { NotificationRepository, nothingUnread, unreadTotal, type UnreadCount } from './notifications.ts';
@@ -59,3 +59,6 @@ export const notificationUnreadCountProvider = controllerProvider(
   'notificationUnreadCountProvider',
   () => new NotificationUnreadCountController(),
 );
+
+/** For whoever has done something about what is unread. */
+export const refreshUnreadCount = () => container.controller(notificationUnreadCountProvider).refresh();

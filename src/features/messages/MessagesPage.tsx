@@ -6,7 +6,10 @@ import {
   type NotificationItem,
   type UnreadCount,
 } from '../../community/messages/notifications.ts';
-import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import {
+  notificationUnreadCountProvider,
+  refreshUnreadCount,
+} from '../../community/messages/unreadCounts.ts';
 import { openLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
@@ -68,12 +71,12 @@ export function MessagesPage() {
   const isCovered = useIsCovered();
   const isShown = usePageLocation() === '/message' && !isCovered;
   const refresh = () => {
-    void container.controller(notificationUnreadCountProvider).refresh();
+    void refreshUnreadCount();
     return messages.refresh();
   };
 
   useEffect(() => {
-    if (isShown) void container.controller(notificationUnreadCountProvider).refresh();
+    if (isShown) void refreshUnreadCount();
   }, [isShown]);
   const unread = counts.officialUnreadCount;
   const known = useRef(unread);

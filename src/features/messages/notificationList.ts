@@ -1,10 +1,10 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { NotificationRepository, type NotificationItem } from '../../community/messages/notifications.ts';
-import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import { refreshUnreadCount } from '../../community/messages/unreadCounts.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
-import { container, controllerProvider, family } from '../../core/state.ts';
+import { controllerProvider, family } from '../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
 import { userBlockChanged } from '../../data/user.ts';
@@ -88,7 +88,7 @@ class NotificationListController extends PagedListController<NotificationItem> {
   /** Tells the service that all of the list's types have been read, here and in what comes on later pages. */
   async markRead(): Promise<void> {
     const result = await NotificationRepository.markNotificationsRead({ types: this.#types });
-    if (result.success) await container.controller(notificationUnreadCountProvider).refresh();
+    if (result.success) await refreshUnreadCount();
     else {
       AppLogger.warning(
         `[NotificationListController][markRead] 标记通知已读失败，类型: ${this.#types.join(',')}，原因: ${result.message || '未知'}`,
@@ -128,7 +128,7 @@ class NotificationListController extends PagedListController<NotificationItem> {
     }
     const items = this.state.items.map((item) => (ids.includes(item.id) ? { ...item, isRead: true } : item));
     this.change({ items });
-    await container.controller(notificationUnreadCountProvider).refresh();
+    await refreshUnreadCount();
   }
 }
 

@@ -48,12 +48,16 @@ async function colorOf(url: string, signal: AbortSignal): Promise<string> {
   const before = known.get(key);
   if (before !== undefined) return before;
   const picture = new Image();
-  picture.src = url === '' ? defaultBackground : await loadPicture({ url, businessTag: '主页背景' }, signal);
+  // As wide as it is shown, so that it is loaded once.
+  const width = Math.trunc(innerWidth * devicePixelRatio);
+  const request = { url, width, businessTag: '主页背景' };
+  picture.src = url === '' ? defaultBackground : await loadPicture(request, signal);
   await picture.decode();
-  const { naturalWidth: width, naturalHeight: height } = picture;
+  const { naturalWidth, naturalHeight } = picture;
   const context = new OffscreenCanvas(32, 8).getContext('2d')!;
   context.imageSmoothingQuality = 'high';
-  context.drawImage(picture, 0, height * (1 - sampled), width, height * sampled, 0, 0, 32, 8);
+  const top = naturalHeight * (1 - sampled);
+  context.drawImage(picture, 0, top, naturalWidth, naturalHeight - top, 0, 0, 32, 8);
   const color = darkTone(context.getImageData(0, 0, 32, 8).data);
   known.set(key, color);
   return color;

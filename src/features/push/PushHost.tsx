@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { NotificationRepository } from '../../community/messages/notifications.ts';
-import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import { refreshUnreadCount } from '../../community/messages/unreadCounts.ts';
 import { parseIntLenient } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
@@ -37,5 +37,5 @@ async function markReadAndRefresh({ payload }: PushEnvelope): Promise<void> {
       AppLogger.warning(`[前台推送已读][markReadAndRefresh] 标记已读失败，通知业务ID=${id}`);
     }
   }
-  await container.controller(notificationUnreadCountProvider).refresh();
+  await refreshUnreadCount();
 }

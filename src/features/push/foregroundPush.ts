@@ -1,6 +1,9 @@
 import { guardRestrictedAccount } from '../../account/guards.ts';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
-import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import {
+  notificationUnreadCountProvider,
+  refreshUnreadCount,
+} from '../../community/messages/unreadCounts.ts';
 import { asJsonMap } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider, valueProvider } from '../../core/state.ts';
@@ -188,7 +191,7 @@ class ForegroundPushController extends Controller<ForegroundPushStatus> {
   /** Any request that is refused now tells the person why they are signed out. */
   #leaveSession(reason: string): void {
     this.#block(reason);
-    void container.controller(notificationUnreadCountProvider).refresh();
+    void refreshUnreadCount();
   }
 
   #block(reason: string): void {
