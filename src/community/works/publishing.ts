@@ -5,7 +5,8 @@ import { readFile } from '../../core/files.ts';
 import { debugPrint } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
-import type { ApiResult } from '../../data/repository.ts';
+import { networkErrorMessage, type ApiResult } from '../../data/repository.ts';
+import { TransportError } from '../../data/transfer.ts';
 import { UploadService } from '../../data/upload.ts';
 import type { OpenDraft } from '../drafts.ts';
 import { imagesOf, isImage, requestBodyOf, toDraftPayload, type ImageBlock, type Post } from './post.ts';
@@ -113,11 +114,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       debugPrint(`[PublishTaskManager] 发布失败: ${String(error)}`);
       reportRoles(job.post, job.post.editingWorkId, 'publish_failed');
       this.#waitsForLine = isOffline(container.read(networkControllerProvider));
-      const errorMessage = this.#waitsForLine
-        ? '网络已断开，恢复后会自动继续'
-        : error instanceof Error
-          ? error.message
-          : String(error);
+      const errorMessage = this.#waitsForLine ? '网络已断开，恢复后会自动继续' : reasonOf(error);
       this.state = { ...taskOf(job.post), status: 'failed', errorMessage };
     }
   }
@@ -183,6 +180,11 @@ export const publishTaskManagerProvider = controllerProvider(
   'publishTaskManagerProvider',
   () => new PublishTaskManager(),
 );
+
+function reasonOf(error: unknown): string {
+  if (error instanceof TransportError) return networkErrorMessage(error);
+  return error instanceof Error ? error.message : String(error);
+}
 
 const isUp = ({ imagePath, imageUrl }: ImageBlock) => imageUrl !== undefined || !imagePath.startsWith('/');
 
