@@ -1,4 +1,4 @@
-import { folders, writeFile } from '../../src/core/files.ts';
+import { fileExists, folders, writeFile } from '../../src/core/files.ts';
 import { bakedSpan, maskOf, type BrushImages, type Mask } from './brush/images.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 
@@ -20,12 +20,17 @@ async function readPreset(kind: PresetKind, name: string): Promise<Uint8Array<Ar
   return response ? new Uint8Array(await response.arrayBuffer()) : undefined;
 }
 
+/** Those that were put there since the page was loaded: another version of the app may have others. */
+const writtenPresets = new Set<string>();
+
 /** Puts a head or texture of ours among the app's files, and answers where. */
 export async function presetPath(kind: PresetKind, name: string): Promise<string | undefined> {
+  const path = `${presetFolder}/${kind}/${name.replace(/\.png$/, '')}.png`;
+  if (writtenPresets.has(path) && (await fileExists(path))) return path;
   const bytes = await readPreset(kind, name);
   if (!bytes) return undefined;
-  const path = `${presetFolder}/${kind}/${name.replace(/\.png$/, '')}.png`;
   await writeFile(path, bytes);
+  writtenPresets.add(path);
   return path;
 }
 
@@ -54,21 +59,23 @@ async function loadMask(
   const [bytes, path, name] = sources;
   if (bytes instanceof Uint8Array && bytes.length > 0) return maskOf(await read(bytes.slice()), bakedSpan);
   if (typeof path === 'string' && path !== '') {
-    return maskOf(await read(path), path.startsWith(presetFolder) ? 1 : bakedSpan);
+    // Files that the app has baked are named after what they were made from, so they never change.
+    return keepRecent(path, async () =>
+      maskOf(await read(path), path.startsWith(presetFolder) ? 1 : bakedSpan),
+    );
   }
-  return typeof name === 'string' ? loadPreset(kind, name, read) : undefined;
+  if (typeof name !== 'string') return undefined;
+  return keepRecent(`${kind}/${name}`, async () => {
+    const preset = await readPreset(kind, name);
+    return preset && maskOf(await read(preset));
+  });
 }
 
-/** The presets that were used last, so that going back to a brush takes no time. */
+/** The pictures that were used last, so that going back to a brush takes no time. */
 const recent = new Map<string, Promise<Mask | undefined>>();
 const mostRecent = 12;
 
-function loadPreset(kind: PresetKind, name: string, read: ReadPicture): Promise<Mask | undefined> {
-  const key = `${kind}/${name}`;
-  const load = async () => {
-    const bytes = await readPreset(kind, name);
-    return bytes && maskOf(await read(bytes));
-  };
+function keepRecent(key: string, load: () => Promise<Mask | undefined>): Promise<Mask | undefined> {
   const mask = recent.get(key) ?? load();
   recent.delete(key);
   recent.set(key, mask);

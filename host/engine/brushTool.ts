@@ -4,6 +4,7 @@ import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
 import type { Size } from './pictures.ts';
 import type { Studio } from './studio.ts';
+import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import type { Color } from '../../src/canvas/desk/engine.ts';
 import type { Pen } from './strokes.ts';
 
@@ -36,15 +37,17 @@ export class BrushTool {
   }
 
   /** A stroke that shows what a brush is like, on clear ground. */
-  async preview(
-    properties: BrushSettings['properties'],
-    { width, height }: Size,
-  ): Promise<Uint8Array<ArrayBuffer>> {
+  async sample(properties: BrushSettings['properties'], { width, height }: Size): Promise<Pixels> {
     const pen = await this.#pen(properties, false);
     const { previewSize } = properties;
     const wanted = typeof previewSize === 'number' && previewSize > 0 ? previewSize : pen.brush.size / 4;
     const brush = { ...pen.brush, size: Math.max(3, Math.min(wanted, height * 0.4)) };
-    return this.#studio.pictures.tools.png.write(drawSample(brush, pen.images, [17, 17, 17], width, height));
+    return drawSample(brush, pen.images, [17, 17, 17], width, height);
+  }
+
+  /** The same as PNG. */
+  async preview(properties: BrushSettings['properties'], size: Size): Promise<Uint8Array<ArrayBuffer>> {
+    return this.#studio.pictures.tools.png.write(await this.sample(properties, size));
   }
 
   setColor(color: Color): void {

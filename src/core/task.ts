@@ -12,16 +12,58 @@ type Outcome<Result> =
 /** Has a new worker do the task, and answers what comes of it. An error keeps its name on the way. */
 export async function runTask<Result = Bytes>(worker: Worker, task: unknown): Promise<Result> {
   try {
-    return await new Promise((resolve, reject) => {
-      worker.addEventListener('message', ({ data }: MessageEvent<Outcome<Result>>) => {
-        if ('result' in data) resolve(data.result);
-        else reject(Object.assign(new Error(data.failure.message), { name: data.failure.name }));
-      });
-      worker.addEventListener('error', ({ message }) => reject(new Error(message || '工作线程无法启动')));
-      worker.postMessage(task);
-    });
+    return await ask<Result>(worker, task);
   } finally {
     worker.terminate();
+  }
+}
+
+function ask<Result>(worker: Worker, task: unknown): Promise<Result> {
+  const once = { once: true };
+  return new Promise((resolve, reject) => {
+    const hear = ({ data }: MessageEvent<Outcome<Result>>) => {
+      if ('result' in data) resolve(data.result);
+      else reject(Object.assign(new Error(data.failure.message), { name: data.failure.name }));
+    };
+    worker.addEventListener('message', hear, once);
+    worker.addEventListener('error', ({ message }) => reject(new Error(message || '工作线程无法启动')), once);
+    worker.postMessage(task);
+  });
+}
+
+/** In milliseconds. */
+const idleTime = 10_000;
+
+/** One worker for tasks that follow each other closely, as while a slider moves. It goes when it has had none for a while. */
+export class TaskWorker {
+  readonly #start: () => Worker;
+  #worker: Worker | undefined;
+  #last: Promise<unknown> = Promise.resolve();
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(start: () => Worker) {
+    this.#start = start;
+  }
+
+  run<Result = Bytes>(task: unknown): Promise<Result> {
+    const result = this.#last.then(() => {
+      clearTimeout(this.#timer);
+      this.#worker ??= this.#start();
+      return ask<Result>(this.#worker, task);
+    });
+    this.#last = result
+      // It may not have come to life.
+      .catch(() => this.#end())
+      .finally(() => {
+        clearTimeout(this.#timer);
+        this.#timer = setTimeout(() => this.#end(), idleTime);
+      });
+    return result;
+  }
+
+  #end(): void {
+    this.#worker?.terminate();
+    this.#worker = undefined;
   }
 }
 

@@ -137,7 +137,7 @@ function placeBeside({ left, right, top, bottom }: DOMRect) {
   } as CSSProperties;
 }
 
-interface ConfirmOptions {
+export interface ConfirmOptions {
   readonly title?: string;
   /** Takes the place of the title. */
   readonly titleView?: ReactNode;

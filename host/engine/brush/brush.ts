@@ -91,8 +91,21 @@ export interface Brush {
   readonly dual: Brush | undefined;
 }
 
-/** Every brush comes with settings for smudging and mixing; only these kinds are meant to follow them. */
+/** These kinds smudge and mix by themselves. */
 const wetKinds = new Set([11006, 11039, 11042, 11045]);
+/** What the settings for it stand at. Any other brush follows them once somebody has changed one. */
+const wetDefaults = {
+  dauberStrength: 0.5,
+  dauberLength: 2.5,
+  dauberDim: 0.1,
+  mixMoisture: 0.5,
+  mixPigment: 1,
+  mixElongation: 0.2,
+  mixCtrPrPigment: 1,
+  mixCtrPrMoisture: 1,
+  mixCtrSlPigment: 1,
+  mixCtrSlMoisture: 1,
+};
 const watercolor = 11005;
 /** Brushes of hair; those that don't turn with the stroke are soft pads. */
 const hairyKinds = new Set([11003, 11006, 17001]);
@@ -106,6 +119,9 @@ export function readBrush(properties: unknown): Brush {
   const flowFloor = number('minOpacity', 0, 0, 1);
   const dual = properties && (properties as Record<string, unknown>)['dualBrush'];
   const rotation = rotations[code('imgRotate', 4)] ?? 'fixed';
+  const isWet =
+    wetKinds.has(code('name', -1)) ||
+    Object.entries(wetDefaults).some(([key, value]) => number(key, value, -1, 6) !== value);
   return {
     size: number('currentSize', 64, 0.5, 1024),
     leastSize: Math.min(1, number('minSize', 0, 0, 4096) / most),
@@ -153,23 +169,27 @@ export function readBrush(properties: unknown): Brush {
       texturePosition: number('dymTexPos', 0, 0, 1),
       textureDepth: number('dymTexDeep', 0, 0, 1),
     },
-    wetness: wetKinds.has(code('name', -1))
-      ? {
-          smudge: number('dauberStrength', 0.5, 0, 1),
-          smudgeLength: number('dauberLength', 2.5, 0, 6),
-          smudgeBlur: number('dauberDim', 0.1, 0, 1),
-          water: number('mixMoisture', 0.5, 0, 1),
-          pigment: number('mixPigment', 1, 0, 1),
-          stretch: number('mixElongation', 0.2, 0, 1),
-          pressureToPigment: number('mixCtrPrPigment', 1, -1, 1),
-          pressureToWater: number('mixCtrPrMoisture', 1, -1, 1),
-          tiltToPigment: number('mixCtrSlPigment', 1, 0, 1),
-          tiltToWater: number('mixCtrSlMoisture', 1, 0, 1),
-        }
-      : undefined,
+    wetness: isWet ? wetnessOf(given) : undefined,
     hasHairs: hairyKinds.has(code('name', -1)) && rotation === 'direction',
     pools: code('name', -1) === watercolor,
     dual: dual && typeof dual === 'object' ? readBrush(dual) : undefined,
+  };
+}
+
+function wetnessOf({ number }: Settings): Wetness {
+  const value = (key: keyof typeof wetDefaults, least: number, most: number) =>
+    number(key, wetDefaults[key], least, most);
+  return {
+    smudge: value('dauberStrength', 0, 1),
+    smudgeLength: value('dauberLength', 0, 6),
+    smudgeBlur: value('dauberDim', 0, 1),
+    water: value('mixMoisture', 0, 1),
+    pigment: value('mixPigment', 0, 1),
+    stretch: value('mixElongation', 0, 1),
+    pressureToPigment: value('mixCtrPrPigment', -1, 1),
+    pressureToWater: value('mixCtrPrMoisture', -1, 1),
+    tiltToPigment: value('mixCtrSlPigment', 0, 1),
+    tiltToWater: value('mixCtrSlMoisture', 0, 1),
   };
 }
 

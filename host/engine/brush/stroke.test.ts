@@ -323,12 +323,16 @@ describe('what a stroke leaves alone', () => {
   });
 });
 
-test('only the kinds that are meant to pull colour along', () => {
+test('colour is pulled along by the kinds that are meant to, and by brushes that somebody has set to', () => {
   const bar = () => draw({ currentSize: 40 }, [point(0, 60), point(200, 60)]);
   const down = Array.from({ length: 20 }, (_, index) => point(100, 60 + index * 4, index * 8));
   const smudge = { currentSize: 30, mixPigment: 0, dauberLength: 6, opacity: 0.999 };
-  expect(at(draw({ ...smudge, name: 11006 }, down, { on: bar() }), 100, 95)[3]).toBeGreaterThan(100);
-  expect(readBrush({ ...smudge, name: 11001 }).wetness).toBeUndefined();
+  for (const name of [11006, 11001]) {
+    expect(at(draw({ ...smudge, name }, down, { on: bar() }), 100, 95)[3]).toBeGreaterThan(100);
+  }
+  expect(readBrush({ name: 11006 }).wetness).toBeDefined();
+  // All settings are there, as they were never touched.
+  expect(readBrush({ name: 11001, dauberStrength: 0.5, mixPigment: 1 }).wetness).toBeUndefined();
 });
 
 test('settings that make no sense count as missing', () => {

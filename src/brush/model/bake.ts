@@ -37,15 +37,21 @@ export const plainShape: HeadShape = {
 /** Alpha first; then, for heads that paint in their own colours, red, green and blue weighed with it. */
 type Planes = readonly Float32Array[];
 
-export function bakeHead(picture: Pixels, shape: HeadShape, keepsColors: boolean): Pixels {
+/** Pictures as large as a head is, so that only the first shape of one has to wait for that. */
+const fittedPictures = new WeakMap<Pixels, Pixels>();
+
+function fit(picture: Pixels): Pixels {
   const scale = (side * headSpan) / Math.max(picture.width, picture.height);
-  const fitted = resizePixels(
-    picture,
-    Math.max(1, Math.round(picture.width * scale)),
-    Math.max(1, Math.round(picture.height * scale)),
-    'bicubic',
-  );
-  const planes = place(fitted, shape, keepsColors ? 4 : 1);
+  const length = (whole: number) => Math.max(1, Math.round(whole * scale));
+  const fitted =
+    fittedPictures.get(picture) ??
+    resizePixels(picture, length(picture.width), length(picture.height), 'bicubic');
+  fittedPictures.set(picture, fitted);
+  return fitted;
+}
+
+export function bakeHead(picture: Pixels, shape: HeadShape, keepsColors: boolean): Pixels {
+  const planes = place(fit(picture), shape, keepsColors ? 4 : 1);
   const { hardness } = shape;
   if (hardness < 0.999) {
     const reach = Math.min(14, 25 * (1 - hardness ** 2));
@@ -62,46 +68,55 @@ function place(picture: Pixels, shape: HeadShape, planeCount: number): Planes {
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
   const across = shape.isMirroredX ? -1 : 1;
   const down = (shape.isMirroredY ? -1 : 1) / Math.max(0.01, shape.roundness);
-  const add = (to: number, x: number, y: number, weight: number) => {
-    if (weight === 0 || x < 0 || y < 0 || x >= width || y >= height) return;
-    const from = (y * width + x) * 4;
-    const alpha = data[from + 3]! * weight;
-    planes[0]![to]! += alpha;
-    for (let i = 1; i < planes.length; i += 1) planes[i]![to]! += alpha * data[from + i - 1]!;
-  };
-  for (let to = 0; to < side * side; to += 1) {
-    const x = (to % side) + 0.5 - side / 2;
-    const y = Math.floor(to / side) + 0.5 - side / 2;
-    const fromX = (x * cos - y * sin) * across + width / 2 - 0.5;
-    const fromY = (x * sin + y * cos) * down + height / 2 - 0.5;
-    const [left, top] = [Math.floor(fromX), Math.floor(fromY)];
-    const [right, bottom] = [fromX - left, fromY - top];
-    add(to, left, top, (1 - right) * (1 - bottom));
-    add(to, left + 1, top, right * (1 - bottom));
-    add(to, left, top + 1, (1 - right) * bottom);
-    add(to, left + 1, top + 1, right * bottom);
+  for (let row = 0; row < side; row += 1) {
+    const y = row + 0.5 - side / 2;
+    for (let column = 0; column < side; column += 1) {
+      const x = column + 0.5 - side / 2;
+      const fromX = (x * cos - y * sin) * across + width / 2 - 0.5;
+      const fromY = (x * sin + y * cos) * down + height / 2 - 0.5;
+      if (fromX <= -1 || fromY <= -1 || fromX >= width || fromY >= height) continue;
+      const [left, top] = [Math.floor(fromX), Math.floor(fromY)];
+      const [right, bottom] = [fromX - left, fromY - top];
+      const to = row * side + column;
+      for (let corner = 0; corner < 4; corner += 1) {
+        const atX = left + (corner & 1);
+        const atY = top + (corner >> 1);
+        if (atX < 0 || atY < 0 || atX >= width || atY >= height) continue;
+        const from = (atY * width + atX) * 4;
+        const weight = (corner & 1 ? right : 1 - right) * (corner >> 1 ? bottom : 1 - bottom);
+        const alpha = data[from + 3]! * weight;
+        planes[0]![to]! += alpha;
+        for (let i = 1; i < planes.length; i += 1) planes[i]![to]! += alpha * data[from + i - 1]!;
+      }
+    }
   }
   return planes;
 }
 
-/** Gaussian, one side after the other. */
+/** As good as Gaussian, in the time of a moving slider: three means after each other, along each side. */
 function blur(plane: Float32Array, sigma: number): void {
-  const reach = Math.ceil(sigma * 3);
-  const weights = Array.from({ length: 2 * reach + 1 }, (_, i) =>
-    Math.exp(-(((i - reach) / sigma) ** 2) / 2),
-  );
-  const sum = weights.reduce((total, weight) => total + weight);
-  const line = new Float32Array(side + 2 * reach);
+  const variance = sigma ** 2 / 3;
+  const reach = Math.floor((Math.sqrt(1 + 12 * variance) - 1) / 2);
+  const count = 2 * reach + 1;
+  // The two neighbours that count in part.
+  const part = (variance * count - (reach * (reach + 1) * count) / 3) / (2 * ((reach + 1) ** 2 - variance));
+  const rim = reach + 1;
+  const line = new Float32Array(side + 2 * rim);
   for (const [along, across] of [
     [1, side],
     [side, 1],
   ] as const) {
     for (let row = 0; row < side; row += 1) {
-      for (let i = 0; i < side; i += 1) line[reach + i] = plane[row * across + i * along]!;
-      for (let i = 0; i < side; i += 1) {
-        let value = 0;
-        for (let k = 0; k < weights.length; k += 1) value += line[i + k]! * weights[k]!;
-        plane[row * across + i * along] = value / sum;
+      const start = row * across;
+      for (let pass = 0; pass < 3; pass += 1) {
+        for (let i = 0; i < side; i += 1) line[rim + i] = plane[start + i * along]!;
+        let sum = 0;
+        for (let i = 1; i < count; i += 1) sum += line[i]!;
+        for (let i = 0; i < side; i += 1) {
+          sum += line[i + count]!;
+          plane[start + i * along] = (sum + part * (line[i]! + line[i + count + 1]!)) / (count + 2 * part);
+          sum -= line[i + 1]!;
+        }
       }
     }
   }

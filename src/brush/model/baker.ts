@@ -1,13 +1,16 @@
 import { readBytes } from '../../core/files.ts';
+import type { Pixels } from '../../core/pixels/geometry.ts';
 import { readPicture, writePng } from '../../core/pixels/png.ts';
 import { answerTask } from '../../core/task.ts';
 import { bakeHead, bakeTexture, shapeOf, type HeadShape, type TextureShape } from './bake.ts';
 
-/* A worker that makes one head or texture ready for the engine, and ends. */
+/* A worker that makes heads and textures ready for the engine. */
 
 export interface Baking {
   /** The path of a file, or its bytes. */
   readonly source: string | Uint8Array;
+  /** Another one for another picture. */
+  readonly origin: string;
   /** It isn't one of ours, and may look like anything. */
   readonly isOwn: boolean;
   /** For heads that paint in their own colours. */
@@ -15,11 +18,18 @@ export interface Baking {
   readonly shape: HeadShape | TextureShape;
 }
 
-async function bake({ source, isOwn, keepsColors, shape }: Baking): Promise<Uint8Array<ArrayBuffer>> {
-  const bytes = typeof source === 'string' ? await readBytes(source) : new Uint8Array(source);
-  if (!bytes) throw new Error(`${String(source)} is not there`);
-  const picture = await readPicture(bytes);
-  const mask = isOwn && !keepsColors ? shapeOf(picture) : picture;
+/** While a slider moves, the same picture comes in one shape after the other. */
+let last: { readonly key: string; readonly mask: Pixels } | undefined;
+
+async function bake({ source, origin, isOwn, keepsColors, shape }: Baking): Promise<Uint8Array<ArrayBuffer>> {
+  const key = `${origin} ${keepsColors}`;
+  if (last?.key !== key) {
+    const bytes = typeof source === 'string' ? await readBytes(source) : new Uint8Array(source);
+    if (!bytes) throw new Error(`${String(source)} is not there`);
+    const picture = await readPicture(bytes);
+    last = { key, mask: isOwn && !keepsColors ? shapeOf(picture) : picture };
+  }
+  const { mask } = last;
   return writePng('hardness' in shape ? bakeHead(mask, shape, keepsColors) : bakeTexture(mask, shape));
 }
 

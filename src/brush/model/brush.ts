@@ -9,8 +9,10 @@ import { decodePicture } from './images.ts';
 
 interface Setting<T> {
   readonly read: (value: unknown) => T | undefined;
-  /** Brings a value into the engine's range, or keeps it from the engine. */
+  /** Brings a value into the engine's range; what has none counts as missing. */
   readonly limit: (value: T) => unknown;
+  /** Reaches the engine only as a part of the head or the texture. */
+  readonly isBaked?: true;
 }
 
 /** A missing one stands for something. */
@@ -31,6 +33,9 @@ const readInteger = (value: unknown) => {
 };
 const readText = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() || undefined : undefined;
+/** Some programs only know the numbers of our textures. */
+const readTexture = (value: unknown) =>
+  typeof value === 'number' ? (value > 0 ? `texture_${value}.png` : undefined) : readText(value);
 const readFlag = (value: unknown) => {
   if (typeof value === 'number') return value !== 0;
   const text = typeof value === 'string' ? value.trim().toLowerCase() : value;
@@ -43,14 +48,15 @@ const integer = (fallback: number, limit: Limit): Known<number> => ({ read: read
 const flag = (fallback: boolean): Known<boolean> => ({ read: readFlag, fallback, limit: asIs });
 const text: Setting<string> = { read: readText, limit: asIs };
 const picture: Setting<Uint8Array> = { read: decodePicture, limit: asIs };
-/** Settings that reach the engine only as a part of the head or the texture. */
-const baked = <T>(setting: Known<T>): Known<T> => ({ ...setting, limit: () => undefined });
+const baked = <T>(setting: Known<T>): Known<T> => ({ ...setting, isBaked: true });
 
 const part = within(0, 1);
 const signedPart = within(-1, 1);
 const turn = (degrees: number) => ((degrees % 360) + 360) % 360;
 const any = (value: number) => value;
 const positive = (value: number) => (value > 0 ? value : undefined);
+/** In pixels of the document. */
+const size = (value: number) => (value > 0 ? Math.min(1024, value) : undefined);
 
 export const brushSettings = {
   brushId: text,
@@ -61,15 +67,15 @@ export const brushSettings = {
   imagePath: text,
   imagePNGData: picture,
   /** The texture, in the same three ways. */
-  texture: text,
+  texture: { read: readTexture, limit: asIs } as Setting<string>,
   texturePath: text,
   texturePNGData: picture,
 
-  currentSize: real(64, positive),
+  currentSize: real(64, size),
   /** What previews are drawn with: a part of the largest size or, above 1, pixels. */
   previewSize: { read: readNumber, limit: any } as Setting<number>,
-  minSize: real(0, within(0, Infinity)),
-  maxSize: real(128, positive),
+  minSize: real(0, within(0, 1024)),
+  maxSize: real(128, size),
   /** How much paint a dab lays down. */
   current: real(1, part),
   /** What a whole stroke can't pass. */
@@ -99,8 +105,8 @@ export const brushSettings = {
 
   rotateX: baked(flag(false)),
   rotateY: baked(flag(false)),
-  hardness: baked(real(1, any)),
-  roundness: baked(real(1, any)),
+  hardness: baked(real(1, within(0.01, 1))),
+  roundness: baked(real(1, within(0.01, 1))),
   imgAngle: integer(0, turn),
   /** 0 keeps the angle; 1 follows the stroke, 2 is random, 3 follows the pen's tilt, 4 its barrel. */
   imgRotate: integer(4, any),
@@ -164,6 +170,11 @@ export function readBrush(value: unknown): Brush {
   return brush;
 }
 
+/** The brush without some of its settings. */
+export function omitSettings(brush: Brush, ...keys: readonly (keyof Brush)[]): Brush {
+  return Object.fromEntries(Object.entries(brush).filter(([key]) => !keys.includes(key as keyof Brush)));
+}
+
 type KnownKey = { [K in keyof Settings]: Settings[K] extends Known<infer _> ? K : never }[keyof Settings];
 export type CompleteBrush = Brush & { readonly [K in KnownKey]: ValueOf<Settings[K]> };
 
@@ -176,14 +187,28 @@ export function completeBrush(brush: Brush): CompleteBrush {
   return complete as CompleteBrush;
 }
 
+const allSettings = Object.entries(brushSettings as Record<string, Setting<unknown>>);
+
+function limited(brush: Brush, settings: typeof allSettings): Record<string, unknown> {
+  const values = settings.map(([key, { limit }]) => {
+    const value = brush[key as keyof Brush];
+    return [key, value === undefined ? undefined : limit(value)];
+  });
+  return Object.fromEntries(values.filter(([, value]) => value !== undefined));
+}
+
+/** For brushes from elsewhere: all values in the ranges that the engine knows. */
+export function limitBrush(brush: Brush): Brush {
+  const { dualBrush } = brush;
+  return { ...limited(brush, allSettings), ...(dualBrush && { dualBrush: limitBrush(dualBrush) }) };
+}
+
 /** What the engine takes of a brush whose pictures are ready for it. */
 export function engineSettings(brush: Brush): JsonMap {
-  const sent: Record<string, unknown> = {};
-  for (const [key, { limit }] of Object.entries(brushSettings as Record<string, Setting<unknown>>)) {
-    const value = brush[key as keyof Brush];
-    const limited = value === undefined ? undefined : limit(value);
-    if (limited !== undefined) sent[key] = limited;
-  }
+  const sent = limited(
+    brush,
+    allSettings.filter(([, { isBaked }]) => !isBaked),
+  );
   for (const end of ['taperHS', 'taperTS'] as const) {
     // With a length alone, it is pointed; a very long one keeps some of its width.
     if (sent[end]) sent[`${end}P`] = Math.min((sent[`${end}P`] as number) || 1, 92 / (sent[end] as number));
@@ -211,6 +236,35 @@ export function opacityRangeOf({
   const least = part(minOpacity);
   const most = part(maxOpacity);
   return [least, most > least ? most : part(least + 0.01)];
+}
+
+/** All that a change of some settings changes: limits take along what lies between them. */
+export function adjustSettings(brush: Brush, change: Brush): Brush {
+  const next: Record<string, unknown> = { ...change };
+  const changes = (...keys: readonly (keyof Brush)[]) => keys.some((key) => change[key] !== undefined);
+  const { currentSize, minSize, current, minOpacity, maxOpacity, taperHS, taperHSP, taperTS, taperTSP } =
+    completeBrush({ ...brush, ...change });
+  if (changes('maxSize')) {
+    const most = (next.maxSize = maxSizeOf(change));
+    if (minSize > most) next.minSize = most;
+    if (currentSize > most) next.currentSize = most;
+  }
+  if (changes('currentSize')) {
+    const [least, most] = sizeRangeOf({ ...brush, ...change });
+    next.currentSize = within(least, most)(currentSize);
+  }
+  if (changes('minOpacity', 'maxOpacity', 'current')) {
+    const before = completeBrush(brush);
+    const least = changes('minOpacity') ? within(0, part(before.maxOpacity))(minOpacity) : part(minOpacity);
+    const most = changes('maxOpacity') ? within(least, 1)(maxOpacity) : part(maxOpacity);
+    if (changes('minOpacity')) next.minOpacity = least;
+    if (changes('maxOpacity')) next.maxOpacity = most;
+    next.current = within(least, Math.max(least, most))(current);
+  }
+  // With a length alone, an end is pointed.
+  if (changes('taperHS') && taperHS > 0 && taperHSP <= 0) next.taperHSP = 1;
+  if (changes('taperTS') && taperTS > 0 && taperTSP <= 0) next.taperTSP = 1;
+  return next;
 }
 
 /** The size that previews are drawn with, in pixels. */

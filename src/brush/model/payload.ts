@@ -2,42 +2,46 @@ import type { BrushPayload, DrawMode } from '../../core/drawingPage.ts';
 import { fileExists, folders, joinPath, readFile, writeFile } from '../../core/files.ts';
 import { logTaggedError, logTaggedWarning } from '../../core/log.ts';
 import { isEqual } from '../../core/state.ts';
-import { runTask } from '../../core/task.ts';
+import { TaskWorker } from '../../core/task.ts';
 import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
-import { plainShape, type HeadShape } from './bake.ts';
+import { plainShape, type HeadShape, type TextureShape } from './bake.ts';
 import type { Baking } from './baker.ts';
 import { completeBrush, engineSettings, type Brush, type CompleteBrush } from './brush.ts';
 import { fingerprint } from './images.ts';
 
-/** The brush as the engine takes it, with head and texture by name or as files. */
-export async function prepareBrush(brush: Brush, drawMode: DrawMode): Promise<BrushPayload> {
-  const properties = engineSettings(await withImages(brush));
-  return { drawMode, resetImage: true, isEnded: true, properties };
+/**
+ * The brush as the engine takes it, with head and texture by name or as files. While a slider moves, pictures that are
+ * gone in a moment stay out of files.
+ */
+export async function prepareBrush(brush: Brush, drawMode: DrawMode, isEnded = true): Promise<BrushPayload> {
+  const properties = engineSettings(await withImages(brush, isEnded));
+  return { drawMode, resetImage: true, isEnded, properties };
 }
 
-async function withImages(given: Brush): Promise<Brush> {
+async function withImages(given: Brush, isKept: boolean): Promise<Brush> {
   const brush = completeBrush(given);
   const [head, texture, dualBrush] = await Promise.all([
-    headOf(brush),
-    textureOf(brush),
-    given.dualBrush && withImages(given.dualBrush),
+    headOf(brush, isKept),
+    textureOf(brush, isKept),
+    given.dualBrush && withImages(given.dualBrush, isKept),
   ]);
   return { ...given, ...head, ...texture, dualBrush };
 }
 
-async function headOf(brush: CompleteBrush): Promise<Brush> {
+async function headOf(brush: CompleteBrush, isKept: boolean): Promise<Brush> {
   const { image } = brush;
-  const hasPlainHead = isEqual(headShape(brush), plainShape) && !(await ownPicture(brush, 'image'));
-  const imagePath = hasPlainHead ? undefined : await headPicture(brush);
-  if (!imagePath) return { image, imagePath, imagePNGData: undefined };
+  const shape = headShape(brush);
+  const hasPlainHead = isEqual(shape, plainShape) && !(await ownPicture(brush, 'image'));
+  const baked = hasPlainHead ? undefined : await bakedPicture(brush, 'image', shape, isKept);
+  if (!baked) return { image, imagePath: undefined, imagePNGData: undefined };
   // The picture has the angle already.
   const imgAngle = brush.imgRotate === 0 ? undefined : brush.imgAngle;
-  return { image: undefined, imagePath, imagePNGData: undefined, imgAngle };
+  return { image: undefined, imagePath: baked.path, imagePNGData: baked.bytes, imgAngle };
 }
 
 /** The path of the head's picture as it is stamped. It fills `headSpan` of its square. */
-export function headPicture(brush: CompleteBrush): Promise<string | undefined> {
-  return bakedPicture(brush, 'image', headShape(brush));
+export async function headPicture(brush: CompleteBrush): Promise<string | undefined> {
+  return (await bakedPicture(brush, 'image', headShape(brush), true))?.path;
 }
 
 function headShape({ rotateX, rotateY, hardness, roundness, imgRotate, imgAngle }: CompleteBrush): HeadShape {
@@ -51,12 +55,25 @@ function headShape({ rotateX, rotateY, hardness, roundness, imgRotate, imgAngle 
   };
 }
 
-async function textureOf(brush: CompleteBrush): Promise<Brush> {
+/** The same for the texture. */
+export async function texturePicture(brush: CompleteBrush): Promise<string | undefined> {
+  return (await bakedPicture(brush, 'texture', textureShape(brush), true))?.path;
+}
+
+const textureShape = ({ texFlipX, texFlipY }: CompleteBrush): TextureShape => ({
+  isMirroredX: texFlipX,
+  isMirroredY: texFlipY,
+});
+
+async function textureOf(brush: CompleteBrush, isKept: boolean): Promise<Brush> {
   const { texture, texFlipX, texFlipY } = brush;
   const isPlain = !texFlipX && !texFlipY && !(await ownPicture(brush, 'texture'));
-  const shape = { isMirroredX: texFlipX, isMirroredY: texFlipY };
-  const texturePath = isPlain ? undefined : await bakedPicture(brush, 'texture', shape);
-  return { texture: texturePath ? undefined : texture, texturePath, texturePNGData: undefined };
+  const baked = isPlain ? undefined : await bakedPicture(brush, 'texture', textureShape(brush), isKept);
+  return {
+    texture: baked ? undefined : texture,
+    texturePath: baked?.path,
+    texturePNGData: baked?.bytes,
+  };
 }
 
 type Picture = 'image' | 'texture';
@@ -79,26 +96,42 @@ async function ownPicture(brush: Brush, kind: Picture): Promise<OwnPicture | und
 
 const engineTypes = { image: ZenvaBrushImageType.head, texture: ZenvaBrushImageType.texture } as const;
 
-/** The path of a picture that is ready for the engine. It is made once; without it, the brush does with a plain one. */
+const baker = new TaskWorker(() => new Worker(new URL('./baker.ts', import.meta.url), { type: 'module' }));
+
+interface BakedPicture {
+  readonly path?: string;
+  /** For one that isn't kept. */
+  readonly bytes?: Uint8Array;
+}
+
+/** A picture that is ready for the engine. It is made once; without it, the brush does with a plain one. */
 async function bakedPicture(
   brush: Brush,
   kind: Picture,
   shape: Baking['shape'],
-): Promise<string | undefined> {
+  isKept: boolean,
+): Promise<BakedPicture | undefined> {
   const name = brush[kind];
   try {
     const own = await ownPicture(brush, kind);
     const keepsColors = kind === 'image' && brush.isUseColor === true;
     const origin = [kind, own?.origin ?? name, keepsColors, shape];
     const path = joinPath(folders.cache, 'brush_images', `${await fingerprint(origin)}.png`);
-    if (await fileExists(path)) return path;
+    if (await fileExists(path)) return { path };
     const source =
       own?.source ?? (name && (await EnginePluginChannels.resolveBrushImagePath(name, engineTypes[kind])));
     if (!source) return undefined;
-    const baking: Baking = { source, isOwn: own !== undefined, keepsColors, shape };
-    const worker = new Worker(new URL('./baker.ts', import.meta.url), { type: 'module' });
-    await writeFile(path, await runTask(worker, baking));
-    return path;
+    const baking: Baking = {
+      source,
+      origin: JSON.stringify([kind, own?.origin ?? name]),
+      isOwn: own !== undefined,
+      keepsColors,
+      shape,
+    };
+    const bytes = await baker.run(baking);
+    if (!isKept) return { bytes };
+    await writeFile(path, bytes);
+    return { path };
   } catch (error) {
     logTaggedError('笔刷烘焙', 'bakedPicture', `笔刷图片烘焙失败 brushId=${brush.brushId}`, error);
     return undefined;

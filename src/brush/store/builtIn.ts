@@ -15,6 +15,8 @@ export interface BrushGroup {
   readonly brushes: readonly LibraryBrush[];
 }
 
+export const isBuiltIn = (brushId: string) => brushId.startsWith('export_');
+
 /** The largest size of some pens, and the smallest as a part of it. The others go up to 128. */
 const sizes: Readonly<Record<string, readonly [most: number, least: number]>> = {
   export_硬笔_基础: [360, 0],

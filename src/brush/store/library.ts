@@ -3,8 +3,8 @@ import { folders, joinPath, readText, removeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { readBrush, type Brush } from '../model/brush.ts';
-import { fileImages, imageFilesOf } from './rasterFiles.ts';
-import { builtInGroups, type BrushGroup, type LibraryBrush } from './builtIn.ts';
+import { imageFilesOf, withFiledImages } from './rasterFiles.ts';
+import { builtInGroups, isBuiltIn, type BrushGroup, type LibraryBrush } from './builtIn.ts';
 
 /** A brush keeps a size and an opacity for each. */
 export type BrushTool = 'draw' | 'eraser';
@@ -70,36 +70,56 @@ export class BrushLibrary {
     return groups.flatMap(({ brushes }) => brushes).find((brush) => brush.brushId === brushId);
   }
 
-  /** Puts an own brush first in a group, and answers its id. */
-  async add(groupId: string, title: string, settings: Brush): Promise<string> {
-    const filed = await fileImages(settings);
-    let brushId = '';
+  /** An id for an own brush that is yet to be added. */
+  async newId(): Promise<string> {
+    let number = 0;
     await this.#update((stored) => {
-      const own = stored.userBrushesByGroupId;
-      const numbers = Object.values(own)
+      const numbers = Object.values(stored.userBrushesByGroupId)
         .flat()
         .map((brush) => Number(/^Created_(\d+)$/.exec(textOrEmpty(brush.brushId))?.[1] ?? 0));
-      const userBrushIdSeq = Math.max(stored.userBrushIdSeq, ...numbers) + 1;
-      brushId = `Created_${userBrushIdSeq}`;
-      return {
-        ...stored,
-        userBrushIdSeq,
-        userBrushesByGroupId: { ...own, [groupId]: [{ ...filed, brushId }, ...(own[groupId] ?? [])] },
-        displayNames: { ...stored.displayNames, [brushId]: title },
-      };
+      number = Math.max(stored.userBrushIdSeq, ...numbers) + 1;
+      return { ...stored, userBrushIdSeq: number };
     });
+    return `Created_${number}`;
+  }
+
+  /** Puts an own brush first in a group, and answers its id. */
+  async add(groupId: string, title: string, settings: Brush): Promise<string> {
+    const brushId = await this.newId();
+    await this.addAll(groupId, [{ brushId, title, settings }]);
     return brushId;
+  }
+
+  /** Puts own brushes first in a group: all of them, or none. */
+  async addAll(groupId: string, brushes: readonly LibraryBrush[]): Promise<void> {
+    const store = (filed: readonly Brush[]) =>
+      this.#update((stored) => {
+        const own = stored.userBrushesByGroupId;
+        const added = filed.map((settings, i) => ({ ...settings, brushId: brushes[i]!.brushId }));
+        const titles = Object.fromEntries(brushes.map(({ brushId, title }) => [brushId, title]));
+        return {
+          ...stored,
+          userBrushesByGroupId: { ...own, [groupId]: [...added, ...(own[groupId] ?? [])] },
+          displayNames: { ...stored.displayNames, ...titles },
+        };
+      });
+    await withFiledImages(
+      brushes.map(({ settings }) => settings),
+      store,
+    );
   }
 
   /** Lays settings over those of a brush; one that is `undefined` is taken from it. */
   async change(brushId: string, settings: Brush, tool: BrushTool = 'draw'): Promise<void> {
     const changed = tool === 'eraser' ? 'eraserByBrushId' : 'byBrushId';
-    const filed = await fileImages(settings, filesOf(await this.#read(), brushId));
-    const nulled = Object.fromEntries(Object.entries(filed).map(([key, value]) => [key, value ?? null]));
-    await this.#updateFiles(brushId, (stored) => ({
-      ...stored,
-      [changed]: { ...stored[changed], [brushId]: { ...stored[changed][brushId], ...nulled } },
-    }));
+    const store = async ([filed]: readonly Brush[]) => {
+      const nulled = Object.fromEntries(Object.entries(filed!).map(([key, value]) => [key, value ?? null]));
+      await this.#updateFiles([brushId], (stored) => ({
+        ...stored,
+        [changed]: { ...stored[changed], [brushId]: { ...stored[changed][brushId], ...nulled } },
+      }));
+    };
+    await withFiledImages([settings], store, filesOf(await this.#read(), brushId));
   }
 
   async rename(brushId: string, title: string): Promise<void> {
@@ -111,14 +131,27 @@ export class BrushLibrary {
 
   /** Forgets all that is kept of a brush: an own one is gone, and any other is again as it came. */
   async remove(brushId: string): Promise<void> {
+    await this.#forget([brushId]);
+  }
+
+  /** Makes all brushes of ours again as they came, and answers how many had been changed. */
+  async resetAll(): Promise<number> {
+    const { byBrushId, eraserByBrushId, displayNames } = await this.#read();
+    const changed = new Set([byBrushId, eraserByBrushId, displayNames].flatMap(Object.keys));
+    const ids = [...changed].filter(isBuiltIn);
+    if (ids.length > 0) await this.#forget(ids);
+    return ids.length;
+  }
+
+  async #forget(ids: readonly string[]): Promise<void> {
     const without = <T>(records: Records<T>): Records<T> =>
-      Object.fromEntries(Object.entries(records).filter(([id]) => id !== brushId));
-    await this.#updateFiles(brushId, (stored) => ({
+      Object.fromEntries(Object.entries(records).filter(([id]) => !ids.includes(id)));
+    await this.#updateFiles(ids, (stored) => ({
       ...stored,
       userBrushesByGroupId: Object.fromEntries(
         Object.entries(stored.userBrushesByGroupId).map(([groupId, brushes]) => [
           groupId,
-          brushes.filter((brush) => brush.brushId !== brushId),
+          brushes.filter((brush) => !ids.includes(textOrEmpty(brush.brushId))),
         ]),
       ),
       displayNames: without(stored.displayNames),
@@ -138,13 +171,16 @@ export class BrushLibrary {
     }
   }
 
-  /** Removes the brush's files that the change has left without a use. */
-  async #updateFiles(brushId: string, change: (stored: StoredLibrary) => StoredLibrary): Promise<void> {
+  /** Removes files of these brushes that the change has left without a use. */
+  async #updateFiles(
+    ids: readonly string[],
+    change: (stored: StoredLibrary) => StoredLibrary,
+  ): Promise<void> {
     let unused: readonly string[] = [];
     await this.#update((stored) => {
       const changed = change(stored);
-      const used = filesOf(changed, brushId);
-      unused = filesOf(stored, brushId).filter((path) => !used.includes(path));
+      const used = ids.flatMap((id) => filesOf(changed, id));
+      unused = ids.flatMap((id) => filesOf(stored, id)).filter((path) => !used.includes(path));
       return changed;
     });
     await Promise.all(unused.map(removeFile));

@@ -25,6 +25,11 @@ const lastBrushKeys = {
   eraser: 'new_canvas.lastSelectedEraserBrushId.v1',
 } as const;
 
+/** A tool goes on with this brush. */
+export function rememberBrush(brushId: string, drawMode: DrawMode): void {
+  SpUtil.set(lastBrushKeys[toolOf(drawMode)], brushId);
+}
+
 /** The eraser is an eraser first, where there is one. */
 const eraserKind = 11076;
 
@@ -110,13 +115,13 @@ export const brushRequests: BrushRequests = {
     if (!chosen) return { ok: false, error: `未找到笔刷 ${brushId}` };
     const payload = await prepareBrush(chosen.settings, drawMode);
     if (turn !== lastApplied) return { ok: false, stale: true, error: '已被更新的选笔取代' };
-    SpUtil.set(lastBrushKeys[tool], brushId);
+    rememberBrush(brushId, drawMode);
     return { ok: true, payload };
   },
 
   /** For pages that choose a brush without asking for it. */
   persistSelectedBrush({ scalars, ...request }) {
-    SpUtil.set(lastBrushKeys[toolOf(request.drawMode)], request.brushId);
+    rememberBrush(request.brushId, request.drawMode);
     return brushRequests.persistBrushSidebarScalars({ ...request, ...scalars });
   },
 

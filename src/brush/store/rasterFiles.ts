@@ -1,5 +1,5 @@
 import { asJsonMap, type JsonMap } from '../../core/format.ts';
-import { folders, joinPath, writeFile } from '../../core/files.ts';
+import { folders, joinPath, removeFile, writeFile } from '../../core/files.ts';
 import type { Brush } from '../model/brush.ts';
 
 /* The person's own heads and textures. Each file belongs to one brush, and is never written twice. */
@@ -10,10 +10,27 @@ const kept = {
 } as const;
 
 /**
- * The brush with files in the place of bytes, as it can be stored. Other files than its own mean nothing: they may
- * belong to another brush, or to no brush at all.
+ * Writes the pictures of brushes into files, and hands over the brushes as they can be stored. When that fails, no file
+ * stays behind.
  */
-export async function fileImages(brush: Brush, ownFiles: readonly string[] = []): Promise<Brush> {
+export async function withFiledImages(
+  brushes: readonly Brush[],
+  store: (filed: readonly Brush[]) => Promise<void>,
+  ownFiles: readonly string[] = [],
+): Promise<void> {
+  const written: string[] = [];
+  try {
+    const filed: Brush[] = [];
+    for (const brush of brushes) filed.push(await fileImages(brush, ownFiles, written));
+    await store(filed);
+  } catch (error) {
+    await Promise.allSettled(written.map(removeFile));
+    throw error;
+  }
+}
+
+/** Other files than the brush's own mean nothing: they may belong to another brush, or to no brush at all. */
+async function fileImages(brush: Brush, ownFiles: readonly string[], written: string[]): Promise<Brush> {
   const filed: Record<string, unknown> = { ...brush };
   for (const kind of ['image', 'texture'] as const) {
     const path = brush[`${kind}Path`];
@@ -21,11 +38,12 @@ export async function fileImages(brush: Brush, ownFiles: readonly string[] = [])
     if (path !== undefined && !ownFiles.includes(path)) delete filed[`${kind}Path`];
     if (!bytes) continue;
     const newPath = joinPath(kept[kind], `${crypto.randomUUID()}.png`);
+    written.push(newPath);
     await writeFile(newPath, new Uint8Array(bytes));
     filed[`${kind}Path`] = newPath;
     delete filed[`${kind}PNGData`];
   }
-  if (brush.dualBrush) filed.dualBrush = await fileImages(brush.dualBrush, ownFiles);
+  if (brush.dualBrush) filed.dualBrush = await fileImages(brush.dualBrush, ownFiles, written);
   return filed;
 }
 

@@ -1,9 +1,16 @@
 import { completeBrush, readBrush, sizeRangeOf } from '../../brush/model/brush.ts';
-import type { BrushCatalog, BrushPayload, DrawMode, InitialSnapshot } from '../../core/drawingPage.ts';
+import type {
+  BrushCatalog,
+  BrushCatalogAction,
+  BrushPayload,
+  DrawMode,
+  InitialSnapshot,
+} from '../../core/drawingPage.ts';
 import { rgbFromColor, type Argb } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
-import { showOverlayToast } from '../../ui/notices.tsx';
+import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
+import { Refusal, submit } from '../../ui/submit.ts';
 import type { DrawingEngine } from './engine.ts';
 import type { DeskApp } from './app.ts';
 
@@ -87,6 +94,8 @@ export class BrushController extends Controller<Brushes> {
         );
         const selectedBrushId = isThere ? chosen! : catalog.selectedBrushId;
         this.#change(tool, { catalog: { ...catalog, selectedBrushId }, hasFailed: false });
+        // Nobody goes on with a brush that was deleted.
+        if (chosen && !isThere && selectedBrushId) this.chooseBrush(selectedBrushId, tool);
       } else if (!this.state[tool].catalog) this.#change(tool, { hasFailed: true });
     }
   }
@@ -114,13 +123,12 @@ export class BrushController extends Controller<Brushes> {
     this.#hand(this.state, true);
   }
 
-  chooseBrush(brushId: string): void {
-    this.#try(this.#chooseBrush(brushId), '笔刷加载失败', true);
+  chooseBrush(brushId: string, tool = this.state.tool): void {
+    this.#try(this.#chooseBrush(brushId, tool), '笔刷加载失败', true);
   }
 
-  async #chooseBrush(brushId: string): Promise<void> {
+  async #chooseBrush(brushId: string, tool: BrushKind): Promise<void> {
     const { ref } = this;
-    const { tool } = this.state;
     const { catalog } = this.state[tool];
     if (catalog) this.#change(tool, { catalog: { ...catalog, selectedBrushId: brushId } });
     this.#lastChoice += 1;
@@ -135,6 +143,32 @@ export class BrushController extends Controller<Brushes> {
     }
     this.#change(tool, { properties: answer.payload.properties });
     if (tool === this.state.tool) this.#hand(this.state, true);
+  }
+
+  /** Brushes have changed, and with a payload also the one that this tool has. */
+  show(tool: BrushKind, catalog: BrushCatalog, payload: BrushPayload | undefined): void {
+    // What was tapped before is out of date.
+    this.#lastChoice += 1;
+    this.#change(tool, { catalog, ...(payload && { properties: payload.properties }) });
+    if (payload && tool === this.state.tool) this.#hand(this.state, true);
+    // The other tool has the same brushes.
+    void this.#loadCatalogs();
+  }
+
+  /** Carries out an entry of the panel's menu. */
+  async act(action: BrushCatalogAction, groupId: string): Promise<void> {
+    const { tool } = this.state;
+    const brushId = this.state[tool].catalog?.selectedBrushId ?? undefined;
+    const request = { action, groupId, drawMode: drawModes[tool], ...(brushId !== undefined && { brushId }) };
+    const done = await submit({ problem: '操作失败，请重试' }, async () => {
+      const answer = await this.#app.ask('brushCatalogAction', request, { timeout: Infinity });
+      if (!answer.ok) throw new Refusal(answer.error);
+      return answer;
+    });
+    if (!done) return;
+    this.show(tool, done, done.payload);
+    // The system has told where an exported file went.
+    if (!done.cancelled && !action.startsWith('export')) showOverlayNotice(done.message);
   }
 
   /** Size or opacity of the brush in hand, while the finger is on its slider. */

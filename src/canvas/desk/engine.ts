@@ -132,6 +132,11 @@ interface BrushCalls {
     readonly hasNewImages: boolean;
   }): Promise<void>;
   setColor(color: Color): Promise<void>;
+  /** A stroke that shows what a brush is like, in ink on clear ground. */
+  sample(
+    properties: Readonly<Record<string, unknown>>,
+    size: { readonly width: number; readonly height: number },
+  ): Promise<Pixels>;
 }
 
 /** What a new shape does to the selection; `invert` turns over what lies inside the shape. */

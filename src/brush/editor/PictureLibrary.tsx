@@ -1,0 +1,77 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { MdAddPhotoAlternate, MdClose } from 'react-icons/md';
+import type { BrushPictures } from '../../core/drawingPage.ts';
+import { AppCachedImage } from '../../ui/AppImage.tsx';
+import { LoadingSpinner } from '../../ui/motion.tsx';
+import { usePage } from '../../ui/PageStackView.tsx';
+import styles from './PictureLibrary.module.css';
+
+/** What the person has chosen: a picture by its path, none, or that they bring one of their own. */
+export type PictureChoice = { readonly assetPath: string } | 'clear' | 'add';
+
+interface PictureLibraryProps {
+  readonly kind: 'shape' | 'texture';
+  /** Fails where the pictures can't be had. */
+  readonly load: () => Promise<BrushPictures>;
+}
+
+/** The pictures that a brush can have as its head or its texture. Closes with the choice. */
+export function PictureLibrary({ kind, load }: PictureLibraryProps) {
+  const page = usePage();
+  const [pictures, setPictures] = useState<BrushPictures>();
+  const [hasFailed, setHasFailed] = useState(false);
+  const [attempt, setAttempt] = useState(1);
+  const start = useEffectEvent(load);
+  useEffect(() => {
+    start().then(setPictures, () => setHasFailed(true));
+  }, [attempt]);
+  const retry = () => {
+    setHasFailed(false);
+    setAttempt(attempt + 1);
+  };
+  const choose = (choice: PictureChoice) => page.close(choice);
+  return (
+    <section className={styles.library}>
+      <header>
+        <button aria-label="关闭" onClick={() => page.close()}>
+          <MdClose />
+        </button>
+        <h2>{kind === 'shape' ? '图形库' : '纹理库'}</h2>
+        <button className={styles.add} onClick={() => choose('add')}>
+          <MdAddPhotoAlternate />
+          添加图片
+        </button>
+      </header>
+      {!pictures && (
+        <p className={styles.waiting}>
+          {hasFailed ? <button onClick={retry}>图片读取失败，点按重试</button> : <LoadingSpinner size={24} />}
+        </p>
+      )}
+      {pictures && (
+        <div className={styles.pictures}>
+          {pictures.includeClear && (
+            <button aria-pressed={pictures.selectedClear} onClick={() => choose('clear')}>
+              无纹理
+            </button>
+          )}
+          {pictures.items.map(({ assetPath, thumbPath }, i) => (
+            <button
+              key={assetPath}
+              aria-label={`图片 ${i + 1}`}
+              aria-pressed={assetPath === pictures.selectedAssetPath}
+              onClick={() => choose({ assetPath })}
+            >
+              <AppCachedImage
+                url={thumbPath}
+                fit={kind === 'shape' ? 'contain' : 'cover'}
+                width={104}
+                height={104}
+                placeholder={null}
+              />
+            </button>
+          ))}
+        </div>
+      )}
+    </section>
+  );
+}

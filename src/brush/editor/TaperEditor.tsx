@@ -1,0 +1,91 @@
+import { useRef, type PointerEvent } from 'react';
+import type { CompleteBrush } from '../model/brush.ts';
+import { round } from './parameters.ts';
+import styles from './TaperEditor.module.css';
+
+interface TaperEditorProps {
+  readonly brush: CompleteBrush;
+  /** With every move. */
+  readonly onChange: (change: { readonly taperHS: number } | { readonly taperTS: number }) => void;
+  readonly onChangeEnd: () => void;
+}
+
+/* In the units of the drawing, which is stretched to the width that is there. */
+const width = 264;
+const height = 44;
+/** The line begins and ends so far from the edge; each end can taper over a third of it. */
+const inset = 28;
+const reach = (width - 2 * inset) / 3;
+const halfThickness = 5.5;
+
+/** A stroke whose ends are drawn out with the finger. */
+export function TaperEditor({ brush, onChange, onChangeEnd }: TaperEditorProps) {
+  const strip = useRef<HTMLDivElement>(null);
+  const { taperHS, taperHSP, taperTS, taperTSP } = brush;
+  const places = {
+    taperHS: inset + (reach * taperHS) / 100,
+    taperTS: width - inset - (reach * taperTS) / 100,
+  };
+
+  const handle = (key: 'taperHS' | 'taperTS', label: string) => {
+    const set = (value: number) => {
+      const limited = Math.min(100, Math.max(0, round(value)));
+      onChange(key === 'taperHS' ? { taperHS: limited } : { taperTS: limited });
+    };
+    const move = (event: PointerEvent<HTMLElement>) => {
+      if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
+      const box = strip.current!.getBoundingClientRect();
+      const x = ((event.clientX - box.left) / box.width) * width;
+      set(((key === 'taperHS' ? x - inset : width - inset - x) / reach) * 100);
+    };
+    return (
+      <i
+        className={styles.handle}
+        role="slider"
+        tabIndex={0}
+        aria-label={label}
+        aria-valuemin={0}
+        aria-valuemax={100}
+        aria-valuenow={brush[key]}
+        style={{ left: `${(places[key] / width) * 100}%` }}
+        onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
+        onPointerMove={move}
+        onLostPointerCapture={onChangeEnd}
+        onKeyDown={({ key: pressed }) => {
+          const step = { ArrowRight: 1, ArrowLeft: -1 }[pressed];
+          if (!step) return;
+          set(brush[key] + (key === 'taperHS' ? step : -step));
+          onChangeEnd();
+        }}
+      />
+    );
+  };
+  return (
+    <div ref={strip} className={styles.strip}>
+      <svg viewBox={`0 0 ${width} ${height}`} preserveAspectRatio="none">
+        <path d={outlineOf([taperHS, taperHSP], [taperTS, taperTSP])} />
+        <path className={styles.guides} d={`M${places.taperHS} 0V${height}M${places.taperTS} 0V${height}`} />
+      </svg>
+      {handle('taperHS', '头部锥度')}
+      {handle('taperTS', '尾部锥度')}
+    </div>
+  );
+}
+
+type Taper = readonly [length: number, strength: number];
+
+/** The line as the engine narrows it: most at the tip. */
+function outlineOf(start: Taper, end: Taper): string {
+  const narrow = (way: number, [length, strength]: Taper) => {
+    const rest = length > 0 ? 1 - Math.min(1, way / ((reach * length) / 100)) : 0;
+    return 1 - (strength || 1) * rest * rest;
+  };
+  const upper: string[] = [];
+  const lower: string[] = [];
+  for (let x = inset; x <= width - inset; x += 2) {
+    const thickness = halfThickness * Math.min(narrow(x - inset, start), narrow(width - inset - x, end));
+    upper.push(`${x} ${(height / 2 - thickness).toFixed(2)}`);
+    lower.push(`${x} ${(height / 2 + thickness).toFixed(2)}`);
+  }
+  return `M${upper.join('L')}L${lower.toReversed().join('L')}Z`;
+}

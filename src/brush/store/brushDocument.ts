@@ -1,0 +1,134 @@
+import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { FileProblem } from '../../core/fileProblem.ts';
+import { readBytes } from '../../core/files.ts';
+import { limitBrush, omitSettings, readBrush, type Brush } from '../model/brush.ts';
+import { brushKinds } from './builtIn/kinds.ts';
+import { usablePicture } from './pictures.ts';
+
+/*
+ * Brushes on their way from one person to another: a ".qtm" file is JSON, as it stands or scrambled. It holds the
+ * person's own pictures as they came, so that heads aren't turned and softened twice.
+ */
+
+export interface NamedBrush {
+  readonly title: string;
+  readonly settings: Brush;
+}
+
+export interface BrushDocument {
+  readonly isGroup: boolean;
+  readonly brushes: readonly NamedBrush[];
+}
+
+const format = 'canvas_qtm';
+const newestVersion = 2;
+const scrambleKey = new TextEncoder().encode('zenvo-brush');
+export const largestDocument = 64 * 1024 * 1024;
+
+export const documentExtension = '.qtm';
+
+/** A file with one brush or, where a group is given, with all of it. */
+export async function writeBrushDocument(
+  brushes: readonly NamedBrush[],
+  group?: { readonly groupId: string; readonly title: string },
+): Promise<Uint8Array<ArrayBuffer>> {
+  const items: object[] = [];
+  for (const { title, settings } of brushes) {
+    items.push({ displayName: title, brush: await withPictures(settings) });
+  }
+  const { title: displayName, groupId } = group ?? {};
+  const content = group
+    ? { kind: 'group', displayName, groupId, brushes: items }
+    : { kind: 'single', ...items[0] };
+  const text = JSON.stringify({ format, version: 1, ...content }, undefined, 2);
+  return scramble(new TextEncoder().encode(text));
+}
+
+/** Paths mean nothing on another device, so files go along. */
+async function withPictures(brush: Brush): Promise<JsonMap> {
+  const { imagePath, imagePNGData, texturePath, texturePNGData, dualBrush } = brush;
+  const pictureOf = async (path: string | undefined, bytes?: Uint8Array) => {
+    const picture = bytes ?? (path === undefined ? undefined : await readBytes(path));
+    return picture && toBase64(picture);
+  };
+  return {
+    ...omitSettings(brush, 'brushId', 'imagePath', 'imagePNGData', 'texturePath', 'texturePNGData'),
+    headSourcePNGData: await pictureOf(imagePath, imagePNGData),
+    textureSourcePNGData: await pictureOf(texturePath, texturePNGData),
+    ...(dualBrush && { dualBrush: await withPictures(dualBrush) }),
+  };
+}
+
+function toBase64(bytes: Uint8Array): string {
+  const parts: string[] = [];
+  // More arguments than this are too many for some browsers.
+  for (let at = 0; at < bytes.length; at += 8192) {
+    parts.push(String.fromCharCode(...bytes.subarray(at, at + 8192)));
+  }
+  return btoa(parts.join(''));
+}
+
+/** The same way back. */
+function scramble(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
+  return bytes.map((byte, i) => byte ^ scrambleKey[i % scrambleKey.length]!);
+}
+
+/** Reads a file of either form. Nothing of it is believed: ids and paths are left out, and all values are limited. */
+export async function readBrushDocument(file: Blob): Promise<BrushDocument> {
+  if (file.size > largestDocument) throw new FileProblem('笔刷文件过大，无法导入');
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  const root = asJsonMap(parse(bytes));
+  if (!root) throw new Error('qtm 根节点须为 JSON 对象');
+  const isTagged = root.format === format;
+  if (isTagged && Number(root.version) > newestVersion) {
+    throw new FileProblem('笔刷文件来自更新的版本，请先更新应用');
+  }
+  if (Array.isArray(root.brushes) || (isTagged && root.kind === 'group')) {
+    const items: readonly unknown[] = Array.isArray(root.brushes) ? root.brushes : [];
+    if (items.length === 0) throw new Error('qtm 笔刷组 brushes 须为非空数组');
+    const brushes: NamedBrush[] = [];
+    for (const value of items) {
+      const item = asJsonMap(value);
+      if (!item) throw new Error('qtm 组内笔刷项须为对象');
+      brushes.push(await readItem(item, asJsonMap(item.brush) ?? item));
+    }
+    return { isGroup: true, brushes };
+  }
+  const brush = isTagged ? asJsonMap(root.brush) : root;
+  if (!brush) throw new Error('qtm 缺少 brush 或 brushes 字段');
+  return { isGroup: false, brushes: [await readItem(root, brush)] };
+}
+
+function parse(bytes: Uint8Array<ArrayBuffer>): unknown {
+  const read = (content: Uint8Array) =>
+    JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(content)) as unknown;
+  try {
+    return read(bytes);
+  } catch {
+    return read(scramble(bytes));
+  }
+}
+
+async function readItem({ displayName }: JsonMap, map: JsonMap): Promise<NamedBrush> {
+  const settings = await readSettings(map);
+  const kind = settings.name === undefined ? undefined : brushKinds[settings.name];
+  return { title: textOrEmpty(displayName).trim().slice(0, 50) || kind || '导入笔刷', settings };
+}
+
+async function readSettings(map: JsonMap, isDual = false): Promise<Brush> {
+  // Some programs also write the pictures that they have made of the source.
+  const read = readBrush({
+    ...map,
+    dualBrush: undefined,
+    imagePNGData: map.headSourcePNGData ?? map.imagePNGData,
+    texturePNGData: map.textureSourcePNGData ?? map.texturePNGData,
+  });
+  // A second brush has none of its own.
+  const dual = isDual ? undefined : asJsonMap(map.dualBrush);
+  return {
+    ...limitBrush(omitSettings(read, 'brushId', 'imagePath', 'texturePath')),
+    imagePNGData: await usablePicture(read.imagePNGData),
+    texturePNGData: await usablePicture(read.texturePNGData),
+    dualBrush: dual && (await readSettings(dual, true)),
+  };
+}

@@ -1,0 +1,150 @@
+import type { BrushCatalogAction, DrawingPageRequests, PageSession } from '../../core/drawingPage.ts';
+import { FileProblem } from '../../core/fileProblem.ts';
+import { filePicker } from '../../core/filePicker.ts';
+import {
+  isStoreFull,
+  joinPath,
+  openTemporaryFolder,
+  readFile,
+  removeFile,
+  writeFile,
+} from '../../core/files.ts';
+import { logTaggedError } from '../../core/log.ts';
+import { shareFile } from '../../media/channels.ts';
+import { folderOfPicked } from '../../media/pickMedia.ts';
+import { documentExtension, readBrushDocument, writeBrushDocument } from './brushDocument.ts';
+import { isBuiltIn } from './builtIn.ts';
+import { BrushLibrary } from './library.ts';
+import { brushRequests, rememberBrush } from './pageRequests.ts';
+
+const tag = '原生笔刷目录';
+
+const library = new BrushLibrary();
+
+type Request = Parameters<DrawingPageRequests['brushCatalogAction']>[0];
+
+/** What has been done, in words for the person. */
+interface Done {
+  readonly message: string;
+  readonly cancelled?: boolean;
+  /** The brush in hand may be another one now. */
+  readonly hasChanged?: boolean;
+}
+
+class Refusal extends Error {}
+
+const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise<Done>>> = {
+  async delete({ brushId }) {
+    const id = chosen(brushId);
+    if (isBuiltIn(id)) throw new Refusal('仅可删除本应用保存的自定义笔刷');
+    await library.remove(id);
+    return { message: '已删除笔刷', hasChanged: true };
+  },
+
+  async reset({ brushId }) {
+    const id = chosen(brushId);
+    if (!isBuiltIn(id)) throw new Refusal('仅支持重置预设笔刷');
+    await library.remove(id);
+    return { message: '已重置当前笔刷', hasChanged: true };
+  },
+
+  async resetAll() {
+    const count = await library.resetAll();
+    return count > 0
+      ? { message: '已重置全部预设笔刷', hasChanged: true }
+      : { message: '暂无预设笔刷修改可重置' };
+  },
+
+  async export({ brushId }) {
+    const brush = await library.find(chosen(brushId));
+    if (!brush) throw new Refusal('笔刷不存在');
+    const isTaken = await share(brush.title, await writeBrushDocument([brush]));
+    return isTaken ? { message: '已导出笔刷' } : { message: '已取消导出', cancelled: true };
+  },
+
+  async exportGroup({ groupId }) {
+    if (!groupId) throw new Refusal('未选中分组');
+    const group = (await library.groups()).find((each) => each.groupId === groupId);
+    if (!group) throw new Refusal('当前分组没有可导出笔刷');
+    const isTaken = await share(group.title, await writeBrushDocument(group.brushes, group));
+    return isTaken ? { message: '已导出笔刷组' } : { message: '已取消导出', cancelled: true };
+  },
+
+  async import({ groupId, drawMode }) {
+    const folder = await openTemporaryFolder();
+    try {
+      const request = { extensions: [documentExtension], folder: folder.path };
+      const file = await filePicker.call('pick', request, { timeout: Infinity });
+      if (!file) return { message: '已取消导入', cancelled: true };
+      const { ids, isGroup } = await importBrushes(file.path, groupId);
+      if (!isGroup) rememberBrush(ids[0]!, drawMode);
+      return { message: isGroup ? `已导入 ${ids.length} 支笔刷` : '已导入笔刷', hasChanged: true };
+    } finally {
+      await folder.release();
+    }
+  },
+};
+
+const problems: Readonly<Partial<Record<BrushCatalogAction, string>>> = {
+  export: '导出失败，请重试',
+  exportGroup: '导出失败，请重试',
+  import: '导入失败，请检查 .qtm 文件是否有效',
+};
+
+/** What people do with a brush, or with a group of them, from the menu of the panel. */
+export const catalogRequests: Pick<DrawingPageRequests, 'brushCatalogAction'> = {
+  async brushCatalogAction(request) {
+    const { action, canvasId, sessionId, drawMode } = request;
+    const session: PageSession = { canvasId, sessionId };
+    if (!Object.hasOwn(actions, action)) return { ok: false, error: `未知动作 ${action}` };
+    try {
+      const { hasChanged = false, ...done } = await actions[action](request);
+      const catalog = await brushRequests.loadBrushCatalog({ ...session, drawMode });
+      if (!catalog.ok || !catalog.selectedBrushId || !hasChanged) return { ...catalog, ...done };
+      const brushId = catalog.selectedBrushId;
+      const applied = await brushRequests.applySelectedBrush({ ...session, brushId, drawMode });
+      return { ...catalog, ...done, ...(applied.ok && { payload: applied.payload }) };
+    } catch (error) {
+      if (error instanceof Refusal) return { ok: false, error: error.message };
+      logTaggedError(tag, 'runCatalogAction', `动作失败 action=${action}`, error);
+      return { ok: false, error: problemOf(error, problems[action] ?? '操作失败，请重试') };
+    }
+  },
+};
+
+function problemOf(error: unknown, problem: string): string {
+  if (FileProblem.is(error)) return error.message;
+  return isStoreFull(error) ? '存储空间不足，请清理空间后重试' : problem;
+}
+
+function chosen(brushId: string | undefined): string {
+  if (!brushId) throw new Refusal('未选中笔刷');
+  return brushId;
+}
+
+/** Answers whether somebody has taken the file. */
+async function share(title: string, content: Uint8Array<ArrayBuffer>): Promise<boolean> {
+  const name = title.replaceAll(/[^\w\-\u4E00-\u9FFF]+/g, '_').slice(0, 64) || 'brush';
+  const path = joinPath(await folderOfPicked(), name + documentExtension);
+  await writeFile(path, content);
+  try {
+    return await shareFile(path);
+  } finally {
+    await removeFile(path);
+  }
+}
+
+/** Puts the brushes of a file into a group, or into the first one: all or none. */
+export async function importBrushes(
+  path: string,
+  groupId?: string,
+): Promise<{ readonly ids: readonly string[]; readonly isGroup: boolean }> {
+  const file = await readFile(path);
+  if (!file?.size) throw new FileProblem('笔刷文件为空');
+  const { brushes, isGroup } = await readBrushDocument(file);
+  const [first] = await library.groups();
+  const added = [];
+  for (const brush of brushes) added.push({ ...brush, brushId: await library.newId() });
+  await library.addAll(groupId || first!.groupId, added);
+  return { ids: added.map(({ brushId }) => brushId), isGroup };
+}

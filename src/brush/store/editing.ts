@@ -1,0 +1,255 @@
+import type { BrushPayload, BrushSample, DrawingPageRequests, EditedBrush } from '../../core/drawingPage.ts';
+import { asJsonMap, toByteList } from '../../core/format.ts';
+import { isStoreFull, readBytes } from '../../core/files.ts';
+import { logTaggedError } from '../../core/log.ts';
+import { isEqual } from '../../core/state.ts';
+import { pickImages } from '../../media/pickMedia.ts';
+import {
+  adjustSettings,
+  completeBrush,
+  omitSettings,
+  previewSizeOf,
+  readBrush,
+  type Brush,
+} from '../model/brush.ts';
+import { headPicture, prepareBrush, texturePicture } from '../model/payload.ts';
+import { newBrush } from './builtIn/newBrush.ts';
+import { BrushLibrary } from './library.ts';
+import { brushRequests } from './pageRequests.ts';
+import {
+  choosePicture,
+  keepPicture,
+  listPictures,
+  ownPicture,
+  usablePicture,
+  withoutPicture,
+} from './pictures.ts';
+
+const tag = '原生笔刷属性编辑';
+const defaultTitle = '新建笔刷';
+
+const library = new BrushLibrary();
+
+/** The brush that a page edits. It exists only here until the person is done with it. */
+interface Editing {
+  readonly sessionId: string;
+  readonly brushId: string;
+  readonly groupId: string;
+  readonly isNew: boolean;
+  readonly before: Brush;
+  readonly title: string;
+  readonly settings: Brush;
+}
+
+let editing: Editing | undefined;
+
+/** The pictures that the last prepared brush had. */
+let lastImages: unknown;
+
+/** They come from the library alone. */
+const ownPictureKeys = ['imagePath', 'texturePath', 'imagePNGData', 'texturePNGData'] as const;
+
+const refuse = (error: string) => ({ ok: false, error }) as const;
+const notEditing = refuse('无编辑会话');
+
+type EditRequests = Pick<
+  DrawingPageRequests,
+  | 'prepareBrushObserve'
+  | 'openBrushPropertyEditor'
+  | 'patchBrushPropertyEditor'
+  | 'prepareBrushPropertyLiveSync'
+  | 'finishBrushPropertyEditor'
+  | 'cancelBrushPropertyEditor'
+  | 'listBrushLibrary'
+  | 'applyBrushLibrarySelection'
+  | 'pickBrushLibraryImage'
+>;
+
+/** What the drawing page asks while a person changes a brush. */
+export const brushEditRequests: EditRequests = {
+  async prepareBrushObserve({ properties, width = 160, height = 48 }) {
+    const payload = await prepareBrush(readBrush(properties), 1);
+    return { ok: true, observe: sampleOf(payload, width, height) };
+  },
+
+  async openBrushPropertyEditor({ sessionId, brushId = '', createNew = false, groupId, drawMode }) {
+    // Whoever goes on to another brush keeps the first.
+    if (editing?.sessionId === sessionId) await store(editing);
+    editing = undefined;
+    lastImages = undefined;
+    const groups = await library.groups();
+    const group = groupId
+      ? { groupId }
+      : (groups.find(({ brushes }) => brushes.some((brush) => brush.brushId === brushId)) ?? groups[0]);
+    if (createNew) {
+      if (!group) return refuse('缺少分组');
+      editing = {
+        sessionId,
+        brushId: await library.newId(),
+        groupId: group.groupId,
+        isNew: true,
+        before: {},
+        title: defaultTitle,
+        settings: newBrush,
+      };
+    } else {
+      if (!brushId) return refuse('brushId 为空');
+      const found = groups.flatMap(({ brushes }) => brushes).find((brush) => brush.brushId === brushId);
+      if (!found) return refuse(`未找到笔刷 ${brushId}`);
+      const { title, settings } = found;
+      editing = {
+        sessionId,
+        brushId,
+        groupId: group!.groupId,
+        isNew: false,
+        before: settings,
+        title,
+        settings,
+      };
+    }
+    const { isNew, ...edited } = editing;
+    return { ...(await answer(true)), brushId: edited.brushId, groupId: edited.groupId, isNew, drawMode };
+  },
+
+  async patchBrushPropertyEditor({ updates, displayName, refreshThumbs = false }) {
+    if (!editing) return notEditing;
+    const given = asJsonMap(updates) ?? {};
+    const read = omitSettings(readBrush(given), 'brushId', ...ownPictureKeys);
+    const removed = Object.keys(given).filter((key) => given[key] === null);
+    const change = { ...Object.fromEntries(removed.map((key) => [key, undefined])), ...read };
+    editing = {
+      ...editing,
+      title: displayName === undefined ? editing.title : displayName.trim() || defaultTitle,
+      settings: { ...editing.settings, ...adjustSettings(editing.settings, change) },
+    };
+    return answer(refreshThumbs);
+  },
+
+  async prepareBrushPropertyLiveSync({ width = 160, height = 48, drawMode = 1, isEnded = true }) {
+    if (!editing) return notEditing;
+    try {
+      const { brushId, settings } = editing;
+      const isUseColor = drawMode === 2 ? false : settings.isUseColor;
+      const payload = await prepareBrush({ ...settings, brushId, isUseColor }, drawMode, isEnded);
+      const { image, imagePath, texture, texturePath } = payload.properties;
+      const images = [image, imagePath, texture, texturePath];
+      const resetImage = isEnded && !isEqual(images, lastImages);
+      if (isEnded) lastImages = images;
+      const apply = { ...payload, resetImage };
+      return { ok: true, observe: sampleOf(payload, width, height), apply };
+    } catch (error) {
+      logTaggedError(tag, 'prepareLiveSync', '烘焙失败', error);
+      return refuse('笔触预览失败');
+    }
+  },
+
+  async finishBrushPropertyEditor({ displayName, ...request }) {
+    if (!editing) return notEditing;
+    const title = displayName === undefined ? editing.title : displayName.trim() || defaultTitle;
+    const { brushId } = editing;
+    try {
+      await store({ ...editing, title });
+    } catch (error) {
+      logTaggedError(tag, 'finishEditor', '保存失败', error);
+      return refuse(isStoreFull(error) ? '存储空间不足，笔刷未能保存' : '笔刷未能保存，请重试');
+    }
+    editing = undefined;
+    const applied = await brushRequests.applySelectedBrush({ ...request, brushId });
+    const catalog = await brushRequests.loadBrushCatalog(request);
+    if (!catalog.ok) return catalog;
+    return { ...catalog, brushId, displayName: title, payload: applied.ok ? applied.payload : undefined };
+  },
+
+  async cancelBrushPropertyEditor({ drawMode }) {
+    const { isNew = false, before } = editing ?? {};
+    editing = undefined;
+    if (isNew || !before) return { ok: true, deleted: isNew };
+    return { ok: true, deleted: false, restorePayload: await prepareBrush(before, drawMode) };
+  },
+
+  async listBrushLibrary({ kind }) {
+    try {
+      return await listPictures(kind, editing?.settings);
+    } catch (error) {
+      logTaggedError(tag, 'listLibrary', '列举失败', error);
+      return refuse('图片库读取失败');
+    }
+  },
+
+  async applyBrushLibrarySelection({ kind, mode, assetPath, bytes }) {
+    if (!editing) return notEditing;
+    if (kind !== 'shape' && kind !== 'texture') return refuse('未知 kind');
+    try {
+      if (mode === 'clear' && kind === 'texture') {
+        return await change({ ...withoutPicture(kind), texFlipX: undefined, texFlipY: undefined });
+      }
+      if (mode === 'asset' && assetPath) return await change(await choosePicture(kind, assetPath));
+      const given = mode === 'bytes' ? toByteList(bytes) : undefined;
+      const picture = given && (await usablePicture(given));
+      return await change(picture ? ownPicture(kind, picture) : {});
+    } catch (error) {
+      logTaggedError(tag, 'applyLibrarySelection', '应用失败', error);
+      return refuse('图片未能应用，请重试');
+    }
+  },
+
+  async pickBrushLibraryImage({ kind }) {
+    const [path] = await pickImages(1);
+    if (!path) return { ok: true, cancelled: true };
+    const picture = await usablePicture(await readBytes(path));
+    if (!picture) return refuse('图片无法读取');
+    // It can be chosen again for other brushes.
+    await keepPicture(kind, picture);
+    return editing ? change(ownPicture(kind, picture)) : notEditing;
+  },
+};
+
+async function change(settings: Brush): Promise<EditedBrush> {
+  editing = { ...editing!, settings: { ...editing!.settings, ...settings } };
+  return answer(true);
+}
+
+/** Of a brush that was there before only what has changed, so that no other tab's change is lost. */
+async function store({ brushId, groupId, isNew, before, title, settings }: Editing): Promise<void> {
+  const stored = isNew ? undefined : await library.find(brushId);
+  if (!stored) {
+    // Another tab may have deleted it meanwhile.
+    await library.addAll(groupId, [{ brushId, title, settings }]);
+    return;
+  }
+  const keys = new Set([...Object.keys(before), ...Object.keys(settings)]) as Set<keyof Brush>;
+  const changed = [...keys].filter((key) => !isEqual(before[key], settings[key]));
+  if (changed.length > 0) {
+    await library.change(brushId, Object.fromEntries(changed.map((key) => [key, settings[key]])));
+  }
+  if (title !== stored.title) await library.rename(brushId, title);
+}
+
+async function answer(hasPictures: boolean): Promise<EditedBrush> {
+  const { settings, title } = editing!;
+  const properties = omitSettings(settings, 'imagePNGData', 'texturePNGData', 'dualBrush');
+  const brush = completeBrush(settings);
+  const hasTextureAsset = Boolean(settings.texture ?? settings.texturePath ?? settings.texturePNGData);
+  const pictures = hasPictures && {
+    shapeThumbPath: await headPicture(brush),
+    textureThumbPath: hasTextureAsset ? await texturePicture(brush) : undefined,
+  };
+  return { ok: true, displayName: title, properties, hasShapeAsset: true, hasTextureAsset, ...pictures };
+}
+
+const within = (value: number, least: number, most: number) =>
+  Math.min(most, Math.max(least, Math.trunc(value) || least));
+
+function sampleOf({ drawMode, properties }: BrushPayload, width: number, height: number): BrushSample {
+  const { brushId, name } = properties;
+  return {
+    width: within(width, 64, 2048),
+    height: within(height, 32, 1024),
+    drawMode,
+    properties: { ...properties, previewSize: previewSizeOf(readBrush(properties)) / 4 },
+    ...(typeof brushId === 'string' && { brushId, brushID: brushId }),
+    ...(typeof name === 'number' && { name }),
+    angle: 0,
+    angle2: 0,
+  };
+}

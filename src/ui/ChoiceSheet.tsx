@@ -1,0 +1,54 @@
+import type { ReactNode } from 'react';
+import { MdCheck } from 'react-icons/md';
+import styles from './ChoiceSheet.module.css';
+import { showSheet } from './dialogs.tsx';
+import { usePage } from './PageStackView.tsx';
+
+export interface Choice<T> {
+  readonly value: T;
+  readonly label: string;
+  /** What it means. */
+  readonly hint?: string;
+  /** A symbol. */
+  readonly icon?: ReactNode;
+  readonly isSelected?: boolean;
+  /** Stands apart from those before it. */
+  readonly startsGroup?: boolean;
+}
+
+/** A list to choose one of, on a dark sheet above a drawing; answers nothing where the person thinks better of it. */
+export async function showChoices<T>(title: string, choices: readonly Choice<T>[]): Promise<T | undefined> {
+  const choice = await showSheet(<ChoiceSheet title={title} choices={choices} />);
+  return (choice as Choice<T> | undefined)?.value;
+}
+
+interface ChoiceSheetProps {
+  readonly title: string;
+  readonly choices: readonly Choice<unknown>[];
+}
+
+function ChoiceSheet({ title, choices }: ChoiceSheetProps) {
+  const page = usePage();
+  return (
+    <div className={styles.sheet}>
+      <h2>{title}</h2>
+      <div className={styles.list}>
+        {choices.map((choice) => (
+          <button
+            key={choice.label}
+            aria-pressed={choice.isSelected}
+            data-apart={choice.startsGroup || undefined}
+            onClick={() => page.close(choice)}
+          >
+            {choice.icon}
+            <span>
+              {choice.label}
+              {choice.hint !== undefined && <small>{choice.hint}</small>}
+            </span>
+            {choice.isSelected && <MdCheck />}
+          </button>
+        ))}
+      </div>
+    </div>
+  );
+}
