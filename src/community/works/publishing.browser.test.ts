@@ -53,7 +53,8 @@ async function write(count: number) {
       return { type: 'image', id: `img_${index}`, imagePath, isZenvaAi: false, isFromStudio: false } as const;
     }),
   );
-  return { draft, post: { ...emptyPost, title: '晚风', intro: '写给#夏天', blocks } };
+  const post = { ...emptyPost, title: '晚风', intro: '写给#夏天', blocks };
+  return { draft, post: readDraftPayload(toDraftPayload(post)) };
 }
 
 const works = async () => {

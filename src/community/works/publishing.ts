@@ -77,8 +77,8 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     const { ref } = this;
     await this.dismiss();
     if (!ref.isCurrent) return;
-    const wasSentBefore = post.requestId !== undefined;
-    this.#job = { draft, post: { requestId: crypto.randomUUID(), ...post }, wasSentBefore };
+    const { requestId = crypto.randomUUID() } = post;
+    this.#job = { draft, post: { ...post, requestId }, wasSentBefore: post.requestId !== undefined };
     void this.#run(this.#job);
   }
 
@@ -119,7 +119,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     }
   }
 
-  /** Sends the pictures that the service doesn't have yet. All that have begun come to their end. */
+  /** Sends the pictures that the service doesn't have yet. Where one fails, the others still go. */
   async #upload(job: Job): Promise<void> {
     const { ref } = this;
     const waiting = imagesOf(job.post).filter((image) => !isUp(image));
