@@ -31,6 +31,7 @@ export function SearchPage({ keyword: given }: { readonly keyword: string | unde
   const [isShowingResults, setIsShowingResults] = useState(keyword !== '');
   const [view, setView] = useState<ResultsView>(firstView);
   const field = useRef<HTMLInputElement>(null);
+  const hasReportedFocus = useRef(false);
   useRefreshOnReturn();
 
   const submit = (wanted: string, source: Source) => {
@@ -89,7 +90,8 @@ export function SearchPage({ keyword: given }: { readonly keyword: string | unde
             }
             onCompositionEnd={({ currentTarget }) => change(allowedCharacters(currentTarget.value))}
             onFocus={() => {
-              TrackingService.track('search_input_focus');
+              if (!hasReportedFocus.current) TrackingService.track('search_input_focus');
+              hasReportedFocus.current = true;
               container.controller(searchHomeControllerProvider).refreshIfMissing();
             }}
           />

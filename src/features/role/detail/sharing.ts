@@ -1,5 +1,5 @@
 import { requireLogin } from '../../../account/guards.ts';
-import { avatarUrlOf, coverUrlOf, type RoleListItem } from '../../../community/roles/roles.ts';
+import { coverUrlOf, type RoleListItem } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { ensurePhotoPermission, ShareImageService } from '../../../media/album.ts';
 import { openMediaViewer } from '../../../media/MediaViewer.tsx';
@@ -38,7 +38,7 @@ function posterOf(role: RoleListItem): SharePosterData {
     description: role.oneLiner,
     secondText: role.description,
     authorName: role.ownerNickname,
-    authorAvatar: avatarUrlOf(role),
+    authorAvatar: role.ownerAvatar,
     images: [coverUrlOf(role)],
     fanCount: role.fanCount,
     creationCount: role.creationCount,

@@ -66,10 +66,13 @@ export function RoleRankPage() {
   );
 }
 
-/** Whoever comes back from a role may have changed its heat: each rank is asked for again when it is next seen. */
+/**
+ * A rank that was kept from an earlier visit is asked for again when it is first seen; all are once somebody comes back
+ * from a role, whose heat they may have changed.
+ */
 function useRefreshAfterVisits(selected: number): void {
   const isCovered = useIsCovered();
-  const outdated = useRef(new Set<number>());
+  const outdated = useRef(new Set<number>(periods.keys()));
   const refresh = useEffectEvent(async () => {
     if (!outdated.current.delete(selected)) return;
     const rank = container.controller(roleRankControllerProvider(periods[selected]!.id));
