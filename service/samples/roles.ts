@@ -113,16 +113,27 @@ const day = 24 * 3600_000;
 
 /** People show their characters; others like them, and take some into their libraries. */
 export const introduce: Sample = async ({ service: { store }, person }) => {
+  const pictures = await Promise.all(
+    roles.map(({ by, media }) =>
+      Promise.all(
+        media.map(async ([picture, width, height]) => {
+          const { objectKey } = await person(by).upload('/community/roles', picture);
+          return { objectKey, mediaType: 'image', source: 'studio', width, height };
+        }),
+      ),
+    ),
+  );
   for (const [index, role] of [...roles.entries()].toReversed()) {
     const owner = person(role.by);
-    const media = await Promise.all(
-      role.media.map(async ([picture, width, height]) => {
-        const { objectKey } = await owner.upload('/community/roles', picture);
-        return { objectKey, mediaType: 'image', source: 'studio', width, height };
-      }),
-    );
     const { name, oneLiner, description, isClosed = false } = role;
-    const body = { name, oneLiner, description, privacy: 'public', cocreateEnabled: !isClosed, media };
+    const body = {
+      name,
+      oneLiner,
+      description,
+      privacy: 'public',
+      cocreateEnabled: !isClosed,
+      media: pictures[index],
+    };
     const { role: made } = await owner.ask<{ role: { roleId: string } }>('POST', '/community/roles', body);
     const at = Date.now() - (2 + index * 5) * day;
     store.run('update roles set created_at = ?1, updated_at = ?1 where id = ?2', at, made.roleId);
