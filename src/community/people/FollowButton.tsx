@@ -81,7 +81,6 @@ interface UserFollowButtonProps extends Omit<FollowButtonProps, 'state' | 'onTap
   readonly followState: FollowState;
   /** They follow the signed-in person, as in the list of followers. */
   readonly isFollower?: boolean;
-  readonly onChange?: ((following: boolean) => unknown) | undefined;
 }
 
 /** The follow button of one person, the same wherever they are shown. */
@@ -89,24 +88,19 @@ export function UserFollowButton({
   userId,
   followState,
   isFollower = false,
-  onChange,
   ...look
 }: UserFollowButtonProps) {
   const entry = useSelected(followControllerProvider, (all) => all.get(userId));
   // Who followed back may have been followed all along.
   const followed = isFollower || followState === 'mutual' ? 'mutual' : 'followed';
   const state = entry ? (entry.following ? followed : 'none') : followState;
-  const toggle = async () => {
-    const following = await guardedToggleFollow(userId, state !== 'none');
-    if (following !== undefined) onChange?.(following);
-  };
   return (
     <FollowButton
       {...(isFollower && { label: '回关' })}
       {...look}
       state={state}
       isLoading={entry?.pending ?? false}
-      onTap={toggle}
+      onTap={() => guardedToggleFollow(userId, state !== 'none')}
     />
   );
 }

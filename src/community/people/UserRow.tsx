@@ -13,11 +13,10 @@ interface UserRowProps {
   readonly isFollower?: boolean;
   /** What was searched for, marked in the name. */
   readonly keyword?: string;
-  readonly onFollowChange?: (following: boolean) => unknown;
 }
 
 /** Somebody in a list of people: opens their profile, and can be followed. */
-export function UserRow({ user, isFollower, keyword = '', onFollowChange }: UserRowProps) {
+export function UserRow({ user, isFollower, keyword = '' }: UserRowProps) {
   const size = adaptiveValue(useLayout(), 50, 60);
   const name = displayAuthorName(user);
   const open = () => void openUserProfile(user.id);
@@ -38,7 +37,6 @@ export function UserRow({ user, isFollower, keyword = '', onFollowChange }: User
           userId={user.id}
           followState={user.followState}
           isFollower={isFollower ?? false}
-          onChange={onFollowChange}
           isOutlined
         />
       )}

@@ -6,7 +6,7 @@ import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { PeopleRepository, type UserProfile } from './people.ts';
+import { PeopleRepository } from './people.ts';
 
 /*
  * Whom the signed-in person follows, as far as that was changed or looked up since they signed in: one state by
@@ -22,7 +22,6 @@ interface FollowEntry {
 export const userFollowChanged = new AppEvent<{
   readonly userId: number;
   readonly following: boolean;
-  readonly profile?: UserProfile;
 }>('UserFollowChangedEvent');
 
 class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
