@@ -5,7 +5,7 @@ import { AppLogger } from '../../core/log.ts';
 import { ClientInstanceIdService, SpUtil } from '../../core/storage.ts';
 import { BaseRepository, type ApiResult } from '../../data/repository.ts';
 import { requiredInteger } from '../../data/schema.ts';
-import { pushEnvironment } from './pushEnvironment.ts';
+import { currentPushEnvironment } from './pushEnvironment.ts';
 
 const registeredSchema = v.object({ deviceId: requiredInteger, enabled: v.nullish(v.boolean(), true) });
 
@@ -28,7 +28,7 @@ class PushDeviceCalls extends BaseRepository {
       appDeviceId,
       provider: 'aliyun',
       clientPlatform: 'android',
-      environment: pushEnvironment(),
+      environment: currentPushEnvironment(),
       appVersion: version,
       osVersion: navigator.userAgent.slice(0, 200),
       lastActiveAt: new Date().toISOString(),
@@ -45,7 +45,7 @@ class PushDeviceCalls extends BaseRepository {
 const repository = new PushDeviceCalls();
 
 /** Makes this installation known to the service, for one account after the other. Nothing is told twice. */
-class PushDeviceRegistration {
+class PushDeviceRegistrationCoordinator {
   #known: { readonly userId: number; readonly told: string; readonly device: RegisteredDevice } | undefined;
   #last: Promise<unknown> = Promise.resolve();
 
@@ -102,10 +102,10 @@ class PushDeviceRegistration {
   }
 }
 
-export const pushDeviceRegistration = new PushDeviceRegistration();
+export const pushDeviceRegistration = new PushDeviceRegistrationCoordinator();
 
 const capabilityKey = (appDeviceId: string) =>
-  `push_remote_capability_v1:${pushEnvironment()}:${appDeviceId}`;
+  `push_remote_capability_v1:${currentPushEnvironment()}:${appDeviceId}`;
 
 const capabilitySchema = v.object({
   permissionStatus: v.picklist(['unknown', 'authorized', 'denied']),

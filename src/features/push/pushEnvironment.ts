@@ -2,7 +2,7 @@ import { settings } from '../../core/settings.ts';
 import { apiBaseUrl, isProductionApi } from '../../data/server.ts';
 
 /** Which of the services the app talks to, as they tell devices apart. */
-export function pushEnvironment(): 'production' | 'staging' | 'development' {
+export function currentPushEnvironment(): 'production' | 'staging' | 'development' {
   if (isProductionApi()) return 'production';
   const { protocol, host } = new URL(apiBaseUrl());
   const isStaging = protocol === 'https:' && host === new URL(settings.stagingApiBaseUrl).host;

@@ -1,12 +1,12 @@
 import { asJsonMap } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { SpUtil } from '../../core/storage.ts';
-import { pushEnvironment } from './pushEnvironment.ts';
+import { currentPushEnvironment } from './pushEnvironment.ts';
 
 const life = 7 * 24 * 3_600_000;
 const mostIds = 5000;
 
-const keyOf = (userId: number) => `push_seen_notification_ids_v2:${pushEnvironment()}:${userId}`;
+const keyOf = (userId: number) => `push_seen_notification_ids_v2:${currentPushEnvironment()}:${userId}`;
 
 /** What couldn't be written still counts until the app ends. */
 const unwritten = new Map<string, ReadonlyMap<string, number>>();

@@ -90,9 +90,10 @@ export function UserInfoPage() {
     unfocus();
     if (!(await requirePhoneBinding()) || !page.isOpen) return;
     const isNewId = !user.isZenvaIdModified && zenvaId !== '' && zenvaId !== textsOf(user).zenvaId;
+    // Only what has changed here: the rest may have been changed on another device.
     const changes = {
-      bio,
-      ...(nickname !== '' && { nickname }),
+      ...(bio !== initial.bio.trim() && { bio }),
+      ...(nickname !== '' && nickname !== initial.nickname.trim() && { nickname }),
       ...(isNewId && { zenvaId }),
     };
     const problem = problemOf(changes);

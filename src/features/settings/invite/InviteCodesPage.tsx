@@ -15,15 +15,15 @@ import { AppTabBar } from '../../../ui/TabBar.tsx';
 import {
   inviteCodeFilters,
   InviteRepository,
-  type InviteCodeFilter,
+  type InviteCodeStatusFilter,
   type InviteCodeItem,
 } from './invitations.ts';
 import styles from './InviteCodesPage.module.css';
 
 class InviteCodesController extends PagedListController<InviteCodeItem> {
-  readonly #filter: InviteCodeFilter;
+  readonly #filter: InviteCodeStatusFilter;
 
-  constructor(filter: InviteCodeFilter) {
+  constructor(filter: InviteCodeStatusFilter) {
     super({
       tag: '我的邀请码',
       name: 'InviteCodesController',
@@ -46,11 +46,11 @@ class InviteCodesController extends PagedListController<InviteCodeItem> {
   protected override keyOf = ({ code }: InviteCodeItem) => code;
 }
 
-const inviteCodesControllerProvider = family((filter: InviteCodeFilter) =>
+const inviteCodesControllerProvider = family((filter: InviteCodeStatusFilter) =>
   controllerProvider(`inviteCodesControllerProvider(${filter})`, () => new InviteCodesController(filter)),
 );
 
-const filters = Object.keys(inviteCodeFilters) as readonly InviteCodeFilter[];
+const filters = Object.keys(inviteCodeFilters) as readonly InviteCodeStatusFilter[];
 
 /** All invitations that the person has ever had, and what became of them. */
 export function InviteCodesPage() {
@@ -84,7 +84,7 @@ const keyOf = ({ code }: InviteCodeItem) => code;
 const cardHeight = () => 128;
 const drawCard = (item: InviteCodeItem) => <CodeCard item={item} />;
 
-function Codes({ filter }: { readonly filter: InviteCodeFilter }) {
+function Codes({ filter }: { readonly filter: InviteCodeStatusFilter }) {
   const provider = inviteCodesControllerProvider(filter);
   const list = useValue(provider);
   const codes = container.controller(provider);

@@ -14,7 +14,7 @@ import { AppPageFrame, AppTopBar } from '../../../ui/PageFrame.tsx';
 import { NetworkErrorView } from '../../../ui/PagedList.tsx';
 import { ScrollArea, useScroller } from '../../../ui/ScrollArea.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
-import { InviteRepository, validityOf, type InvitePage as Invite } from './invitations.ts';
+import { InviteRepository, validityOf, type InvitePageResponse } from './invitations.ts';
 import styles from './InvitePage.module.css';
 import { showInviteShareSheet } from './InviteShareSheet.tsx';
 
@@ -98,7 +98,7 @@ function FadingBar({ bar }: { readonly bar: RefObject<HTMLElement | null> }) {
 
 interface SectionProps {
   /** Nothing until it has been loaded. */
-  readonly invite: Invite | undefined;
+  readonly invite: InvitePageResponse | undefined;
 }
 
 function UserCard({ invite }: SectionProps) {

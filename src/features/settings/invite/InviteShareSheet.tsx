@@ -9,12 +9,12 @@ import { copyText } from '../../../ui/copyText.ts';
 import { showSheet } from '../../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';
-import type { InvitePage } from './invitations.ts';
+import type { InvitePageResponse } from './invitations.ts';
 import styles from './InviteShareSheet.module.css';
 import { inviteShareText } from './shareText.ts';
 
 /** Offers the ways to hand the current code to somebody. */
-export async function showInviteShareSheet(invite: InvitePage): Promise<void> {
+export async function showInviteShareSheet(invite: InvitePageResponse): Promise<void> {
   await showSheet(<InviteShareSheet invite={invite} />);
 }
 
@@ -38,7 +38,7 @@ const apps = {
   },
 } as const;
 
-function InviteShareSheet({ invite }: { readonly invite: InvitePage }) {
+function InviteShareSheet({ invite }: { readonly invite: InvitePageResponse }) {
   const page = usePage();
   const copy = async () => {
     const { text, downloadChannel } = inviteShareText(invite);

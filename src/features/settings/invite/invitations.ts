@@ -26,9 +26,9 @@ const pageSchema = v.object({
   copy: text,
 });
 
-export type InvitePage = Readonly<v.InferOutput<typeof pageSchema>>;
+export type InvitePageResponse = Readonly<v.InferOutput<typeof pageSchema>>;
 
-export const parseInvitePage: Parser<InvitePage> = (data) => v.parse(pageSchema, data);
+export const parseInvitePage: Parser<InvitePageResponse> = (data) => v.parse(pageSchema, data);
 
 const codeSchema = v.object({
   code: text,
@@ -81,7 +81,7 @@ function timeLeftOf(expiresAt: string): string {
 }
 
 /** How long the current code can still be used; a day that has begun counts whole. */
-export function validityOf({ inviteCodeRemainingText, expiresAt }: InvitePage): string {
+export function validityOf({ inviteCodeRemainingText, expiresAt }: InvitePageResponse): string {
   if (inviteCodeRemainingText) return inviteCodeRemainingText;
   const end = parseDateTime(expiresAt);
   if (!end) return byRules;
@@ -91,7 +91,7 @@ export function validityOf({ inviteCodeRemainingText, expiresAt }: InvitePage): 
   return days < 1 ? endsSoon : `有效期：剩余${days}天`;
 }
 
-export function expiryOf({ expiresAt }: InvitePage): string {
+export function expiryOf({ expiresAt }: InvitePageResponse): string {
   const end = parseDateTime(expiresAt);
   return end ? `有效期至${formatDateTime(end).split('T')[0]}` : byRules;
 }
@@ -103,7 +103,7 @@ export const inviteCodeFilters = {
   EXPIRED: '已过期',
 } as const;
 
-export type InviteCodeFilter = keyof typeof inviteCodeFilters;
+export type InviteCodeStatusFilter = keyof typeof inviteCodeFilters;
 
 const path = '/api/v1/engagement';
 
@@ -113,7 +113,7 @@ class InviteCalls extends BaseRepository {
   }
 
   getInviteCodes(
-    status: InviteCodeFilter,
+    status: InviteCodeStatusFilter,
     page: { readonly cursor?: Cursor | undefined; readonly limit: number },
   ) {
     return this.getPage(`${path}/invite-codes`, parseInviteCode, page, { status });

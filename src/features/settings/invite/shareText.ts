@@ -1,6 +1,6 @@
 import { AppLogger } from '../../../core/log.ts';
 import { settings } from '../../../core/settings.ts';
-import { expiryOf, type InvitePage } from './invitations.ts';
+import { expiryOf, type InvitePageResponse } from './invitations.ts';
 
 export interface InviteShareText {
   readonly text: string;
@@ -20,7 +20,7 @@ AI 绘画创作；
 访问 ${settings.webPagesUrl} 了解更多`;
 
 /** The invitation as it is pasted in another app: the service's text, or ours where that is of no use. */
-export function inviteShareText(invite: InvitePage): InviteShareText {
+export function inviteShareText(invite: InvitePageResponse): InviteShareText {
   const { type, url, copy, inviteCode } = invite;
   const target = URL.parse(url.trim());
   const channel = channels[type.trim().toLowerCase()];
