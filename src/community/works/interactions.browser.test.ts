@@ -4,7 +4,7 @@ import { TestDevice } from '../../../scripts/testDevice.ts';
 import { signInByPhone } from '../../account/testPerson.ts';
 import { container } from '../../core/state.ts';
 import { apiBaseUrl } from '../../data/server.ts';
-import { interactionControllerProvider, nextRevision } from './interactions.ts';
+import { interactionControllerProvider, InteractionRepository, nextRevision } from './interactions.ts';
 import { publishTestWork } from './testWork.ts';
 import { WorkRepository, type Work } from './works.ts';
 
@@ -86,6 +86,12 @@ test('a work is collected once, and the next account finds nothing of it', async
   expect(await Promise.all(taps)).toEqual([true, false]);
   expect(entry()).toMatchObject({ collected: true, collectCount: 1 });
   expect(await load()).toMatchObject({ collected: true, collectCount: 1 });
+
+  // Another device has taken it back meanwhile, which is what the person wants here, too.
+  await InteractionRepository.collect(work.id);
+  expect(await controller().toggleCollect(work.id)).toBe(true);
+  expect(entry()).toMatchObject({ collected: false, collectCount: 0 });
+  expect(await load()).toMatchObject({ collected: false, collectCount: 0 });
   await signInByPhone();
   expect(entry()).toBeUndefined();
 });

@@ -108,6 +108,19 @@ class InteractionCalls extends BaseRepository {
 
 export const InteractionRepository = new InteractionCalls();
 
+/**
+ * Turns something over until it is as the person wants it: the service doesn't hear what that is, and another tab or
+ * device may have been quicker.
+ */
+export async function turnTo(
+  wanted: boolean,
+  turn: () => Promise<ApiResult<InteractionToggleResult>>,
+): Promise<ApiResult<InteractionToggleResult>> {
+  const result = await turn();
+  const isMissed = result.success && result.data.active === !wanted;
+  return isMissed ? turn() : result;
+}
+
 /** So often may the service answer the opposite of what was asked of it, before the like waits. */
 const maxMisses = 3;
 
@@ -193,7 +206,7 @@ class InteractionController extends Controller<Interactions> {
     const collectCount = Math.max(0, before.collectCount + (collected ? 1 : -1));
     this.#collecting.add(workId);
     this.#write(workId, before, { collected, collectCount });
-    const result = await InteractionRepository.collect(workId);
+    const result = await turnTo(collected, () => InteractionRepository.collect(workId));
     if (!ref.isCurrent) return false;
     this.#collecting.delete(workId);
     const isDone = result.success && (result.data.active ?? collected) === collected;

@@ -2,6 +2,7 @@ import { currentUserIdProvider, authControllerProvider } from '../../../account/
 import {
   InteractionRepository,
   interactionControllerProvider,
+  turnTo,
 } from '../../../community/works/interactions.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { readFile } from '../../../core/files.ts';
@@ -228,11 +229,12 @@ class CommentListController extends PagedListController<CommentItem> {
         likeCount: Math.max(0, comment.likeCount + Number(liked) - Number(comment.liked)),
         ...(isWorkAuthor && { likedByAuthor: liked }),
       });
+    const liked = !comment.liked;
     this.#liking.add(id);
-    show(!comment.liked);
-    const result = await InteractionRepository.like(id, 'comment');
+    show(liked);
+    const result = await turnTo(liked, () => InteractionRepository.like(id, 'comment'));
     this.#liking.delete(id);
-    show(result.success ? (result.data.active ?? !comment.liked) : comment.liked);
+    show(result.success ? (result.data.active ?? liked) : comment.liked);
   }
 
   /** Opens a thread, or its next page. Answers whether that has worked. */
