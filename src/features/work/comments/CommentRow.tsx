@@ -252,8 +252,9 @@ const litFor = 2800;
 function useLocating(element: RefObject<HTMLElement | null>, isTarget: boolean, workId: number): boolean {
   const [isLit, setIsLit] = useState(false);
   useEffect(() => {
-    if (!isTarget) return undefined;
     const row = element.current!;
+    // The work may be open on a covered page, too, which stays where it was.
+    if (!isTarget || row.closest('[inert]')) return undefined;
     const stop = new AbortController();
     const { signal } = stop;
     const align = (behavior: ScrollBehavior) => row.scrollIntoView({ block: 'center', behavior });

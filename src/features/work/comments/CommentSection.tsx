@@ -29,6 +29,15 @@ export function CommentSection({ work, commentCount }: CommentSectionProps) {
   const user = useSelected(authControllerProvider, ({ value }) => value?.user);
   const shown = list.items.filter((comment) => !comment.isDeleted || comment.replyCount > 0);
   const total = count ?? commentCount;
+  const { commentId, parentId } = useValue(commentHighlightProvider(work.id));
+  const wanted = parentId || commentId;
+  const isMissing = !list.isLoading && wanted !== undefined && !list.items.some(({ id }) => id === wanted);
+  useEffect(() => {
+    // The work is open below this page, too, since before that was said.
+    if (isMissing) void comments.refresh({ isSilent: true });
+    // Once for each comment that a page is opened for.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [wanted]);
   return (
     <section className={styles.section} aria-label="评论" data-comment-scroll>
       {total > 0 && <h2 className={styles.count}>共 {total} 条评论</h2>}
@@ -66,9 +75,10 @@ function CommentThread({ comment, work }: { readonly comment: CommentItem; reado
   const { commentId, parentId } = useValue(commentHighlightProvider(work.id));
   const wantedReply = parentId === comment.id ? commentId : undefined;
   const load = async () => {
-    if (!(await comments.loadReplies(comment, wantedReply))) showOverlayToast('回复加载失败，请重试');
+    if (!(await comments.loadReplies(comment))) showOverlayToast('回复加载失败，请重试');
   };
-  const isMissing = wantedReply !== undefined && !isExpanded;
+  const isThere = isExpanded && replies.some(({ id }) => id === wantedReply);
+  const isMissing = wantedReply !== undefined && !isThere;
   useEffect(() => {
     if (isMissing) void comments.loadReplies(comment, wantedReply);
     // Once for each reply that a page is opened for.

@@ -237,12 +237,12 @@ class CommentListController extends PagedListController<CommentItem> {
     show(result.success ? (result.data.active ?? liked) : comment.liked);
   }
 
-  /** Opens a thread, or its next page. Answers whether that has worked. */
+  /** Opens a thread, or its next page; for a reply that has to be there, the first one. Answers whether that has worked. */
   async loadReplies(comment: CommentItem, highlightCommentId?: number): Promise<boolean> {
     const { ref } = this;
     const current = this.state.items.find(({ id }) => id === comment.id);
     if (!current || current.isLoadingReplies) return true;
-    const { nextReplyCursor: cursor } = current;
+    const cursor = highlightCommentId === undefined ? current.nextReplyCursor : undefined;
     this.#editThread(comment.id, { isExpanded: true, isLoadingReplies: true });
     const result = await CommentRepository.fetchReplies({
       workId: this.#workId,

@@ -1,4 +1,12 @@
-import { useEffect, useRef, useState, type ReactNode, type RefObject, type UIEvent } from 'react';
+import {
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+  type ReactNode,
+  type RefObject,
+  type UIEvent,
+} from 'react';
 import { MdArrowBackIosNew, MdBrush, MdChatBubbleOutline, MdStar, MdStarBorder } from 'react-icons/md';
 import { guardCommunityAction, requireLogin } from '../../../account/guards.ts';
 import { LoginPromptCard } from '../../../account/LoginPromptCard.tsx';
@@ -61,11 +69,14 @@ export function WorkDetailPage({
   useLeavingBlocked(view.authorId);
   useDwellTime(id, preview);
   const workId = Number(id);
-  // Before the comments are asked for, since they begin with this one.
-  useState(() => {
-    const highlight = container.controller(commentHighlightProvider(workId));
-    highlight.pointAt({ commentId: highlightCommentId, parentId: highlightParentId });
-  });
+  // Before the comments are asked for, since they begin with this one; but another page of the work may listen.
+  useState(() =>
+    queueMicrotask(() =>
+      container
+        .controller(commentHighlightProvider(workId))
+        .pointAt({ commentId: highlightCommentId, parentId: highlightParentId }),
+    ),
+  );
   useValue(commentHighlightProvider(workId));
 
   if (isDeleted) return <WorkDeletedView />;
@@ -261,23 +272,22 @@ function useReading(info: RefObject<HTMLElement | null>, comments: RefObject<HTM
     const top = comments.current?.getBoundingClientRect().top ?? Infinity;
     return top <= innerHeight;
   };
+  const lookForInfo = useCallback(() => {
+    const { top, height } = info.current!.getBoundingClientRect();
+    setIsInfoSeen(top <= innerHeight - height * 0.1 - 60);
+  }, [info]);
   useEffect(() => {
     // Short works show their texts from the beginning.
-    const box = info.current!;
-    const observer = new IntersectionObserver(
-      ([entry]) => {
-        const { top, height } = entry!.boundingClientRect;
-        setIsInfoSeen(top <= innerHeight - height * 0.1 - 60);
-      },
-      { threshold: [0, 0.1, 0.25, 0.5, 1] },
-    );
-    observer.observe(box);
+    const observer = new IntersectionObserver(lookForInfo, { threshold: [0, 0.1, 0.25, 0.5, 1] });
+    observer.observe(info.current!);
     return () => observer.disconnect();
-  }, [info]);
+  }, [info, lookForInfo]);
   const follow = (event: UIEvent) => {
     const { scrollTop } = event.target as HTMLElement;
     const change = scrollTop - last.current.top;
     last.current.top = scrollTop;
+    // Whoever comes for a comment jumps past it.
+    lookForInfo();
     if (scrollTop <= 5) {
       last.current.down = 0;
       setIsReading(false);
