@@ -50,7 +50,6 @@ export function ToolGround({ onPress, onDrag, onRelease, onCancel, onHover, ...l
       holdView: () => undefined,
       moveView: (from, to, factor, turn) => engine.tell('view', 'move', from, to, factor, turn),
       tap: (fingers) => (fingers === 2 ? layers.undo() : layers.redo()),
-      pickColor: () => undefined,
     });
     pointers.current = own;
     return () => own.stop();

@@ -30,8 +30,8 @@ export interface Gestures {
   holdView(isHeld: boolean): void;
   moveView(from: Point, to: Point, factor: number, turn: number): void;
   tap(fingers: 1 | 2 | 3): void;
-  /** A finger that was held still looks for a colour. */
-  pickColor(phase: 'start' | 'update' | 'end' | 'cancel', at: Point, pointerId: number): void;
+  /** A finger that was held still looks for a colour. Without this it may rest as long as it likes, and then move. */
+  pickColor?(phase: 'start' | 'update' | 'end' | 'cancel', at: Point, pointerId: number): void;
 }
 
 interface Finger {
@@ -144,7 +144,7 @@ export class Pointers {
     if (state.name === 'drawing') this.#gestures.endStroke();
     if (state.name === 'moving' && state.isHeld) this.#gestures.holdView(false);
     if (state.name === 'picking') {
-      this.#gestures.pickColor('cancel', this.#fingers.get(state.id)!.last, state.id);
+      this.#gestures.pickColor?.('cancel', this.#fingers.get(state.id)!.last, state.id);
     }
     this.#state = this.#fingers.size > 0 ? { name: 'spent' } : { name: 'idle' };
   }
@@ -165,7 +165,7 @@ export class Pointers {
     this.#fingers.set(id, { down: samples[0]!, last: samples.at(-1)!, travel: 0, contact });
     clearTimeout(this.#holdTimer);
     if (this.#fingers.size === 1) {
-      this.#holdTimer = setTimeout(() => this.#hold(id), holdTime);
+      if (this.#gestures.pickColor) this.#holdTimer = setTimeout(() => this.#hold(id), holdTime);
       this.#begin(id, true, samples);
     } else if (this.#fingers.size === 2 && state.name !== 'picking') {
       const since = this.#fingers.values().next().value!.down.time;
@@ -200,7 +200,7 @@ export class Pointers {
       const slop = this.holdsTaps ? tapSlop : drawSlop;
       if (distance(state.samples[0]!, samples.at(-1)!) > slop) this.#draw(id, state.isTouch, state.samples);
     } else if (state.name === 'picking' && state.id === id) {
-      this.#gestures.pickColor('update', samples.at(-1)!, id);
+      this.#gestures.pickColor?.('update', samples.at(-1)!, id);
     } else if (state.name === 'moving' && this.#fingers.size > 1) this.#moveView(state, id, samples.at(-1)!);
   }
 
@@ -250,7 +250,7 @@ export class Pointers {
       }
       this.#state = { name: 'spent' };
     } else if (state.name === 'picking' && state.id === id) {
-      this.#gestures.pickColor(isCancelled ? 'cancel' : 'end', samples.at(-1)!, id);
+      this.#gestures.pickColor?.(isCancelled ? 'cancel' : 'end', samples.at(-1)!, id);
       this.#state = { name: 'spent' };
     } else if (state.name === 'moving' && state.isHeld && this.#fingers.size === 2) {
       this.#gestures.holdView(false);
@@ -268,7 +268,7 @@ export class Pointers {
     const isPenNear = this.#penTime !== undefined && this.#penTime + penTime > finger.down.time;
     if (isPenNear || finger.contact > palmWidth) return;
     this.#state = { name: 'picking', id };
-    this.#gestures.pickColor('start', finger.last, id);
+    this.#gestures.pickColor?.('start', finger.last, id);
   }
 
   /** The colour was taken elsewhere, or none is wanted. */
