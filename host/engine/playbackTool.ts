@@ -1,14 +1,23 @@
-import { listFolder, fileName } from '../../src/core/files.ts';
+import { fileName, listFolder, removeFile } from '../../src/core/files.ts';
 import type { Desk } from './desk.ts';
 import type { Studio } from './studio.ts';
 
 /** A frame's longer side is at most this. */
 const frameSide = 1280;
+/** More would fill the device, and make a film that nobody watches to its end. */
+const mostFrames = 500;
 
-/** Keeps a frame of the picture after each change, from which a film of the work is made. */
+/** Whether a frame stays when there have been so many: all, later every other one, then every fourth and so on. */
+export function staysInFilm(frame: number, count: number): boolean {
+  return frame === count || frame % 2 ** Math.max(0, Math.ceil(Math.log2(count / mostFrames))) === 0;
+}
+
+/** Keeps frames of the picture as it changes, from which a film of the work is made: always of its whole course. */
 export class PlaybackTool {
   #folder: string | undefined;
   #count = 0;
+  /** The numbers of those that are there. */
+  #frames: readonly number[] = [];
   #isOn = false;
   readonly #studio: Studio;
 
@@ -20,9 +29,9 @@ export class PlaybackTool {
   /** Goes on after the frames that lie there already. */
   async setFolder(path: string): Promise<void> {
     const files = await listFolder(`${path}/frames`);
-    const numbers = files.map((file) => Number(/^(\d+)\.jpg$/.exec(fileName(file.path))?.[1] ?? 0));
+    this.#frames = files.map((file) => Number(/^(\d+)\.jpg$/.exec(fileName(file.path))?.[1] ?? 0));
     this.#folder = path;
-    this.#count = Math.max(0, ...numbers);
+    this.#count = this.#frames.reduce((a, b) => Math.max(a, b), 0);
   }
 
   setEnabled(isEnabled: boolean): void {
@@ -38,12 +47,20 @@ export class PlaybackTool {
     if (!this.#isOn || this.#folder === undefined) return;
     this.#count += 1;
     const count = this.#count;
-    const path = `${this.#folder}/frames/${String(count).padStart(8, '0')}.jpg`;
+    const folder = `${this.#folder}/frames`;
+    const pathOf = (frame: number) => `${folder}/${String(frame).padStart(8, '0')}.jpg`;
+    const path = pathOf(count);
+    const frames = [...this.#frames, count];
+    this.#frames = frames.filter((frame) => staysInFilm(frame, count));
+    const surplus = frames.filter((frame) => !staysInFilm(frame, count));
     const level = Math.max(0, Math.ceil(Math.log2(Math.max(width, height) / frameSide)));
     const size = { width: Math.ceil(width / 2 ** level), height: Math.ceil(height / 2 ** level) };
     this.#studio.pictures.tools.frames
       .write(display.takeForFilm(level), size, path)
-      .then(() => this.#studio.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } }))
+      .then(async () => {
+        this.#studio.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } });
+        for (const frame of surplus) await removeFile(pathOf(frame));
+      })
       .catch((error: unknown) => console.warn('[作品回放]', path, error));
   }
 }

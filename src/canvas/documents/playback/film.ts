@@ -1,7 +1,7 @@
 import type { DrawingPageRequests, ExportMarks } from '../../../core/drawingPage.ts';
 import { joinPath, readFile } from '../../../core/files.ts';
 import { HostError } from '../../../core/host.ts';
-import { AppLogger, logTaggedError } from '../../../core/log.ts';
+import { logTaggedError } from '../../../core/log.ts';
 import type { Rect } from '../../../core/pixels/geometry.ts';
 import { drawShareMarks } from '../../../media/marks.ts';
 import { folderOfPicked } from '../../../media/pickMedia.ts';
@@ -64,16 +64,15 @@ async function exportFilm(root: string, count: number, marks: ExportMarks) {
       if (index % 10 === 0) {
         endProgress = showLoading(`正在生成回放视频 ${Math.floor((index / count) * 100)}%`);
       }
+      // Of a long course, not all frames are kept.
       const frame = await readPicture(framePathOf(root, index));
-      if (!frame) {
-        AppLogger.debug(`[作品回放导出] [exportToAlbum]:跳过缺失帧 index=${index}`);
-        continue;
+      if (frame) {
+        last?.close();
+        last = frame;
+        await append(frame, events.findLast(({ anchor }) => anchor < index)?.picture);
       }
-      last?.close();
-      last = frame;
       // What the AI has made while the frame was drawn is shown with it once more, right after it.
-      await append(frame, events.findLast(({ anchor }) => anchor < index)?.picture);
-      for (const { anchor, picture } of events) if (anchor === index) await append(frame, picture);
+      if (last) for (const { anchor, picture } of events) if (anchor === index) await append(last, picture);
     }
     if (last) for (const { anchor, picture } of events) if (anchor === count) await append(last, picture);
     last?.close();
