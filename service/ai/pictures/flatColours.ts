@@ -27,13 +27,28 @@ export function flatColours(drawing: Picture, strength: number): Picture {
   // Of the channels the brightest: it is dark only where ink is, not where a colour is strong.
   const light = planeOf(drawing, Math.max);
   const ink = lineInk(light, paperOf(light, drawing), drawing, scale);
-  const isLine = Uint8Array.from(ink, (value) => (value > 0.3 ? 1 : 0));
-  dropColouredStrokes(drawing, isLine, ink, 2500 * scale * scale);
+  const { data } = drawing;
+  const strengthOfColour = (color: Rgb) => Math.max(...color) - Math.min(...color);
+  const usual = commonest(drawing, (i) => ink[i]! > 0.6) ?? [0, 0, 0];
+  const mostColoured = strengthOfColour(usual) + 34;
+  const isLine = Uint8Array.from(ink, (value, i) => {
+    if (value <= 0.3) return 0;
+    // A thin dab of a dark colour is none.
+    const color: Rgb = [data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!];
+    return light[i]! > 0.25 && strengthOfColour(color) > mostColoured ? 0 : 1;
+  });
+  dropColouredStrokes(drawing, isLine, ink, usual, 2500 * scale * scale);
   const space = distances(isLine, drawing);
   const gap = Math.max(1.5, (2 + 10 * strength) * scale);
   const paper = commonest(drawing, (i) => space[i]! > 3 && lowest(drawing.data, i) > 170) ?? white;
-  const { dabs, spilled } = sortOut(findDabs(drawing, paper, space, scale), drawing, space, gap, scale);
-  const owners = flow(drawing, space, dabs, gap);
+  const { dabs, spilled, isClosedTo } = sortOut(
+    findDabs(drawing, paper, space, scale),
+    drawing,
+    space,
+    gap,
+    scale,
+  );
+  const owners = flow(drawing, space, dabs, gap, isClosedTo);
   fillCorners(drawing, owners, isLine, 400 * scale * scale);
   reachUnderLines(drawing, owners, isLine, Math.ceil(7 * scale));
 
@@ -45,16 +60,29 @@ export function flatColours(drawing: Picture, strength: number): Picture {
     result.data[i * 4 + 3] = 255 * (1 - dark);
   };
   for (let i = 0; i < owners.length; i += 1) if (owners[i]) paint(i, dabs[owners[i]! - 1]!.color);
-  for (const { pixels } of spilled) for (const i of pixels) if (!owners[i]) paint(i, paper);
+  const colorAt = (i: number): Rgb => [
+    drawing.data[i * 4]!,
+    drawing.data[i * 4 + 1]!,
+    drawing.data[i * 4 + 2]!,
+  ];
+  for (const { pixels } of spilled) {
+    // Its soft edge, too.
+    const isEdge = (i: number) => !isLine[i] && !owners[i] && distance(colorAt(i), paper) > 4;
+    for (const i of reachOut(drawing, pixels, Math.ceil(8 * scale), isEdge)) if (!owners[i]) paint(i, paper);
+  }
   return result;
 }
 
 const white: Rgb = [255, 255, 255];
 
 /** Thin strokes that stand alone in another colour than the lines are dabs. */
-function dropColouredStrokes(drawing: Picture, isLine: Uint8Array, ink: Plane, largest: number): void {
-  const usual = commonest(drawing, (i) => ink[i]! > 0.6);
-  if (!usual) return;
+function dropColouredStrokes(
+  drawing: Picture,
+  isLine: Uint8Array,
+  ink: Plane,
+  usual: Rgb,
+  largest: number,
+): void {
   eachPart(
     drawing,
     (i) => isLine[i] === 1,
@@ -77,14 +105,20 @@ const distance = (a: Rgb, b: Rgb) => Math.abs(a[0] - b[0]) + Math.abs(a[1] - b[1
  */
 function sortOut(found: readonly Dab[], drawing: Picture, space: Plane, gap: number, scale: number) {
   const { width, height } = drawing;
-  const around = new Uint8Array(space.length);
   const corners = [0, width - 1, (height - 1) * width, height * width - 1];
+  // Every open place with all that belongs to it, up to the lines.
+  const places: Dab[] = [];
+  const isOutside: boolean[] = [];
   eachPart(
     drawing,
     (i) => space[i]! > gap,
     (pixels) => {
-      if (corners.some((corner) => pixels.includes(corner))) for (const i of pixels) around[i] = 1;
+      places.push({ color: white, pixels: pixels.slice() });
+      isOutside.push(corners.some((corner) => pixels.includes(corner)));
     },
+  );
+  const around = Uint8Array.from(flow(drawing, space, places, gap), (place) =>
+    isOutside[place - 1] ? 1 : 0,
   );
   const owners = new Int32Array(space.length);
   found.forEach(({ pixels }, index) => {
@@ -114,10 +148,11 @@ function sortOut(found: readonly Dab[], drawing: Picture, space: Plane, gap: num
   });
   const dabs: Dab[] = [];
   for (const dab of meant.toSorted((a, b) => b.pixels.length - a.pixels.length)) {
-    const like = dabs.find(({ color }) => distance(color, dab.color) < 36);
+    const like = dabs.find(({ color }) => distance(color, dab.color) < 24);
     dabs.push({ pixels: dab.pixels, color: like?.color ?? dab.color });
   }
-  return { dabs, spilled };
+  const staysInside = dabs.map(({ pixels }) => !pixels.some((i) => around[i]));
+  return { dabs, spilled, isClosedTo: (dab: number, i: number) => around[i] === 1 && staysInside[dab]! };
 }
 
 /** How much ink of a line is in each pixel: what is darker than its surroundings and thin. */
@@ -133,19 +168,25 @@ function lineInk(light: Plane, paper: Plane, drawing: Picture, scale: number): P
 
 /** What is neither line nor paper, each spot in its most frequent colour. */
 function findDabs(drawing: Picture, paper: Rgb, space: Plane, scale: number): Dab[] {
-  const { data } = drawing;
+  const { data, width } = drawing;
   const differs = (i: number, color: Rgb, tolerance: number) =>
     Math.abs(data[i * 4]! - color[0]) +
       Math.abs(data[i * 4 + 1]! - color[1]) +
       Math.abs(data[i * 4 + 2]! - color[2]) >
     tolerance;
+  const isCalm = (i: number) => {
+    const color: Rgb = [data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!];
+    return ![-2, 2, -2 * width, 2 * width].some(
+      (step) => data[(i + step) * 4] !== undefined && differs(i + step, color, 44),
+    );
+  };
   const dabs: Dab[] = [];
   eachPart(
     drawing,
-    // Beside lines the colour is mixed with theirs.
-    (i) => space[i]! > 1.5 && differs(i, paper, 24),
+    // Beside lines the colour is mixed with theirs, and at the edge of a dab with the paper.
+    (i) => space[i]! > 1.5 && differs(i, paper, 24) && isCalm(i),
     (pixels) => {
-      if (pixels.length < 25 * scale * scale) return;
+      if (pixels.length < 10 * scale * scale) return;
       const kept = pixels.slice();
       dabs.push({ color: commonest(drawing, undefined, kept)!, pixels: kept });
     },
@@ -184,7 +225,13 @@ function commonest(
  * colours meet without a line, the narrowest place parts them. Who has come through a narrow place goes on only into
  * corners, not into the open again: that was a gap.
  */
-function flow(drawing: Picture, space: Plane, dabs: readonly Dab[], gap: number): Int32Array {
+function flow(
+  drawing: Picture,
+  space: Plane,
+  dabs: readonly Dab[],
+  gap: number,
+  isClosedTo: (dab: number, i: number) => boolean = () => false,
+): Int32Array {
   const { width, height } = drawing;
   const owners = new Int32Array(space.length);
   const steps = 4;
@@ -216,6 +263,7 @@ function flow(drawing: Picture, space: Plane, dabs: readonly Dab[], gap: number)
           const room = space[j]!;
           if (owners[j] || room === 0) continue;
           if (narrow[i]! < gap && room > narrow[i]! * 1.3 + 1) continue;
+          if (isClosedTo(owners[i]! - 1, j)) continue;
           owners[j] = owners[i]!;
           narrow[j] = Math.min(narrow[i]!, room);
           const to = levelOf(room);
@@ -255,18 +303,35 @@ function fillCorners(drawing: Picture, owners: Int32Array, isLine: Uint8Array, l
 }
 
 /** Colours meet below the lines, so that nothing white shines through beside them. */
-function reachUnderLines({ width }: Picture, owners: Int32Array, isLine: Uint8Array, reach: number): void {
-  let edge: number[] = [];
-  for (let i = 0; i < owners.length; i += 1) if (owners[i]) edge.push(i);
+function reachUnderLines(drawing: Picture, owners: Int32Array, isLine: Uint8Array, reach: number): void {
+  const owned: number[] = [];
+  for (let i = 0; i < owners.length; i += 1) if (owners[i]) owned.push(i);
+  reachOut(drawing, owned, reach, (i, from) => {
+    if (!isLine[i] || owners[i]) return false;
+    owners[i] = owners[from]!;
+    return true;
+  });
+}
+
+/** The pixels together with those around them that may join, so many steps far. */
+function reachOut(
+  { width }: Picture,
+  pixels: Iterable<number>,
+  reach: number,
+  mayJoin: (i: number, from: number) => boolean,
+): Set<number> {
+  let edge = [...pixels];
+  const all = new Set(edge);
   for (let step = 0; step < reach; step += 1) {
     const next: number[] = [];
     for (const i of edge) {
       for (const j of [i - 1, i + 1, i - width, i + width]) {
-        if (!isLine[j] || owners[j]) continue;
-        owners[j] = owners[i]!;
+        if (all.has(j) || !mayJoin(j, i)) continue;
+        all.add(j);
         next.push(j);
       }
     }
     edge = next;
   }
+  return all;
 }
