@@ -43,7 +43,7 @@ async function make(job: Job): Promise<Picture> {
       return needsDrawing(picture) && comicPage(picture, strength);
     case 'repair':
       if (!job.mask) throw new Refusal('请先用选区工具圈出要修补的地方');
-      return repair(picture, await readMask(job.mask, picture));
+      return repair(picture, await readMask(job.mask, picture), strength);
     case 'ref-dev': {
       const references = await Promise.all(job.references.map((path) => read(path)));
       if (prompt.includes('三视图')) return turnaroundSheet([picture, ...references], job.size);

@@ -5,6 +5,7 @@ import {
   clearPicture,
   eachPart,
   extreme,
+  mean,
   paperOf,
   planeOf,
   scaleOf,
@@ -154,7 +155,12 @@ function directions(
       yy[i] = dy * dy;
     }
   }
-  const [a, b, c] = [xx, xy, yy].map((part) => blur(part, size, reach)) as [Plane, Plane, Plane];
+  const near = Math.max(1, Math.round(reach / 1.5));
+  const [a, b, c] = [xx, xy, yy].map((part) => mean(mean(part, size, near), size, near)) as [
+    Plane,
+    Plane,
+    Plane,
+  ];
   for (let i = 0; i < plane.length; i += 1) {
     const angle = Math.atan2(2 * b[i]!, a[i]! - c[i]!) / 2 + Math.PI / 2;
     xx[i] = Math.cos(angle);

@@ -28,15 +28,15 @@ export function flatColours(drawing: Picture, strength: number): Picture {
   const light = planeOf(drawing, Math.max);
   const ink = lineInk(light, paperOf(light, drawing), drawing, scale);
   const { data } = drawing;
-  const strengthOfColour = (color: Rgb) => Math.max(...color) - Math.min(...color);
   const usual = commonest(drawing, (i) => ink[i]! > 0.6) ?? [0, 0, 0];
-  const mostColoured = strengthOfColour(usual) + 34;
-  const isLine = Uint8Array.from(ink, (value, i) => {
-    if (value <= 0.3) return 0;
+  const mostColoured = Math.max(...usual) - Math.min(...usual) + 34;
+  const isLine = new Uint8Array(ink.length);
+  for (let i = 0; i < ink.length; i += 1) {
+    if (ink[i]! <= 0.3) continue;
     // A thin dab of a dark colour is none.
-    const color: Rgb = [data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!];
-    return light[i]! > 0.25 && strengthOfColour(color) > mostColoured ? 0 : 1;
-  });
+    const coloured = 255 * light[i]! - lowest(data, i);
+    if (light[i]! <= 0.25 || coloured <= mostColoured) isLine[i] = 1;
+  }
   dropColouredStrokes(drawing, isLine, ink, usual, 2500 * scale * scale);
   const space = distances(isLine, drawing);
   const gap = Math.max(1.5, (2 + 10 * strength) * scale);
@@ -53,13 +53,22 @@ export function flatColours(drawing: Picture, strength: number): Picture {
   reachUnderLines(drawing, owners, isLine, Math.ceil(7 * scale));
 
   const result = clearPicture(drawing);
-  const paint = (i: number, color: Rgb) => {
+  const words = new Uint32Array(result.data.buffer);
+  const paint = (i: number, [red, green, blue]: Rgb) => {
     // Together with the line below it, this is the colour with the line upon it.
     const dark = space[i]! < 3 * scale + 1 ? ink[i]! : 0;
-    for (let part = 0; part < 3; part += 1) result.data[i * 4 + part] = color[part]! - 255 * dark;
+    result.data[i * 4] = red - 255 * dark;
+    result.data[i * 4 + 1] = green - 255 * dark;
+    result.data[i * 4 + 2] = blue - 255 * dark;
     result.data[i * 4 + 3] = 255 * (1 - dark);
   };
-  for (let i = 0; i < owners.length; i += 1) if (owners[i]) paint(i, dabs[owners[i]! - 1]!.color);
+  const whole = dabs.map(({ color: [red, green, blue] }) => (255 << 24) | (blue << 16) | (green << 8) | red);
+  for (let i = 0; i < owners.length; i += 1) {
+    const owner = owners[i]!;
+    if (owner === 0) continue;
+    if (ink[i] === 0) words[i] = whole[owner - 1]!;
+    else paint(i, dabs[owner - 1]!.color);
+  }
   const colorAt = (i: number): Rgb => [
     drawing.data[i * 4]!,
     drawing.data[i * 4 + 1]!,
@@ -117,9 +126,9 @@ function sortOut(found: readonly Dab[], drawing: Picture, space: Plane, gap: num
       isOutside.push(corners.some((corner) => pixels.includes(corner)));
     },
   );
-  const around = Uint8Array.from(flow(drawing, space, places, gap), (place) =>
-    isOutside[place - 1] ? 1 : 0,
-  );
+  const placeOf = flow(drawing, space, places, gap);
+  const around = new Uint8Array(space.length);
+  for (let i = 0; i < around.length; i += 1) if (isOutside[placeOf[i]! - 1]) around[i] = 1;
   const owners = new Int32Array(space.length);
   found.forEach(({ pixels }, index) => {
     for (const i of pixels) owners[i] = index + 1;
@@ -217,7 +226,9 @@ function commonest(
   }
   let best: readonly [number, number, number, number] | undefined;
   for (const sum of sums.values()) if (!best || sum[0] > best[0]) best = sum;
-  return best && [best[1] / best[0], best[2] / best[0], best[3] / best[0]];
+  return (
+    best && [Math.round(best[1] / best[0]), Math.round(best[2] / best[0]), Math.round(best[3] / best[0])]
+  );
 }
 
 /**
@@ -246,9 +257,15 @@ function flow(
     for (const i of pixels) {
       owners[i] = index + 1;
       narrow[i] = room;
-      waiting[levelOf(space[i]!)]!.push(i);
     }
   });
+  for (const { pixels } of dabs) {
+    for (const i of pixels) {
+      // The inner ones have nowhere to go.
+      const isInner = owners[i - 1] && owners[i + 1] && owners[i - width] && owners[i + width];
+      if (!isInner) waiting[levelOf(space[i]!)]!.push(i);
+    }
+  }
   for (let level = waiting.length - 1; level > 0; level -= 1) {
     const places = waiting[level]!;
     while (places.length > 0) {
@@ -304,9 +321,12 @@ function fillCorners(drawing: Picture, owners: Int32Array, isLine: Uint8Array, l
 
 /** Colours meet below the lines, so that nothing white shines through beside them. */
 function reachUnderLines(drawing: Picture, owners: Int32Array, isLine: Uint8Array, reach: number): void {
-  const owned: number[] = [];
-  for (let i = 0; i < owners.length; i += 1) if (owners[i]) owned.push(i);
-  reachOut(drawing, owned, reach, (i, from) => {
+  const { width } = drawing;
+  const edge: number[] = [];
+  for (let i = 0; i < owners.length; i += 1) {
+    if (owners[i] && (isLine[i - 1] || isLine[i + 1] || isLine[i - width] || isLine[i + width])) edge.push(i);
+  }
+  reachOut(drawing, edge, reach, (i, from) => {
     if (!isLine[i] || owners[i]) return false;
     owners[i] = owners[from]!;
     return true;

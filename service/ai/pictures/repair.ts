@@ -2,9 +2,10 @@ import { clearPicture, distances, type Picture, type Plane, type Size } from './
 
 /**
  * Fills a part of the picture with what the rest of it looks like. `mask` says how much of each pixel is to be filled,
- * from 0 to 255. Answers that part alone.
+ * from 0 to 255.
+ * Answers that part alone, as thick as the strength says.
  */
-export function repair(picture: Picture, mask: Uint8Array): Picture {
+export function repair(picture: Picture, mask: Uint8Array, strength: number): Picture {
   const levels: { readonly picture: Picture; readonly hole: Uint8Array }[] = [
     {
       picture: { ...picture, data: picture.data.slice() },
@@ -35,7 +36,7 @@ export function repair(picture: Picture, mask: Uint8Array): Picture {
   for (let i = 0; i < mask.length; i += 1) {
     if (!mask[i]) continue;
     for (let part = 0; part < 3; part += 1) result.data[i * 4 + part] = filled.data[i * 4 + part]!;
-    result.data[i * 4 + 3] = mask[i]!;
+    result.data[i * 4 + 3] = mask[i]! * strength;
   }
   return result;
 }

@@ -57,6 +57,19 @@ export function AiPanel(frame: PanelFrame) {
       {...frame}
       title="AI"
       width={352}
+      beside={
+        item &&
+        !isBusy && (
+          <button
+            className={styles.apply}
+            aria-label={isApplying ? '正在应用 AI 图片' : '应用 AI 图片到新图层'}
+            disabled={isApplying}
+            onClick={() => void runs.apply(item)}
+          >
+            {isApplying ? '应用中...' : '应用'}
+          </button>
+        )
+      }
       actions={
         <PanelButton label="历史记录" isOn={showsHistory} onTap={() => setShowsHistory(!showsHistory)}>
           <MdHistory />
@@ -72,16 +85,6 @@ export function AiPanel(frame: PanelFrame) {
               message={error ?? 'AI 生成失败'}
               onClose={() => container.controller(generationProvider(canvasId)).forgetError()}
             />
-          )}
-          {item && !isBusy && status !== 'error' && (
-            <button
-              className={styles.apply}
-              aria-label={isApplying ? '正在应用 AI 图片' : '应用 AI 图片到新图层'}
-              disabled={isApplying}
-              onClick={() => void runs.apply(item)}
-            >
-              {isApplying ? '应用中...' : '应用'}
-            </button>
           )}
         </div>
         {showsHistory ? <HistoryGrid /> : <Settings isBusy={isBusy} />}
