@@ -7,6 +7,7 @@ import { startServer } from './server.ts';
  *   DATA  the folder for the database and the uploads (default data/)
  *   SAMPLES  "no" leaves an empty database empty (samples/samples.ts)
  *   TEST_CODE  what lets people sign in without text messages (account/testAccess.ts)
+ *   AI_SERVER, AI_WORKFLOWS  a generation server of one's own (ai/generationServer.ts)
  *   --dev serves the app from its source and reloads it on changes
  */
 const port = Number(process.env.PORT ?? 3000);

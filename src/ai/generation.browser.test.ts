@@ -1,0 +1,108 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { signInByPhone, signInNewPerson } from '../account/testPerson.ts';
+import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { readFile } from '../core/files.ts';
+import { container } from '../core/state.ts';
+import '../data/testService.ts';
+import { loadAiState } from './aiState.ts';
+import { generationProvider, type Order, type Subject } from './generation.ts';
+import { aiHistoryProvider } from './history.ts';
+import { aiRequests } from './pageRequests.ts';
+
+const document = { width: 300, height: 200 };
+
+async function drawing(radius: number): Promise<Uint8Array<ArrayBuffer>> {
+  const canvas = new OffscreenCanvas(document.width, document.height);
+  const context = canvas.getContext('2d')!;
+  context.lineWidth = 4;
+  context.arc(150, 100, radius, 0, 7);
+  context.stroke();
+  return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+}
+
+const subject = (radius = 60): Subject => ({
+  document,
+  picture: () => drawing(radius),
+  mask: async () => undefined,
+});
+
+// Runs after strokes follow each other as fast as they can.
+const order: Order = {
+  workflow: { id: 'clean-lines', taskType: 1 },
+  prompt: '干净线稿',
+  strength: 0.5,
+  isRealtime: true,
+  source: 'canvas',
+};
+
+let canvasId: string;
+const generation = () => container.controller(generationProvider(canvasId));
+
+beforeEach(async () => {
+  canvasId = `test_${crypto.randomUUID()}`;
+  container.listen(generationProvider(canvasId), () => undefined);
+  container.listen(aiHistoryProvider(canvasId), () => undefined);
+  await signInNewPerson();
+});
+
+test('a picture lies on the device and in the history before it is shown', async () => {
+  const stored: unknown[] = [];
+  container.listen(generationProvider(canvasId), ({ imagePath }) => {
+    if (imagePath) stored.push(container.read(aiHistoryProvider(canvasId)).selectedPath);
+  });
+  const path = await generation().start(order, subject());
+  expect(stored).toEqual([path]);
+  const bitmap = await createImageBitmap((await readFile(path!))!);
+  expect([bitmap.width, bitmap.height]).toEqual([300, 200]);
+  expect((await loadAiState(canvasId)).generatedImages).toMatchObject([{ prompt: '干净线稿' }]);
+});
+
+test('a drawing is sent once, and again when the service has lost it', async () => {
+  const sent = vi.spyOn(XMLHttpRequest.prototype, 'open');
+  const uploads = () => sent.mock.calls.filter(([method]) => method === 'PUT').length;
+  await generation().start(order, subject());
+  await generation().start(order, subject());
+  expect(uploads()).toBe(1);
+  await layerBox.update(keyOf(canvasId, 'ai_upload_cache'), (cache) => ({
+    ...(cache as object),
+    objectKey: `ai/1/${'0'.repeat(32)}.webp`,
+  }));
+  expect(await generation().start(order, subject())).toBeDefined();
+  expect(uploads()).toBe(2);
+  sent.mockRestore();
+});
+
+test('a run that is ended or fails leaves nothing behind, and the next one works', async () => {
+  const ended = generation().start(order, subject());
+  expect(await generation().start(order, subject())).toBeUndefined();
+  generation().abort();
+  expect(await ended).toBeUndefined();
+  expect(generation().state).toMatchObject({ status: 'idle', imagePath: undefined });
+
+  expect(await generation().start(order, subject(0))).toBeUndefined();
+  expect(generation().state).toMatchObject({ status: 'error', error: '画布还是空白的，请先画几笔' });
+  expect(container.read(aiHistoryProvider(canvasId)).items).toEqual([]);
+  expect(await generation().start(order, subject())).toBeDefined();
+});
+
+test('a page of the host has pictures made by whoever has a phone number', async () => {
+  const request = {
+    canvasId,
+    sessionId: 'page',
+    requestId: 'one',
+    prompt: '干净线稿',
+    workflowId: 'clean-lines',
+    workImageBytes: await drawing(60),
+    documentWidth: 300,
+    documentHeight: 200,
+  };
+  expect(await aiRequests.requestAiGeneration(request)).toMatchObject({
+    accepted: false,
+    requiresPhoneBinding: true,
+  });
+  await signInByPhone();
+  expect(await aiRequests.requestAiGeneration(request)).toMatchObject({ accepted: true, error: null });
+  await expect
+    .poll(() => generation().state)
+    .toMatchObject({ status: 'idle', imagePath: expect.any(String) });
+});
