@@ -32,7 +32,7 @@ const firstUrl = (list: unknown) =>
   Array.isArray(list) ? (list.map(urlOf).find((url) => url !== '') ?? '') : '';
 
 /** Nothing where no role is named. */
-export function readRankEntry(item: JsonMap): RoleRankEntry | undefined {
+export function readRoleRankEntry(item: JsonMap): RoleRankEntry | undefined {
   const role = asJsonMap(pick(item, 'role', 'roleSummary', 'role_summary')) ?? item;
   const text = (...keys: readonly string[]) => textOrEmpty(pick(role, ...keys));
   const roleId = text('roleId', 'id', 'role_id');
@@ -59,7 +59,7 @@ export function readRankEntry(item: JsonMap): RoleRankEntry | undefined {
 /** The entries of a rank, each role once. */
 export function readRankEntries(list: unknown): readonly RoleRankEntry[] {
   if (!Array.isArray(list)) return [];
-  const entries = list.flatMap((item) => readRankEntry(asJsonMap(item) ?? {}) ?? []);
+  const entries = list.flatMap((item) => readRoleRankEntry(asJsonMap(item) ?? {}) ?? []);
   return [...new Map(entries.map((entry) => [entry.roleId, entry])).values()];
 }
 

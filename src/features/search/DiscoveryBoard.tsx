@@ -14,7 +14,7 @@ export function DiscoveryBoard({ onChoose }: { readonly onChoose: (keyword: stri
   const { value, error, isLoading } = useValue(searchHomeControllerProvider);
   const track = useRef<HTMLDivElement>(null);
   const [shown, setShown] = useState(0);
-  if (!value && isLoading) return <Skeleton />;
+  if (!value && isLoading) return <SearchBoardSkeleton />;
   const { keywords = [], roles = [] } = value ?? {};
   const boards: readonly Board[] = [
     ...(keywords.length > 0
@@ -124,7 +124,7 @@ const Rank = ({ place }: { readonly place: number }) => (
   </span>
 );
 
-const Skeleton = () => (
+const SearchBoardSkeleton = () => (
   <section className={styles.section} role="status" aria-label="正在加载">
     <div className={styles.skeleton} />
   </section>

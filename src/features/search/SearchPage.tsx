@@ -8,10 +8,10 @@ import { ScrollArea } from '../../ui/ScrollArea.tsx';
 import { unfocus } from '../../ui/theme.ts';
 import { DiscoveryBoard } from './DiscoveryBoard.tsx';
 import { allowedCharacters, cleanSearchKeyword } from './searchApi.ts';
-import { SearchHistory } from './SearchHistory.tsx';
+import { SearchHistorySection } from './SearchHistorySection.tsx';
 import styles from './SearchPage.module.css';
 import { searchHomeControllerProvider } from './searchResults.ts';
-import { firstView, refreshResults, SearchResults, type ResultsView } from './SearchResults.tsx';
+import { firstView, refreshResults, SearchResultsView, type ResultsView } from './SearchResultsView.tsx';
 
 type Source = 'input' | 'hot' | 'history';
 
@@ -106,14 +106,14 @@ export function SearchPage({ keyword: given }: { readonly keyword: string | unde
       <div className={styles.landing} hidden={isShowingResults}>
         <ScrollArea>
           <div onPointerDown={unfocus}>
-            <SearchHistory onChoose={(chosen) => submit(chosen, 'history')} />
+            <SearchHistorySection onChoose={(chosen) => submit(chosen, 'history')} />
             <DiscoveryBoard onChoose={(chosen) => submit(chosen, 'hot')} />
           </div>
         </ScrollArea>
       </div>
       {keyword !== '' && (
         <div className={styles.results} hidden={!isShowingResults}>
-          <SearchResults
+          <SearchResultsView
             key={keyword}
             keyword={keyword}
             view={view}

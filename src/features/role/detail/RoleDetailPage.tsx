@@ -24,13 +24,13 @@ import { AppPageFrame } from '../../../ui/PageFrame.tsx';
 import { EmptyView, LoadingView, NetworkErrorView } from '../../../ui/PagedList.tsx';
 import { TabParts } from '../../../ui/TabParts.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
-import { cocreateActionLabel, isRejectedOwn, openRoleEdit, startCocreation } from './cocreate.ts';
+import { roleCocreateActionLabel, isRejectedOwn, openRoleEdit, handleRoleCocreateTap } from './cocreate.ts';
 import { isNotFound, roleDetailControllerProvider, roleWorkControllerProvider } from './roleDetail.ts';
 import styles from './RoleDetailPage.module.css';
-import { RoleIdentity } from './RoleIdentity.tsx';
-import { RoleMediaPager } from './RoleMediaPager.tsx';
-import { RoleWorks } from './RoleWorks.tsx';
-import { openRoleMedia, shareRole } from './sharing.ts';
+import { RoleIdentityCard } from './RoleIdentityCard.tsx';
+import { RoleHeaderMediaPager } from './RoleHeaderMediaPager.tsx';
+import { RoleWorksTab } from './RoleWorksTab.tsx';
+import { openRoleMediaPreview, shareRole } from './sharing.ts';
 
 /** A role with its pictures, what its owner tells of it, and the works that show it. */
 export function RoleDetailPage({ id }: { readonly id: string }) {
@@ -49,7 +49,7 @@ export function RoleDetailPage({ id }: { readonly id: string }) {
     });
   }, [hasFailed, id, retries]);
 
-  if (role && !isRoleGone(role)) return <RoleHome role={role} />;
+  if (role && !isRoleGone(role)) return <RoleDetailBody role={role} />;
   const retry = () => {
     setRetries(retries + 1);
     container.invalidate(provider);
@@ -69,7 +69,7 @@ export function RoleDetailPage({ id }: { readonly id: string }) {
 
 const scopes: readonly RoleWorkScope[] = ['mine', 'cocreate'];
 
-function RoleHome({ role }: { readonly role: RoleListItem }) {
+function RoleDetailBody({ role }: { readonly role: RoleListItem }) {
   const { roleId, media, relation, lifecycle } = role;
   /** 0 is what the owner tells, 1 and 2 are the works: one's own, and everybody's. */
   const [shown, setShown] = useState(0);
@@ -109,22 +109,22 @@ function RoleHome({ role }: { readonly role: RoleListItem }) {
         <HeaderTabsPage
           bar={<Bar role={role} />}
           background={
-            <RoleMediaPager
+            <RoleHeaderMediaPager
               media={media}
-              onTap={(index) => openRoleMedia(role, index)}
+              onTap={(index) => openRoleMediaPreview(role, index)}
               onTurn={setMediaIndex}
             />
           }
-          header={<RoleIdentity role={role} mediaIndex={mediaIndex} />}
+          header={<RoleIdentityCard role={role} mediaIndex={mediaIndex} />}
           tabs={[
-            { label: '设定', content: <Setting role={role} /> },
+            { label: '设定', content: <RoleSettingTab role={role} /> },
             {
               label: '创作',
               content: (
                 <TabParts
                   parts={[
-                    { label: '我的', content: <RoleWorks role={role} scope="mine" /> },
-                    { label: '共创', content: <RoleWorks role={role} scope="cocreate" /> },
+                    { label: '我的', content: <RoleWorksTab role={role} scope="mine" /> },
+                    { label: '共创', content: <RoleWorksTab role={role} scope="cocreate" /> },
                   ]}
                   selectedIndex={lastWorks - 1}
                   onSelect={(index) => choose(index + 1, scopes[index]!)}
@@ -138,7 +138,7 @@ function RoleHome({ role }: { readonly role: RoleListItem }) {
           onRefresh={refresh}
         />
       </div>
-      <ActionBar role={role} />
+      <RoleDetailActionBar role={role} />
     </div>
   );
 }
@@ -169,7 +169,7 @@ function Bar({ role }: { readonly role: RoleListItem }) {
   );
 }
 
-function Setting({ role: { oneLiner, description } }: { readonly role: RoleListItem }) {
+function RoleSettingTab({ role: { oneLiner, description } }: { readonly role: RoleListItem }) {
   const texts = [oneLiner.trim(), description.trim()].filter((text) => text !== '');
   if (texts.length === 0) return <EmptyView message="作者还没有写下TA的设定~" top="48px" />;
   return (
@@ -181,7 +181,7 @@ function Setting({ role: { oneLiner, description } }: { readonly role: RoleListI
   );
 }
 
-function ActionBar({ role }: { readonly role: RoleListItem }) {
+function RoleDetailActionBar({ role }: { readonly role: RoleListItem }) {
   const { liked, likeCount, pending } = useRoleLike(role);
   const layout = useLayout();
   const iconSize = adaptiveValue(layout, 20, 22);
@@ -213,9 +213,9 @@ function ActionBar({ role }: { readonly role: RoleListItem }) {
         height={44}
         cornerRadius={22}
         fontSize={layout.width < 360 ? 13 : 16}
-        onTap={() => startCocreation(role)}
+        onTap={() => handleRoleCocreateTap(role)}
       >
-        {cocreateActionLabel(role)}
+        {roleCocreateActionLabel(role)}
       </AppButton>
     </footer>
   );

@@ -7,21 +7,21 @@ import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 /* Drawing with a role: who may, and what keeps the others from it. */
 
 /** Whether only the library is missing. */
-export const needsLibraryToCocreate = (role: RoleListItem) =>
+export const roleNeedsLibraryToCocreate = (role: RoleListItem) =>
   role.relation === 'guest' && isOpenRole(role) && role.cocreateEnabled && !role.canCocreate;
 
 export const isRejectedOwn = ({ canEdit, lifecycle }: RoleListItem) => canEdit && lifecycle === 'rejected';
 
-export function cocreateActionLabel(role: RoleListItem): string {
+export function roleCocreateActionLabel(role: RoleListItem): string {
   if (role.canCocreate) return '用TA创作';
   if (isRejectedOwn(role)) return '去编辑角色';
   if (isUnderReview(role)) return '角色审核中';
   if (!role.cocreateEnabled) return '共创已关闭';
-  return needsLibraryToCocreate(role) ? '加入角色库后创作' : '暂不支持共创';
+  return roleNeedsLibraryToCocreate(role) ? '加入角色库后创作' : '暂不支持共创';
 }
 
 /** Starts a picture with the role, or tells why that can't be. */
-export async function startCocreation(role: RoleListItem): Promise<void> {
+export async function handleRoleCocreateTap(role: RoleListItem): Promise<void> {
   if (!(await requireLogin())) return;
   if (role.canCocreate) {
     TrackingService.track('role_cocreate_click', {
@@ -51,7 +51,7 @@ function explain(role: RoleListItem): readonly [title: string, content: string] 
   if (!role.cocreateEnabled) {
     return ['暂无法发起共创', '作者尚未开启此角色的共创权限。你可以将角色加入角色库，关注后续动态。'];
   }
-  if (needsLibraryToCocreate(role)) {
+  if (roleNeedsLibraryToCocreate(role)) {
     return ['请先加入角色库', '将该角色加入角色库后，即可使用该角色进行创作。'];
   }
   return ['暂无法发起共创', '该角色当前状态暂不支持共创，请稍后再试。'];

@@ -25,7 +25,7 @@ export async function shareRole(role: RoleListItem): Promise<void> {
 }
 
 /** Asks others to draw with a role that nobody has drawn with yet. */
-export async function inviteToCocreate(role: RoleListItem): Promise<void> {
+export async function inviteToRoleCocreation(role: RoleListItem): Promise<void> {
   if (role.isPrivate) showOverlayToast('私密角色无法发起共创');
   else await showShareSheet({ content: contentOf(role), ...editOf(role) });
 }
@@ -49,7 +49,7 @@ function posterOf(role: RoleListItem): SharePosterData {
 }
 
 /** Shows the pictures and films of a role large; each can be saved. */
-export function openRoleMedia(role: RoleListItem, index: number, media = role.media): void {
+export function openRoleMediaPreview(role: RoleListItem, index: number, media = role.media): void {
   const about = (position: number) => ({ role_id: role.roleId, media_id: `position_${position + 1}` });
   TrackingService.track('role_media_preview', {
     ...about(index),

@@ -43,7 +43,7 @@ export function RoleRankPage() {
           <MdArrowBackIosNew />
         </button>
         <h1>角色榜</h1>
-        <UpdateTime period={periods[selected]!} />
+        <RoleRankUpdateLabel period={periods[selected]!} />
       </header>
       <div className={styles.periods} role="tablist" style={{ '--index': selected } as CSSProperties}>
         {periods.map(({ id, label }, index) => (
@@ -57,7 +57,7 @@ export function RoleRankPage() {
           (period, index) =>
             visited.includes(index) && (
               <div key={period.id} role="tabpanel" aria-label={period.label} hidden={index !== selected}>
-                <Rank period={period} />
+                <RoleRankPeriodPane period={period} />
               </div>
             ),
         )}
@@ -84,7 +84,7 @@ function useRefreshAfterVisits(selected: number): void {
   }, [isCovered, selected]);
 }
 
-function UpdateTime({ period }: { readonly period: Period }) {
+function RoleRankUpdateLabel({ period }: { readonly period: Period }) {
   const time = parseDateTime(
     useSelected(roleRankControllerProvider(period.id), ({ body }) => body?.generatedAt),
   );
@@ -100,7 +100,7 @@ const open = ({ roleId, rank }: RoleRankEntry) => {
   void openRoleDetail(roleId);
 };
 
-function Rank({ period }: { readonly period: Period }) {
+function RoleRankPeriodPane({ period }: { readonly period: Period }) {
   const provider = roleRankControllerProvider(period.id);
   const { items, isLoading, errorMessage } = useValue(provider);
   const ranks = container.controller(provider);
@@ -111,7 +111,12 @@ function Rank({ period }: { readonly period: Period }) {
         {period.rule !== undefined && <p className={styles.rule}>{period.rule}</p>}
         <div className={styles.podium}>
           {places.map((place) => (
-            <Place key={place.rank} place={place} entry={items[place.rank - 1]} isLoading={isLoading} />
+            <RoleRankPodiumSlot
+              key={place.rank}
+              place={place}
+              entry={items[place.rank - 1]}
+              isLoading={isLoading}
+            />
           ))}
         </div>
         <div className={styles.card}>
@@ -127,7 +132,9 @@ function Rank({ period }: { readonly period: Period }) {
           ) : others.length === 0 ? (
             <EmptyView message={items.length === 0 ? '暂无角色榜数据' : '暂无更多排名'} top="24px" />
           ) : (
-            others.map((entry, index) => <Row key={entry.roleId} entry={entry} rank={index + 4} />)
+            others.map((entry, index) => (
+              <RoleRankListRow key={entry.roleId} entry={entry} rank={index + 4} />
+            ))
           )}
           {errorMessage !== undefined && others.length > 0 && (
             <button className={styles.retry} onClick={() => void ranks.refresh()}>
@@ -150,14 +157,18 @@ const places = [
   { rank: 3, numeral: '三', color: '#faaad9', heatColor: '#f8a4db' },
 ] as const;
 
-interface PlaceProps {
+interface RoleRankPodiumSlotProps {
   readonly place: (typeof places)[number];
   /** Nothing where nobody stands there. */
   readonly entry: RoleRankEntry | undefined;
   readonly isLoading: boolean;
 }
 
-function Place({ place: { rank, numeral, color, heatColor }, entry, isLoading }: PlaceProps) {
+function RoleRankPodiumSlot({
+  place: { rank, numeral, color, heatColor },
+  entry,
+  isLoading,
+}: RoleRankPodiumSlotProps) {
   const [first, others] = adaptiveValue(useLayout(), [84, 64], [116, 88]);
   const name = entry?.name ?? '空位';
   return (
@@ -204,7 +215,7 @@ const Heat = ({ heat }: { readonly heat: number }) => (
   </span>
 );
 
-function Row({ entry, rank }: { readonly entry: RoleRankEntry; readonly rank: number }) {
+function RoleRankListRow({ entry, rank }: { readonly entry: RoleRankEntry; readonly rank: number }) {
   const shown = entry.rank >= 1 ? entry.rank : rank;
   const size = adaptiveValue(useLayout(), 48, 60);
   return (

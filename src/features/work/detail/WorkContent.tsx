@@ -11,7 +11,7 @@ import { LoadingSpinner } from '../../../ui/motion.tsx';
 import { useTaps } from '../../../ui/taps.ts';
 import styles from './WorkContent.module.css';
 import { timeOf, titleWhileLoading, type WorkContentBlock, type WorkView } from './workDetail.ts';
-import { WorkRoles } from './WorkRoles.tsx';
+import { WorkRoleAvatarEntry } from './WorkRoles.tsx';
 
 interface WorkMediaProps {
   readonly view: WorkView;
@@ -132,7 +132,7 @@ export function WorkInfo({ view, isCompact = false, onDoubleTap = () => undefine
         ) : (
           <h1>{title || '未命名作品'}</h1>
         )}
-        {work && <WorkRoles work={work} />}
+        {work && <WorkRoleAvatarEntry work={work} />}
       </div>
       {summary !== '' && (
         <p className={styles.summary} data-closed={!isOpen || undefined}>

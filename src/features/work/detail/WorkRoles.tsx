@@ -25,7 +25,7 @@ const mostRoles = 5;
 const mostFaces = 3;
 
 /** The roles that a work shows: their faces, which open a deck of their cards. */
-export function WorkRoles({ work }: { readonly work: Work }) {
+export function WorkRoleAvatarEntry({ work }: { readonly work: Work }) {
   const page = usePage();
   const size = adaptiveValue(useLayout(), 44, 52);
   const roles = useMemo(() => work.roles.slice(0, mostRoles).map(parseRole), [work]);
@@ -43,7 +43,7 @@ export function WorkRoles({ work }: { readonly work: Work }) {
   const open = async () => {
     if (!(await requireLogin()) || !page.isOpen) return;
     const role = (await showDialog(
-      <RoleDeck
+      <WorkRoleCardDialog
         workId={work.id}
         roles={roles}
         initialIndex={Math.min(lastShown.current, roles.length - 1)}
@@ -82,7 +82,7 @@ export function WorkRoles({ work }: { readonly work: Work }) {
   );
 }
 
-interface RoleDeckProps {
+interface WorkRoleCardDialogProps {
   readonly workId: number;
   readonly roles: readonly RoleListItem[];
   readonly initialIndex: number;
@@ -96,7 +96,7 @@ const exposureTime = 1000;
 const swipeDistance = 44;
 
 /** Cards of roles, one on top of the other; closes with the one that was tapped. */
-function RoleDeck({ workId, roles, initialIndex, onShow }: RoleDeckProps) {
+function WorkRoleCardDialog({ workId, roles, initialIndex, onShow }: WorkRoleCardDialogProps) {
   const page = usePage();
   const [index, setIndex] = useState(initialIndex);
   const role = roles[index]!;

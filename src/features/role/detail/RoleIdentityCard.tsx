@@ -6,20 +6,20 @@ import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { copyText } from '../../../ui/copyText.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
-import styles from './RoleIdentity.module.css';
-import { openRoleMedia } from './sharing.ts';
+import styles from './RoleIdentityCard.module.css';
+import { openRoleMediaPreview } from './sharing.ts';
 
-interface RoleIdentityProps {
+interface RoleIdentityCardProps {
   readonly role: RoleListItem;
   /** Which of its pictures is shown above. */
   readonly mediaIndex: number;
 }
 
 /** Who a role is, whose, and how many people care for it. */
-export function RoleIdentity({ role, mediaIndex }: RoleIdentityProps) {
+export function RoleIdentityCard({ role, mediaIndex }: RoleIdentityCardProps) {
   const { name, roleId, ownerId, ownerNickname, media } = role;
   const size = adaptiveValue(useLayout(), 72, 96);
-  const copyId = async () => {
+  const copyRoleId = async () => {
     if (await copyText(roleId)) showOverlayToast('已复制');
   };
   const avatar = avatarUrlOf(role);
@@ -38,7 +38,7 @@ export function RoleIdentity({ role, mediaIndex }: RoleIdentityProps) {
             ringWidth={3}
             ringColor="#ffffff"
             label="角色头像"
-            onTap={() => avatar !== '' && openAvatar(role, avatar)}
+            onTap={() => avatar !== '' && openRoleAvatarPreview(role, avatar)}
           />
         </div>
         <div className={styles.names}>
@@ -46,7 +46,7 @@ export function RoleIdentity({ role, mediaIndex }: RoleIdentityProps) {
           <button aria-label={`查看${ownerNickname}的主页`} onClick={() => void openUserProfile(ownerId)}>
             @{ownerNickname}
           </button>
-          <button aria-label="复制角色ID" onClick={() => void copyId()}>
+          <button aria-label="复制角色ID" onClick={() => void copyRoleId()}>
             ID:{roleId}
             <MdContentCopy />
           </button>
@@ -76,11 +76,11 @@ function statsOf({ name, fanCount, creationCount, heatScore }: RoleListItem) {
 }
 
 /** Among the role's pictures where it is one of them. */
-function openAvatar(role: RoleListItem, url: string): void {
+function openRoleAvatarPreview(role: RoleListItem, url: string): void {
   const index = role.media.findIndex(({ source, cover }) => [source, cover].includes(url));
-  if (index >= 0) openRoleMedia(role, index);
+  if (index >= 0) openRoleMediaPreview(role, index);
   else {
     const avatar = { type: 'image', source: url, cover: '', objectKey: null, width: 0, height: 0 } as const;
-    openRoleMedia(role, 0, [avatar]);
+    openRoleMediaPreview(role, 0, [avatar]);
   }
 }

@@ -26,7 +26,7 @@ import {
   recommendedRolesProvider,
   recommendedWorksProvider,
 } from './searchResults.ts';
-import styles from './SearchResults.module.css';
+import styles from './SearchResultsView.module.css';
 
 const tabs = ['综合', '用户', '角色'];
 
@@ -50,7 +50,7 @@ export function refreshResults(keyword: string, { tab, sort }: ResultsView): voi
   void container.controller(provider).refresh();
 }
 
-interface SearchResultsProps {
+interface SearchResultsViewProps {
   readonly keyword: string;
   readonly view: ResultsView;
   readonly onView: (view: ResultsView) => void;
@@ -59,7 +59,7 @@ interface SearchResultsProps {
 }
 
 /** What is found for a keyword. */
-export function SearchResults({ keyword, view, onView, onBlocked }: SearchResultsProps) {
+export function SearchResultsView({ keyword, view, onView, onBlocked }: SearchResultsViewProps) {
   const { tab, sort } = view;
   const [visited, setVisited] = useState([tab]);
   if (!visited.includes(tab)) setVisited([...visited, tab]);
@@ -75,14 +75,24 @@ export function SearchResults({ keyword, view, onView, onBlocked }: SearchResult
     void showPopupMenu(button, '排序', [choice('最热', 'hot'), choice('最新', 'latest')]);
   };
   const lists = [
-    <Found
+    <SearchResultTabView
       key="works"
       {...{ keyword, onBlocked }}
       provider={foundWorksProviders[sort](keyword)}
       kind={works}
     />,
-    <Found key="people" {...{ keyword, onBlocked }} provider={foundPeopleProvider(keyword)} kind={people} />,
-    <Found key="roles" {...{ keyword, onBlocked }} provider={foundRolesProvider(keyword)} kind={roles} />,
+    <SearchResultTabView
+      key="people"
+      {...{ keyword, onBlocked }}
+      provider={foundPeopleProvider(keyword)}
+      kind={people}
+    />,
+    <SearchResultTabView
+      key="roles"
+      {...{ keyword, onBlocked }}
+      provider={foundRolesProvider(keyword)}
+      kind={roles}
+    />,
   ];
   return (
     <div className={styles.results}>
@@ -139,14 +149,14 @@ const roles: Kind<RoleListItem> = {
   recommended: recommendedRolesProvider,
 };
 
-interface FoundProps<T> {
+interface SearchResultTabViewProps<T> {
   readonly keyword: string;
   readonly provider: Provider<PagedListState<T>, ListControls>;
   readonly kind: Kind<T>;
   readonly onBlocked: () => void;
 }
 
-function Found<T>({ keyword, provider: wanted, kind, onBlocked }: FoundProps<T>) {
+function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: SearchResultTabViewProps<T>) {
   const layout = useLayout();
   // In another order: what is shown stays until that is there.
   const [provider, setProvider] = useState(wanted);
@@ -178,7 +188,7 @@ function Found<T>({ keyword, provider: wanted, kind, onBlocked }: FoundProps<T>)
           isBlocked ? (
             <EmptyView message="暂时无法展示相关搜索结果" top="32px" />
           ) : (
-            <NothingFound kind={kind} />
+            <SearchEmptyView kind={kind} />
           )
         }
       >
@@ -189,7 +199,7 @@ function Found<T>({ keyword, provider: wanted, kind, onBlocked }: FoundProps<T>)
 }
 
 /** Others of the same kind stand below. */
-function NothingFound<T>({ kind }: { readonly kind: Kind<T> }) {
+function SearchEmptyView<T>({ kind }: { readonly kind: Kind<T> }) {
   const layout = useLayout();
   const { value: items = [] } = useValue(kind.recommended);
   const [drawOne] = useState(() => (item: T, index: number) => kind.draw(item, index, ''));

@@ -2,16 +2,16 @@ import { MdPlayArrow } from 'react-icons/md';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { useLayout, type Layout } from '../../../ui/theme.ts';
-import styles from './RoleMediaPager.module.css';
+import styles from './RoleHeaderMediaPager.module.css';
 
-interface RoleMediaPagerProps {
+interface RoleHeaderMediaPagerProps {
   readonly media: readonly MediaAsset[];
   readonly onTap: (index: number) => void;
   readonly onTurn: (index: number) => void;
 }
 
 /** The pictures and films of a role behind its header, side by side. */
-export function RoleMediaPager({ media, onTap, onTurn }: RoleMediaPagerProps) {
+export function RoleHeaderMediaPager({ media, onTap, onTurn }: RoleHeaderMediaPagerProps) {
   const layout = useLayout();
   return (
     <div className={styles.pager}>

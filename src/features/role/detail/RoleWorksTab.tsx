@@ -8,15 +8,15 @@ import { WorksTab } from '../../../community/works/WorksTab.tsx';
 import { openPublishEditor } from '../../../core/navigation.ts';
 import { EmptyView } from '../../../ui/PagedList.tsx';
 import { roleWorkControllerProvider } from './roleDetail.ts';
-import { inviteToCocreate } from './sharing.ts';
+import { inviteToRoleCocreation } from './sharing.ts';
 
-interface RoleWorksProps {
+interface RoleWorksTabProps {
   readonly role: RoleListItem;
   readonly scope: RoleWorkScope;
 }
 
 /** The works that show a role: one's own, or everybody's. */
-export function RoleWorks({ role, scope }: RoleWorksProps) {
+export function RoleWorksTab({ role, scope }: RoleWorksTabProps) {
   const { ownerId, cocreateEnabled } = role;
   const draw = useCallback(
     (work: WorkViewModel, index: number) => {
@@ -42,7 +42,7 @@ export function RoleWorks({ role, scope }: RoleWorksProps) {
           <EmptyView
             message="角色暂无共创内容"
             actionLabel="去邀请"
-            onAction={() => inviteToCocreate(role)}
+            onAction={() => inviteToRoleCocreation(role)}
             top="24px"
           />
         )

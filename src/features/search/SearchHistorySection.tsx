@@ -6,10 +6,10 @@ import { useValue } from '../../ui/hooks.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { countInTwoRows, textWidth } from './historyRows.ts';
 import { searchHistoryControllerProvider } from './searchHistory.ts';
-import styles from './SearchHistory.module.css';
+import styles from './SearchHistorySection.module.css';
 
 /** What the person has searched for, in two rows until they want to see more. */
-export function SearchHistory({ onChoose }: { readonly onChoose: (keyword: string) => void }) {
+export function SearchHistorySection({ onChoose }: { readonly onChoose: (keyword: string) => void }) {
   const history = useValue(searchHistoryControllerProvider);
   const controller = container.controller(searchHistoryControllerProvider);
   const [isEditing, setIsEditing] = useState(false);
