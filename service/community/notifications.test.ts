@@ -56,6 +56,17 @@ test('people hear of what others do, once, and no longer when it is taken back',
   expect(await unread(reader)).toEqual([0, 0, 0, 0, 0]);
 });
 
+test('whoever is blocked hears nothing of what others say below the blocker’s works', async () => {
+  const [author, reader, other] = await join(3);
+  const workId = await author.publish({ title: '晚风' });
+  const { id: comment } = await reader.post('/comments', { workId, content: '好看' });
+  await other.post('/comments', { workId, content: '是的', parentId: comment, replyToCommentId: comment });
+  expect(await unread(reader)).toEqual([0, 0, 1, 0, 0]);
+  await author.post('/blacklist/add', { targetUserId: reader.id });
+  expect(await unread(reader)).toEqual([0, 0, 0, 0, 0]);
+  expect(await list(reader, 4)).toEqual([]);
+});
+
 test('an open app hears of it at once, and authors of a review that has gone against them', async () => {
   const [author, reader] = await join(2);
   const workId = await author.publish({ title: '晚风' });

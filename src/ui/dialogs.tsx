@@ -155,6 +155,8 @@ export interface ConfirmOptions {
   readonly cancelButtonType?: AppButtonType;
   /** On a third way out, which answers nothing. */
   readonly closeText?: string;
+  /** Run when that way is taken: a dialog also closes, without an answer, when all pages make room for others. */
+  readonly onClose?: () => unknown;
   /** The address of a picture that stands above the text. */
   readonly picture?: string;
   readonly maxWidth?: number;
@@ -203,12 +205,17 @@ function ConfirmDialogBody({
   showCancel = true,
   cancelButtonType = 'outline',
   closeText,
+  onClose,
   picture,
   maxWidth = 300,
   verticalButtons = false,
 }: ConfirmOptions) {
   const page = usePage();
   const height = adaptiveValue(useLayout(), 44, 50);
+  const close = () => {
+    onClose?.();
+    page.close();
+  };
   const cancel = showCancel && (
     <AppButton type={cancelButtonType} height={height} onTap={() => page.close(false)}>
       {cancelText}
@@ -228,7 +235,7 @@ function ConfirmDialogBody({
           {verticalButtons && cancel}
         </div>
         {closeText !== undefined && (
-          <AppButton type="text" height={36} fontSize={14} onTap={() => page.close()}>
+          <AppButton type="text" height={36} fontSize={14} onTap={close}>
             {closeText}
           </AppButton>
         )}

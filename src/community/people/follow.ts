@@ -59,7 +59,9 @@ class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
     if (!user || isBanned(user) || entry?.pending) return undefined;
     const before = entry?.following ?? shown;
     this.setFollowing(userId, !before, true);
-    const result = await PeopleRepository.toggleUserFollow(userId);
+    let result = await PeopleRepository.toggleUserFollow(userId);
+    // The service only turns it over, and another device may have been quicker, or an answer was lost.
+    if (result.success && result.data === before) result = await PeopleRepository.toggleUserFollow(userId);
     if (!ref.isCurrent) return undefined;
     if (!result.success) {
       AppLogger.error(

@@ -344,8 +344,9 @@ class PublishEditorController extends Controller<PublishEditorState> {
       }
       if (found.isAi && !this.state.post.aiGenerated) this.#replace({ aiGenerated: true });
       if (found.size) {
+        const isMade = found.isAi && { isZenvaAi: true };
         const blocks = this.state.post.blocks.map((block) =>
-          block.id === id ? { ...block, ...found.size } : block,
+          block.id === id ? { ...block, ...found.size, ...isMade } : block,
         );
         this.#replace({ blocks });
       }

@@ -1,5 +1,6 @@
+import type { OpenDraft } from '../../community/drafts.ts';
 import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
-import { textOrEmpty } from '../../core/format.ts';
+import { textOrEmpty, type JsonMap } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { openPublishEditor } from '../../core/navigation.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
@@ -13,35 +14,44 @@ import styles from './unfinished.module.css';
  */
 export async function offerGhostDraftRecovery(): Promise<void> {
   const [latest, ...others] = await DraftStorage.takeUnfinished();
-  for (const [draft, content] of others) {
-    await draft.save(content);
-    await draft.close();
-  }
+  for (const [draft, content] of others) await orAtNextStart(draft, () => putAside(draft, content));
   if (!latest) return;
   const [draft, content] = latest;
-  try {
-    const answer = await askToGoOn(content);
-    if (answer === undefined) {
-      await draft.close();
-      return;
+  await orAtNextStart(draft, async () => {
+    const wish = await askToGoOn(content);
+    // Other pages have taken the place of all that was open, such as after the end of the session.
+    if (wish === undefined) await draft.leave();
+    else if (wish === 'drop') await draft.close();
+    else {
+      await putAside(draft, content);
+      if (wish === 'edit') await openPublishEditor({ draftId: draft.id });
+      else showOverlayNotice('已存入草稿箱');
     }
-    await draft.save(content);
-    await draft.close();
-    if (answer) await openPublishEditor({ draftId: draft.id });
-    else showOverlayNotice('已存入草稿箱');
+  });
+}
+
+async function putAside(draft: OpenDraft, content: JsonMap): Promise<void> {
+  await draft.save(content);
+  await draft.close();
+}
+
+async function orAtNextStart(draft: OpenDraft, action: () => Promise<void>): Promise<void> {
+  try {
+    await action();
   } catch (error) {
     AppLogger.error('[幽灵草稿][offerGhostDraftRecovery] 草稿恢复失败', error);
-    await draft.leave();
+    await draft.leave().catch(() => undefined);
     showOverlayToast('草稿暂时无法恢复，下次启动时会再试');
   }
 }
 
-function askToGoOn(content: Parameters<typeof readDraftPayload>[0]): Promise<boolean | undefined> {
+async function askToGoOn(content: JsonMap): Promise<'edit' | 'keep' | 'drop' | undefined> {
   const post = readDraftPayload(content);
   const images = imagesOf(post);
   const sent = images.filter(({ imageUrl }) => imageUrl !== undefined).length;
   const wasSending = post.requestId !== undefined;
-  return showConfirmDialog({
+  let isDropped = false;
+  const goesOn = await showConfirmDialog({
     title: '继续编辑作品吗？',
     contentView: (
       <div className={styles.post}>
@@ -53,7 +63,10 @@ function askToGoOn(content: Parameters<typeof readDraftPayload>[0]): Promise<boo
     confirmText: '去编辑',
     cancelText: '存草稿',
     closeText: '放弃',
+    onClose: () => (isDropped = true),
     barrierDismissible: false,
     backDismissible: false,
   });
+  if (isDropped) return 'drop';
+  return goesOn === undefined ? undefined : goesOn ? 'edit' : 'keep';
 }
