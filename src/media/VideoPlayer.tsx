@@ -3,6 +3,7 @@ import { MdPause, MdPlayArrow, MdRefresh } from 'react-icons/md';
 import { AppLogger } from '../core/log.ts';
 import { AppCachedImage } from '../ui/AppImage.tsx';
 import { LoadingSpinner } from '../ui/motion.tsx';
+import { useIsCovered } from '../ui/PageStackView.tsx';
 import { forgetVideo, loadVideo, type VideoSource } from './shortVideos.ts';
 import styles from './VideoPlayer.module.css';
 
@@ -28,14 +29,16 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
   const [isPlaying, setIsPlaying] = useState(false);
   const isReady = url !== undefined && readyUrl === url;
 
+  const isCovered = useIsCovered();
   useEffect(() => {
     const follow = () => {
-      if (document.visibilityState !== 'visible') film.current?.pause();
+      if (isCovered || document.visibilityState !== 'visible') film.current?.pause();
       else if (isReady && playsAtOnce) play(film.current);
     };
+    follow();
     document.addEventListener('visibilitychange', follow);
     return () => document.removeEventListener('visibilitychange', follow);
-  }, [isReady, playsAtOnce]);
+  }, [isCovered, isReady, playsAtOnce]);
 
   const togglePlay = () => {
     const video = film.current;
@@ -64,10 +67,7 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
           loop={isLooping}
           playsInline
           disablePictureInPicture
-          onLoadedData={({ currentTarget }) => {
-            setReadyUrl(url);
-            if (playsAtOnce && document.visibilityState === 'visible') play(currentTarget);
-          }}
+          onLoadedData={() => setReadyUrl(url)}
           onError={() => void playsNot()}
           onPlay={() => setIsPlaying(true)}
           onPause={() => setIsPlaying(false)}
