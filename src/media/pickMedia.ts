@@ -1,6 +1,7 @@
 import { openTemporaryFolder } from '../core/files.ts';
 import { gallery, type PickedFile } from '../core/gallery.ts';
 import { showUploadSourceSheet } from '../ui/dialogs.tsx';
+import { showFailure } from '../ui/notices.tsx';
 import { ensurePhotoPermission } from './album.ts';
 import { pickFromStudio } from './studioPicks.ts';
 
@@ -17,11 +18,19 @@ export async function folderOfPicked(): Promise<string> {
   return (await pickedFiles).path;
 }
 
-/** Has the person choose from the album, after asking for leave; nothing where they choose nothing. */
+/**
+ * Has the person choose from the album, after asking for leave; nothing where they choose nothing. When the device has
+ * no room for the copies, they are told.
+ */
 export async function pickFromAlbum(maxCount: number, allowsVideos = false): Promise<readonly PickedFile[]> {
   if (!(await ensurePhotoPermission())) return [];
-  const request = { maxCount, allowsVideos, folder: await folderOfPicked() };
-  return gallery.call('pick', request, { timeout: Infinity });
+  try {
+    const request = { maxCount, allowsVideos, folder: await folderOfPicked() };
+    return await gallery.call('pick', request, { timeout: Infinity });
+  } catch (error) {
+    showFailure('图片没有添加', error);
+    return [];
+  }
 }
 
 /** The paths of pictures from the album. */

@@ -95,3 +95,11 @@ test('a work is collected once, and the next account finds nothing of it', async
   await signInByPhone();
   expect(entry()).toBeUndefined();
 });
+
+test('a work that was asked for a moment ago is there at once, until its author changes it', async () => {
+  const asked = WorkRepository.fetchWorkDetailCached(work.id);
+  expect(WorkRepository.fetchWorkDetailCached(work.id)).toBe(asked);
+  expect(await asked).toMatchObject({ success: true });
+  await WorkRepository.deleteOwnWork(work.id);
+  expect(await WorkRepository.fetchWorkDetailCached(work.id)).toMatchObject({ success: false });
+});

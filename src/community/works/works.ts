@@ -1,8 +1,10 @@
 import * as v from 'valibot';
+import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { AppEvent } from '../../core/events.ts';
 import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { container } from '../../core/state.ts';
 import { validHttpUrl } from '../../data/imageUrl.ts';
-import { BaseRepository, parseDone, type Cursor } from '../../data/repository.ts';
+import { BaseRepository, parseDone, type ApiResult, type Cursor } from '../../data/repository.ts';
 import { flag, integer, jsonMap, listOf, optionalText, requiredInteger } from '../../data/schema.ts';
 import { displayAuthorName, userBriefSchema } from '../../data/user.ts';
 
@@ -78,8 +80,13 @@ interface Page {
   readonly limit: number;
 }
 
+/** For so long the service isn't asked once more for a work that somebody is about to edit; in milliseconds. */
+const rememberedFor = 20_000;
+
 /** Every call to the service about works. */
 class WorkCalls extends BaseRepository {
+  readonly #recentDetails = new Map<string, Promise<ApiResult<GetWorkResponse>>>();
+
   /** The recommended works of the community, or those of one tag in the order of `sort`. */
   fetchWorksFeed({ cursor, limit, ...query }: Page & { readonly tagId?: number; readonly sort?: number }) {
     return this.getPage(`${works}/feed`, parseWork, { cursor, limit }, query);
@@ -96,6 +103,19 @@ class WorkCalls extends BaseRepository {
 
   fetchWorkDetail(id: number) {
     return this.get(`${works}/${id}`, (data): GetWorkResponse => v.parse(detailSchema, data));
+  }
+
+  /** The same for screens that open one after the other: what was asked for a moment ago is there at once. */
+  fetchWorkDetailCached(id: number): Promise<ApiResult<GetWorkResponse>> {
+    const key = `${container.read(currentUserIdProvider)}/${id}`;
+    const recent = this.#recentDetails.get(key);
+    if (recent) return recent;
+    const asked = this.fetchWorkDetail(id);
+    const forget = () => this.#recentDetails.delete(key);
+    this.#recentDetails.set(key, asked);
+    void asked.then(({ success }) => success || forget());
+    setTimeout(forget, rememberedFor);
+    return asked;
   }
 
   /** What somebody has published: pinned works first, then the latest. Their author finds all of them. */
@@ -129,12 +149,16 @@ class WorkCalls extends BaseRepository {
     return this.post(`${works}/publish`, parse, body);
   }
 
-  updateWork(id: number, body: JsonMap) {
-    return this.put(`${works}/${id}`, parseDone, body);
+  async updateWork(id: number, body: JsonMap) {
+    const result = await this.put(`${works}/${id}`, parseDone, body);
+    this.#recentDetails.clear();
+    return result;
   }
 
-  deleteOwnWork(id: number) {
-    return this.post(`${works}/${id}/delete-own`, parseDone);
+  async deleteOwnWork(id: number) {
+    const result = await this.post(`${works}/${id}/delete-own`, parseDone);
+    this.#recentDetails.clear();
+    return result;
   }
 }
 

@@ -9,7 +9,7 @@ import {
 import { LikedRoles, MyRoles, RoleLibrary } from '../../community/roles/RolesTab.tsx';
 import { askToDeleteWork } from '../../community/works/deleteWork.ts';
 import { reportItem, reviewStatusOf, WorkCard } from '../../community/works/WorkCard.tsx';
-import type { WorkViewModel } from '../../community/works/works.ts';
+import { WorkRepository, type WorkViewModel } from '../../community/works/works.ts';
 import { openPublishEditor } from '../../core/navigation.ts';
 import { container, type Provider } from '../../core/state.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -140,6 +140,7 @@ function OwnCard({ work, index }: { readonly work: WorkViewModel; readonly index
       status={reviewStatusOf(work)}
       badge={work.isPinned ? '置顶' : undefined}
       onEdit={edit}
+      onMenuOpened={() => WorkRepository.fetchWorkDetailCached(workId)}
       menu={[
         { label: work.isPinned ? '取消置顶' : '置顶', icon: <MdPushPin />, act: () => togglePin(work) },
         { label: '编辑', icon: <MdEdit />, act: edit },

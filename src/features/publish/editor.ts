@@ -291,7 +291,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
   }
 
   async #initFromWork(workId: number): Promise<void> {
-    const { work } = dataOf(await WorkRepository.fetchWorkDetail(workId));
+    const { work } = dataOf(await WorkRepository.fetchWorkDetailCached(workId));
     await this.#begin(await DraftStorage.open(), postOfWork(work));
   }
 
