@@ -25,7 +25,7 @@ test.each([
   ],
   [`/tag/${encodeURIComponent('猫/狗')}?tag-id=5`, { name: '猫/狗', tagId: 5 }],
   ['/role/create', { draftId: undefined }],
-  ['/role/42', { id: '42' }],
+  ['/role/42', { id: '42', preview: 'extra' }],
   ['/role/42/edit', { id: '42' }],
   ['/new-canvas', { canvasId: 'new_canvas_preview', documentWidth: 1024, documentHeight: 1024 }],
   ['/new-canvas?document-width=1e3', 'nowhere'],

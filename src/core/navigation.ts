@@ -140,7 +140,9 @@ export function openWorkDetail(
 
 export const openUserProfile = (userId: string | number) => openLocation(`/user-profile/${id(userId)}`);
 
-export const openRoleDetail = (roleId: string | number) => openLocation(`/role/${id(roleId)}`);
+/** The role itself, where it is known, shows until the page has loaded it anew. */
+export const openRoleDetail = (roleId: string | number, role?: unknown) =>
+  openLocation(`/role/${id(roleId)}`, role);
 
 export const openTagPage = (name: string, tagId?: number) =>
   openLocation(routeLocation(`/tag/${id(name)}`, { 'tag-id': tagId }));

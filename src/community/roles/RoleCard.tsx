@@ -37,7 +37,7 @@ export function RoleCard({ role, menu = noItems, keyword, showReviewStatus = tru
       return;
     }
     onTap?.();
-    void openRoleDetail(role.roleId);
+    void openRoleDetail(role.roleId, role);
   };
   return (
     <WorkCardMenuHost items={menu}>

@@ -1,3 +1,4 @@
+import type { RoleListItem } from '../../community/roles/roles.ts';
 import type { LinkedRole } from '../../community/works/post.ts';
 import { onDemand } from '../../ui/onDemand.tsx';
 import { route } from '../../ui/route.tsx';
@@ -9,7 +10,10 @@ const PublishRoleSelectionPage = onDemand(
 );
 
 export const roleRoutes = [
-  route('/role/:id', RoleDetailPage, { guests: true, read: (given) => ({ id: given.text('id') }) }),
+  route('/role/:id', RoleDetailPage, {
+    guests: true,
+    read: (given) => ({ id: given.text('id'), preview: given.extra as RoleListItem | undefined }),
+  }),
   route('/role-rank', RoleRankPage, { guests: true }),
   route('/publish/role-select', PublishRoleSelectionPage, {
     read: (given) => ({

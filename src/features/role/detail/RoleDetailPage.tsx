@@ -32,10 +32,17 @@ import { RoleHeaderMediaPager } from './RoleHeaderMediaPager.tsx';
 import { RoleWorksTab } from './RoleWorksTab.tsx';
 import { openRoleMediaPreview, shareRole } from './sharing.ts';
 
+interface RoleDetailPageProps {
+  readonly id: string;
+  /** As the card had it that was tapped. */
+  readonly preview?: RoleListItem | undefined;
+}
+
 /** A role with its pictures, what its owner tells of it, and the works that show it. */
-export function RoleDetailPage({ id }: { readonly id: string }) {
+export function RoleDetailPage({ id, preview }: RoleDetailPageProps) {
   const provider = roleDetailControllerProvider(id);
-  const { value: role, error, isLoading } = useValue(provider);
+  const { value, error, isLoading } = useValue(provider);
+  const role = value ?? (isLoading ? preview : undefined);
   const isMissing = isNotFound(error);
   const hasFailed = !role && !isLoading && !isMissing;
   const [retries, setRetries] = useState(0);

@@ -51,7 +51,7 @@ export function WorkRoleAvatarEntry({ work }: { readonly work: Work }) {
       />,
       { barrier: '#111111c2', isDismissible: false },
     )) as RoleListItem | undefined;
-    if (role && page.isOpen) await openRoleDetail(role.roleId);
+    if (role && page.isOpen) await openRoleDetail(role.roleId, role);
   };
   return (
     <button
