@@ -39,9 +39,11 @@ export class HandController extends Controller<Hands> {
     this.state = { tool, aid: undefined, panels: { ...this.state.panels, open: [] } };
   }
 
-  /** Puts a tool away; it may have gone before. */
+  /** Puts a tool away; it may have gone before. What was done in a panel may have ended it, so panels stay. */
   putAway(tool: string): void {
-    if (this.state.tool === tool) this.take('brush');
+    if (this.state.tool !== tool) return;
+    void this.finish();
+    this.state = { ...this.state, tool: 'brush', aid: undefined };
   }
 
   /** Does one thing after the other, each for as long as it takes. The canvas doesn't close before. */

@@ -29,7 +29,7 @@ function Button() {
   const transform = container.controller(transformOf(drawing));
   const hands = container.controller(drawing.hands);
   const toggle = () => {
-    if (isInHand) hands.putAway(tool);
+    if (isInHand) hands.take('brush');
     else void transform.begin();
   };
   useShortcuts({ t: toggle });
