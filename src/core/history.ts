@@ -1,7 +1,10 @@
 import type { PageStack } from './pageStack.ts';
 
-/** Given up on after this time: `history.go` says nothing when there is nowhere to go. */
-const moveTimeout = 500;
+/**
+ * Given up on after this time: `history.go` says nothing when there is nowhere to go. Long, since a busy device
+ * may take seconds, and a move that comes after it looks like the person's way back.
+ */
+const moveTimeout = 10_000;
 
 /**
  * Has the browser's history follow the stack, so that the phone's way back closes the top page. Each page has
