@@ -5,6 +5,7 @@ import type { Drawing } from '../../src/canvas/desk/drawing.ts';
 import { isInPlace, placeDocument } from '../../src/canvas/page/placeDocument.ts';
 import { container } from '../../src/core/state.ts';
 import { useLayout } from '../../src/ui/theme.ts';
+import { leanOf } from '../engine/canvasView.ts';
 import type { Engine } from '../engine/index.ts';
 import styles from './CanvasGround.module.css';
 
@@ -108,11 +109,7 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
       <div
         className={styles.view}
         data-shown={isShown || undefined}
-        onPointerMove={({ pointerType, clientX, clientY }) => {
-          if (!cursor.current) return;
-          cursor.current.hidden = pointerType === 'touch';
-          cursor.current.style.translate = `${clientX}px ${clientY}px`;
-        }}
+        onPointerMove={({ nativeEvent }) => cursor.current && moveCursor(cursor.current, nativeEvent)}
         onPointerLeave={() => {
           if (cursor.current) cursor.current.hidden = true;
         }}
@@ -131,4 +128,18 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
       )}
     </>
   );
+}
+
+function moveCursor(cursor: HTMLElement, event: PointerEvent): void {
+  const { pointerType, clientX, clientY, movementX, movementY, twist, buttons } = event;
+  cursor.hidden = pointerType === 'touch';
+  cursor.toggleAttribute('data-pressed', buttons !== 0);
+  const { style } = cursor;
+  style.translate = `${clientX}px ${clientY}px`;
+  const azimuth = pointerType === 'pen' ? leanOf(event).azimuth : 0;
+  style.setProperty('--azimuth', `${azimuth}rad`);
+  style.setProperty('--barrel', twist ? `${twist}deg` : `${azimuth}rad`);
+  // A hand that rests trembles.
+  if (Math.hypot(movementX, movementY) < 2) return;
+  style.setProperty('--direction', `${Math.atan2(movementY, movementX)}rad`);
 }

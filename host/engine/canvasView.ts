@@ -160,7 +160,7 @@ function sampleOf(event: PointerEvent, left: number, top: number): Sample {
 }
 
 /** How far a pen leans over, and in which direction. Safari before 18.2 has only the lean along each axis. */
-function leanOf({
+export function leanOf({
   altitudeAngle,
   azimuthAngle,
   tiltX,

@@ -1,17 +1,18 @@
 import { currentUserIdProvider } from '../account/session/authController.ts';
 import { canImport, importAndOpenCanvas } from '../canvas/newCanvas/importCanvas.ts';
-import { fileName, removeFile } from '../core/files.ts';
+import { fileExtension, fileName, removeFile } from '../core/files.ts';
 import { incomingFiles, type OpenedFile } from '../core/incomingFiles.ts';
 import { AppLogger } from '../core/log.ts';
 import { container } from '../core/state.ts';
-import { showErrorToast } from '../ui/notices.tsx';
+import { showErrorToast, showFailure } from '../ui/notices.tsx';
+import { codeLoader } from '../ui/onDemand.tsx';
 
 /** Systems may hand a file over twice, in milliseconds. */
 const repeatTime = 2000;
 
 const place = (method: string) => `[系统打开文件][${method}]`;
 
-/** Makes canvases of the files that people open with the app, one at a time. */
+/** Makes canvases and brushes of the files that people open with the app, one at a time. */
 class IncomingFiles {
   #last = { key: '', time: -Infinity };
   #isBusy = false;
@@ -51,9 +52,21 @@ class IncomingFiles {
 export const IncomingFileService = new IncomingFiles();
 
 async function open({ path, name = fileName(path) }: OpenedFile): Promise<void> {
-  if (!canImport(name)) showErrorToast('无法识别的文件类型');
+  const hasBrushes = fileExtension(name) === '.qtm';
+  if (!hasBrushes && !canImport(name)) showErrorToast('无法识别的文件类型');
   else if (container.read(currentUserIdProvider) === undefined) showErrorToast('请先登录后再打开文件');
+  else if (hasBrushes) await importBrushes(path);
   else await importAndOpenCanvas({ path, name }, { switchToStudio: true });
+}
+
+const loadBrushImport = codeLoader(() => import('../features/studio/importBrushes.ts'));
+
+async function importBrushes(path: string): Promise<void> {
+  try {
+    await (await loadBrushImport()).importOpenedBrushes(path);
+  } catch (error) {
+    showFailure('导入笔刷失败', error);
+  }
 }
 
 function forget({ path }: OpenedFile): void {

@@ -12,8 +12,9 @@ import {
 import { logTaggedError } from '../../core/log.ts';
 import { shareFile } from '../../media/channels.ts';
 import { folderOfPicked } from '../../media/pickMedia.ts';
+import { Refusal } from '../../ui/submit.ts';
 import { documentExtension, readBrushDocument, writeBrushDocument } from './brushDocument.ts';
-import { isBuiltIn } from './builtIn.ts';
+import { isBuiltIn, type LibraryBrush } from './builtIn.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests, rememberBrush } from './pageRequests.ts';
 
@@ -30,8 +31,6 @@ interface Done {
   /** The brush in hand may be another one now. */
   readonly hasChanged?: boolean;
 }
-
-class Refusal extends Error {}
 
 const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise<Done>>> = {
   async delete({ brushId }) {
@@ -85,12 +84,6 @@ const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise
   },
 };
 
-const problems: Readonly<Partial<Record<BrushCatalogAction, string>>> = {
-  export: '导出失败，请重试',
-  exportGroup: '导出失败，请重试',
-  import: '导入失败，请检查 .qtm 文件是否有效',
-};
-
 /** What people do with a brush, or with a group of them, from the menu of the panel. */
 export const catalogRequests: Pick<DrawingPageRequests, 'brushCatalogAction'> = {
   async brushCatalogAction(request) {
@@ -107,15 +100,13 @@ export const catalogRequests: Pick<DrawingPageRequests, 'brushCatalogAction'> = 
     } catch (error) {
       if (error instanceof Refusal) return { ok: false, error: error.message };
       logTaggedError(tag, 'runCatalogAction', `动作失败 action=${action}`, error);
-      return { ok: false, error: problemOf(error, problems[action] ?? '操作失败，请重试') };
+      const problem = action.startsWith('export') ? '导出失败，请重试' : '操作失败，请重试';
+      return { ok: false, error: isStoreFull(error) ? noRoom : problem };
     }
   },
 };
 
-function problemOf(error: unknown, problem: string): string {
-  if (FileProblem.is(error)) return error.message;
-  return isStoreFull(error) ? '存储空间不足，请清理空间后重试' : problem;
-}
+const noRoom = '存储空间不足，请清理空间后重试';
 
 function chosen(brushId: string | undefined): string {
   if (!brushId) throw new Refusal('未选中笔刷');
@@ -134,17 +125,24 @@ async function share(title: string, content: Uint8Array<ArrayBuffer>): Promise<b
   }
 }
 
-/** Puts the brushes of a file into a group, or into the first one: all or none. */
-export async function importBrushes(
-  path: string,
-  groupId?: string,
-): Promise<{ readonly ids: readonly string[]; readonly isGroup: boolean }> {
-  const file = await readFile(path);
-  if (!file?.size) throw new FileProblem('笔刷文件为空');
-  const { brushes, isGroup } = await readBrushDocument(file);
-  const [first] = await library.groups();
-  const added = [];
-  for (const brush of brushes) added.push({ ...brush, brushId: await library.newId() });
-  await library.addAll(groupId || first!.groupId, added);
-  return { ids: added.map(({ brushId }) => brushId), isGroup };
+interface ImportedBrushes {
+  readonly ids: readonly string[];
+  readonly isGroup: boolean;
+}
+
+/** Puts the brushes of a file into a group, or into the first one: all or none. It fails with words for the person. */
+export async function importBrushes(path: string, groupId?: string): Promise<ImportedBrushes> {
+  try {
+    const file = await readFile(path);
+    if (!file?.size) throw new FileProblem('笔刷文件为空');
+    const { brushes, isGroup } = await readBrushDocument(file);
+    const added: LibraryBrush[] = [];
+    for (const brush of brushes) added.push({ ...brush, brushId: await library.newId() });
+    const [first] = await library.groups();
+    await library.addAll(groupId || first!.groupId, added);
+    return { ids: added.map(({ brushId }) => brushId), isGroup };
+  } catch (error) {
+    const problem = isStoreFull(error) ? noRoom : '导入失败，请检查 .qtm 文件是否有效';
+    throw new Refusal(FileProblem.is(error) ? error.message : problem, { cause: error });
+  }
 }

@@ -90,7 +90,7 @@ export class BrushLibrary {
     return brushId;
   }
 
-  /** Puts own brushes first in a group: all of them, or none. */
+  /** Puts own brushes first in a group, each before the one that came earlier: all of them, or none. */
   async addAll(groupId: string, brushes: readonly LibraryBrush[]): Promise<void> {
     const store = (filed: readonly Brush[]) =>
       this.#update((stored) => {
@@ -99,7 +99,7 @@ export class BrushLibrary {
         const titles = Object.fromEntries(brushes.map(({ brushId, title }) => [brushId, title]));
         return {
           ...stored,
-          userBrushesByGroupId: { ...own, [groupId]: [...added, ...(own[groupId] ?? [])] },
+          userBrushesByGroupId: { ...own, [groupId]: [...added.toReversed(), ...(own[groupId] ?? [])] },
           displayNames: { ...stored.displayNames, ...titles },
         };
       });

@@ -4,6 +4,7 @@ import {
   type BrushPayload,
   type DrawingPageRequests,
   type DrawMode,
+  type PageSession,
 } from '../../core/drawingPage.ts';
 import { rgbFromColor } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
@@ -74,6 +75,20 @@ async function showGroup({ groupId, title, brushes }: BrushGroup): Promise<Shown
   };
 }
 
+/** The page that shows the brushes. */
+let lastPage: PageSession | undefined;
+
+/** For an open canvas, where brushes have come in another way than by its panel. */
+export async function tellOfNewBrushes(): Promise<void> {
+  // It may have closed.
+  if (lastPage) await drawingPage.call('brushCatalogInvalidated', lastPage).catch(() => undefined);
+}
+
+/** Has the engine draw the sample strokes that are missing, before anybody opens the panel. */
+export async function warmUpBrushCatalog(): Promise<void> {
+  await Promise.all((await library.groups()).map(showGroup));
+}
+
 let lastApplied = 0;
 
 const missingColor = { ok: false, error: '缺少 argb' } as const;
@@ -94,6 +109,7 @@ type BrushRequests = Pick<
 /** What the drawing page asks about brushes and colours. */
 export const brushRequests: BrushRequests = {
   async loadBrushCatalog({ drawMode, canvasId, sessionId }) {
+    lastPage = { canvasId, sessionId };
     const { groups, current } = await currentBrush(drawMode);
     const shown = await Promise.all(groups.map(showGroup));
     const tellOfPictures = async () => {

@@ -15,7 +15,7 @@ import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
 import { guardRestrictedAccount } from '../../account/guards.ts';
 import { deleteCanvases, duplicateCanvas, importCanvas } from './actions.tsx';
 import { showCreateCanvasPopover } from './CreateCanvasPopover.tsx';
-import { useRequestedCanvas } from './openCanvas.ts';
+import { useRequestedCanvas, warmUpBrushes } from './openCanvas.ts';
 import { PrivacyTipBanner } from './PrivacyTipBanner.tsx';
 import {
   compositionCanvasListProvider,
@@ -25,11 +25,18 @@ import {
 import { CompositionStudioGrid } from './StudioGrid.tsx';
 import styles from './StudioPage.module.css';
 
+/** The studio's own pictures come first, in milliseconds. */
+const calm = 2000;
+
 /** The studio: the pictures that the person has made, and the way to the next one. */
 export function CompositionPage() {
   const { value: canvases = [], error, isLoading } = useValue(compositionCanvasListProvider);
   const { isSelectionMode, selectedCanvasIds } = useValue(compositionSelectionProvider);
   const selected = canvases.filter(({ id }) => selectedCanvasIds.has(id));
+  useEffect(() => {
+    const timer = setTimeout(() => void warmUpBrushes(), calm);
+    return () => clearTimeout(timer);
+  }, []);
   return (
     <main className={styles.page}>
       <ScrollArea>

@@ -25,6 +25,15 @@ export async function warmUpStudioCanvas(canvasId: string): Promise<void> {
   await loadLaunch().catch(() => undefined);
 }
 
+/** The first time on a device, the panel of brushes has their strokes to show. */
+export async function warmUpBrushes(): Promise<void> {
+  try {
+    await (await import('../../brush/store/pageRequests.ts')).warmUpBrushCatalog();
+  } catch (error) {
+    AppLogger.warning(`[作品库][warmUpBrushes] 笔刷预热失败 ${String(error)}`);
+  }
+}
+
 let openId: string | undefined;
 
 /**

@@ -1,24 +1,44 @@
-import type { Ref } from 'react';
+import type { CSSProperties, Ref } from 'react';
+import { headSpan } from '../../../brush/model/bake.ts';
 import { completeBrush, readBrush } from '../../../brush/model/brush.ts';
+import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { useValue } from '../../../ui/hooks.ts';
 import type { Drawing } from '../drawing.ts';
 import styles from './BrushCursor.module.css';
+import { useTip } from './useTip.ts';
 
 interface BrushCursorProps {
   readonly drawing: Drawing;
-  /** Whoever hears the pointer moves the cursor, and shows it. */
+  /**
+   * Whoever hears the pointer moves the cursor, and shows it. Its properties `--direction`, `--azimuth` and `--barrel`
+   * are angles of the way it goes, and of the pen.
+   */
   readonly ref: Ref<HTMLDivElement>;
 }
 
-/** As wide as the brush, for those who see where they point before they draw. */
+/** What a head turns with, by the way that its brush has it turn. */
+const turns: Readonly<Record<number, string>> = { 1: '--direction', 3: '--azimuth', 4: '--barrel' };
+
+/** As wide as the brush, and with its head, for those who see where they point before they draw. */
 export function BrushCursor({ drawing, ref }: BrushCursorProps) {
   const { tool, ...brushes } = useValue(drawing.brushes);
-  const scale = useValue(drawing.viewport)?.scale ?? 1;
-  const { currentSize } = completeBrush(readBrush(brushes[tool].properties));
+  const { scale = 1, angle = 0 } = useValue(drawing.viewport) ?? {};
+  const { properties } = brushes[tool];
+  const tip = useTip(drawing, properties);
+  const { currentSize, imgRotate, imgAngle } = completeBrush(readBrush(properties));
   const size = Math.max(5, currentSize * scale);
+  const side = size / headSpan;
+  // One that keeps its angle has it in its picture, and turns with the document.
+  const turn = turns[imgRotate];
+  const rotate = turn ? `calc(var(${turn}, 0rad) - ${imgAngle}deg)` : `${angle}deg`;
   return (
     <div ref={ref} className={styles.cursor} hidden>
       <i style={{ width: size, height: size }} />
+      {tip !== undefined && size > 12 && (
+        <span style={{ width: side, height: side, rotate } as CSSProperties}>
+          <AppCachedImage url={tip} width={side} height={side} fit="contain" placeholder={null} />
+        </span>
+      )}
     </div>
   );
 }

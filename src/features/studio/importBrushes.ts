@@ -1,0 +1,40 @@
+import { importBrushes } from '../../brush/store/catalogActions.ts';
+import { rememberBrush, tellOfNewBrushes } from '../../brush/store/pageRequests.ts';
+import { CanvasStorage } from '../../canvas/documents/canvasList.ts';
+import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
+import { openCompositionStudio, pages } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import { showErrorToast, showToast } from '../../ui/notices.tsx';
+import { submit } from '../../ui/submit.ts';
+import { CompositionLayoutStorage, parseStudioItemKey } from './layout.ts';
+
+/** Takes in brushes that the person has opened with the app. Where no canvas is open, one opens to try them on. */
+export async function importOpenedBrushes(path: string): Promise<void> {
+  const isDrawing = pages.entries.some(({ page }) => page.isStill);
+  const canvasId = isDrawing ? undefined : await firstCanvas();
+  if (!isDrawing && canvasId === undefined) {
+    showErrorToast('请先创建作品后再导入笔刷');
+    return;
+  }
+  const waiting = '正在导入笔刷...';
+  const imported = await submit({ waiting, problem: '导入笔刷失败' }, () => importBrushes(path));
+  if (!imported) return;
+  if (canvasId === undefined) await tellOfNewBrushes();
+  else {
+    if (!imported.isGroup) rememberBrush(imported.ids[0]!, 1);
+    openCompositionStudio();
+    container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvasId);
+  }
+  showToast('已导入笔刷');
+}
+
+/** The one that the studio shows first. */
+async function firstCanvas(): Promise<string | undefined> {
+  const ids = (await CanvasStorage.getCanvasListAsync()).map(({ id }) => id);
+  const { rootItemKeys, portfolios } = await CompositionLayoutStorage.loadLayout(ids);
+  const shown = rootItemKeys.flatMap((key) => {
+    const { kind, id } = parseStudioItemKey(key);
+    return kind === 'portfolio' ? (portfolios[id]?.memberCanvasIds ?? []) : [id];
+  });
+  return shown.find((id) => ids.includes(id));
+}
