@@ -1,5 +1,5 @@
 import { AppEventBus } from '../../core/events.ts';
-import { fileExists, folders, joinPath, writeFile } from '../../core/files.ts';
+import { folders, joinPath, listFolder, writeFile } from '../../core/files.ts';
 import { inTime } from '../../core/host.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { EnginePluginChannels } from '../../engine/plugin.ts';
@@ -21,23 +21,53 @@ export interface StrokePreview {
   readonly drawing?: Promise<boolean>;
 }
 
-const underWay = new Map<string, Promise<boolean>>();
+const folder = joinPath(folders.cache, 'brush_panel_previews');
 
-/** A picture of the brush's stroke. It is drawn once for each look that a brush has. */
-export async function strokePreview(brush: Brush): Promise<StrokePreview> {
-  try {
-    const look = lookOf(brush);
-    const name = await fingerprint([version, look]);
-    const path = joinPath(folders.cache, 'brush_panel_previews', `${name}.png`);
-    if (!underWay.has(path) && (await fileExists(path))) return { path };
-    const drawing = underWay.get(path) ?? keepPreview(path, look).finally(() => underWay.delete(path));
-    underWay.set(path, drawing);
-    return { path: null, drawing };
-  } catch (error) {
-    // The brush can be chosen by its name.
-    logFailure('strokePreview', error);
-    return { path: null };
-  }
+/** Those that are not there yet, by the paths that they will have. */
+const underWay = new Map<string, Promise<boolean>>();
+let last: Promise<unknown> = Promise.resolve();
+
+/** Pictures of the brushes' strokes. One is drawn once for each look that a brush has. */
+export async function strokePreviews(brushes: readonly Brush[]): Promise<readonly StrokePreview[]> {
+  const files = await listFolder(folder).catch((error: unknown) => {
+    // Brushes can be chosen by their names.
+    logFailure('strokePreviews', error);
+    return [];
+  });
+  const drawn = new Set(files.map(({ path }) => path));
+  return Promise.all(
+    brushes.map(async (brush) => {
+      const look = lookOf(brush);
+      const path = joinPath(folder, `${await nameOf(look)}.png`);
+      if (drawn.has(path) && !underWay.has(path)) return { path };
+      const drawing = underWay.get(path) ?? drawNext(path, look);
+      return { path: null, drawing };
+    }),
+  );
+}
+
+/** The list is read again and again while pictures are drawn. */
+const names = new Map<string, Promise<string>>();
+
+function nameOf(look: Brush): Promise<string> {
+  const origin = JSON.stringify([version, look]);
+  const name = names.get(origin) ?? fingerprint([version, look]);
+  names.set(origin, name);
+  return name;
+}
+
+/** One after the other, with as much rest in between: the engine also has strokes to draw, and saves to write. */
+function drawNext(path: string, look: Brush): Promise<boolean> {
+  const begin = last;
+  const drawing = begin.then(() => keepPreview(path, look)).finally(() => underWay.delete(path));
+  underWay.set(path, drawing);
+  last = begin
+    .then(() => performance.now())
+    .then(async (start) => {
+      await drawing;
+      await new Promise((resolve) => setTimeout(resolve, performance.now() - start));
+    });
+  return drawing;
 }
 
 async function keepPreview(path: string, look: Brush): Promise<boolean> {
@@ -64,28 +94,22 @@ function lookOf(brush: Brush): Brush {
 }
 
 let lastId = 0;
-let drawing: Promise<unknown> = Promise.resolve();
 
-/** One after the other, so that strokes of the person get their turn in between. */
-function drawPreview(request: object): Promise<Uint8Array<ArrayBuffer>> {
-  const picture = drawing.then(async () => {
-    // The picture comes as an event that tells only this of the request, and perhaps too late.
-    const brushId = (lastId += 1);
-    let stop: (() => void) | undefined;
-    const drawn = new Promise<Uint8Array>((resolve) => {
-      stop = AppEventBus.listen(EnginePluginChannels.events, ({ type, data }) => {
-        if (type !== 'brushPreviewReady' || Number(data.brushId) !== brushId || !data.previewPNG) return;
-        resolve(data.previewPNG);
-      });
+async function drawPreview(request: object): Promise<Uint8Array<ArrayBuffer>> {
+  // The picture comes as an event that tells only this of the request, and perhaps too late.
+  const brushId = (lastId += 1);
+  let stop: (() => void) | undefined;
+  const drawn = new Promise<Uint8Array>((resolve) => {
+    stop = AppEventBus.listen(EnginePluginChannels.events, ({ type, data }) => {
+      if (type !== 'brushPreviewReady' || Number(data.brushId) !== brushId || !data.previewPNG) return;
+      resolve(data.previewPNG);
     });
-    try {
-      await EnginePluginChannels.invoke('observeBrushPreview', { ...request, brushId });
-      const late = () => new DOMException('引擎未返回笔触预览', 'TimeoutError');
-      return new Uint8Array(await inTime(drawn, 30_000, late));
-    } finally {
-      stop?.();
-    }
   });
-  drawing = picture.catch(() => undefined);
-  return picture;
+  try {
+    await EnginePluginChannels.invoke('observeBrushPreview', { ...request, brushId });
+    const late = () => new DOMException('引擎未返回笔触预览', 'TimeoutError');
+    return new Uint8Array(await inTime(drawn, 30_000, late));
+  } finally {
+    stop?.();
+  }
 }

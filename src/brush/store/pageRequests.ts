@@ -12,7 +12,7 @@ import { SpUtil } from '../../core/storage.ts';
 import { completeBrush, readBrush, type Brush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';
 import { headPicture, prepareBrush } from '../model/payload.ts';
-import { strokePreview } from '../model/previews.ts';
+import { strokePreviews } from '../model/previews.ts';
 import type { BrushGroup } from './builtIn.ts';
 import { BrushLibrary, type BrushTool } from './library.ts';
 
@@ -63,7 +63,7 @@ interface ShownGroup {
 }
 
 async function showGroup({ groupId, title, brushes }: BrushGroup): Promise<ShownGroup> {
-  const previews = await Promise.all(brushes.map(({ settings }) => strokePreview(settings)));
+  const previews = await strokePreviews(brushes.map(({ settings }) => settings));
   const rows = brushes.map((brush, i) => ({
     brushId: brush.brushId,
     title: brush.title,
@@ -74,6 +74,9 @@ async function showGroup({ groupId, title, brushes }: BrushGroup): Promise<Shown
     drawings: previews.map(({ drawing }) => drawing).filter((drawing) => drawing !== undefined),
   };
 }
+
+/** Of pictures: nobody waits for those further down. */
+const screenful = 16;
 
 /** The page that shows the brushes. */
 let lastPage: PageSession | undefined;
@@ -113,7 +116,12 @@ export const brushRequests: BrushRequests = {
     const { groups, current } = await currentBrush(drawMode);
     const shown = await Promise.all(groups.map(showGroup));
     const tellOfPictures = async () => {
-      for (const { drawings } of shown) {
+      const steps = shown.flatMap(({ drawings }) =>
+        Array.from({ length: Math.ceil(drawings.length / screenful) }, (_, i) =>
+          drawings.slice(i * screenful, (i + 1) * screenful),
+        ),
+      );
+      for (const drawings of steps) {
         const isNew = (await Promise.all(drawings)).includes(true);
         if (isNew) await drawingPage.call('brushCatalogInvalidated', { canvasId, sessionId });
       }

@@ -1,0 +1,218 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { connectBrowserHost } from '../../../host/browser.ts';
+import type { PageSession } from '../../core/drawingPage.ts';
+import { folders, joinPath, listFolder, readBytes, removeFile, writeFile } from '../../core/files.ts';
+import { writePng } from '../../core/pixels/png.ts';
+import { StorageBox } from '../../core/storage.ts';
+import { readBrush, type Brush } from '../model/brush.ts';
+import { fingerprint } from '../model/images.ts';
+import { readBrushDocument, writeBrushDocument } from './brushDocument.ts';
+import { catalogRequests, importBrushes } from './catalogActions.ts';
+import { brushEditRequests as page } from './editing.ts';
+import { BrushLibrary } from './library.ts';
+import { firstBrush } from './pageRequests.ts';
+
+const session: PageSession = { canvasId: 'canvas', sessionId: 'session' };
+const pen = 'export_硬笔_钢笔';
+const library = new BrushLibrary();
+
+beforeAll(() => void connectBrowserHost());
+
+beforeEach(async () => {
+  localStorage.clear();
+  await removeFile(folders.support);
+  await new StorageBox('brushes').clear();
+});
+
+afterEach(() => void vi.restoreAllMocks());
+
+async function open(request: { brushId?: string; createNew?: boolean; groupId?: string }) {
+  const answer = await page.openBrushPropertyEditor({ ...session, drawMode: 1, ...request });
+  if (!answer.ok) throw new Error(answer.error);
+  return answer;
+}
+
+const patch = (updates: Readonly<Record<string, unknown>>) =>
+  page.patchBrushPropertyEditor({ ...session, updates });
+const finish = (displayName?: string) =>
+  page.finishBrushPropertyEditor({ ...session, drawMode: 1, ...(displayName && { displayName }) });
+const settingsOf = async (brushId: string) => (await library.find(brushId))?.settings;
+
+/** A square of ink with one corner missing, so that it shows how it is turned. */
+function picture(side = 16): Uint8Array<ArrayBuffer> {
+  const data = new Uint8ClampedArray(side * side * 4).fill(255);
+  for (let i = 0; i < side * side; i += 1)
+    if (i % side < side / 2 && i < (side * side) / 2) data[i * 4 + 3] = 0;
+  return writePng({ width: side, height: side, data });
+}
+
+async function fileOf(content: BlobPart): Promise<string> {
+  const path = joinPath(folders.temporary, `${crypto.randomUUID()}.qtm`);
+  await writeFile(path, content);
+  return path;
+}
+
+test('changes are stored at the end, and beside those of another tab', async () => {
+  await open({ brushId: pen });
+  await patch({ step: 0.5, texture: 'texture_28.png' });
+  expect(await settingsOf(pen)).toMatchObject({ step: 0.04 });
+  await library.change(pen, { currentSize: 77 });
+  expect(await finish('细钢笔')).toMatchObject({ ok: true, selectedBrushId: pen, payload: { drawMode: 1 } });
+  const changed = await library.find(pen);
+  expect(changed).toMatchObject({ title: '细钢笔', settings: { step: 0.5, currentSize: 77 } });
+
+  // "No texture" holds, too.
+  await open({ brushId: pen });
+  await page.applyBrushLibrarySelection({ ...session, kind: 'texture', mode: 'clear' });
+  await finish();
+  expect((await settingsOf(pen))!.texture).toBeUndefined();
+});
+
+test('a brush that is cancelled stays as it was, and a new one leaves nothing behind', async () => {
+  const before = await library.groups();
+  await open({ brushId: pen });
+  await patch({ step: 0.5 });
+  expect(await page.cancelBrushPropertyEditor({ ...session, drawMode: 1 })).toMatchObject({ deleted: false });
+  await open({ createNew: true, groupId: 'pencil' });
+  await page.applyBrushLibrarySelection({ ...session, kind: 'shape', mode: 'bytes', bytes: picture() });
+  expect(await page.cancelBrushPropertyEditor({ ...session, drawMode: 1 })).toMatchObject({ deleted: true });
+  expect(await library.groups()).toEqual(before);
+  expect(await listFolder(joinPath(folders.support, 'user_brush_heads'))).toHaveLength(0);
+  expect(await finish()).toEqual({ ok: false, error: '无编辑会话' });
+});
+
+test('what another tab has deleted is there again when it is finished here', async () => {
+  const brushId = await library.add('pencil', '我的', { imagePNGData: picture() });
+  await open({ brushId });
+  await patch({ step: 0.5 });
+  await library.remove(brushId);
+  expect(await finish()).toMatchObject({ ok: true, brushId });
+  expect(await settingsOf(brushId)).toMatchObject({ step: 0.5 });
+});
+
+test('a full store leaves the brush as it was, and it can be finished later', async () => {
+  const brushId = await library.add('pencil', '我的', { imagePNGData: picture() });
+  const before = await settingsOf(brushId);
+  await open({ brushId });
+  await page.applyBrushLibrarySelection({ ...session, kind: 'shape', mode: 'bytes', bytes: picture(20) });
+  const full = new DOMException('Full', 'QuotaExceededError');
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw full;
+  });
+  expect(await finish()).toEqual({ ok: false, error: '存储空间不足，笔刷未能保存' });
+  vi.restoreAllMocks();
+  expect(await settingsOf(brushId)).toEqual(before);
+  expect(await listFolder(joinPath(folders.support, 'user_brush_heads'))).toHaveLength(1);
+  expect(await finish()).toMatchObject({ ok: true });
+  expect((await settingsOf(brushId))!.imagePath).not.toBe(before!.imagePath);
+});
+
+test('a brush that travels in a file draws the same, in either form of the file', async () => {
+  const settings: Brush = {
+    imagePNGData: picture(),
+    texturePNGData: picture(32),
+    rotateX: true,
+    hardness: 0.6,
+    imgAngle: 30,
+    imgRotate: 0,
+    step: 0.3,
+  };
+  const brushId = await library.add('pencil', '我的', settings);
+  const original = (await library.find(brushId))!;
+  const scrambled = await writeBrushDocument([original]);
+  const { brushes } = await readBrushDocument(new Blob([scrambled]));
+  const plain = JSON.stringify({
+    format: 'canvas_qtm',
+    version: 2,
+    kind: 'single',
+    brush: {
+      ...settings,
+      imagePNGData: [...settings.imagePNGData!],
+      texturePNGData: [...settings.texturePNGData!],
+    },
+  });
+  expect(brushes).toMatchObject([{ title: '我的', settings }]);
+  for (const content of [scrambled, plain]) {
+    const { ids } = await importBrushes(await fileOf(content), 'pencil');
+    const copy = (await library.find(ids[0]!))!;
+    // It has files of its own.
+    expect(copy.settings.imagePath).not.toBe(original.settings.imagePath);
+    const drawn = async (id: string) => {
+      await open({ brushId: id });
+      const answer = await page.prepareBrushPropertyLiveSync({ ...session });
+      if (!answer.ok) throw new Error(answer.error);
+      const { imagePath, texturePath, brushId: _, currentSize: __, ...rest } = answer.apply.properties;
+      const read = async (path: unknown) => fingerprint('', await readBytes(String(path)));
+      return [await read(imagePath), await read(texturePath), rest];
+    };
+    expect(await drawn(ids[0]!)).toEqual(await drawn(brushId));
+  }
+});
+
+test.each([
+  ['is cut off', '{"format":"canvas_qtm","brush":{"st', '导入失败，请检查 .qtm 文件是否有效'],
+  ['holds no brush', '{"format":"canvas_qtm","kind":"single"}', '导入失败，请检查 .qtm 文件是否有效'],
+  ['has one bad brush', '{"brushes":[{"step":1},3]}', '导入失败，请检查 .qtm 文件是否有效'],
+  [
+    'is from a newer version',
+    '{"format":"canvas_qtm","version":3,"brush":{}}',
+    '笔刷文件来自更新的版本，请先更新应用',
+  ],
+  ['is far too large', new Uint8Array(65 * 1024 * 1024), '笔刷文件过大，无法导入'],
+])('a file that %s says so, and changes nothing', async (_, content, problem) => {
+  const before = await library.groups();
+  await expect(importBrushes(await fileOf(content))).rejects.toThrow(problem);
+  expect(await library.groups()).toEqual(before);
+});
+
+test('a hostile file reaches no other file and no other brush, and its numbers come into range', async () => {
+  const victim = joinPath(folders.support, 'user_brush_heads', 'other.png');
+  await writeFile(victim, picture());
+  const brush = {
+    brushId: pen,
+    imagePath: victim,
+    texturePath: '../../canvas.png',
+    headSourcePNGData: [1, 2, 3],
+    currentSize: 1e300,
+    step: -1,
+    opacity: 40,
+    imgQuan: 1e9,
+    imgVesk: 7,
+    texture: 28,
+    dualBrush: { imagePath: victim, step: 0.2, dualBrush: {} },
+  };
+  const { ids } = await importBrushes(await fileOf(JSON.stringify({ brush, format: 'canvas_qtm' })));
+  const imported = (await settingsOf(ids[0]!))!;
+  expect(imported).toEqual({
+    brushId: ids[0],
+    currentSize: 1024,
+    opacity: 1,
+    imgQuan: 16,
+    imgFlutter: 1,
+    texture: 'texture_28.png',
+    dualBrush: { step: 0.2 },
+  });
+  expect(await settingsOf(pen)).toEqual(readBrush({ ...(await settingsOf(pen)), step: 0.04 }));
+  await library.remove(ids[0]!);
+  expect(await readBytes(victim)).toEqual(picture());
+});
+
+test('the menu refuses what a brush is not meant for, and a deleted brush is no longer in hand', async () => {
+  const act = (action: 'delete' | 'reset' | 'resetAll', brushId?: string) =>
+    catalogRequests.brushCatalogAction({ ...session, action, drawMode: 1, ...(brushId && { brushId }) });
+  const own = await library.add('pencil', '我的', {});
+  expect(await act('delete', pen)).toEqual({ ok: false, error: '仅可删除本应用保存的自定义笔刷' });
+  expect(await act('reset', own)).toEqual({ ok: false, error: '仅支持重置预设笔刷' });
+  await open({ brushId: own });
+  await finish();
+  const first = 'export_硬笔_基础';
+  expect(await act('delete', own)).toMatchObject({
+    selectedBrushId: first,
+    payload: { properties: { brushId: first } },
+  });
+  expect((await firstBrush(1)).properties.brushId).toBe(first);
+  await library.rename(pen, '别的');
+  await library.change(pen, { step: 0.9 }, 'eraser');
+  expect(await act('resetAll')).toMatchObject({ message: '已重置全部预设笔刷' });
+  expect(await library.find(pen, 'eraser')).toMatchObject({ title: '钢笔', settings: { step: 0.04 } });
+});
