@@ -94,7 +94,7 @@ export class Drafts {
     for (const [key] of await home.working.entries()) {
       const draft = await this.open(Number(key));
       // Whoever had it open may have closed it since.
-      const content = draft && asJsonMap(await home.working.get(key));
+      const content = draft && (await draft.unfinished());
       if (content) found.push([draft, content]);
       else await draft?.close();
     }
@@ -162,6 +162,11 @@ export class OpenDraft {
 
   get #folder(): string {
     return joinPath(this.#home.folder, `draft_${this.id}`);
+  }
+
+  /** What a tab has written in it and not put aside before it ended. */
+  async unfinished(): Promise<JsonMap | undefined> {
+    return asJsonMap(await this.#home.working.get(this.#key));
   }
 
   /** Copies a file to the draft, and answers where it lies now. */

@@ -68,6 +68,17 @@ test('what is saved is found again as it was; another editor can’t open it mea
   expect(state()).toMatchObject({ phase: 'ready', post: { title: '湖', tags: [{ name: '夏天' }] } });
   expect(show()).toEqual([10, 20, 30]);
   expect(editor().needsSaving).toBe(false);
+
+  // The page goes without a word, and the draft is opened again.
+  editor().change({ title: '湖水' });
+  container.invalidate(publishEditorControllerProvider);
+  await expect
+    .poll(async () => {
+      await editor().start({ draftId });
+      return state().post.title;
+    })
+    .toBe('湖水');
+  expect(editor().needsSaving).toBe(true);
 });
 
 test('a file that is no picture says so, and keeps the post from going out', async () => {

@@ -80,13 +80,14 @@ class PublishEditorController extends Controller<PublishEditorState> {
 
   async start({ items = [], draftId, workId }: PublishStart): Promise<void> {
     const { ref } = this;
-    this.state = { ...this.state, phase: 'loading' };
+    this.state = { ...this.state, phase: 'loading', problems: {}, selectedId: undefined };
     const source = workId === undefined ? (draftId === undefined ? 'library' : 'draft') : 'work';
     TrackingService.track('publish_start', { source });
     try {
       // A first attempt may have left half of it.
       await this.discard();
       this.#hasChanged = false;
+      this.#isSaved = false;
       if (workId !== undefined) await this.#initFromWork(workId);
       else if (draftId !== undefined) await this.#loadLocalDraft(draftId);
       else {
@@ -286,7 +287,10 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const payload = await DraftStorage.read(draftId);
     if (!payload) throw new Refusal('草稿已不存在');
     this.#isSaved = true;
-    await this.#begin(await DraftStorage.open(draftId), readDraftPayload(payload));
+    const draft = await DraftStorage.open(draftId);
+    const unfinished = await draft?.unfinished();
+    await this.#begin(draft, readDraftPayload(unfinished ?? payload));
+    this.#hasChanged = unfinished !== undefined;
     await Promise.all([this.#checkRoles(), this.#refreshExpiredImageUrls()]);
   }
 
