@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useState, type CSSProperties, type ReactNode } from 'react';
 import {
   MdAdd,
   MdAutoAwesome,
@@ -26,11 +26,12 @@ import { CanvasStorage } from '../../canvas/documents/canvasList.ts';
 import { container } from '../../core/state.ts';
 import { chooseImages } from '../../media/pickMedia.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
-import { FloatingPanel, PanelButton } from '../../ui/FloatingPanel.tsx';
+import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/motion.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import styles from './AiPanel.module.css';
+import { usePanelWidth, WidthHandle } from './panelWidth.tsx';
 import { editPrompt } from './PromptEditor.tsx';
 import { ResultPicture, useCanvasPicture } from './ResultPicture.tsx';
 import { runsOf, signIn } from './runs.ts';
@@ -45,6 +46,8 @@ export function AiPanel(frame: PanelFrame) {
   const { isApplying } = useValue(runsOf(drawing));
   const runs = container.controller(runsOf(drawing));
   const [showsHistory, setShowsHistory] = useState(false);
+  const [panelWidth, setPanelWidth] = usePanelWidth();
+  const isSheet = usePanelsAreSheets();
   useEffect(() => {
     void loadSettings(canvasId, { width, height });
   }, [canvasId, width, height]);
@@ -52,11 +55,11 @@ export function AiPanel(frame: PanelFrame) {
   const workflow = selectedWorkflow(settings);
   const isBusy = status === 'preparing' || status === 'generating';
   const item = history.items.find(({ imagePath }) => imagePath === history.selectedPath);
-  return (
+  const panel = (
     <FloatingPanel
       {...frame}
       title="AI"
-      width={352}
+      width={panelWidth}
       beside={
         item &&
         !isBusy && (
@@ -77,7 +80,10 @@ export function AiPanel(frame: PanelFrame) {
       }
     >
       <div className={styles.scroll}>
-        <div className={styles.preview} style={{ aspectRatio: Math.min(width / height, 16 / 9) }}>
+        <div
+          className={styles.preview}
+          style={{ '--ratio': Math.min(width / height, 16 / 9) } as CSSProperties}
+        >
           <ResultPicture item={item} isBusy={isBusy} size={340} />
           {isBusy && <p className={styles.notice}>{workflow?.generationNotice || '正在生成中,请耐心等待'}</p>}
           {status === 'error' && (
@@ -111,6 +117,14 @@ export function AiPanel(frame: PanelFrame) {
         </button>
       </footer>
     </FloatingPanel>
+  );
+  return isSheet ? (
+    panel
+  ) : (
+    <div className={styles.frame}>
+      {panel}
+      <WidthHandle width={panelWidth} onChange={setPanelWidth} />
+    </div>
   );
 }
 

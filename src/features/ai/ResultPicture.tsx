@@ -19,11 +19,12 @@ interface ResultPictureProps {
 /** What an AI has made, upon the drawing where it belongs there. */
 export function ResultPicture({ item, isBusy, size }: ResultPictureProps) {
   const drawing = useDrawing();
-  const canvas = useCanvasPicture(drawing, size, !item || item.liesOverDrawing);
+  const showsCanvas = !item || item.liesOverDrawing;
+  const canvas = useCanvasPicture(drawing, size, showsCanvas);
   const progress = useSelected(generationProvider(drawing.document.canvasId), (state) => state.progress);
   return (
     <div className={styles.picture}>
-      {canvas !== undefined && <img src={canvas} alt="" />}
+      {showsCanvas && canvas !== undefined && <img src={canvas} alt="" />}
       {item && (
         <AppCachedImage
           url={item.imagePath}

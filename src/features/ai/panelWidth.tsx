@@ -1,0 +1,51 @@
+import { useRef, useState, type PointerEvent } from 'react';
+import { SpUtil } from '../../core/storage.ts';
+import styles from './panelWidth.module.css';
+
+const storageKey = 'canvas_ai_panel_width_v1';
+const usualWidth = 352;
+
+/** Between a third and half of the screen. */
+function clampWidth(width: number): number {
+  const least = Math.min(usualWidth, innerWidth / 3);
+  return Math.round(Math.min(innerWidth / 2, Math.max(least, width)));
+}
+
+/** How wide the person has pulled the panel, for all canvases. */
+export function usePanelWidth(): readonly [width: number, change: (width: number) => void] {
+  const [width, setWidth] = useState(() => SpUtil.getInt(storageKey, usualWidth));
+  const change = (next: number) => {
+    setWidth(clampWidth(next));
+    SpUtil.set(storageKey, clampWidth(next));
+  };
+  return [clampWidth(width), change];
+}
+
+interface WidthHandleProps {
+  readonly width: number;
+  readonly onChange: (width: number) => void;
+}
+
+/** At the edge that looks towards the drawing. */
+export function WidthHandle({ width, onChange }: WidthHandleProps) {
+  const start = useRef<{ readonly x: number; readonly width: number } | undefined>(undefined);
+  const end = () => (start.current = undefined);
+  return (
+    <div
+      className={styles.handle}
+      role="separator"
+      aria-label="面板宽度"
+      aria-orientation="vertical"
+      aria-valuenow={width}
+      onPointerDown={(event: PointerEvent<HTMLElement>) => {
+        event.currentTarget.setPointerCapture(event.pointerId);
+        start.current = { x: event.clientX, width };
+      }}
+      onPointerMove={({ clientX }) => {
+        if (start.current) onChange(start.current.width + start.current.x - clientX);
+      }}
+      onPointerUp={end}
+      onPointerCancel={end}
+    />
+  );
+}
