@@ -1,10 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { signInByPhone } from '../../src/account/testPerson.ts';
 import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
 import { placeDocument } from '../../src/canvas/page/placeDocument.ts';
 import { connectDrawingPage, drawingPage, type PageSession } from '../../src/core/drawingPage.ts';
+import '../../src/data/testService.ts';
 import { currentLayout } from '../../src/ui/theme.ts';
 import type { Engine } from '../engine/index.ts';
 import { button, openTestCanvas, swipe, touch } from './testPage.tsx';
@@ -148,6 +150,23 @@ test('a picture from the album comes on a layer of its own, ready to be moved, a
     { name: '图层 1' },
     { name: '插入图片', id: expect.stringMatching(/_insert$/), offsetX: 0, offsetY: 125, imageWidth: 300 },
   ]);
+});
+
+test('what an AI makes of the drawing comes on a layer of its own, in one step, and is known for what it is', async () => {
+  await signInByPhone();
+  await paint();
+  await button('AI').click();
+  await page.getByRole('radio', { name: '线稿整理' }).click();
+  await button('生成').click();
+  await button('应用 AI 图片到新图层').click();
+  await expect.poll(boundsNow).toHaveLength(2);
+  await expect.element(page.getByText('AI 图片已应用到新图层')).toBeVisible();
+  await engine.tools.document.undo();
+  expect(await boundsNow()).toHaveLength(1);
+  await engine.tools.document.redo();
+  await leave();
+  const { layers } = (await loadCanvasLayers(canvasId))!;
+  expect(layers).toMatchObject([{ name: '图层 1' }, { name: 'AI 生成图层', isAiGenerated: true }]);
 });
 
 test('layers that can not be merged say why, and stay', async () => {

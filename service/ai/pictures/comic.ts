@@ -1,14 +1,13 @@
-import { brightness, clamp, extreme, planeOf, scaleOf, smoothStep, type Picture } from './planes.ts';
+import { clamp, extreme, scaleOf, smoothStep, type Picture } from './planes.ts';
 import { cleanLines } from './cleanLines.ts';
-import { smoothAreas } from './mood.ts';
+import { smoothLight } from './mood.ts';
 
 /** A page of a comic in black and white: ink for the lines, and dots in four sizes for the colours. */
 export function comicPage(picture: Picture, strength: number): Picture {
   const { width, height } = picture;
   const scale = scaleOf(picture);
   const lines = cleanLines(picture, 0.35).data;
-  const areas = smoothAreas(picture, Math.max(1, Math.round(3 * scale)));
-  const light = planeOf(areas, brightness);
+  const { light } = smoothLight(picture, Math.max(1, Math.round(3 * scale)));
   // Lines are ink already, and must not get dots around them.
   const reach = Math.max(1, Math.round(3 * scale));
   const ground = extreme(extreme(light, picture, reach, 'highest'), picture, reach, 'lowest');

@@ -107,15 +107,9 @@ export function moodGround(picture: Picture, light: Light): Picture {
 }
 
 /** Each pixel takes the mean of the calmest of the four squares around it: areas grow even, and edges stay. */
-export function smoothAreas(picture: Picture, reach: number): Picture {
+function smoothAreas(picture: Picture, reach: number): Picture {
   const { width, height } = picture;
-  const value = planeOf(picture, brightness);
-  const means = mean(value, picture, reach);
-  const squares = mean(
-    value.map((one) => one * one),
-    picture,
-    reach,
-  );
+  const { calmest } = smoothLight(picture, reach);
   const colors = [0, 1, 2].map((part) =>
     mean(
       planeOf(picture, (...rgb) => rgb[part]!),
@@ -124,23 +118,48 @@ export function smoothAreas(picture: Picture, reach: number): Picture {
     ),
   ) as [Plane, Plane, Plane];
   const data = new Uint8ClampedArray(picture.data.length);
+  for (let i = 0; i < calmest.length; i += 1) {
+    for (let part = 0; part < 3; part += 1) data[i * 4 + part] = 255 * colors[part]![calmest[i]!]!;
+    data[i * 4 + 3] = 255;
+  }
+  return { width, height, data };
+}
+
+/** The brightness alone, smoothed in that way, and the middles of the squares that were taken. */
+export function smoothLight(
+  picture: Picture,
+  reach: number,
+): { readonly light: Plane; readonly calmest: Int32Array } {
+  const { width, height } = picture;
+  const value = planeOf(picture, brightness);
+  const means = mean(value, picture, reach);
+  const squares = mean(
+    value.map((one) => one * one),
+    picture,
+    reach,
+  );
+  const light = new Float32Array(value.length);
+  const calmest = new Int32Array(value.length);
   for (let y = 0, i = 0; y < height; y += 1) {
-    const [up, down] = [Math.max(0, y - reach) * width, Math.min(height - 1, y + reach) * width];
+    const up = Math.max(0, y - reach) * width;
+    const down = Math.min(height - 1, y + reach) * width;
     for (let x = 0; x < width; x += 1, i += 1) {
-      const [left, right] = [Math.max(0, x - reach), Math.min(width - 1, x + reach)];
+      const left = Math.max(0, x - reach);
+      const right = Math.min(width - 1, x + reach);
       let best = i;
       let least = Infinity;
-      for (const at of [up + left, up + right, down + left, down + right]) {
+      for (let corner = 0; corner < 4; corner += 1) {
+        const at = (corner < 2 ? up : down) + (corner % 2 === 0 ? left : right);
         const variance = squares[at]! - means[at]! * means[at]!;
         if (variance >= least) continue;
         least = variance;
         best = at;
       }
-      for (let part = 0; part < 3; part += 1) data[i * 4 + part] = 255 * colors[part]![best]!;
-      data[i * 4 + 3] = 255;
+      calmest[i] = best;
+      light[i] = means[best]!;
     }
   }
-  return { width, height, data };
+  return { light, calmest };
 }
 
 /** From -1 to 1, the same for each sheet of a size. */

@@ -114,6 +114,8 @@ function cutOut(picture: Picture): Picture {
   const waiting: number[] = [];
   for (let x = 0; x < width; x += 1) waiting.push(x, (height - 1) * width + x);
   for (let y = 0; y < height; y += 1) waiting.push(y * width, y * width + width - 1);
+  // Of any other ground only a part would go.
+  if (waiting.filter(isGround).length < 0.85 * waiting.length) return picture;
   while (waiting.length > 0) {
     const i = waiting.pop()!;
     if (data[i * 4 + 3] === 0 || !isGround(i)) continue;
