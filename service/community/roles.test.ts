@@ -70,6 +70,7 @@ test('nobody but its owner finds a private role, or changes any', async () => {
   const roleId = await create(owner);
   const workId = await other.publish({ roleIds: [roleId] });
   await other.post(`/roles/${roleId}/like`, { liked: true });
+  await other.post(`/roles/${roleId}/library`);
   const path = `/roles/${roleId}`;
   for (const action of ['privacy', 'cocreate', 'remove-owner']) {
     expect(await other.post(`${path}/${action}`, { enabled: false })).toBe(404);
@@ -94,6 +95,11 @@ test('nobody but its owner finds a private role, or changes any', async () => {
   });
   expect((await owner.get('/notifications?type=1')).items).toMatchObject([{ target: { deleted: true } }]);
   expect(await roleIds(owner, '/roles/mine')).toEqual([roleId]);
+  // Whoever has it can still let go of it, and learns nothing more.
+  expect(await other.post(`${path}/library/remove`)).toEqual({
+    role: { roleId, status: 'deleted', permissions: { canView: false } },
+  });
+  expect(await other.post(`${path}/like`, { liked: false })).toEqual({ liked: false });
 
   // The answer may have been lost.
   for (let times = 0; times < 2; times += 1) {

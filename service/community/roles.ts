@@ -78,9 +78,10 @@ export const roles: Family = (service, { guests, members }) => {
     users.onEnd((userId) => store.deleteSome(table, 'user_id = ?', userId));
   }
 
+  const isVisible = (viewerId: number | undefined, roleId: number) =>
+    store.get(`select 1 from roles where id = ?2 and ${visibleRoles}`, viewerId ?? null, roleId) !== undefined;
   const checkVisible = (viewerId: number | undefined, roleId: number) => {
-    const role = store.get(`select 1 from roles where id = ?2 and ${visibleRoles}`, viewerId ?? null, roleId);
-    if (!role) throw noRole();
+    if (!isVisible(viewerId, roleId)) throw noRole();
   };
   const answer = (context: Context, viewerId: number | undefined, roleId: number) => {
     const [role] = rolesOf(service, context, viewerId, [roleId]);
@@ -203,17 +204,23 @@ export const roles: Family = (service, { guests, members }) => {
     .post('/community/roles/:id{\\d+}/like', async (context) => {
       const { userId } = context.var;
       const { liked } = await bodyOf(context, v.object({ liked: v.boolean() }));
-      keep('role_likes', userId, idOf(context), liked);
-      const [role] = rolesOf(service, context, userId, [idOf(context)]);
-      return ok(context, { liked, likeCount: role!.stats.likeCount });
+      const roleId = idOf(context);
+      keep('role_likes', userId, roleId, liked);
+      const [role] = isVisible(userId, roleId) ? rolesOf(service, context, userId, [roleId]) : [];
+      return ok(context, { liked, likeCount: role?.stats.likeCount });
     })
     .post('/community/roles/:id{\\d+}/library', (context) => {
       keep('role_library', context.var.userId, idOf(context), true);
       return answer(context, context.var.userId, idOf(context));
     })
     .post('/community/roles/:id{\\d+}/library/remove', (context) => {
-      keep('role_library', context.var.userId, idOf(context), false);
-      return answer(context, context.var.userId, idOf(context));
+      const { userId } = context.var;
+      const roleId = idOf(context);
+      keep('role_library', userId, roleId, false);
+      if (isVisible(userId, roleId)) return answer(context, userId, roleId);
+      // To who doesn't see it, it is gone.
+      const role = { roleId: String(roleId), status: 'deleted', permissions: { canView: false } };
+      return ok(context, { role });
     })
     .post('/community/roles/:id{\\d+}/cocreate/canvas', (context) => {
       const { userId } = context.var;
@@ -246,7 +253,6 @@ export const roles: Family = (service, { guests, members }) => {
         Date.now(),
       );
     } else {
-      if (!store.get('select 1 from roles where id = ?', roleId)) throw noRole();
       store.run(`delete from ${table} where user_id = ? and role_id = ?`, userId, roleId);
     }
   };
