@@ -79,7 +79,8 @@ export const roles: Family = (service, { guests, members }) => {
   }
 
   const isVisible = (viewerId: number | undefined, roleId: number) =>
-    store.get(`select 1 from roles where id = ?2 and ${visibleRoles}`, viewerId ?? null, roleId) !== undefined;
+    store.get(`select 1 from roles where id = ?2 and ${visibleRoles}`, viewerId ?? null, roleId) !==
+    undefined;
   const checkVisible = (viewerId: number | undefined, roleId: number) => {
     if (!isVisible(viewerId, roleId)) throw noRole();
   };

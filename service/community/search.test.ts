@@ -67,7 +67,8 @@ test('people, roles and tags are found too', async () => {
   const users = async (keyword: string) => (await other.get(`/search?type=user&keyword=${keyword}`)).users;
   const found = { id: person.id, nickname: '青石板上', followerCount: 1, following: true };
   expect(await users('石板')).toMatchObject([{ ...found, matchedField: 'nickname' }]);
-  expect(await users('qing')).toMatchObject([{ ...found, matchedField: 'zenvaId' }]);
+  for (const id of ['qing', 'qing_shi_ban', 'qingshiban'])
+    expect(await users(id), id).toMatchObject([{ ...found, matchedField: 'zenvaId' }]);
   expect(await users('水彩')).toMatchObject([found]);
   expect((await other.get('/search/user-recommendations?limit=5')).users).not.toMatchObject([
     { id: person.id },
@@ -82,6 +83,8 @@ test('people, roles and tags are found too', async () => {
   expect(await roles('吃糖')).toEqual([]);
 
   await person.publish({ tags: [{ name: '水墨鱼' }, { name: '鱼' }] });
+  await person.publish({ tags: [{ name: '鱼的秘密' }, { name: '秘密' }], visibility: 2 });
+  expect((await other.get('/search?type=tag&keyword=秘密')).tags).toEqual([]);
   expect((await other.get('/search?type=tag&keyword=鱼')).tags).toMatchObject([
     { name: '鱼' },
     { name: '水墨鱼' },

@@ -7,7 +7,7 @@ import { searchMatch } from '../searchTokens.ts';
 import { hiddenPeople } from './blacklist.ts';
 import { peopleOf } from './people.ts';
 import { currentPeriod, rolesOf, visibleRoles } from './roleRecords.ts';
-import { tagKey, tagRecord, type Tag } from './tags.ts';
+import { openTags, tagKey, tagRecord, type Tag } from './tags.ts';
 import { worksOf } from './workRecords.ts';
 import { visibleWorks } from './works.ts';
 
@@ -46,7 +46,7 @@ const kinds = {
     order: 'like_count',
     visible: `privacy = 'public' and ${visibleRoles}`,
   },
-  tag: { table: 'tags', columns: ['name'], fields: ['name'], order: 'work_count', visible: 'true' },
+  tag: { table: 'tags', columns: ['name'], fields: ['name'], order: 'work_count', visible: openTags },
 } as const satisfies Readonly<Record<string, Kind>>;
 
 /** A place among what is found: the column, where its current portion begins, and the order within that. */
@@ -79,7 +79,7 @@ const limitQuery = (wanted: number) =>
 /** Finds works, people, roles and tags by their words, and offers something to those who look for nothing yet. */
 export const search: Family = (service, { guests }) => {
   const { store, sessions } = service;
-  store.migrate('search', [tables]);
+  store.migrate('search', [tables, plainIds]);
 
   /** What matches in the column of this place, and in none before it. */
   const matchIn = ({ columns }: Kind, column: number, match: string) => {
@@ -173,7 +173,7 @@ export const search: Family = (service, { guests }) => {
         v.object({ hotLimit: limitQuery(5), roleLimit: limitQuery(5) }),
       );
       const popular = store.all<Tag & { readonly interaction_count: number }>(
-        'select * from tags where work_count > 0 order by interaction_count desc, id desc limit ?',
+        `select * from tags where ${openTags} order by interaction_count desc, id desc limit ?`,
         hotLimit,
       );
       const hotKeywords = popular.map((tag, index) => ({
@@ -213,7 +213,7 @@ export const search: Family = (service, { guests }) => {
   const tagsOf = (keyword: string, ids: readonly number[]) => {
     const found = store.all<Tag>(
       `select tags.* from tags left join json_each(?2) page on page.value = tags.id
-       where tags.key = ?1 or page.value is not null order by tags.key = ?1 desc, page.key`,
+       where tags.key = ?1 and ${openTags} or page.value is not null order by tags.key = ?1 desc, page.key`,
       tagKey(keyword),
       JSON.stringify(ids),
     );
@@ -286,3 +286,19 @@ const tables = `
   ${indexOf('tags', { name: 'ROW.name' }, 'name')}
   create index users_by_followers on users (follower_count);
   create index tags_by_interactions on tags (interaction_count);`;
+
+/** The app searches for letters and digits alone: people are found by their id without its underscores, too. */
+const plainIds = `
+  drop trigger users_search_insert;
+  drop trigger users_search_update;
+  drop trigger users_search_delete;
+  drop table users_search;
+  ${indexOf(
+    'users',
+    {
+      nickname: 'ROW.nickname',
+      zenva_id: "ROW.zenva_id || ' ' || replace(ROW.zenva_id, '_', '')",
+      bio: 'ROW.bio',
+    },
+    'nickname, zenva_id, bio',
+  )}`;

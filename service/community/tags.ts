@@ -20,6 +20,10 @@ export const tagRecord = ({ id, name, is_trending: isTrending, work_count: useCo
   auditStatus: 1,
 });
 
+/** For SQL on tags: those that everybody may know of. What only private works stand under is nobody else's business. */
+export const openTags = `(tags.is_trending = 1 or exists (
+  select 1 from work_tags join works on works.id = work_id where tag_id = tags.id and is_open = 1))`;
+
 /** What authors write their works under. */
 export const tags: Family = ({ store }, { guests }) => {
   store.migrate('tags', [
@@ -37,7 +41,7 @@ export const tags: Family = ({ store }, { guests }) => {
 
   guests.get('/community/publish/recommend-tags', (context) => {
     const popular = store.all<Tag>(
-      'select * from tags where work_count > 0 or is_trending order by is_trending desc, work_count desc limit 10',
+      `select * from tags where ${openTags} order by is_trending desc, work_count desc limit 10`,
     );
     return ok(context, { tags: popular.map(tagRecord) });
   });
