@@ -159,6 +159,22 @@ test('while a panel is open a tap closes it, and a stroke loses no point', () =>
   ]);
 });
 
+test('where nobody looks for colours, a finger may rest before it moves', () => {
+  const begun: number[] = [];
+  const nothing = () => undefined;
+  pointers = new Pointers({
+    beginStroke: (samples) => begun.push(samples.length) > 0,
+    extendStroke: nothing,
+    endStroke: nothing,
+    cancelStroke: nothing,
+    holdView: nothing,
+    moveView: nothing,
+    tap: nothing,
+  });
+  play('touch 1 down', 'wait 900', 'touch 1 move 30,0', 'touch 1 up');
+  expect(begun).toEqual([2]);
+});
+
 test('no stroke begins while drawing is off', () => {
   pointers.isDrawingEnabled = false;
   expect(play('pen 1 down', 'pen 1 move 50,0', 'pen 1 up', 'touch 2 down', 'wait 600', 'touch 2 up')).toEqual(

@@ -33,21 +33,27 @@ function findLabel(data: unknown): JsonMap | undefined {
   );
 }
 
-/** The label of the canvas's newest AI picture. Without one, the export goes on without it. */
+/** How many of a canvas's pictures the service is asked about. */
+const mostAsked = 10;
+
+/**
+ * The label of the canvas's newest AI picture that has one: not all workflows generate. Without any, the export goes on
+ * without it.
+ */
 export async function queryAigcInfo(canvasId: string, format: ExportFormat): Promise<JsonMap | undefined> {
-  const [newest] = (await loadAiState(canvasId)).generatedImages;
   const ending = format === 'png' ? 'png' : 'jpg';
-  const name =
-    textOrEmpty(newest?.resultName) ||
-    fileName(textOrEmpty(newest?.imagePath)) ||
-    `layer_${Date.now()}_ai.${ending}`;
-  const result = await repository.read(name);
-  const label = result.success ? result.data : undefined;
-  if (!label) {
+  const names = (await loadAiState(canvasId)).generatedImages
+    .map(({ resultName, imagePath }) => textOrEmpty(resultName) || fileName(textOrEmpty(imagePath)))
+    .filter(Boolean)
+    .slice(0, mostAsked);
+  for (const name of names.length > 0 ? names : [`layer_${Date.now()}_ai.${ending}`]) {
+    const result = await repository.read(name);
+    if (result.success && result.data) return result.data;
     const reason = result.success ? 'empty' : `request failed: ${result.message}`;
     AppLogger.warning(`[CanvasExportService] aigc-info ${reason}, skip metadata write fileName=${name}`);
+    if (!result.success) return undefined;
   }
-  return label;
+  return undefined;
 }
 
 export function embedAigc(picture: Bytes, label: JsonMap): Bytes {

@@ -8,6 +8,7 @@ import { folderOfPicked, pickImages } from '../../media/pickMedia.ts';
 import { LayerImageService } from '../layers/layerImages.ts';
 import { LayerInfo, type Size } from '../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers } from '../layers/layerStore.ts';
+import { fileProblemOf } from './importProblems.ts';
 import { nameLayer } from './save.ts';
 
 const tag = '原生设置业务桥';
@@ -49,7 +50,7 @@ export const pictureRequests: PictureRequests = {
       return await prepare(canvasId, file, { width, height }, target);
     } catch (error) {
       logTaggedError(tag, 'prepareInsertImage', `归一化失败 canvasId=${canvasId}`, error);
-      return refuse('插入图片处理失败');
+      return refuse(fileProblemOf(error) ?? '插入图片处理失败');
     }
   },
 
@@ -81,7 +82,7 @@ export const pictureRequests: PictureRequests = {
       return { ok: true, hiveId };
     } catch (error) {
       logTaggedError(tag, 'commitInsertedImageLayer', `提交失败 canvasId=${canvasId}`, error);
-      return refuse('插入图片落盘失败');
+      return refuse(fileProblemOf(error) ?? '插入图片落盘失败');
     }
   },
 
