@@ -1,21 +1,33 @@
 const chinese = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]`;
-const run = new RegExp(`(${chinese}+)|(?:(?!${chinese})[\\p{L}\\p{N}])+`, 'gu');
+const letter = String.raw`(?:(?!${chinese})[\p{L}\p{N}])`;
+/** What the app leaves out of a keyword. */
+const sign = String.raw`(?:(?!${chinese})[^\s\p{L}\p{N}])`;
+const signs = new RegExp(sign, 'gu');
+const run = new RegExp(`(${chinese}(?:${sign}*${chinese})*)|${letter}+`, 'gu');
+const words = new RegExp(`${letter}+(?:${sign}+${letter}+)*`, 'gu');
+
+const normalize = (text: string) => text.normalize('NFKC').toLowerCase();
 
 /** The runs of a text as its index has them: pairs of neighbouring characters, or a word or number as it is. */
 function runsOf(text: string): readonly (readonly string[])[] {
-  const normal = text.normalize('NFKC').toLowerCase();
-  return Array.from(normal.matchAll(run), ([whole, pairs]) => {
+  return Array.from(normalize(text).matchAll(run), ([whole, pairs]) => {
     if (pairs === undefined) return [whole];
-    const characters = Array.from(whole);
+    const characters = Array.from(pairs.replaceAll(signs, ''));
     return characters.map((character, index) => character + (characters[index + 1] ?? ''));
   });
 }
 
-/** A text as the full-text index takes it. Chinese has no spaces to tell its words by, and most have two characters. */
-export const searchTokens = (text: string | null) =>
-  runsOf(text ?? '')
-    .flat()
-    .join(' ');
+/**
+ * A text as the full-text index takes it. Chinese has no spaces to tell its words by, and most have two characters.
+ * "K-ON" is found by each of its words, and by "kon".
+ */
+export function searchTokens(text: string): string {
+  const compounds = Array.from(normalize(text).matchAll(words), ([given]) => {
+    const whole = given.replaceAll(signs, '');
+    return whole === given ? [] : whole;
+  });
+  return [...runsOf(text), ...compounds].flat().join(' ');
+}
 
 /**
  * What finds all runs of a keyword in the index; nothing where it has neither letters nor digits. One character finds

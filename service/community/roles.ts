@@ -268,6 +268,7 @@ export const roles: Family = (service, { guests, members }) => {
     members.post(`/community/roles/:id{\\d+}/${path}`, async (context) => {
       const { userId } = context.var;
       const { enabled } = await bodyOf(context, v.object({ enabled: v.optional(v.boolean(), false) }));
+      if (enabled) users.checkMayAct(userId);
       const { changes } = store.run(
         `update roles set ${change(enabled)} where id = ? and user_id = ?`,
         idOf(context),

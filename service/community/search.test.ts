@@ -51,6 +51,11 @@ test('words are found wherever they stand: titles first, then tags, then texts; 
     expect(await find(guest(), keyword), keyword).toEqual([]);
   }
 
+  // The app leaves out the signs of what people type.
+  const signed = await author.publish({ title: '晚安，K-ON！《星·海》' });
+  for (const keyword of ['晚安', '晚安，', 'kon', 'on', '星海', '晚安K-ON星海'])
+    expect(await find(guest(), keyword), keyword).toEqual([signed]);
+
   // The index follows at once.
   await author.put(`/works/${inTag}`, await author.work({ title: '狗', tags: [] }));
   await author.post(`/works/${inTitle}/delete-own`);

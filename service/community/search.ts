@@ -79,7 +79,7 @@ const limitQuery = (wanted: number) =>
 /** Finds works, people, roles and tags by their words, and offers something to those who look for nothing yet. */
 export const search: Family = (service, { guests }) => {
   const { store, sessions } = service;
-  store.migrate('search', [tables, plainIds]);
+  store.migrate('search', [tables, anew]);
 
   /** What matches in the column of this place, and in none before it. */
   const matchIn = ({ columns }: Kind, column: number, match: string) => {
@@ -287,18 +287,9 @@ const tables = `
   create index users_by_followers on users (follower_count);
   create index tags_by_interactions on tags (interaction_count);`;
 
-/** The app searches for letters and digits alone: people are found by their id without its underscores, too. */
-const plainIds = `
-  drop trigger users_search_insert;
-  drop trigger users_search_update;
-  drop trigger users_search_delete;
-  drop table users_search;
-  ${indexOf(
-    'users',
-    {
-      nickname: 'ROW.nickname',
-      zenva_id: "ROW.zenva_id || ' ' || replace(ROW.zenva_id, '_', '')",
-      bio: 'ROW.bio',
-    },
-    'nickname, zenva_id, bio',
-  )}`;
+/** Has the triggers index everything again, by the present `searchTokens`. */
+const anew = `
+  update works set title = title;
+  update users set bio = bio;
+  update roles set name = name;
+  update tags set name = name;`;
