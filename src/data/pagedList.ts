@@ -1,6 +1,8 @@
+import { AppEventBus } from '../core/events.ts';
 import { AppLogger } from '../core/log.ts';
 import { Controller, type Provider } from '../core/state.ts';
 import type { ApiResult, Cursor, CursorPage } from './repository.ts';
+import { userBlockChanged } from './user.ts';
 
 /** What a list shows of the pages that have come so far. */
 export interface PagedListState<T> {
@@ -65,7 +67,7 @@ export interface ListLabels {
  *     keyOf(user) { return user.id; }
  *   }
  *
- * Lists of works extend `WorkListController` (`workList.ts`), which has the last two.
+ * Lists of works, roles and people have controllers of their own in `community/`, which know the last two.
  * A failure keeps what is shown. An answer that a newer refresh has overtaken changes nothing.
  */
 export abstract class PagedListController<T, R = T> extends Controller<PagedListState<T>> {
@@ -157,6 +159,13 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     const { ref } = this;
     await this.#refresh;
     if (ref.isCurrent) await this.refresh({ isSilent: true });
+  }
+
+  /** Called in `build` by lists of what people make or do: whoever is blocked disappears from them at once. */
+  protected hideBlocked(): void {
+    const follow = ({ userId, blocked }: { readonly userId: number; readonly blocked: boolean }) =>
+      void this.setAuthorHidden(userId, blocked);
+    this.ref.onDispose(AppEventBus.listen(userBlockChanged, follow));
   }
 
   protected change(changes: Partial<PagedListState<T>>): void {

@@ -3,7 +3,6 @@ import { AppEventBus } from '../../core/events.ts';
 import { container, controllerProvider, family } from '../../core/state.ts';
 import { PagedListController, type ListLabels, type PagedListState } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
-import { userBlockChanged } from '../../data/user.ts';
 import { nextRoleVersion, roleInteractionControllerProvider, roleLikeChanged } from './roleLikes.ts';
 import { isOpenRole, RoleRepository, roleUpdated, type RoleListItem, type RoleListKind } from './roles.ts';
 
@@ -28,14 +27,9 @@ export abstract class RoleListController extends PagedListController<RoleListIte
 
   override build(): PagedListState<RoleListItem> {
     const { ref } = this;
-    this.#changes.clear();
+    ref.watch(currentUserIdProvider);
     ref.onDispose(AppEventBus.listen(roleUpdated, (role) => this.#follow(role)));
-    ref.onDispose(
-      AppEventBus.listen(
-        userBlockChanged,
-        ({ userId, blocked }) => void this.setAuthorHidden(userId, blocked),
-      ),
-    );
+    this.hideBlocked();
     return super.build();
   }
 

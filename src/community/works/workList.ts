@@ -1,8 +1,8 @@
+import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { container } from '../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
-import { userBlockChanged } from '../../data/user.ts';
 import { interactionControllerProvider, nextRevision } from './interactions.ts';
 import { toWorkCard, workDeleted, WorkRepository, type Work, type WorkViewModel } from './works.ts';
 
@@ -18,13 +18,9 @@ export abstract class WorkListController extends PagedListController<WorkViewMod
 
   override build(): PagedListState<WorkViewModel> {
     const { ref } = this;
+    ref.watch(currentUserIdProvider);
     ref.onDispose(AppEventBus.listen(workDeleted, (id) => this.removeDeleted(String(id))));
-    ref.onDispose(
-      AppEventBus.listen(
-        userBlockChanged,
-        ({ userId, blocked }) => void this.setAuthorHidden(userId, blocked),
-      ),
-    );
+    this.hideBlocked();
     return super.build();
   }
 

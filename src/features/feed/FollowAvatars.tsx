@@ -2,12 +2,12 @@ import type { UIEvent } from 'react';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { userFollowChanged } from '../../community/people/follow.ts';
 import { PeopleRepository, type UserProfile } from '../../community/people/people.ts';
+import { PeopleListController } from '../../community/people/peopleList.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { openUserProfile } from '../../core/navigation.ts';
 import { container, controllerProvider } from '../../core/state.ts';
-import { hasMore, PagedListController, type PagedListState } from '../../data/pagedList.ts';
-import type { Cursor, CursorPage } from '../../data/repository.ts';
-import { userBlockChanged } from '../../data/user.ts';
+import { hasMore, type PagedListState } from '../../data/pagedList.ts';
+import type { Cursor } from '../../data/repository.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/motion.tsx';
@@ -18,7 +18,7 @@ import styles from './FollowAvatars.module.css';
 const limit = 20;
 
 /** Whom the signed-in person follows; who has published last comes first. */
-class HomeFollowAvatarController extends PagedListController<UserProfile> {
+class HomeFollowAvatarController extends PeopleListController {
   protected override readonly owner = currentUserIdProvider;
   protected override readonly fullPage = limit;
 
@@ -31,17 +31,10 @@ class HomeFollowAvatarController extends PagedListController<UserProfile> {
   }
 
   override build(): PagedListState<UserProfile> {
-    const { ref } = this;
-    ref.onDispose(
+    this.ref.onDispose(
       AppEventBus.listen(
         userFollowChanged,
         ({ userId, following }) => void this.setAuthorHidden(userId, !following),
-      ),
-    );
-    ref.onDispose(
-      AppEventBus.listen(
-        userBlockChanged,
-        ({ userId, blocked }) => void this.setAuthorHidden(userId, blocked),
       ),
     );
     return super.build();
@@ -51,10 +44,6 @@ class HomeFollowAvatarController extends PagedListController<UserProfile> {
     const userId = container.read(currentUserIdProvider)!;
     return PeopleRepository.fetchFollowingUpdated(userId, { cursor, limit });
   }
-
-  protected override itemsOf = ({ items }: CursorPage<UserProfile>) => items;
-  protected override keyOf = ({ id }: UserProfile) => id;
-  protected override authorOf = ({ id }: UserProfile) => id;
 }
 
 export const homeFollowAvatarControllerProvider = controllerProvider(

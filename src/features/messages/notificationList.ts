@@ -2,12 +2,10 @@ import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { NotificationRepository, type NotificationItem } from '../../community/messages/notifications.ts';
 import { refreshUnreadCount } from '../../community/messages/unreadCounts.ts';
 import { TrackingService } from '../../core/analytics.ts';
-import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
 import { controllerProvider, family } from '../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
-import { userBlockChanged } from '../../data/user.ts';
 
 const limit = 20;
 
@@ -29,12 +27,7 @@ class NotificationListController extends PagedListController<NotificationItem> {
   override build(): PagedListState<NotificationItem> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
-    ref.onDispose(
-      AppEventBus.listen(
-        userBlockChanged,
-        ({ userId, blocked }) => void this.setAuthorHidden(userId, blocked),
-      ),
-    );
+    this.hideBlocked();
     ref.onDispose(() => {
       clearTimeout(this.#reportTimer);
       if (this.#unreported.size > 0) void NotificationRepository.markNoticesRead([...this.#unreported]);

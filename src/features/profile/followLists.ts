@@ -1,15 +1,15 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { userFollowChanged } from '../../community/people/follow.ts';
 import { PeopleRepository, type FollowListKind, type UserProfile } from '../../community/people/people.ts';
+import { PeopleListController } from '../../community/people/peopleList.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { container, controllerProvider, family } from '../../core/state.ts';
-import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
-import type { Cursor, CursorPage } from '../../data/repository.ts';
-import { userBlockChanged } from '../../data/user.ts';
+import type { PagedListState } from '../../data/pagedList.ts';
+import type { Cursor } from '../../data/repository.ts';
 
 const limit = 20;
 
-class FollowListController extends PagedListController<UserProfile> {
+class FollowListController extends PeopleListController {
   protected override readonly fullPage = limit;
   readonly #userId: number;
   readonly #kind: FollowListKind;
@@ -22,20 +22,12 @@ class FollowListController extends PagedListController<UserProfile> {
   }
 
   override build(): PagedListState<UserProfile> {
-    const { ref } = this;
-    ref.watch(currentUserIdProvider);
-    ref.onDispose(
+    this.ref.onDispose(
       AppEventBus.listen(userFollowChanged, ({ userId, following }) => {
         const isOwn = container.read(currentUserIdProvider) === this.#userId;
         if (following || !isOwn || this.#kind !== 'following') return;
         this.change({ items: this.state.items.filter(({ id }) => id !== userId) });
       }),
-    );
-    ref.onDispose(
-      AppEventBus.listen(
-        userBlockChanged,
-        ({ userId, blocked }) => void this.setAuthorHidden(userId, blocked),
-      ),
     );
     return super.build();
   }
@@ -43,10 +35,6 @@ class FollowListController extends PagedListController<UserProfile> {
   protected override fetchPage(cursor: Cursor | undefined) {
     return PeopleRepository.fetchFollows(this.#userId, this.#kind, { cursor, limit });
   }
-
-  protected override itemsOf = ({ items }: CursorPage<UserProfile>) => items;
-  protected override keyOf = ({ id }: UserProfile) => id;
-  protected override authorOf = ({ id }: UserProfile) => id;
 }
 
 const lists = {

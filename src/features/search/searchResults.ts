@@ -1,12 +1,11 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
-import type { UserProfile } from '../../community/people/people.ts';
+import { PeopleListController } from '../../community/people/peopleList.ts';
 import { nextRoleVersion, roleInteractionControllerProvider } from '../../community/roles/roleLikes.ts';
 import { RoleListController } from '../../community/roles/roleLists.ts';
 import { isOpenRole, type RoleListItem } from '../../community/roles/roles.ts';
 import { interactionControllerProvider, nextRevision } from '../../community/works/interactions.ts';
 import { WorkListController } from '../../community/works/workList.ts';
 import { toWorkCard, WorkRepository } from '../../community/works/works.ts';
-import { AppEventBus } from '../../core/events.ts';
 import {
   asyncProvider,
   AsyncController,
@@ -15,9 +14,7 @@ import {
   family,
   type AsyncValue,
 } from '../../core/state.ts';
-import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
-import type { Cursor, CursorPage } from '../../data/repository.ts';
-import { userBlockChanged } from '../../data/user.ts';
+import type { Cursor } from '../../data/repository.ts';
 import { dataOf } from '../../ui/submit.ts';
 import { SearchRepository, type SearchDiscovery, type SearchSort } from './searchApi.ts';
 
@@ -55,7 +52,7 @@ class FoundRoles extends RoleListController {
   }
 }
 
-class FoundPeople extends PagedListController<UserProfile> {
+class FoundPeople extends PeopleListController {
   readonly #keyword: string;
 
   constructor(keyword: string) {
@@ -63,30 +60,8 @@ class FoundPeople extends PagedListController<UserProfile> {
     this.#keyword = keyword;
   }
 
-  override build(): PagedListState<UserProfile> {
-    this.ref.onDispose(
-      AppEventBus.listen(
-        userBlockChanged,
-        ({ userId, blocked }) => void this.setAuthorHidden(userId, blocked),
-      ),
-    );
-    return super.build();
-  }
-
   protected override fetchPage(cursor: Cursor | undefined) {
     return SearchRepository.findPeople(this.#keyword, cursor);
-  }
-
-  protected override itemsOf({ items }: CursorPage<UserProfile>): readonly UserProfile[] {
-    return items;
-  }
-
-  protected override keyOf({ id }: UserProfile): number {
-    return id;
-  }
-
-  protected override authorOf({ id }: UserProfile): number {
-    return id;
   }
 }
 

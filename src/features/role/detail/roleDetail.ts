@@ -7,7 +7,6 @@ import {
   type RoleWorkScope,
 } from '../../../community/roles/roles.ts';
 import { WorkListController } from '../../../community/works/workList.ts';
-import type { WorkViewModel } from '../../../community/works/works.ts';
 import { AppEventBus } from '../../../core/events.ts';
 import { AppLogger } from '../../../core/log.ts';
 import {
@@ -17,7 +16,6 @@ import {
   family,
   type AsyncValue,
 } from '../../../core/state.ts';
-import type { PagedListState } from '../../../data/pagedList.ts';
 import type { Cursor } from '../../../data/repository.ts';
 import { userBlockChanged } from '../../../data/user.ts';
 
@@ -117,11 +115,6 @@ class RoleWorkController extends WorkListController {
     });
     this.#id = id;
     this.#scope = scope;
-  }
-
-  override build(): PagedListState<WorkViewModel> {
-    this.ref.watch(currentUserIdProvider);
-    return super.build();
   }
 
   protected override fetchWorks(cursor: Cursor | undefined) {
