@@ -6,10 +6,10 @@ import momentsIcon from '../assets/share-moments.svg';
 import qzoneIcon from '../assets/share-qzone.svg';
 import { writeFile } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
-import { hideLoading, showLoading } from '../ui/loading.tsx';
 import { LoadingSpinner } from '../ui/motion.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { usePage } from '../ui/PageStackView.tsx';
+import { submit } from '../ui/submit.ts';
 import { ensurePhotoPermission, ShareImageService } from './album.ts';
 import { sharePosterToQQ, sharePosterToWeChat } from './channels.ts';
 import { folderOfPicked } from './pickMedia.ts';
@@ -68,10 +68,11 @@ export function PosterSheet({ poster }: { readonly poster: SharePosterData }) {
     });
   const save = once(async (file) => {
     if (!(await ensurePhotoPermission())) return;
-    showLoading('保存中...');
-    const isSaved = await ShareImageService.saveImageBytesToAlbum(file);
-    hideLoading();
-    showOverlayToast(isSaved ? '已保存到相册' : '保存失败，请稍后重试');
+    const problem = '保存失败，请稍后重试';
+    const isSaved = await submit({ waiting: '保存中...', problem }, () =>
+      ShareImageService.saveImageBytesToAlbum(file),
+    );
+    if (isSaved !== undefined) showOverlayToast(isSaved ? '已保存到相册' : problem);
   });
   return (
     <div className={styles.poster}>

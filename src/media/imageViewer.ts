@@ -1,5 +1,5 @@
-import { hideLoading, showLoading } from '../ui/loading.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
+import { submit } from '../ui/submit.ts';
 import { ensurePhotoPermission, ShareImageService } from './album.ts';
 import { openMediaViewer } from './MediaViewer.tsx';
 
@@ -41,11 +41,13 @@ async function save(url: string, index: number, options: ImageViewerOptions): Pr
     return;
   }
   if (!(await ensurePhotoPermission())) return;
-  showLoading('保存中...');
-  const isSaved = await ShareImageService.saveNetworkImage(url, {
+  const problem = '保存失败，请稍后重试';
+  const marks = {
     watermark: addWatermark && authorPublicId ? { label: 'Zenvo号', value: authorPublicId } : undefined,
     isAi: aiFlags[index] ?? false,
-  });
-  hideLoading();
-  showOverlayToast(isSaved ? '已保存至本地相册' : '保存失败，请稍后重试');
+  };
+  const isSaved = await submit({ waiting: '保存中...', problem }, () =>
+    ShareImageService.saveNetworkImage(url, marks),
+  );
+  if (isSaved !== undefined) showOverlayToast(isSaved ? '已保存至本地相册' : problem);
 }

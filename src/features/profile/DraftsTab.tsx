@@ -4,7 +4,13 @@ import type { SavedDraft } from '../../community/drafts.ts';
 import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { fileExists } from '../../core/files.ts';
-import { parseDateTime, parseIntLenient, textOrEmpty, twoDigits } from '../../core/format.ts';
+import {
+  formatShortDate,
+  parseDateTime,
+  parseIntLenient,
+  textOrEmpty,
+  twoDigits,
+} from '../../core/format.ts';
 import { openPublishEditor } from '../../core/navigation.ts';
 import { container, controllerProvider } from '../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
@@ -119,9 +125,7 @@ function DraftCard({ draft, index }: { readonly draft: SavedDraft; readonly inde
 function formatDraftTime(text: string): string {
   const time = parseDateTime(text);
   if (!time) return text;
-  const day = `${twoDigits(time.getMonth() + 1)}-${twoDigits(time.getDate())}`;
-  const year = time.getFullYear() === new Date().getFullYear() ? '' : `${time.getFullYear()}-`;
-  return `${year}${day} ${twoDigits(time.getHours())}:${twoDigits(time.getMinutes())}`;
+  return `${formatShortDate(time)} ${twoDigits(time.getHours())}:${twoDigits(time.getMinutes())}`;
 }
 
 async function openDraftIfIntact({ id, content }: SavedDraft): Promise<void> {

@@ -18,7 +18,6 @@ import {
   showOverlayToast,
 } from '../notices.tsx';
 import { AppPageFrame, AppTopBar } from '../PageFrame.tsx';
-import surfaces from '../surfaces.module.css';
 import { AppTabBar, SkewTabBar } from '../TabBar.tsx';
 import '../theme.css';
 import styles from './Gallery.module.css';
@@ -155,13 +154,6 @@ function Gallery() {
             <PressScaleWrapper label="卡片" onTap={() => showOverlayToast('卡片')}>
               <div className={styles.card}>按下会缩小</div>
             </PressScaleWrapper>
-          </Section>
-          <Section title="底面">
-            {Object.entries(surfaces).map(([name, surface]) => (
-              <div key={name} className={`${styles.surface} ${surface}`}>
-                {name}
-              </div>
-            ))}
           </Section>
           <Section title="顶栏">
             <AppTopBar title="深色" backgroundColor="#111111" />

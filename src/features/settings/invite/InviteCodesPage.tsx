@@ -1,13 +1,10 @@
 import { useState } from 'react';
 import { MdContentCopy } from 'react-icons/md';
 import { currentUserIdProvider } from '../../../account/session/authController.ts';
-import { TrackingService } from '../../../core/analytics.ts';
 import { container, controllerProvider, family } from '../../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../../data/pagedList.ts';
 import type { Cursor, CursorPage } from '../../../data/repository.ts';
-import { copyText } from '../../../ui/copyText.ts';
 import { useValue } from '../../../ui/hooks.ts';
-import { showOverlayToast } from '../../../ui/notices.tsx';
 import { AppPageFrame } from '../../../ui/PageFrame.tsx';
 import { EmptyView, PagedList } from '../../../ui/PagedList.tsx';
 import { ScrollArea } from '../../../ui/ScrollArea.tsx';
@@ -19,6 +16,7 @@ import {
   type InviteCodeItem,
 } from './invitations.ts';
 import styles from './InviteCodesPage.module.css';
+import { copyInvitation } from './InviteShareSheet.tsx';
 
 class InviteCodesController extends PagedListController<InviteCodeItem> {
   readonly #filter: InviteCodeStatusFilter;
@@ -111,11 +109,7 @@ function Codes({ filter }: { readonly filter: InviteCodeStatusFilter }) {
 const endings: Readonly<Record<string, string>> = { used: '已使用', expired: '已过期' };
 
 function CodeCard({ item: { code, status, note } }: { readonly item: InviteCodeItem }) {
-  const copy = async () => {
-    if (!(await copyText(code))) return;
-    TrackingService.track('invite_copy', { source: 'list' });
-    showOverlayToast('邀请码已复制');
-  };
+  const copy = () => copyInvitation(code, { source: 'list' });
   const ending = endings[status];
   return (
     <article className={styles.card} data-status={status}>

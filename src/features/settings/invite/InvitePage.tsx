@@ -7,7 +7,6 @@ import { goToLocation, openLocation } from '../../../core/navigation.ts';
 import { asyncProvider, container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
-import { copyText } from '../../../ui/copyText.ts';
 import { useValue } from '../../../ui/hooks.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { AppPageFrame, AppTopBar } from '../../../ui/PageFrame.tsx';
@@ -16,7 +15,7 @@ import { ScrollArea, useScroller } from '../../../ui/ScrollArea.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import { InviteRepository, validityOf, type InvitePageResponse } from './invitations.ts';
 import styles from './InvitePage.module.css';
-import { showInviteShareSheet } from './InviteShareSheet.tsx';
+import { copyInvitation, showInviteShareSheet } from './InviteShareSheet.tsx';
 
 const inviteProvider = asyncProvider(
   'inviteControllerProvider',
@@ -103,11 +102,7 @@ interface SectionProps {
 
 function UserCard({ invite }: SectionProps) {
   const size = adaptiveValue(useLayout(), 52, 70);
-  const copy = async () => {
-    if (!(await copyText(invite!.inviteCode))) return;
-    TrackingService.track('invite_copy', { source: 'top' });
-    showOverlayToast('邀请码已复制');
-  };
+  const copy = () => copyInvitation(invite!.inviteCode, { source: 'top' });
   return (
     <section className={styles.user}>
       <div className={styles.person}>

@@ -18,6 +18,16 @@ export async function showInviteShareSheet(invite: InvitePageResponse): Promise<
   await showSheet(<InviteShareSheet invite={invite} />);
 }
 
+/** Copies a code, alone or with words around it. */
+export async function copyInvitation(
+  text: string,
+  origin: { readonly source: string; readonly download_channel?: string },
+): Promise<void> {
+  if (!(await copyText(text))) return;
+  TrackingService.track('invite_copy', origin);
+  showOverlayToast('邀请码已复制');
+}
+
 /** The apps take no text from outside: the person pastes it there. */
 const apps = {
   wechat: {
@@ -42,10 +52,7 @@ function InviteShareSheet({ invite }: { readonly invite: InvitePageResponse }) {
   const page = usePage();
   const copy = async () => {
     const { text, downloadChannel } = inviteShareText(invite);
-    if (await copyText(text)) {
-      TrackingService.track('invite_copy', { source: 'sheet', download_channel: downloadChannel });
-      showOverlayToast('邀请码已复制');
-    }
+    await copyInvitation(text, { source: 'sheet', download_channel: downloadChannel });
     page.close();
   };
   const shareTo = async (app: (typeof apps)[keyof typeof apps]) => {
