@@ -86,7 +86,7 @@ export function DraftsTab({ onPublish }: { readonly onPublish: () => unknown }) 
             message="还没有编辑的内容呢，快来分享你的作品吧~"
             actionLabel="去发布"
             onAction={onPublish}
-            top="48px"
+            top="24px"
           />
         }
       >

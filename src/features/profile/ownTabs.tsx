@@ -57,7 +57,7 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
                 message="还没有发布过内容呢，快来分享你的作品吧~"
                 actionLabel="去发布"
                 onAction={publish}
-                top="48px"
+                top="24px"
               />
             }
           >
@@ -89,7 +89,7 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
         content: (
           <WorksTab
             provider={mineLikedControllerProvider}
-            empty={<EmptyView message="快去送出你的第一个赞吧！" picture={likedPicture} top="48px" />}
+            empty={<EmptyView message="快去送出你的第一个赞吧！" picture={likedPicture} top="24px" />}
           >
             {drawOther}
           </WorksTab>
@@ -107,7 +107,7 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
         content: (
           <WorksTab
             provider={mineCollectedControllerProvider}
-            empty={<EmptyView message="还没有收藏的内容呢~" picture={collectedPicture} top="48px" />}
+            empty={<EmptyView message="还没有收藏的内容呢~" picture={collectedPicture} top="24px" />}
           >
             {drawOther}
           </WorksTab>
