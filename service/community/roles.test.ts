@@ -63,6 +63,16 @@ test('a role is liked, kept and drawn by others, and its owner hears of it', asy
   expect(rank).toMatchObject([
     { rank: 1, score: 6, role: { roleId, stats: { creationCount: 1, heatScore: 6 } } },
   ]);
+
+  // Works that nobody sees don't count.
+  const stats = async () => ((await guest().get(`/roles/${roleId}`)).role as { stats: object }).stats;
+  const hidden = await fan.publish({ roleIds: [roleId], visibility: 2 });
+  expect(await stats()).toMatchObject({ creationCount: 1, heatScore: 6 });
+  await fan.put(`/works/${hidden}`, await fan.work({ roleIds: [roleId], visibility: 1 }));
+  expect(await stats()).toMatchObject({ creationCount: 2, heatScore: 9 });
+  await fan.put(`/works/${workId}`, await fan.work({ roleIds: [roleId], visibility: 2 }));
+  await fan.post(`/works/${hidden}/delete-own`);
+  expect(await stats()).toMatchObject({ creationCount: 0, heatScore: 3 });
 });
 
 test('nobody but its owner finds a private role, or changes any', async () => {

@@ -73,7 +73,7 @@ export const keptRoles = (
 /** People's own characters, which others like, keep in their library and draw. */
 export const roles: Family = (service, { guests, members }) => {
   const { store, users, sessions, uploads } = service;
-  store.migrate('roles', [tables, 'create index role_heat_of_role on role_heat (role_id)']);
+  store.migrate('roles', [tables, 'create index role_heat_of_role on role_heat (role_id)', openWorksCount]);
   for (const table of ['roles', 'role_likes', 'role_library']) {
     users.onEnd((userId) => store.deleteSome(table, 'user_id = ?', userId));
   }
@@ -355,3 +355,40 @@ const tables = `
     delete from work_roles where role_id = old.id;
     delete from role_heat where role_id = old.id;
   end;`;
+
+/** Only works that everybody may see count for the roles that they show, however that changes. */
+const openWorksCount = `
+  drop trigger work_roles_insert_creation_count;
+  drop trigger work_roles_delete_creation_count;
+  drop trigger work_roles_heat;
+  drop trigger work_roles_cool;
+  alter table work_roles add column counts integer not null default 0;
+  update work_roles set counts = 1;
+
+  create trigger work_roles_begin after insert on work_roles begin
+    update work_roles set counts = (select is_open from works where id = new.work_id) where id = new.id;
+  end;
+  create trigger works_show_roles after update of visibility, audit_status on works
+  when new.is_open <> old.is_open begin
+    update work_roles set counts = new.is_open where work_id = new.id;
+  end;
+  create trigger work_roles_count after update of counts on work_roles when new.counts > old.counts begin
+    update roles set creation_count = creation_count + 1 where id = new.role_id;
+    insert into role_heat (period, role_id, heat)
+    select period, new.role_id, ${heats.work_roles} from (${periodsOf('new.at')}) where true
+    on conflict do update set heat = heat + excluded.heat;
+  end;
+  ${[
+    ['hide', 'update of counts', 'new.counts < old.counts'],
+    ['end', 'delete', 'old.counts'],
+  ]
+    .map(
+      ([name, event, condition]) => `
+      create trigger work_roles_${name} after ${event} on work_roles when ${condition} begin
+        update roles set creation_count = creation_count - 1 where id = old.role_id;
+        update role_heat set heat = heat - ${heats.work_roles}
+        where role_id = old.role_id and period in (${periodsOf('old.at')});
+      end;`,
+    )
+    .join('')}
+  update work_roles set counts = (select is_open from works where id = work_id);`;

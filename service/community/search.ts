@@ -2,7 +2,7 @@ import type { Context } from 'hono';
 import * as v from 'valibot';
 import type { Family } from '../api.ts';
 import { readPage, type Page } from '../paging.ts';
-import { ok, queryOf } from '../reply.ts';
+import { badRequest, ok, queryOf } from '../reply.ts';
 import { searchMatch } from '../searchTokens.ts';
 import { hiddenPeople } from './blacklist.ts';
 import { peopleOf } from './people.ts';
@@ -89,6 +89,7 @@ export const search: Family = (service, { guests }) => {
 
   const find = (kind: Kind, match: string, viewerId: number | null, after: Place, limit: number) => {
     const { table, columns, order, visible } = kind;
+    if (!columns[after.column]) throw badRequest();
     const found: Place[] = [];
     for (let place = after; place.column < columns.length;) {
       const matches = `select rowid from ${table}_search where ${table}_search match ?2 and rowid < ?3
