@@ -38,10 +38,14 @@ export function answerPush(host: ChannelEnd): void {
     messageReceiverReady: () => undefined,
   });
   host.channel<object, NotificationPermissionMethods>('zenva.art/notification_permission').answer({
-    getStatus: () => ('Notification' in globalThis ? statuses[Notification.permission] : 'restricted'),
-    request: async () => statuses[await Notification.requestPermission()],
+    getStatus: () => (hasNotifications() ? statuses[Notification.permission] : 'restricted'),
+    request: async () =>
+      hasNotifications() ? statuses[await Notification.requestPermission()] : 'restricted',
   });
 }
+
+/** Safari on phones has none for a page that isn't on the home screen. */
+const hasNotifications = () => 'Notification' in globalThis;
 
 const statuses: Readonly<Record<NotificationPermission, NotificationPermissionStatus>> = {
   granted: 'granted',

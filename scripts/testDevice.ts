@@ -4,12 +4,13 @@ import type { Tokens } from '../service/sessions.ts';
 export class TestDevice {
   readonly #origin: string;
   readonly #headers: Record<string, string>;
+  readonly deviceId = crypto.randomUUID();
   tokens: Tokens | undefined;
 
   constructor(origin: string, kind: 'android-phone' | 'android-pad' = 'android-phone', address?: string) {
     this.#origin = origin;
     this.#headers = {
-      'X-Device-Id': crypto.randomUUID(),
+      'X-Device-Id': this.deviceId,
       'X-Client-Platform': kind,
       ...(address && { 'X-Forwarded-For': address }),
     };

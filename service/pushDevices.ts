@@ -29,12 +29,19 @@ export const pushDevices: Family = ({ store, users }, { members }) => {
       details text not null,
       unique (user_id, app_device_id)
     )`,
+    `create index push_devices_by_name on push_devices (details ->> 'providerDeviceId')`,
   ]);
   users.onEnd((userId) => store.run('delete from push_devices where user_id = ?', userId));
 
   members
     .post('/push/devices', async (context) => {
       const { appDeviceId, ...details } = await bodyOf(context, device);
+      // Whoever was signed in there before may have left it without a connection.
+      store.run(
+        "delete from push_devices where details ->> 'providerDeviceId' = ? and user_id <> ?",
+        details.providerDeviceId || null,
+        context.var.userId,
+      );
       const { id } = store.get<{ readonly id: number }>(
         `insert into push_devices (user_id, app_device_id, details) values (?, ?, ?)
          on conflict do update set details = excluded.details returning id`,

@@ -20,6 +20,8 @@ const strokes = [450, 600, 750];
 
 async function walk(person: Person, url: string): Promise<void> {
   await person.open(url);
+  // The question about notifications comes once, whatever the person is doing just then.
+  await person.run(() => localStorage.setItem('zenvo.notification_permission_prompt_shown_v1', 'true'));
   await person.tap('同意');
   await person.tap('工作室');
   await person.tap('手机登录');

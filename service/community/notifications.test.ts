@@ -113,6 +113,30 @@ test('an open app hears of it at once, and authors of a review that has gone aga
   expect(await unread(author)).toEqual([1, 0, 0, 0, 0]);
 });
 
+test('a device that waits hears only what is for whoever has signed in there last', async () => {
+  const [former, owner, other] = await join(3);
+  const name = crypto.randomUUID();
+  for (const member of [former, owner]) {
+    await member.call('/push/devices', {
+      appDeviceId: member.deviceId,
+      provider: 'aliyun',
+      providerDeviceId: name,
+      clientPlatform: 'android',
+      environment: 'development',
+      permissionStatus: 'authorized',
+    });
+  }
+  const line = new WebSocket(`${origin().replace('http', 'ws')}/api/v1/push/devices/ws`, ['device', name]);
+  const heard: string[] = [];
+  line.on('message', (data) => heard.push((JSON.parse((data as Buffer).toString()) as Item).body as string));
+  await new Promise((resolve) => line.on('open', resolve));
+  await other.post('/comments', { workId: await former.publish(), content: '给前一位' });
+  await other.post('/comments', { workId: await owner.publish(), content: '给这一位' });
+  await expect.poll(() => heard).toContain('评论了你的作品：给这一位');
+  line.close();
+  expect(heard).toHaveLength(1);
+});
+
 test('a profile tells others what they may know', async () => {
   const [person, other] = await join(2);
   await person.publish();

@@ -3,6 +3,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller, controllerProvider } from '../../core/state.ts';
 import type { PushEnvelope } from './envelope.ts';
+import { isInFrontProvider } from './inFront.ts';
 
 /** How long a banner stays, in milliseconds. */
 const stay = 4000;
@@ -30,6 +31,12 @@ class PushQueueController extends Controller<PushEnvelope | undefined> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
     ref.onDispose(() => clearTimeout(this.#timer));
+    // Whoever comes back still finds it.
+    ref.listen(isInFrontProvider, (isInFront) => {
+      if (!this.state) return;
+      if (isInFront) this.resume(this.state);
+      else this.pause(this.state);
+    });
     return undefined;
   }
 
