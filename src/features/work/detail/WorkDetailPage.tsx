@@ -368,7 +368,7 @@ function ActionBar({ view, onComments }: ActionBarProps) {
     <div className={styles.actions}>
       <button className={styles.say} onClick={() => void onComments()}>
         <MdBrush />
-        快来聊聊吧...
+        <span>快来聊聊吧...</span>
       </button>
       <LikeButton
         isActive={liked}
