@@ -150,8 +150,16 @@ class PublishEditorController extends Controller<PublishEditorState> {
     }
     this.state = { ...this.state, isSubmitting: true };
     try {
+      const selected = this.state.post.linkedRoles.length;
       await this.#checkRoles();
       if (!ref.isCurrent || !this.#draft) return false;
+      const removed = selected - this.state.post.linkedRoles.length;
+      TrackingService.track('role_relation_validate_result', {
+        work_id_draft: String(this.draftLabel ?? 'new'),
+        selected_count: selected,
+        removed_count: removed,
+        error_code: removed > 0 ? 'role_state_changed' : null,
+      });
       await container.controller(publishTaskManagerProvider).start(this.#draft, this.state.post);
       // From here on, the draft belongs to the task.
       this.#draft = undefined;
@@ -306,15 +314,8 @@ class PublishEditorController extends Controller<PublishEditorState> {
     if (before.length === 0) return;
     const result = await RoleRepository.validateRoles(before.map(({ roleId }) => roleId));
     if (!result.success || !ref.isCurrent) return;
-    const removed = before.length - result.data.length;
-    TrackingService.track('role_relation_validate_result', {
-      work_id_draft: String(this.draftLabel ?? 'new'),
-      selected_count: before.length,
-      removed_count: removed,
-      error_code: removed > 0 ? 'role_state_changed' : null,
-    });
     this.#replace({ linkedRoles: result.data.map(toLinkedRole) });
-    if (removed > 0) showOverlayToast('部分角色状态已变化，已自动移除');
+    if (result.data.length < before.length) showOverlayToast('部分角色状态已变化，已自动移除');
   }
 
   /** Addresses of pictures may count for some time only; the work that is being edited has new ones. */
