@@ -6,6 +6,7 @@ import { container } from '../../core/state.ts';
 import '../../data/testService.ts';
 import { emptyPost, DraftStorage, readDraftPayload, toDraftPayload, type Post } from './post.ts';
 import { publishTaskManagerProvider } from './publishing.ts';
+import { publishTestWork } from './testWork.ts';
 import { WorkRepository } from './works.ts';
 
 const manager = () => container.controller(publishTaskManagerProvider);
@@ -96,6 +97,15 @@ test('what is closed after a failure is a draft, and is sent under the same name
   await manager().start(again, { ...readDraftPayload(saved!.content), title: '晚风（改）' });
   await expect.poll(() => task()?.status).toBe('success');
   expect(await works()).toMatchObject([{ title: '晚风（改）' }]);
+});
+
+test('changes to a work that was deleted meanwhile make a new one', async () => {
+  const editingWorkId = await publishTestWork();
+  await WorkRepository.deleteOwnWork(editingWorkId);
+  const { draft, post } = await write(1);
+  await manager().start(draft, { ...post, editingWorkId });
+  await expect.poll(() => task()?.status).toBe('success');
+  expect(await works()).toMatchObject([{ title: '晚风' }]);
 });
 
 test('pictures that are up aren’t sent again, also after the tab has ended', async () => {

@@ -202,18 +202,24 @@ function taskOf(post: Post): PublishTask {
 }
 
 /** Answers the id of the work. */
-async function send({ post, wasSentBefore }: Job): Promise<number> {
-  const body = requestBodyOf(post);
-  let workId = post.editingWorkId;
-  if (workId === undefined) {
-    const source = imagesOf(post).some(({ isFromStudio }) => isFromStudio) ? 'studio' : 'local';
-    const { requestId } = post;
-    const published = await WorkRepository.publishWork({ ...body, type: 1, source, requestId });
-    workId = resultOf(published, '发布失败');
-    // What the service has already may be older than the post.
-    if (!wasSentBefore) return workId;
+async function send(job: Job): Promise<number> {
+  const { editingWorkId, requestId } = job.post;
+  const body = requestBodyOf(job.post);
+  if (editingWorkId !== undefined) {
+    const changed = await WorkRepository.updateWork(editingWorkId, body);
+    const isGone = !changed.success && changed.code === 404;
+    if (!isGone) {
+      resultOf(changed, '编辑失败');
+      return editingWorkId;
+    }
+    // Its author has deleted it since: what was written to take its place is a work of its own.
+    job.post = { ...job.post, editingWorkId: undefined };
   }
-  resultOf(await WorkRepository.updateWork(workId, body), '编辑失败');
+  const source = imagesOf(job.post).some(({ isFromStudio }) => isFromStudio) ? 'studio' : 'local';
+  const published = await WorkRepository.publishWork({ ...body, type: 1, source, requestId });
+  const workId = resultOf(published, '发布失败');
+  // What the service has already may be older than the post.
+  if (job.wasSentBefore) resultOf(await WorkRepository.updateWork(workId, body), '编辑失败');
   return workId;
 }
 
