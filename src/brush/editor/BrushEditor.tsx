@@ -3,6 +3,7 @@ import { MdExpandMore, MdOutlineImage } from 'react-icons/md';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { showChoices } from '../../ui/ChoiceSheet.tsx';
 import { RangeStepSlider } from '../../ui/RangeStepSlider.tsx';
+import { SwitchRow } from '../../ui/SwitchRow.tsx';
 import { completeBrush, type Brush, type CompleteBrush } from '../model/brush.ts';
 import styles from './BrushEditor.module.css';
 import { round, sections, type Row } from './parameters.ts';
@@ -121,14 +122,9 @@ function RowView({ row, brush, editor }: RowViewProps) {
     case 'switch': {
       const { key, label } = row;
       return (
-        <button
-          className={styles.switch}
-          role="switch"
-          aria-checked={brush[key]}
-          onClick={() => set({ [key]: !brush[key] })}
-        >
-          {label}
-        </button>
+        <div className={styles.switch}>
+          <SwitchRow label={label} isOn={brush[key]} onChange={(isOn) => set({ [key]: isOn })} />
+        </div>
       );
     }
     case 'choice': {

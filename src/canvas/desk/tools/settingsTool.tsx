@@ -3,6 +3,7 @@ import { AppLogger } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
 import { FloatingPanel } from '../../../ui/FloatingPanel.tsx';
 import { useValue } from '../../../ui/hooks.ts';
+import { SwitchRow } from '../../../ui/SwitchRow.tsx';
 import { RoundButton } from '../../page/ToolCapsule.tsx';
 import { useDrawing, useSettings, type DeskTool, type PanelFrame, type SettingsEntry } from '../tool.ts';
 import styles from './SettingsTool.module.css';
@@ -65,9 +66,7 @@ function Row({ entry, onTap }: { readonly entry: SettingsEntry; readonly onTap: 
   return isOn === undefined ? (
     <button onClick={onTap}>{label}</button>
   ) : (
-    <button role="switch" aria-checked={isOn} onClick={onTap}>
-      {label}
-    </button>
+    <SwitchRow label={label} isOn={isOn} onChange={onTap} />
   );
 }
 
