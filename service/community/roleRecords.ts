@@ -12,7 +12,7 @@ export const visibleRoles = `(${openRoles} and roles.user_id not in ${hiddenPeop
   or roles.user_id = ?1 and roles.status <> 'deleted')`;
 
 /** Those that the viewer may name in a work. */
-export const usableRoles = `(${openRoles}
+const usableRoles = `(${openRoles}
   and (roles.user_id = ?1 or roles.cocreate_enabled and roles.user_id not in ${hiddenPeople}))`;
 
 /** In SQL, the natural week and month, as people in China count them, in which a time lies, and all time. */

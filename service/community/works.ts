@@ -14,7 +14,7 @@ import { worksOf } from './workRecords.ts';
 export const visibleWorks = `(works.is_open = 1 and works.user_id not in ${hiddenPeople} or works.user_id = ?1)`;
 
 /** How the service says that there is no such work, or none for this viewer. */
-export const noWork = () => notFound('作品不存在或已删除');
+const noWork = () => notFound('作品不存在或已删除');
 
 export function checkWorkVisible({ store }: Service, viewerId: number | undefined, workId: number): void {
   const work = store.get(`select 1 from works where id = ?2 and ${visibleWorks}`, viewerId ?? null, workId);

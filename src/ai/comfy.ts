@@ -16,7 +16,7 @@ export interface Size {
 }
 
 /** What a workflow works on; the numbers are the service's. */
-export const taskTypes = { normalDrawing: 1, localInpaint: 2, referenceImage: 3 } as const;
+const taskTypes = { normalDrawing: 1, localInpaint: 2, referenceImage: 3 } as const;
 export type TaskType = (typeof taskTypes)[keyof typeof taskTypes];
 
 export interface AiWorkflow {
@@ -34,7 +34,7 @@ export interface AiWorkflow {
 
 export const usualStrength = 0.85;
 
-export function readWorkflow(map: JsonMap): AiWorkflow {
+function readWorkflow(map: JsonMap): AiWorkflow {
   const text = (...keys: readonly string[]) => keys.map((key) => textOrEmpty(map[key])).find(Boolean) ?? '';
   const flag = textOrEmpty(map.realTimeDrawSupported ?? map.isRealtimeSupported).toLowerCase();
   const denoise = text('denoise') === '' ? Number.NaN : Number(text('denoise'));

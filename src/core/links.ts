@@ -83,7 +83,7 @@ function isKnownLinkPath(path: string): boolean {
 }
 
 /** Whether a path leads to the page of a role, which everybody may see. */
-export function isRolePath(path: string): boolean {
+function isRolePath(path: string): boolean {
   const [first, second, ...rest] = segments(path).map((segment) => segment.toLowerCase());
   return (
     first === 'role' &&

@@ -117,11 +117,11 @@ function stackOf(error: unknown): string | undefined {
 
 export const AppLogger = new Logger();
 
-export function formatLogPrefix(tag: string, method: string): string {
+function formatLogPrefix(tag: string, method: string): string {
   return `[${tag}] [${method}]:`;
 }
 
-export function formatLogLine(tag: string, method: string, message: string): string {
+function formatLogLine(tag: string, method: string, message: string): string {
   return formatLogPrefix(tag, method) + message;
 }
 

@@ -108,7 +108,7 @@ const authPaths = [
 ].map((name) => `/api/v1/auth/${name}`);
 
 /** Requests that make or end a session are never refreshed, repeated or delayed. */
-export function isAuthEndpoint(path: string): boolean {
+function isAuthEndpoint(path: string): boolean {
   return authPaths.some((authPath) => path.includes(authPath));
 }
 
@@ -378,7 +378,7 @@ function refreshError({ errorKind, message = 'Token刷新暂时失败' }: TokenR
   }
 }
 
-export function isNetworkError(error: unknown): boolean {
+function isNetworkError(error: unknown): boolean {
   const kinds = ['connectionTimeout', 'sendTimeout', 'receiveTimeout', 'connectionError'];
   return error instanceof TransportError && kinds.includes(error.kind);
 }

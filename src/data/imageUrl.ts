@@ -45,7 +45,7 @@ export function cacheKeyFor(url: string, width?: number): string {
   return isResized ? `${key}#w${resizeWidthBucket(width)}` : key;
 }
 
-export function parseHttpUrl(text: string | null | undefined): URL | undefined {
+function parseHttpUrl(text: string | null | undefined): URL | undefined {
   const trimmed = text?.trim() ?? '';
   return /^https?:\/\//.test(trimmed) ? (URL.parse(trimmed) ?? undefined) : undefined;
 }

@@ -16,7 +16,7 @@ const maxMemoryBytes = 64 * 1024 ** 2;
 /** For each of the two addresses of a picture. */
 const loadTimeout = 10_000;
 
-export class PictureError extends Error {
+class PictureError extends Error {
   override readonly name = 'PictureError';
   /** Missing where the picture came, but can't be read. */
   readonly status: number | undefined;

@@ -190,7 +190,7 @@ const statusMessages: Readonly<Record<number, string>> = {
   503: '服务暂时不可用',
 };
 
-export function httpStatusMessage(status: number | undefined): string {
+function httpStatusMessage(status: number | undefined): string {
   return statusMessages[status ?? 0] ?? `请求失败(${status ?? 'unknown'})`;
 }
 

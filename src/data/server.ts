@@ -37,7 +37,7 @@ export function isProductionApi(): boolean {
   return url?.protocol === 'https:' && url.host === settings.productionApiHost;
 }
 
-export function isValidApiAddress(text: string): boolean {
+function isValidApiAddress(text: string): boolean {
   return text === '' || ['http:', 'https:'].includes(URL.parse(text)?.protocol ?? '');
 }
 

@@ -102,6 +102,6 @@ async function showPoster(poster: SharePosterData | 'loading'): Promise<void> {
 }
 
 /** Shows the picture by which something is shared, and the ways to send it. */
-export async function showPosterSheet(poster: SharePosterData): Promise<void> {
+async function showPosterSheet(poster: SharePosterData): Promise<void> {
   await showSheet(<PosterSheet poster={poster} />, { barrier: '#00000099' });
 }

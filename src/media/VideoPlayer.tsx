@@ -209,7 +209,7 @@ function Controls({ film, isPlaying, onToggle, onSeek }: ControlsProps) {
 }
 
 /** Minutes and seconds; an hour and more reads "59:59". */
-export function formatMediaDuration(milliseconds: number): string {
+function formatMediaDuration(milliseconds: number): string {
   const seconds = Math.min(3599, Math.max(0, Math.trunc(milliseconds / 1000)));
   return `${Math.trunc(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }

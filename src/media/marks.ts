@@ -17,7 +17,7 @@ export function hasWatermarkText({ label, value }: WatermarkText): boolean {
   return label.trim() !== '' && value.trim() !== '';
 }
 
-export const watermarkLabel = ({ label, value }: WatermarkText) => `${label.trim()}：${value.trim()}`;
+const watermarkLabel = ({ label, value }: WatermarkText) => `${label.trim()}：${value.trim()}`;
 
 /** Sizes are made for a picture whose shorter side has so many pixels. */
 const designSide = 1080;

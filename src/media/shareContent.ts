@@ -19,7 +19,7 @@ export const shareSite =
   settings.shareHost === location.host ? location.origin : `https://${settings.shareHost}`;
 
 /** Links of a test server say so, since the same ids mean other things there. */
-export function appendEnvQuery(link: string): string {
+function appendEnvQuery(link: string): string {
   if (isProductionApi()) return link;
   return `${link}${link.includes('?') ? '&' : '?'}env=staging`;
 }
@@ -34,10 +34,9 @@ export const workShareUrl = (workId: Id, sharerId?: Id) =>
 
 export const roleShareUrl = (roleId: Id) => appendEnvQuery(`${shareSite}/role?id=${roleId}`);
 
-export const userShareUrl = (userId: Id, sharerId?: Id) =>
-  withSharer(`${shareSite}/user?id=${userId}`, sharerId);
+const userShareUrl = (userId: Id, sharerId?: Id) => withSharer(`${shareSite}/user?id=${userId}`, sharerId);
 
-export const tagShareUrl = (tagId: Id) => appendEnvQuery(`${shareSite}/tag?id=${tagId}`);
+const tagShareUrl = (tagId: Id) => appendEnvQuery(`${shareSite}/tag?id=${tagId}`);
 
 export function workShareContent(work: {
   readonly id: Id;

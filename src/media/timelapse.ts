@@ -2,7 +2,7 @@ import { app } from '../core/host.ts';
 
 export const filmSize = { width: 1920, height: 1080 } as const;
 /** Frames a second. */
-export const filmSpeed = 2;
+const filmSpeed = 2;
 
 type Session = { readonly sessionId: number };
 

@@ -110,7 +110,7 @@ export function PagedListFooter({ list, onLoadMore, showsReason = false }: Paged
   );
 }
 
-export function AllShownFooter() {
+function AllShownFooter() {
   return (
     <p className={styles.allShown} role="note" aria-label="已展示全部">
       — 已展示全部 —

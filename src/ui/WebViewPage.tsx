@@ -20,7 +20,7 @@ export interface WebView {
 export type AppWebViewPolicy = 'standard' | 'pushNotification';
 
 /** Whether the address is a page of the app's own domain. */
-export function isTrustedPushWebUrl(url: URL): boolean {
+function isTrustedPushWebUrl(url: URL): boolean {
   const own = new URL(settings.webPagesUrl);
   if (url.username !== '' || url.password !== '') return false;
   if (url.origin === own.origin) return true;

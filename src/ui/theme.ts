@@ -10,7 +10,7 @@ export interface ScreenSize {
 /** From this length of the shorter side on, the layout is expanded; below it is compact. */
 const expandedSide = 600;
 
-export function isExpandedSize({ width, height }: ScreenSize): boolean {
+function isExpandedSize({ width, height }: ScreenSize): boolean {
   return Math.min(Math.abs(width), Math.abs(height)) >= expandedSide;
 }
 

@@ -53,7 +53,7 @@ interface ResourceEntry {
 }
 
 /** The name of a file that leaves the app. */
-export function exportFileName(name: string): string {
+function exportFileName(name: string): string {
   const safe = name
     .trim()
     .replaceAll(/[\\/:*?"<>|\n\r\t]/g, '_')

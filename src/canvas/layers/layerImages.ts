@@ -55,7 +55,7 @@ export async function findLayerPng({ imagePath }: LayerInfo): Promise<LayerPng |
 }
 
 /** A layer's picture has been stored. */
-export const layerImageSaved = new AppEvent<{
+const layerImageSaved = new AppEvent<{
   readonly canvasId: string;
   readonly layerId: string;
   readonly imagePath: string;

@@ -103,7 +103,7 @@ export interface LayerPanelData {
 }
 
 /** A canvas's layers as its panel lists them; built anew after every change. */
-export const layerPanelDataProvider = family((canvasId: string) =>
+const layerPanelDataProvider = family((canvasId: string) =>
   asyncProvider(
     'layerPanelDataProvider',
     async (): Promise<LayerPanelData> => {

@@ -15,7 +15,7 @@ export const defaultCanvasSizePreset: CanvasSizePreset = {
   isRecommended: true,
 };
 
-export const canvasSizePresets: readonly CanvasSizePreset[] = [
+const canvasSizePresets: readonly CanvasSizePreset[] = [
   defaultCanvasSizePreset,
   { label: '4:3', width: 2048, height: 1536 },
   { label: '9:16', width: 1282, height: 2364 },

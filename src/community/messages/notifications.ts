@@ -65,7 +65,7 @@ const notificationSchema = v.object({
 
 export type NotificationItem = Readonly<v.InferOutput<typeof notificationSchema>>;
 
-export const parseNotification = (data: unknown): NotificationItem => v.parse(notificationSchema, data);
+const parseNotification = (data: unknown): NotificationItem => v.parse(notificationSchema, data);
 
 const countsSchema = v.object({
   likeUnreadCount: integer,

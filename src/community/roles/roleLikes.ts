@@ -122,7 +122,7 @@ export function useRoleLike({ roleId, liked, likeCount }: RoleListItem) {
 }
 
 /** Why nobody can like a role, or nothing where they can. */
-export function roleInteractionBlockReason(role: RoleListItem): string | undefined {
+function roleInteractionBlockReason(role: RoleListItem): string | undefined {
   if (isRoleGone(role)) return '该角色当前不可互动';
   if (isUnderReview(role)) return '角色审核中，暂不可互动';
   if (role.lifecycle === 'rejected') return '角色审核未通过，暂不可互动';

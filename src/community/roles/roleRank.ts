@@ -32,7 +32,7 @@ const firstUrl = (list: unknown) =>
   Array.isArray(list) ? (list.map(urlOf).find((url) => url !== '') ?? '') : '';
 
 /** Nothing where no role is named. */
-export function readRoleRankEntry(item: JsonMap): RoleRankEntry | undefined {
+function readRoleRankEntry(item: JsonMap): RoleRankEntry | undefined {
   const role = asJsonMap(pick(item, 'role', 'roleSummary', 'role_summary')) ?? item;
   const text = (...keys: readonly string[]) => textOrEmpty(pick(role, ...keys));
   const roleId = text('roleId', 'id', 'role_id');

@@ -26,7 +26,7 @@ class WorkCardMenuController extends Controller<string | undefined> {
   }
 }
 
-export const workCardMenuControllerProvider = controllerProvider(
+const workCardMenuControllerProvider = controllerProvider(
   'workCardMenuControllerProvider',
   () => new WorkCardMenuController(),
 );

@@ -111,7 +111,7 @@ const isSent = (block: PublishBlock) => isImage(block) || !isBlankText(block.tex
 export const hasDraftContent = (post: Post) => imagesOf(post).length > 0 || !isBlankText(post.title);
 
 /** The tags in the texts, each once. One that was chosen keeps its id. */
-export function collectPublishTags({ intro, blocks, tags }: Post): readonly PublishTag[] {
+function collectPublishTags({ intro, blocks, tags }: Post): readonly PublishTag[] {
   const texts = [intro, ...blocks.map((block) => (isImage(block) ? '' : block.textContent))];
   const names = texts.flatMap((written) => splitHashtags(written).flatMap(({ tag }) => tag ?? []));
   return [...new Set(names)].map(

@@ -129,7 +129,7 @@ class LatestFeedFeedbackController extends Controller<LatestFeedFeedbackState> {
   }
 }
 
-export const latestFeedFeedbackControllerProvider = controllerProvider(
+const latestFeedFeedbackControllerProvider = controllerProvider(
   'latestFeedFeedbackControllerProvider',
   () => new LatestFeedFeedbackController(),
 );

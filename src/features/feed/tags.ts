@@ -29,7 +29,7 @@ export const tagIdentityControllerProvider = family((name: string) =>
 );
 
 /** As the service numbers them. */
-export const tagFeedSorts = { hot: 0, latest: 1 } as const;
+const tagFeedSorts = { hot: 0, latest: 1 } as const;
 export type TagFeedSort = keyof typeof tagFeedSorts;
 
 const limit = 20;

@@ -93,16 +93,7 @@ function PublishImageBlockView({ block }: { readonly block: ImageBlock }) {
             />
           )}
         </button>
-        {(isSelected || problem) && (
-          <button
-            className={styles.delete}
-            aria-label="删除图片"
-            data-stays
-            onClick={({ currentTarget }) => void remove(currentTarget, block)}
-          >
-            <MdClose />
-          </button>
-        )}
+        {(isSelected || problem) && <DeleteButton label="删除图片" block={block} />}
       </div>
     </div>
   );
@@ -114,6 +105,19 @@ const Unreadable = () => (
     图片加载失败
   </span>
 );
+
+function DeleteButton({ label, block }: { readonly label: string; readonly block: ImageBlock | TextBlock }) {
+  return (
+    <button
+      className={styles.delete}
+      aria-label={label}
+      data-stays
+      onClick={({ currentTarget }) => void remove(currentTarget, block)}
+    >
+      <MdClose />
+    </button>
+  );
+}
 
 function PublishTextBlock({ block }: { readonly block: TextBlock }) {
   const { id, textContent } = block;
@@ -133,14 +137,7 @@ function PublishTextBlock({ block }: { readonly block: TextBlock }) {
             <MdDragIndicator />
           </span>
         )}
-        <button
-          className={styles.delete}
-          aria-label="删除文字"
-          data-stays
-          onClick={({ currentTarget }) => void remove(currentTarget, block)}
-        >
-          <MdClose />
-        </button>
+        <DeleteButton label="删除文字" block={block} />
       </div>
     </div>
   );

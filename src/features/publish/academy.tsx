@@ -42,25 +42,22 @@ const repository = new TutorialCalls();
 const tag = '[Zenvo学院][NewbieTutorialsController]';
 
 /** Short films for people who begin, as they fit this version of the app. */
-export const newbieTutorialsControllerProvider = asyncProvider(
-  'newbieTutorialsControllerProvider',
-  async () => {
-    const { version } = await device.call('getPackageInfo');
-    const result = await repository.fetchTutorials(version);
-    if (!result.success) {
-      AppLogger.warning(`${tag}._fetch 请求失败，错误码=${result.code ?? '无'}，原因=${result.message}`);
-      return [];
-    }
-    const { found, items } = result.data;
-    const usable = items.filter((item) => validHttpUrl(item.coverUrl) && validHttpUrl(item.videoUrl));
-    if (usable.length < items.length) {
-      AppLogger.warning(`${tag}._fetch 已过滤无效封面/视频条目，原始=${items.length}，有效=${usable.length}`);
-    }
-    if (!found) return [];
-    void prefetchMedia(usable);
-    return usable;
-  },
-);
+const newbieTutorialsControllerProvider = asyncProvider('newbieTutorialsControllerProvider', async () => {
+  const { version } = await device.call('getPackageInfo');
+  const result = await repository.fetchTutorials(version);
+  if (!result.success) {
+    AppLogger.warning(`${tag}._fetch 请求失败，错误码=${result.code ?? '无'}，原因=${result.message}`);
+    return [];
+  }
+  const { found, items } = result.data;
+  const usable = items.filter((item) => validHttpUrl(item.coverUrl) && validHttpUrl(item.videoUrl));
+  if (usable.length < items.length) {
+    AppLogger.warning(`${tag}._fetch 已过滤无效封面/视频条目，原始=${items.length}，有效=${usable.length}`);
+  }
+  if (!found) return [];
+  void prefetchMedia(usable);
+  return usable;
+});
 
 /** One after the other, so that they play at once when they are tapped. */
 async function prefetchMedia(tutorials: readonly NewbieTutorial[]): Promise<void> {

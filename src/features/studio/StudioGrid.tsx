@@ -127,7 +127,7 @@ export function CompositionStudioGrid() {
   );
 }
 
-export function columnCount(width: number): number {
+function columnCount(width: number): number {
   const columns = Math.floor((width - 2 * sideSpace + 8) / 188);
   return Math.min(width < 600 ? 3 : 10, Math.max(width < 600 ? 2 : 1, columns));
 }

@@ -34,7 +34,7 @@ export type CompositionLayout = Readonly<v.InferOutput<typeof layoutSchema>>;
 export const emptyLayout: CompositionLayout = { rootItemKeys: [], portfolios: {}, nextPortfolioNumber: 1 };
 
 export const studioCanvasItemKey = (canvasId: string) => `canvas:${canvasId}`;
-export const studioPortfolioItemKey = (portfolioId: string) => `portfolio:${portfolioId}`;
+const studioPortfolioItemKey = (portfolioId: string) => `portfolio:${portfolioId}`;
 
 export function parseStudioItemKey(key: string): { readonly kind: string; readonly id: string } {
   const end = key.indexOf(':');

@@ -7,7 +7,7 @@ import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 /* Drawing with a role: who may, and what keeps the others from it. */
 
 /** Whether only the library is missing. */
-export const roleNeedsLibraryToCocreate = (role: RoleListItem) =>
+const roleNeedsLibraryToCocreate = (role: RoleListItem) =>
   role.relation === 'guest' && isOpenRole(role) && role.cocreateEnabled && !role.canCocreate;
 
 export const isRejectedOwn = ({ canEdit, lifecycle }: RoleListItem) => canEdit && lifecycle === 'rejected';

@@ -126,7 +126,7 @@ function blocksOf(work: Work | undefined, preview: WorkViewModel | undefined): r
 }
 
 /** In the order that their author has given them. */
-export function readContentBlocks(blocks: readonly JsonMap[]): readonly WorkContentBlock[] {
+function readContentBlocks(blocks: readonly JsonMap[]): readonly WorkContentBlock[] {
   return blocks
     .toSorted((one, other) => (parseIntLenient(one.sort) ?? 0) - (parseIntLenient(other.sort) ?? 0))
     .map((block) => ({
