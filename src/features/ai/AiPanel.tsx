@@ -53,7 +53,8 @@ export function AiPanel(frame: PanelFrame) {
   }, [canvasId, width, height]);
 
   const workflow = selectedWorkflow(settings);
-  const isBusy = status === 'preparing' || status === 'generating';
+  // In real time one run follows the other, and nobody waits for them.
+  const isBusy = !isRealtime && (status === 'preparing' || status === 'generating');
   const item = history.items.find(({ imagePath }) => imagePath === history.selectedPath);
   const panel = (
     <FloatingPanel
@@ -210,7 +211,10 @@ function Settings({ isBusy }: { readonly isBusy: boolean }) {
             min={0}
             max={100}
             value={Math.round(strength * 100)}
-            onChange={({ target }) => controller.setStrength(Number(target.value) / 100)}
+            onChange={({ target }) => {
+              controller.setStrength(Number(target.value) / 100);
+              container.controller(runsOf(drawing)).renew();
+            }}
           />
           <output>{Math.max(1, Math.round(strength * 100))}</output>
         </label>
@@ -222,8 +226,9 @@ function Settings({ isBusy }: { readonly isBusy: boolean }) {
     controller.select(id);
     const next: AiWorkflow | undefined = settings.workflows.find((one) => one.id === id);
     const isRealtime = container.read(generationProvider(canvasId)).isRealtime;
-    if (isRealtime && !next?.isRealtimeSupported)
-      void container.controller(runsOf(drawing)).setRealtime(false);
+    const runs = container.controller(runsOf(drawing));
+    if (isRealtime && next?.isRealtimeSupported) runs.renew();
+    else if (isRealtime) void runs.setRealtime(false);
   }
 }
 

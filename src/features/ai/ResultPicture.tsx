@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { generationProvider } from '../../ai/generation.ts';
 import type { AiHistoryItem } from '../../ai/history.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
@@ -22,11 +22,14 @@ export function ResultPicture({ item, isBusy, size }: ResultPictureProps) {
   const showsCanvas = !item || item.liesOverDrawing;
   const canvas = useCanvasPicture(drawing, size, showsCanvas);
   const progress = useSelected(generationProvider(drawing.document.canvasId), (state) => state.progress);
+  const last = useLastItem(item);
   return (
     <div className={styles.picture}>
       {showsCanvas && canvas !== undefined && <img src={canvas} alt="" />}
+      {last && <AppCachedImage url={last.imagePath} fit="contain" placeholder={null} />}
       {item && (
         <AppCachedImage
+          key={item.imagePath}
           url={item.imagePath}
           fit="contain"
           decodeWidth={undefined}
@@ -44,6 +47,19 @@ export function ResultPicture({ item, isBusy, size }: ResultPictureProps) {
   );
 }
 
+/** In milliseconds: a picture of the device is there by then. */
+const changeTime = 800;
+
+/** The picture before this one, until this one is there: else it would flash white after each stroke. */
+function useLastItem(item: AiHistoryItem | undefined): AiHistoryItem | undefined {
+  const [shown, setShown] = useState(item);
+  useEffect(() => {
+    const timer = setTimeout(() => setShown(item), changeTime);
+    return () => clearTimeout(timer);
+  }, [item]);
+  return item && shown?.imagePath !== item.imagePath ? shown : undefined;
+}
+
 /** In milliseconds: who goes on drawing needs the engine more. */
 const calm = 700;
 
@@ -53,22 +69,24 @@ export function useCanvasPicture(drawing: Drawing, size: number, isNeeded = true
   const { versions, layers: looks, background } = useValue(layers);
   const [picture, setPicture] = useState<string>();
   const isFirst = picture === undefined;
+  const isThere = useRef(true);
+  useEffect(() => {
+    isThere.current = true;
+    return () => void (isThere.current = false);
+  }, []);
   useEffect(() => {
     if (!isNeeded) return undefined;
-    let isOver = false;
     const take = async () => {
       const scale = Math.min(1, (size * devicePixelRatio) / Math.max(document.width, document.height));
       const [width, height] = [document.width, document.height].map((side) =>
         Math.max(1, Math.round(side * scale)),
       );
       const png = await engine.tools.document.workImage(width!, height!);
-      if (!isOver) setPicture(URL.createObjectURL(new Blob([png], { type: 'image/png' })));
+      // The engine answers in order, so this is newer than what is shown, also when more has changed since.
+      if (isThere.current) setPicture(URL.createObjectURL(new Blob([png], { type: 'image/png' })));
     };
     const timer = setTimeout(() => void take().catch(() => undefined), isFirst ? 0 : calm);
-    return () => {
-      isOver = true;
-      clearTimeout(timer);
-    };
+    return () => clearTimeout(timer);
   }, [engine, document, versions, looks, background, size, isNeeded, isFirst]);
   useEffect(() => (picture === undefined ? undefined : () => URL.revokeObjectURL(picture)), [picture]);
   return picture;

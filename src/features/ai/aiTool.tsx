@@ -47,12 +47,19 @@ function Beside() {
   return (
     <aside className={styles.beside} aria-label="AI 画面">
       <button className={styles.picture} aria-label="打开 AI 面板" onClick={() => hands.togglePanel('ai')}>
-        <ResultPicture item={isNew || isRealtime ? item : undefined} isBusy={isBusy} size={112} />
+        <ResultPicture
+          item={isNew || isRealtime ? item : undefined}
+          isBusy={isBusy && !(isRealtime && item)}
+          size={112}
+        />
         {status === 'error' && <span className={styles.failed}>生成失败</span>}
         {isRealtime && <span className={styles.live}>实时</span>}
       </button>
       <div>
-        <button disabled={!item || isBusy || isApplying} onClick={() => item && void runs.apply(item)}>
+        <button
+          disabled={!item || (isBusy && !isRealtime) || isApplying}
+          onClick={() => item && void runs.apply(item)}
+        >
           {isApplying ? '应用中...' : '应用'}
         </button>
         <button

@@ -146,6 +146,12 @@ class RunController extends Controller<Runs> {
     this.#plan(0);
   }
 
+  /** What is wished for has changed: in real time, that is seen like a stroke. */
+  renew(): void {
+    this.#isBehind = true;
+    this.#plan();
+  }
+
   #followPen({ type, data }: EngineEvent): void {
     if (type === 'strokeStarted' && data.source === undefined) {
       this.#isPenDown = true;
