@@ -72,6 +72,15 @@ test('a drawing is sent once, and again when the service has lost it', async () 
   sent.mockRestore();
 });
 
+test('drawing in real time leaves only the newest pictures on the device', async () => {
+  const paths: (string | undefined)[] = [];
+  for (let run = 0; run < 5; run += 1) paths.push(await generation().start(order, subject()));
+  const kept = () => container.read(aiHistoryProvider(canvasId)).items.map(({ imagePath }) => imagePath);
+  await expect.poll(kept).toEqual(paths.slice(2).toReversed());
+  await expect.poll(() => readFile(paths[0]!)).toBeUndefined();
+  expect((await loadAiState(canvasId)).generatedImages).toHaveLength(3);
+});
+
 test('a run that is ended or fails leaves nothing behind, and the next one works', async () => {
   const ended = generation().start(order, subject());
   expect(await generation().start(order, subject())).toBeUndefined();

@@ -43,6 +43,9 @@ export interface Order {
 /** Who taps twice means once; in milliseconds. */
 const pauseBetweenRuns = 2000;
 
+/** Drawing in real time makes a picture for each stroke: older ones would fill the device. */
+const mostLivePictures = 3;
+
 const aborted = new Error('The person has ended the run');
 
 /** Has pictures made for one canvas, one at a time. */
@@ -50,6 +53,7 @@ class GenerationController extends Controller<Generation> {
   readonly #canvasId: string;
   #ending: AbortController | undefined;
   #lastStart = -Infinity;
+  readonly #livePictures: string[] = [];
 
   constructor(canvasId: string) {
     super();
@@ -99,6 +103,7 @@ class GenerationController extends Controller<Generation> {
       const duration = Math.round(performance.now() - begun);
       AppLogger.info(`[AI生成] 成功，taskId=${this.state.taskId} 耗时 ${duration}ms`);
       this.#report(order, 'success');
+      if (order.isRealtime) this.#keepLive(path);
       return path;
     } catch (error) {
       if (!isCurrent()) return undefined;
@@ -113,6 +118,16 @@ class GenerationController extends Controller<Generation> {
     } finally {
       release();
     }
+  }
+
+  #keepLive(path: string): void {
+    this.#livePictures.push(path);
+    if (this.#livePictures.length <= mostLivePictures) return;
+    const oldest = this.#livePictures.shift()!;
+    container
+      .controller(aiHistoryProvider(this.#canvasId))
+      .remove(oldest)
+      .catch((error: unknown) => AppLogger.error(`[AI生成] 旧图片未能删除 path=${oldest}`, error));
   }
 
   #refusalOf({ isRealtime, prompt }: Order): { readonly code: string; readonly message: string } | undefined {

@@ -1,5 +1,13 @@
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
-import { fileExists, fileName, folders, joinPath, resolveStoredPath, writeFile } from '../core/files.ts';
+import {
+  fileExists,
+  fileName,
+  folders,
+  joinPath,
+  removeFile,
+  resolveStoredPath,
+  writeFile,
+} from '../core/files.ts';
 import { asJsonMap, parseDateTime, textOrEmpty, type JsonMap } from '../core/format.ts';
 import { logTaggedError } from '../core/log.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
@@ -82,6 +90,13 @@ class HistoryController extends Controller<History> {
   select(path: string | undefined): void {
     this.state = { ...this.state, selectedPath: path };
     if (path) SpUtil.set(selectionKey(this.#canvasId), storedPathOf(path));
+  }
+
+  async remove(path: string): Promise<void> {
+    const isOther = ({ imagePath }: JsonMap) => resolveStoredPath(textOrEmpty(imagePath)) !== path;
+    await layerBox.update(recordsKey(this.#canvasId), (stored) => mapsIn(stored).filter(isOther));
+    this.state = { ...this.state, items: this.state.items.filter(({ imagePath }) => imagePath !== path) };
+    await removeFile(path);
   }
 
   /** Brings a picture to the device, and answers where it lies. At least as large as what was sent. */
