@@ -3,7 +3,7 @@ import { MdClose } from 'react-icons/md';
 import cacheCleared from '../assets/cache-cleared.svg';
 import favoriteSuccess from '../assets/favorite-success.svg';
 import toastSuccess from '../assets/toast-success.svg';
-import { isStoreFull } from '../core/files.ts';
+import { fullStoreProblem } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { Clauses } from './Clauses.tsx';
@@ -101,7 +101,7 @@ export function showFailure(what: string, error: unknown): void {
   AppLogger.error(`[showFailure] ${what}`, error);
   const isOwn = error instanceof Error && error.constructor === Error;
   const reason = isOwn ? error.message : '请稍后重试';
-  showErrorToast(`${what}: ${isStoreFull(error) ? '存储空间不足，请清理空间后重试' : reason}`);
+  showErrorToast(`${what}: ${fullStoreProblem(error) ?? reason}`);
 }
 
 /** Between a notice and a field, in pixels. */

@@ -1,4 +1,4 @@
-import { isStoreFull } from '../core/files.ts';
+import { fullStoreProblem } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
 import { container } from '../core/state.ts';
 import type { ApiResult } from '../data/repository.ts';
@@ -43,9 +43,7 @@ export async function submit<T>(
     return await action();
   } catch (error) {
     if (error === signedOut) return undefined;
-    const isFull = isStoreFull(error);
-    const message =
-      (error instanceof Refusal && error.message) || (isFull ? '存储空间不足，请清理空间后重试' : problem);
+    const message = (error instanceof Refusal && error.message) || (fullStoreProblem(error) ?? problem);
     if (error instanceof Refusal) AppLogger.warning(`[submit] ${problem}: ${message}`);
     else AppLogger.error(`[submit] ${problem}`, error);
     if (page?.isOpen !== false) showOverlayToast(message);

@@ -2,7 +2,7 @@ import type { BrushCatalogAction, DrawingPageRequests, PageSession } from '../..
 import { FileProblem } from '../../core/fileProblem.ts';
 import { filePicker } from '../../core/filePicker.ts';
 import {
-  isStoreFull,
+  fullStoreProblem,
   joinPath,
   openTemporaryFolder,
   readFile,
@@ -101,12 +101,10 @@ export const catalogRequests: Pick<DrawingPageRequests, 'brushCatalogAction'> = 
       if (error instanceof Refusal) return { ok: false, error: error.message };
       logTaggedError(tag, 'runCatalogAction', `动作失败 action=${action}`, error);
       const problem = action.startsWith('export') ? '导出失败，请重试' : '操作失败，请重试';
-      return { ok: false, error: isStoreFull(error) ? noRoom : problem };
+      return { ok: false, error: fullStoreProblem(error) ?? problem };
     }
   },
 };
-
-const noRoom = '存储空间不足，请清理空间后重试';
 
 function chosen(brushId: string | undefined): string {
   if (!brushId) throw new Refusal('未选中笔刷');
@@ -142,7 +140,7 @@ export async function importBrushes(path: string, groupId?: string): Promise<Imp
     await library.addAll(groupId || first!.groupId, added);
     return { ids: added.map(({ brushId }) => brushId), isGroup };
   } catch (error) {
-    const problem = isStoreFull(error) ? noRoom : '导入失败，请检查 .qtm 文件是否有效';
+    const problem = fullStoreProblem(error) ?? '导入失败，请检查 .qtm 文件是否有效';
     throw new Refusal(FileProblem.is(error) ? error.message : problem, { cause: error });
   }
 }

@@ -1,5 +1,5 @@
 import { FileProblem } from '../../core/fileProblem.ts';
-import { isStoreFull } from '../../core/files.ts';
+import { fullStoreProblem } from '../../core/files.ts';
 import type { Size } from '../layers/layerRecord.ts';
 
 const longestSide = 8192;
@@ -25,5 +25,5 @@ export function checkImport(
 /** What the person reads; nothing where only the log understands it. */
 export function fileProblemOf(error: unknown): string | undefined {
   if (FileProblem.is(error)) return error.message;
-  return isStoreFull(error) ? '存储空间不足，请清理空间后重试' : undefined;
+  return fullStoreProblem(error);
 }

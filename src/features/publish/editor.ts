@@ -25,7 +25,7 @@ import { latestFeedRequested, publishTaskManagerProvider } from '../../community
 import { WorkRepository } from '../../community/works/works.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEventBus } from '../../core/events.ts';
-import { isStoreFull, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
+import { fullStoreProblem, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { containsAigcMetadata } from '../../media/aigcReader.ts';
@@ -98,7 +98,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     } catch (error) {
       AppLogger.error(`[发布编辑][PublishEditorController.start] 打开失败 source=${source}`, error);
       if (!ref.isCurrent) return;
-      const reason = isStoreFull(error) ? '存储空间不足，请清理空间后重试' : '内容没有打开，请重试';
+      const reason = fullStoreProblem(error) ?? '内容没有打开，请重试';
       const failure = error instanceof Refusal && error.message ? error.message : reason;
       this.state = { ...this.state, phase: 'failed', failure };
     }

@@ -1,10 +1,10 @@
+import { currentUserIdProvider } from '../../../account/session/authController.ts';
 import { followControllerProvider } from '../../../community/people/follow.ts';
 import { interactionControllerProvider, nextRevision } from '../../../community/works/interactions.ts';
 import { WorkRepository, type Work, type WorkViewModel } from '../../../community/works/works.ts';
 import { parseDateTime, parseIntLenient, textOrEmpty, type JsonMap } from '../../../core/format.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
-import { currentUserIdProvider } from '../../../account/session/authController.ts';
 import { displayAuthorName } from '../../../data/user.ts';
 
 interface WorkDetailState {
