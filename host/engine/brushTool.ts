@@ -1,5 +1,5 @@
 import { readBrush } from './brush/brush.ts';
-import { drawSample } from './brush/sample.ts';
+import { drawSample, paintedLines } from './brush/sample.ts';
 import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
 import type { Size } from './pictures.ts';
@@ -15,6 +15,8 @@ export interface BrushSettings {
   /** The head or the texture is another one than before. */
   readonly hasNewImages: boolean;
 }
+
+const ink = [17, 17, 17] as const;
 
 /** What the next strokes are drawn with. */
 export class BrushTool {
@@ -36,18 +38,27 @@ export class BrushTool {
     return { brush, images, erases };
   }
 
-  /** A stroke that shows what a brush is like, on clear ground. */
+  /** A stroke that shows what a brush is like. One that pulls colour along has some to pull. */
   async sample(properties: BrushSettings['properties'], { width, height }: Size): Promise<Pixels> {
+    const { brush, images } = await this.#samplePen(properties, height);
+    const under = brush.wetness && paintedLines(width, height);
+    return drawSample(brush, images, ink, width, height, under);
+  }
+
+  /** The same as PNG, always on clear ground. */
+  async preview(
+    properties: BrushSettings['properties'],
+    { width, height }: Size,
+  ): Promise<Uint8Array<ArrayBuffer>> {
+    const { brush, images } = await this.#samplePen(properties, height);
+    return this.#studio.pictures.tools.png.write(drawSample(brush, images, ink, width, height));
+  }
+
+  async #samplePen(properties: BrushSettings['properties'], height: number): Promise<Pen> {
     const pen = await this.#pen(properties, false);
     const { previewSize } = properties;
     const wanted = typeof previewSize === 'number' && previewSize > 0 ? previewSize : pen.brush.size / 4;
-    const brush = { ...pen.brush, size: Math.max(3, Math.min(wanted, height * 0.4)) };
-    return drawSample(brush, pen.images, [17, 17, 17], width, height);
-  }
-
-  /** The same as PNG. */
-  async preview(properties: BrushSettings['properties'], size: Size): Promise<Uint8Array<ArrayBuffer>> {
-    return this.#studio.pictures.tools.png.write(await this.sample(properties, size));
+    return { ...pen, brush: { ...pen.brush, size: Math.max(3, Math.min(wanted, height * 0.4)) } };
   }
 
   setColor(color: Color): void {

@@ -21,20 +21,30 @@ export function samplePoints(width: number, height: number, margin: number): Pen
   });
 }
 
-/** The sample stroke of a brush on clear ground. */
+/** The sample stroke of a brush, on clear ground or over some paint. */
 export function drawSample(
   brush: Brush,
   images: BrushImages,
   color: readonly [number, number, number],
   width: number,
   height: number,
+  under: Pixels = { width, height, data: new Uint8ClampedArray(width * height * 4) },
 ): Pixels {
-  const blank = { width, height, data: new Uint8ClampedArray(width * height * 4) };
-  const pixels = { ...blank, data: blank.data.slice() };
-  const stroke = new Stroke({ brush, images, color, erases: false, width, height, seed: 1, under: blank });
+  const pixels = { ...under, data: under.data.slice() };
+  const stroke = new Stroke({ brush, images, color, erases: false, width, height, seed: 1, under });
   stroke.add(samplePoints(width, height, Math.min(height * 0.3, 8 + brush.size * 0.6)));
   stroke.end();
-  stroke.layOn(blank, pixels, { left: 0, top: 0, width, height }, { keepsAlpha: false });
+  stroke.layOn(under, pixels, { left: 0, top: 0, width, height }, { keepsAlpha: false });
   stroke.release();
   return pixels;
+}
+
+/** Lines of paint for a brush that pulls colour along: on clear ground, nobody would see it. */
+export function paintedLines(width: number, height: number): Pixels {
+  const data = new Uint8ClampedArray(width * height * 4);
+  for (let i = 0; i < width * height; i += 1) {
+    const part = (i % width) / width;
+    if ([0.3, 0.5, 0.7].some((line) => Math.abs(part - line) < 0.02)) data.set([30, 90, 200, 255], i * 4);
+  }
+  return { width, height, data };
 }

@@ -64,8 +64,7 @@ export function PictureLibrary({ kind, load }: PictureLibraryProps) {
               <AppCachedImage
                 url={thumbPath}
                 fit={kind === 'shape' ? 'contain' : 'cover'}
-                width={104}
-                height={104}
+                decodeWidth={208}
                 placeholder={null}
               />
             </button>

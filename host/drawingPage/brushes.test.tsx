@@ -1,0 +1,69 @@
+import { beforeEach, expect, test } from 'vitest';
+import { page, type Locator } from 'vitest/browser';
+import { StorageBox } from '../../src/core/storage.ts';
+import { BrushLibrary } from '../../src/brush/store/library.ts';
+import { button, openTestCanvas, swipe, touch } from './testPage.tsx';
+
+const library = new BrushLibrary();
+
+beforeEach(async () => {
+  localStorage.clear();
+  await new StorageBox('brushes').clear();
+});
+
+const slider = (name: string) => page.getByRole('slider', { name, exact: true });
+
+/** Where it has come to rest. */
+async function placeOf(locator: Locator): Promise<DOMRect> {
+  let last = 0;
+  await expect
+    .poll(() => {
+      const { top } = locator.element().getBoundingClientRect();
+      const isStill = top === last;
+      last = top;
+      return isStill;
+    })
+    .toBe(true);
+  return locator.element().getBoundingClientRect();
+}
+
+/** The stroke in the editor, as its pixels. */
+function sample(): string {
+  const canvas = page.getByRole('dialog').element().querySelector('canvas')!;
+  return canvas.toDataURL();
+}
+
+test('a brush that is held can be changed, and its stroke follows the finger', async () => {
+  const { leaving } = await openTestCanvas();
+  await button('画笔').click();
+  await expect.element(button('钢笔')).toBeVisible();
+  await button('钢笔').click({ delay: 700 });
+  await expect.element(page.getByText('笔刷属性')).toBeVisible();
+  await expect.poll(() => sample().length).toBeGreaterThan(2000);
+
+  const before = sample();
+  const line = await placeOf(slider('间距'));
+  const middle = line.top + line.height / 2;
+  const finger = (part: number) => [line.left + line.width * part, middle] as const;
+  await touch('touchStart', [finger(0.2)]);
+  await touch('touchMove', [finger(0.5)]);
+  await touch('touchMove', [finger(0.9)]);
+  // The finger is still down.
+  await expect.poll(sample).not.toBe(before);
+  await touch('touchEnd');
+  // Who moves up or down scrolls, and changes nothing.
+  const step = slider('间距').element().getAttribute('aria-valuenow');
+  await swipe([line.left + line.width / 2, middle], [line.left + line.width / 2, middle - 60]);
+  expect(slider('间距').element().getAttribute('aria-valuenow')).toBe(step);
+
+  // Nobody loses changes by a tap beside the panel, or on the way back.
+  await button('取消').click();
+  await button('继续编辑').click();
+  await button('完成').click();
+  await expect.element(page.getByText('笔刷属性')).not.toBeInTheDocument();
+  await expect.element(button('钢笔')).toHaveAttribute('aria-pressed', 'true');
+  const { settings } = (await library.find('export_硬笔_钢笔'))!;
+  expect(settings.step).toBeCloseTo(Number(step));
+  await button('返回').click();
+  expect(await leaving).toMatchObject({ saved: true });
+});
