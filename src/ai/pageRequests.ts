@@ -1,4 +1,5 @@
 import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
+import { endSession } from '../account/session/endSession.ts';
 import {
   drawingPage,
   type AiPanelState,
@@ -199,7 +200,8 @@ export const aiRequests: AiRequests = {
   },
 
   async completePhoneBindingLogin() {
-    await container.controller(authControllerProvider).clearLocalSession();
+    // It saves and closes the page first, which can't do so while it waits for this answer.
+    void endSession('clear', '/login');
     return { ok: true };
   },
 };
