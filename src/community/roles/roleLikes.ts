@@ -154,6 +154,7 @@ export async function guardedToggleRoleLike(
     target_state: wasLiked ? 'unliked' : 'liked',
     ...(fromPage !== undefined && { from_page: fromPage }),
     result: outcome ? (outcome.problem === undefined ? 'success' : 'failed') : 'ignored',
+    ...(outcome?.problem !== undefined && fromPage === undefined && { error_code: 'operation_failed' }),
   });
   if (outcome?.problem !== undefined) showOverlayToast(outcome.problem);
 }
