@@ -85,8 +85,12 @@ export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carr
       }
       if (press) move(at);
     });
-    listen('pointerup', () => release(true));
-    listen('pointercancel', () => release(false));
+    // Heard everywhere: what was pressed may have moved away from under the pointer by now.
+    const onLetGo = ({ type, pointerId }: PointerEvent) => {
+      if (pointerId === press?.id) release(type === 'pointerup');
+    };
+    addEventListener('pointerup', onLetGo, { signal });
+    addEventListener('pointercancel', onLetGo, { signal });
     listen('touchstart', ({ target }) => {
       // Scrolled out of the screen, the element leaves the page, and its events with it.
       target?.addEventListener('touchmove', holdStill as EventListener, { signal, passive: false });
