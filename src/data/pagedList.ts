@@ -138,10 +138,9 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     return running;
   }
 
-  /** For another account: what is under way counts no more, what is shown stays until the new answer is there. */
+  /** Refreshes silently after a change that a page under way may not know: its answer counts no more. */
   restart(): Promise<PageResult> {
     this.#refresh = undefined;
-    this.#hiddenAuthors.clear();
     return this.refresh({ isSilent: true });
   }
 
