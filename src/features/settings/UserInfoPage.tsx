@@ -110,7 +110,11 @@ export function UserInfoPage() {
   };
 
   return (
-    <div className={styles.page} onClick={({ target }) => closesKeyboard(target) && unfocus()}>
+    <div
+      className={styles.page}
+      data-landscape={layout.isLandscape || undefined}
+      onClick={({ target }) => closesKeyboard(target) && unfocus()}
+    >
       <header className={styles.bar}>
         <button aria-label="返回" onClick={() => page.leave()}>
           <MdArrowBackIosNew />
