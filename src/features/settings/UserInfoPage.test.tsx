@@ -15,6 +15,8 @@ import { UserInfoPage } from './UserInfoPage.tsx';
 
 const field = (name: string) => screen.getByRole('textbox', { name });
 const button = (name: string) => screen.getByRole('button', { name, exact: true });
+/** A button takes two taps within half a second for one. */
+const pause = () => new Promise((resolve) => setTimeout(resolve, 600));
 const ownUser = () => container.read(authControllerProvider).value!.user!;
 
 beforeEach(async () => {
@@ -39,12 +41,14 @@ test('what the service refuses stays in its fields until it is right; a Zenvo nu
   await field('简介').fill('1\n2\n3\n4\n5\n6');
   await expect.element(field('简介')).toHaveValue('');
   await field('Zenvo号').fill(taken);
+  await pause();
   await button('保存').click();
   await expect.element(screen.getByText('该Zenvo号已被使用')).toBeVisible();
   expect(ownUser()).toEqual(before);
 
   const own = `own_${Date.now() % 1e8}`;
   await field('Zenvo号').fill(own);
+  await pause();
   await button('保存').click();
   await expect.element(screen.getByText('home')).toBeVisible();
   expect(ownUser()).toMatchObject({ nickname: '青石板', zenvaId: own, isZenvaIdModified: true });
@@ -55,6 +59,7 @@ test('nobody loses what they have typed without a question', async () => {
   await button('返回').click();
   await button('继续编辑').click();
   await expect.element(field('简介')).toHaveValue('只画水彩');
+  await expect.poll(() => button('继续编辑').elements().length).toBe(0);
   await button('返回').click();
   await button('放弃修改').click();
   await expect.element(screen.getByText('home')).toBeVisible();

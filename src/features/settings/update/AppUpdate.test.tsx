@@ -22,11 +22,12 @@ async function release(version: string, minVersion: string, url: string): Promis
   await sendRequest({ method: 'POST', path: '/api/v1/test/releases', body });
 }
 
+// Older than the real app, to which other tests' home pages would else offer these releases.
 beforeAll(() => {
   const host = new ChannelEnd();
   host.connect(app);
   app.connect(host);
-  const getPackageInfo = () => ({ version: '1.0.0', buildNumber: '1' });
+  const getPackageInfo = () => ({ version: '0.0.1', buildNumber: '1' });
   host.channel<object, DeviceMethods>('zenva.art/device').answer({ getPackageInfo, openFile });
 });
 beforeEach(async () => {
@@ -40,14 +41,14 @@ test('after a failed check the app asks again; a new version is fetched and hand
   storeApiBaseUrl('http://localhost:1');
   await AppUpdateChecker.checkOnce();
   storeApiBaseUrl(service);
-  await release('1.1.0', '', packageUrl('zenvo-1.1.0.apk'));
+  await release('0.0.2', '', packageUrl('zenvo-0.0.2.apk'));
 
   const checked = AppUpdateChecker.checkOnce();
   openFile.mockReturnValueOnce(false);
   await button('去更新').click();
   await expect.element(screen.getByRole('alert')).toHaveTextContent('安装界面打开失败，请稍后重试');
-  expect(openFile).toHaveBeenCalledWith('/temporary/zenvo-1.1.0.apk');
-  await expect(readText('/temporary/zenvo-1.1.0.apk')).resolves.toBe('the package');
+  expect(openFile).toHaveBeenCalledWith('/temporary/zenvo-0.0.2.apk');
+  await expect(readText('/temporary/zenvo-0.0.2.apk')).resolves.toBe('the package');
   await button('取消').click();
   await checked;
   await AppUpdateChecker.checkOnce();
@@ -55,7 +56,7 @@ test('after a failed check the app asks again; a new version is fetched and hand
 });
 
 test('a version that has to be taken stays until it is there, and says what is wrong', async () => {
-  await release('2.0.0', '2.0.0', 'ftp://files.example/zenvo.apk');
+  await release('0.0.3', '0.0.3', 'ftp://files.example/zenvo.apk');
   const { showAppUpdateDialog } = await import('./AppUpdateDialog.tsx');
   void showAppUpdateDialog(await AppUpdateService.checkForUpdate());
   await button('去更新').click();
