@@ -50,7 +50,7 @@ beforeEach(async () => {
 afterEach(() => pages.closeAll());
 
 test('a copied link is offered once, and again when it is copied anew', async () => {
-  copied.text = `快来看 ${share}/work?id=12&sid=abc 真好看`;
+  copied.text = `快来看 ${share}/work?id=900719925474&sid=abc 真好看`;
   copied.count = 1;
   comeBack();
   await expect.element(card()).toHaveTextContent('Zenvo 给你分享了Zenvo作品');
@@ -59,7 +59,7 @@ test('a copied link is offered once, and again when it is copied anew', async ()
   copied.count = 2;
   comeBack();
   await screen.getByRole('button', { name: '现在打开' }).click();
-  await expect.poll(currentLocation).toBe('/work-detail/12');
+  await expect.poll(currentLocation).toBe('/work-detail/900719925474');
   // Copied once more, but it is what the person looks at.
   copied.count = 3;
   await expectNoCard();
