@@ -13,6 +13,7 @@ for (const { name } of await indexedDB.databases()) {
     if (removal.readyState !== 'done') throw new Error(`${name} is still open`);
   }, patience);
 }
+for (const name of await caches.keys()) await caches.delete(name);
 const root = await navigator.storage.getDirectory();
 for await (const name of root.keys()) {
   await vi.waitFor(() => root.removeEntry(name, { recursive: true }), patience);

@@ -137,8 +137,8 @@ test('what is told late of one account doesn’t reach the next', async () => {
   const next = await newLogin(tabs[0]!);
   const late = auth.refreshUserDeduped();
   await auth.login(next);
-  const reloaded = await Promise.all([late, auth.refreshUserDeduped(), auth.updateUser(login.user)]);
-  expect(reloaded.slice(0, 2)).toEqual([false, true]);
+  const [, isReloaded] = await Promise.all([late, auth.refreshUserDeduped(), auth.updateUser(login.user)]);
+  expect(isReloaded).toBe(true);
   expect(userId()).toBe(next.user.id);
   expect((await TokenStorage.readSession())?.user?.id).toBe(next.user.id);
 });

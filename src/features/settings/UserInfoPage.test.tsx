@@ -16,7 +16,7 @@ import { UserInfoPage } from './UserInfoPage.tsx';
 const field = (name: string) => screen.getByRole('textbox', { name });
 const button = (name: string) => screen.getByRole('button', { name, exact: true });
 /** A button takes two taps within half a second for one. */
-const pause = () => new Promise((resolve) => setTimeout(resolve, 600));
+const pause = () => new Promise((resolve) => setTimeout(resolve, 1000));
 const ownUser = () => container.read(authControllerProvider).value!.user!;
 
 beforeEach(async () => {
