@@ -51,7 +51,7 @@ test('what the service refuses stays in its fields until it is right; a Zenvo nu
   await pause();
   await button('保存').click();
   await expect.element(screen.getByText('home')).toBeVisible();
-  expect(ownUser()).toMatchObject({ nickname: '青石板', zenvaId: own, isZenvaIdModified: true });
+  await expect.poll(ownUser).toMatchObject({ nickname: '青石板', zenvaId: own, isZenvaIdModified: true });
 });
 
 test('nobody loses what they have typed without a question', async () => {
