@@ -53,7 +53,11 @@ async function visitor(browser: Browser, url: string) {
     await session.send('Network.setCacheDisabled', { cacheDisabled: true });
     const scripts: Promise<Buffer>[] = [];
     page.on('response', (response) => {
-      if (response.request().resourceType() === 'script') scripts.push(response.body());
+      if (response.request().resourceType() !== 'script') return;
+      const script = response.body();
+      // One that begins after the first tab loses its page below, and isn't counted.
+      script.catch(() => {});
+      scripts.push(script);
     });
     await page.goto(url);
     const time = await page.waitForFunction(() => (window as { firstTab?: number }).firstTab);
