@@ -42,7 +42,7 @@ const filling = (viewer: number): readonly string[] => [
   `insert into tags (key, name) select 'tag' || n, 'tag' || n from numbers where n <= 1000`,
   `insert into works (user_id, type, published_at, crowd, like_count, comment_count, video, title, cover, statement,
      blocks)
-   select iif(n % 20 = 0, 1, ${dice(20_000)}), 1, 1767000000000 + n * 60000, 0, 10, iif(n = 1, 10000, 0), '',
+   select iif(n % 20 = 1, 1, ${dice(20_000)}), 1, 1767000000000 + n * 60000, 0, 10, iif(n = 1, 10000, 0), '',
      '作品' || ${words(6)}, 'works/1/0.png', '{"aiUsed":false,"originalityType":1}',
      '[{"type":2,"id":1,"sort":0,"objectKey":"works/1/0.png","coverWidth":720,"coverHeight":1280},'
        || '{"type":1,"id":2,"sort":1,"text":"' || replace(hex(zeroblob(200)), '0', '字') || '"}]'
