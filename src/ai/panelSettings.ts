@@ -38,7 +38,7 @@ const workflowOfMode: Readonly<Record<string, string>> = {
 };
 
 /** The one that serves reference pictures best. */
-const referenceWorkflow = (workflows: readonly AiWorkflow[]) => {
+export const referenceWorkflow = (workflows: readonly AiWorkflow[]) => {
   const fitting = workflows.filter(({ taskType }) => taskType === 3);
   return fitting.find(({ id }) => id === 'ref-dev') ?? fitting[0];
 };

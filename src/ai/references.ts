@@ -38,6 +38,25 @@ interface References {
 
 const tag = 'AI参考图';
 
+/** Copies a picture to where the canvas has its references. The same picture gets the same id. */
+export async function cacheReferenceImage(
+  canvasId: string,
+  file: Blob,
+): Promise<Pick<ReferenceImage, 'id' | 'localPath'>> {
+  // What not every browser shows becomes JPEG; the service takes no other formats.
+  const picture = await compressImageForUpload(file);
+  const id = `${picture.size}_${hashOf(new Uint8Array(await picture.arrayBuffer())).padStart(8, '0')}`;
+  const folder = joinPath(
+    folders.support,
+    'new_canvas_ai_reference_images',
+    canvasId.replaceAll(/[^\w-]/g, '_'),
+  );
+  const extension = picture.type.replace('image/', '').replace('jpeg', 'jpg');
+  const localPath = joinPath(folder, `${id}.${extension}`);
+  await writeFile(localPath, picture);
+  return { id, localPath };
+}
+
 /** Pictures that a canvas takes its mood from. They are copied, so the album may lose them. */
 class ReferenceController extends Controller<References> {
   readonly #canvasId: string;
@@ -83,17 +102,7 @@ class ReferenceController extends Controller<References> {
       try {
         const file = await readFile(path);
         if (!file?.size) throw new Error(`${path} is not there`);
-        // What not every browser shows becomes JPEG; the service takes no other formats.
-        const picture = await compressImageForUpload(file);
-        const id = `${picture.size}_${hashOf(new Uint8Array(await picture.arrayBuffer())).padStart(8, '0')}`;
-        const folder = joinPath(
-          folders.support,
-          'new_canvas_ai_reference_images',
-          this.#canvasId.replaceAll(/[^\w-]/g, '_'),
-        );
-        const extension = picture.type.replace('image/', '').replace('jpeg', 'jpg');
-        const localPath = joinPath(folder, `${id}.${extension}`);
-        await writeFile(localPath, picture);
+        const { id, localPath } = await cacheReferenceImage(this.#canvasId, file);
         if (!ref.isCurrent) return failed;
         if (this.state.images.some((image) => image.id === id)) continue;
         const image = { id, localPath, objectKey: undefined, uploadProgress: 0, uploadError: undefined };

@@ -1,3 +1,4 @@
+import type { CanvasPurpose } from '../core/navigation.ts';
 import { onDemand } from '../ui/onDemand.tsx';
 import { route } from '../ui/route.tsx';
 
@@ -9,7 +10,9 @@ const CustomCanvasPage = onDemand(
 );
 
 export const canvasRoutes = [
-  route('/publish/custom-canvas', CustomCanvasPage),
+  route('/publish/custom-canvas', CustomCanvasPage, {
+    read: (given) => ({ purpose: given.extra as CanvasPurpose | undefined }),
+  }),
   route('/new-canvas', NativeCanvasHostPage, {
     read: (given) => ({
       canvasId: given.optionalText('canvas-id') ?? 'new_canvas_preview',

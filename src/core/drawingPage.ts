@@ -282,21 +282,27 @@ export type DrawingPageRequests = {
       readonly name?: string;
     },
   ) => Answer<{ readonly ok: true; readonly hiveId: string; readonly closeAfterApply?: boolean }>;
-  /** Makes a file as large as the document of a picture that an AI has made; the page makes the layer. */
+  /**
+   * Makes a file as large as the document of a picture that an AI has made; the page makes the layer. Where somebody else
+   * has opened the canvas for such a picture, they get it instead, and the page closes.
+   */
   requestApplyGeneratedImage: (
     request: PageSession & {
       readonly imagePath: string;
       readonly documentWidth: number;
       readonly documentHeight: number;
     },
-  ) => Answer<{
-    readonly ok: true;
-    readonly createOnNative: true;
-    readonly enhancedImagePath: string;
-    readonly documentWidth: number;
-    readonly documentHeight: number;
-    readonly layerName: string;
-  }>;
+  ) => Answer<
+    | {
+        readonly ok: true;
+        readonly createOnNative: true;
+        readonly enhancedImagePath: string;
+        readonly documentWidth: number;
+        readonly documentHeight: number;
+        readonly layerName: string;
+      }
+    | { readonly ok: true; readonly closeAfterApply: true; readonly skipNativeLayerCreate: true }
+  >;
   rollbackInsertedImageLayer: (
     request: PageSession & { readonly hiveId?: string; readonly previousSelectedLayerId?: string },
   ) => Answer<{ readonly ok: true }>;

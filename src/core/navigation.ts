@@ -159,8 +159,38 @@ export const openPublishEditor = (
     options.items,
   );
 
-/** Creates a canvas of a chosen size; with a role, one that begins with its pictures. */
-export const openCustomCanvas = (role?: unknown) => openLocation('/publish/custom-canvas', role);
+interface CanvasSize {
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface WantedCanvas extends CanvasSize {
+  readonly name: string;
+}
+
+/** What a canvas is for that doesn't begin empty. */
+export interface CanvasPurpose {
+  /** What it is called unless the person says otherwise. */
+  readonly name: string;
+  /** Nothing where that has failed; the person has been told. */
+  readonly create: (wanted: WantedCanvas) => Promise<(CanvasSize & { readonly id: string }) | undefined>;
+}
+
+/** Creates a canvas of a chosen size. The studio opens it; one with a purpose opens above the page that is open now. */
+export async function openCustomCanvas(purpose?: CanvasPurpose): Promise<void> {
+  const canvas = await openLocation('/publish/custom-canvas', purpose);
+  if (canvas) await pushNewCanvas(canvas as CanvasSize & { readonly id: string });
+}
+
+/** Opens a canvas to draw on, above the page that is open; answers when the person has left it. */
+export const pushNewCanvas = (canvas: CanvasSize & { readonly id: string }) =>
+  openLocation(
+    routeLocation('/new-canvas', {
+      'canvas-id': canvas.id,
+      'document-width': Math.trunc(canvas.width),
+      'document-height': Math.trunc(canvas.height),
+    }),
+  );
 
 export const openRoleCreate = (draftId?: string) =>
   openLocation(routeLocation('/role/create', { 'draft-id': draftId }));

@@ -1,3 +1,4 @@
+import { RoleCocreateSessionRepository } from '../../community/roles/cocreateSessions.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import {
   copyFile,
@@ -117,6 +118,7 @@ async function removeContents(canvasId: string): Promise<void> {
   });
   await CanvasCompositeService.removeFromPublishCache(id);
   SpUtil.remove(`ai_panel_last_selected_history_${id}`);
+  RoleCocreateSessionRepository.remove(id);
   await endWork(id);
 }
 
@@ -149,6 +151,7 @@ interface CanvasContent extends Size {
   readonly name: string;
   /** PNG; without one, the layers are put together. */
   readonly preview: Uint8Array<ArrayBuffer> | undefined;
+  readonly creationMode?: string | undefined;
 }
 
 /**

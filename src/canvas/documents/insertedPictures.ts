@@ -1,3 +1,4 @@
+import { CanvasExternalApplyCoordinator } from '../../ai/externalApply.ts';
 import type { DrawingPageRequests, PreparedPicture } from '../../core/drawingPage.ts';
 import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../core/files.ts';
 import { asJsonMap, toByteList } from '../../core/format.ts';
@@ -88,6 +89,13 @@ export const pictureRequests: PictureRequests = {
 
   async requestApplyGeneratedImage({ canvasId, imagePath, documentWidth: width, documentHeight: height }) {
     if (!imagePath) return refuse('应用参数不完整');
+    const handedOn = await CanvasExternalApplyCoordinator.completeFromGeneratedImage(canvasId, imagePath);
+    if (handedOn.handled) {
+      const skip = { skipNativeLayerCreate: true } as const;
+      return handedOn.closeAfterApply
+        ? { ok: true, closeAfterApply: true, ...skip }
+        : { ok: false, closeAfterApply: false, ...skip, error: handedOn.errorMessage ?? '' };
+    }
     if (!(width >= 1) || !(height >= 1)) return refuse('文档尺寸无效');
     const picture = await readBytes(imagePath);
     if (!picture) return refuse('源图片不存在');
@@ -120,8 +128,13 @@ export const pictureRequests: PictureRequests = {
         documentHeight,
         isAiGenerated: true,
       });
+      // Pages that make the layer without asking have the picture handed on from here.
+      const { closeAfterApply } = await CanvasExternalApplyCoordinator.completeFromGeneratedImage(
+        canvasId,
+        pngPath,
+      );
       forget(pngPath);
-      return { ok: true, hiveId };
+      return closeAfterApply ? { ok: true, hiveId, closeAfterApply } : { ok: true, hiveId };
     } catch (error) {
       logTaggedError(tag, 'commitAppliedAiLayer', `提交失败 canvasId=${canvasId}`, error);
       return refuse('AI 应用图层落盘失败');

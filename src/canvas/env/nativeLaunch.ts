@@ -1,3 +1,4 @@
+import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
 import {
   drawingPage,
   loadPageAnswers,
@@ -89,6 +90,7 @@ export async function openNativeCanvas(
       `原生画布页返回 canvasId=${canvasId} saved=${saved} errorCode=${errorCode}`,
     );
     if (errorCode === 'PHONE_BINDING_LOGIN_REQUIRED') goToLogin();
+    void CanvasExternalApplySessionRegistry.end(canvasId);
     return answer;
   } catch (error) {
     logTaggedError(tag, 'openNativeCanvas', `原生画布页启动失败 canvasId=${canvasId}`, error);

@@ -224,6 +224,13 @@ class RoleCalls extends BaseRepository {
     return this.#change(id, 'cocreate', { enabled });
   }
 
+  /** Begins a picture with the role, and answers the addresses of the pictures that show it. */
+  fetchCocreateCanvas(id: string) {
+    const parse = (data: unknown) =>
+      v.parse(v.object({ referenceImageUrls: listOf(v.string()) }), data).referenceImageUrls;
+    return this.#whenOpen(() => this.post(`${roles}/${id}/cocreate/canvas`, parse));
+  }
+
   /** Answers the role as it then is. */
   #change(id: string, action: string, body: JsonMap = {}): Promise<ApiResult<RoleListItem>> {
     const path = `${roles}/${id}/${action}`;

@@ -234,6 +234,11 @@ class RunController extends Controller<Runs> {
         { timeout: 90_000 },
       );
       if (!prepared.ok) throw new Error(prepared.error);
+      if ('closeAfterApply' in prepared) {
+        // The canvas was opened for the picture, and whoever has done so has it now.
+        await drawingPage.call('closeNativeNewCanvas');
+        return;
+      }
       const { enhancedImagePath: pngPath, layerName: name } = prepared;
       const sdkLayerId = await layers.createLayerWithImage(pngPath, undefined, name);
       document.aiLayers.add(sdkLayerId);

@@ -1,6 +1,7 @@
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import type { OpenDraft } from '../../community/drafts.ts';
+import { RoleCocreateSessionRepository } from '../../community/roles/cocreateSessions.ts';
 import { RoleRepository } from '../../community/roles/roles.ts';
 import {
   emptyPost,
@@ -279,6 +280,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const aiGenerated = this.state.post.aiGenerated || isFromStudio;
     this.change({ blocks: this.state.post.blocks.toSpliced(at, 0, ...blocks), aiGenerated });
     void this.#examine(blocks);
+    await this.#linkCocreateRoles(taken);
   }
 
   async #begin(draft: OpenDraft | undefined, post: Post): Promise<void> {
@@ -305,6 +307,23 @@ class PublishEditorController extends Controller<PublishEditorState> {
   async #initFromWork(workId: number): Promise<void> {
     const { work } = dataOf(await WorkRepository.fetchWorkDetailCached(workId));
     await this.#begin(await DraftStorage.open(), postOfWork(work));
+  }
+
+  /** Names the roles with which canvases of the post were begun, where that is still allowed. */
+  async #linkCocreateRoles(items: readonly PickedPicture[]): Promise<void> {
+    const { ref } = this;
+    const roleIds = items.flatMap(({ canvasId }) => {
+      const session = canvasId && RoleCocreateSessionRepository.sessionForCanvas(canvasId);
+      return (session && session.roleId) || [];
+    });
+    if (roleIds.length === 0) return;
+    const result = await RoleRepository.validateRoles([...new Set(roleIds)]);
+    if (!ref.isCurrent) return;
+    // Without an answer the service checks them when the post is published.
+    const roles = result.success
+      ? result.data.map(toLinkedRole)
+      : roleIds.map((roleId) => ({ roleId, avatarUrl: '' }));
+    this.setLinkedRoles([...this.state.post.linkedRoles, ...roles]);
   }
 
   /** Drops the roles that may not be named any more. Without an answer they stay: the service checks them again. */

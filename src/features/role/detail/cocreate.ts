@@ -1,8 +1,17 @@
 import { requireLogin } from '../../../account/guards.ts';
-import { isUnderReview, isOpenRole, type RoleListItem } from '../../../community/roles/roles.ts';
+import type { CanvasDocumentMeta } from '../../../canvas/documents/canvasList.ts';
+import { RoleCocreateSessionRepository } from '../../../community/roles/cocreateSessions.ts';
+import {
+  isOpenRole,
+  isUnderReview,
+  RoleRepository,
+  type RoleListItem,
+} from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
-import { openCustomCanvas, openLocation } from '../../../core/navigation.ts';
+import { openCustomCanvas, openLocation, type WantedCanvas } from '../../../core/navigation.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
+import { dataOf, Refusal, submit } from '../../../ui/submit.ts';
+import { createRoleCanvas } from '../create/roleCanvas.ts';
 
 /* Drawing with a role: who may, and what keeps the others from it. */
 
@@ -29,7 +38,7 @@ export async function handleRoleCocreateTap(role: RoleListItem): Promise<void> {
       from_page: 'role_home',
       eligibility: 'eligible',
     });
-    await openCustomCanvas(role);
+    await openCustomCanvas({ name: `${role.name}共创`, create: (wanted) => launch(role, wanted) });
   } else if (isRejectedOwn(role)) {
     const reason = role.rejectedReason?.trim();
     const goesOn = await showConfirmDialog({
@@ -43,6 +52,27 @@ export async function handleRoleCocreateTap(role: RoleListItem): Promise<void> {
     const [title, content] = explain(role);
     await showConfirmDialog({ title, content, confirmText: '我知道了', showCancel: false });
   }
+}
+
+/** Creates a canvas that begins with the role's picture, and whose posts name the role. */
+async function launch(role: RoleListItem, wanted: WantedCanvas): Promise<CanvasDocumentMeta | undefined> {
+  const canvas = await submit({ waiting: '正在创建画布...', problem: '创建失败，请重试' }, async () => {
+    const [source] = dataOf(await RoleRepository.fetchCocreateCanvas(role.roleId));
+    if (!source) throw new Refusal('角色参考图暂不可用');
+    return createRoleCanvas({
+      ...wanted,
+      source: 'role_cocreate',
+      creationMode: 'manga_assistant',
+      pictures: [{ source }],
+      missingText: '角色参考图暂不可用',
+      note: (canvasId, picture) => RoleCocreateSessionRepository.attach(canvasId, role.roleId, picture),
+    });
+  });
+  TrackingService.track('role_canvas_init_result', {
+    role_id: role.roleId,
+    ...(canvas ? { result: 'success' } : { result: 'failed', error_code: 'failed' }),
+  });
+  return canvas;
 }
 
 function explain(role: RoleListItem): readonly [title: string, content: string] {

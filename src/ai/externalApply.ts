@@ -1,0 +1,104 @@
+import { isLoggedIn } from '../account/session/authController.ts';
+import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { folders, joinPath, writeFile } from '../core/files.ts';
+import { asJsonMap, textOrEmpty } from '../core/format.ts';
+import { AppLogger, logTaggedError, logTaggedInfo } from '../core/log.ts';
+import { fetchPicture } from '../media/pictureBytes.ts';
+
+/*
+ * Canvases that were opened for somebody else, who waits for a picture: the editor of a role for its three views. Such a
+ * canvas is one like any other, with a note of where it belongs. The note is stored, so the way back is still known when
+ * the app was reloaded meanwhile.
+ */
+
+/** The editor of a role that there is already, or of the draft of a new one. */
+export interface WaitingEditor {
+  readonly roleId?: string | undefined;
+  readonly draftId?: string | undefined;
+}
+
+interface ExternalApplySession {
+  readonly purpose: 'roleThreeView';
+  readonly editor: WaitingEditor;
+}
+
+/** What becomes of the canvas of an editor. */
+export interface Receiver {
+  /** Puts the picture into the draft of the role; false where that could not be stored. */
+  readonly take: (canvasId: string, editor: WaitingEditor, imagePath: string) => Promise<boolean>;
+  /** The person has left the canvas. */
+  readonly comeBack: (canvasId: string, editor: WaitingEditor) => void;
+}
+
+let loadReceiver: () => Promise<Receiver>;
+
+/** Set once, at the start: this file doesn't know the editor. */
+export function connectExternalApply(load: typeof loadReceiver): void {
+  loadReceiver = load;
+}
+
+const tag = '画板外部应用会话';
+const noteKey = (canvasId: string) => keyOf(canvasId, 'opened_for');
+
+export const CanvasExternalApplySessionRegistry = {
+  async register(canvasId: string, { roleId, draftId }: WaitingEditor): Promise<void> {
+    await layerBox.put(noteKey(canvasId), { purpose: 'roleThreeView', roleId, draftId });
+    logTaggedInfo(tag, 'CanvasExternalApplySessionRegistry.register', `会话已注册，画布ID: ${canvasId}`);
+  },
+
+  async sessionFor(canvasId: string): Promise<ExternalApplySession | undefined> {
+    const note = asJsonMap(await layerBox.get(noteKey(canvasId)));
+    if (note?.purpose !== 'roleThreeView') return undefined;
+    const [roleId, draftId] = [note.roleId, note.draftId].map((id) => textOrEmpty(id) || undefined);
+    return { purpose: note.purpose, editor: { roleId, draftId } };
+  },
+
+  /** The canvas has been left: from now on it belongs to nobody. */
+  async end(canvasId: string): Promise<void> {
+    try {
+      const session = await this.sessionFor(canvasId);
+      // Who signs out finds it all as it was.
+      if (!session || !isLoggedIn()) return;
+      await layerBox.delete(noteKey(canvasId));
+      (await loadReceiver()).comeBack(canvasId, session.editor);
+    } catch (error) {
+      logTaggedError(tag, 'CanvasExternalApplySessionRegistry.end', `未能返回，画布ID: ${canvasId}`, error);
+    }
+  },
+};
+
+interface ExternalApplyOutcome {
+  /** Somebody waits for a picture of this canvas: it becomes no layer. */
+  readonly handled: boolean;
+  /** They have it, so there is nothing left to do here. */
+  readonly closeAfterApply: boolean;
+  readonly errorMessage?: string;
+}
+
+export const CanvasExternalApplyCoordinator = {
+  /** Hands a picture to whoever waits for one of this canvas. */
+  async completeFromGeneratedImage(canvasId: string, imagePath: string): Promise<ExternalApplyOutcome> {
+    const place = `[${tag}][CanvasExternalApplyCoordinator.completeFromGeneratedImage]`;
+    const session = await CanvasExternalApplySessionRegistry.sessionFor(canvasId);
+    if (!session) return { handled: false, closeAfterApply: false };
+    try {
+      const path = await persistThreeView(await fetchPicture(imagePath));
+      const receiver = await loadReceiver();
+      if (!(await receiver.take(canvasId, session.editor, path)))
+        throw new Error('The draft could not be saved');
+      AppLogger.info(`${place} 已用生成图回传，画布ID: ${canvasId}`);
+      return { handled: true, closeAfterApply: true };
+    } catch (error) {
+      AppLogger.error(`${place} 生成图落盘失败，画布ID: ${canvasId}`, error);
+      return { handled: true, closeAfterApply: false, errorMessage: '应用图片落盘失败，请重试' };
+    }
+  },
+};
+
+/** Keeps a picture of a role's three views until its draft has it, and answers the path. */
+export async function persistThreeView(picture: Blob): Promise<string> {
+  const folder = joinPath(folders.documents, 'role_media', 'generated_three_views');
+  const path = joinPath(folder, `three_view_${Date.now()}.png`);
+  await writeFile(path, picture);
+  return path;
+}
