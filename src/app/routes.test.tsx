@@ -9,7 +9,7 @@ const propsOf = (location: string) => {
 };
 
 test.each([
-  ['/publish?draft-id=12', { draftId: 12, workId: undefined, items: 'extra' }],
+  ['/publish?draft-id=12', { draftId: '12', workId: undefined, items: 'extra' }],
   ['/publish?draft-id=x', { draftId: undefined, workId: undefined, items: 'extra' }],
   ['/report?target-id=5&target-type=work', { targetId: '5', targetType: 'work' }],
   ['/report?target-id=5', 'nowhere'],

@@ -6,6 +6,7 @@ import {
   fileExtension,
   fileName,
   folders,
+  isPlainName,
   joinPath,
   listFolder,
   randomHex6,
@@ -38,7 +39,7 @@ interface Kind {
 }
 
 export interface SavedDraft {
-  readonly id: number;
+  readonly id: string;
   readonly content: JsonMap;
   /** As ISO text. */
   readonly updatedAt: string;
@@ -60,28 +61,34 @@ export class Drafts {
     return entries
       .flatMap(([key, value]) => {
         const content = asJsonMap(value);
-        return content ? [{ id: Number(key), content, updatedAt: textOrEmpty(content.updatedAt) }] : [];
+        return content ? [{ id: key, content, updatedAt: textOrEmpty(content.updatedAt) }] : [];
       })
       .toSorted((one, other) => (one.updatedAt < other.updatedAt ? 1 : -1));
   }
 
   /** What was saved under this id. */
-  async read(id: number): Promise<JsonMap | undefined> {
-    return asJsonMap(await this.#home().saved.get(String(id)));
+  async read(id: string): Promise<JsonMap | undefined> {
+    return asJsonMap(await this.#home().saved.get(id));
   }
 
-  /** Opens a new draft, or the one with this id; nothing where it is open already, here or in another tab. */
-  async open(id?: number): Promise<OpenDraft | undefined> {
+  /**
+   * Opens a new draft, or the one with this id; nothing where it is open already, here or in another tab, for longer
+   * than the patience lasts, in milliseconds.
+   */
+  async open(id?: string, patience = 0): Promise<OpenDraft | undefined> {
     const home = this.#home();
-    for (let free = id ?? Date.now(); ; free += 1) {
-      const release = await hold(home.lockOf(free));
+    for (let time = Date.now(); ; time += 1) {
+      const free = id ?? String(time);
+      // Ids may come from outside, and name a folder that is deleted with all in it.
+      if (!isPlainName(free)) throw new Error('This can be no id of a draft');
+      const release = await hold(home.lockOf(free), patience);
       if (release) return new OpenDraft(home, free, release);
       if (id !== undefined) return undefined;
     }
   }
 
   /** Removes a draft with its files; false where it is open. */
-  async delete(id: number): Promise<boolean> {
+  async delete(id: string): Promise<boolean> {
     const draft = await this.open(id);
     await draft?.remove();
     return draft !== undefined;
@@ -92,7 +99,7 @@ export class Drafts {
     const found: [OpenDraft, JsonMap][] = [];
     const home = this.#home();
     for (const [key] of await home.working.entries()) {
-      const draft = await this.open(Number(key));
+      const draft = await this.open(key);
       // Whoever had it open may have closed it since.
       const content = draft && (await draft.unfinished());
       if (content) found.push([draft, content]);
@@ -108,7 +115,7 @@ export class Drafts {
   async #removeLostFolders(home: Home): Promise<void> {
     for (const { path } of await listFolder(home.folder)) {
       const key = fileName(path).replace('draft_', '');
-      const draft = await this.open(Number(key));
+      const draft = await this.open(key);
       const isLost = !(await home.saved.get(key)) && !(await home.working.get(key));
       await (isLost ? draft?.close() : draft?.leave());
     }
@@ -134,30 +141,26 @@ interface Home {
   readonly saved: StorageBox;
   readonly working: StorageBox;
   readonly folder: string;
-  readonly lockOf: (id: number) => string;
+  readonly lockOf: (id: string) => string;
   readonly most: number;
   readonly tellChange: () => void;
 }
 
 /** A draft that belongs to this tab until it is saved, removed or closed. */
 export class OpenDraft {
-  readonly id: number;
+  readonly id: string;
   readonly #home: Home;
   readonly #release: () => Promise<void>;
   readonly #writer: PersistScheduler;
   #content: JsonMap | undefined;
 
-  constructor(home: Home, id: number, release: () => Promise<void>) {
+  constructor(home: Home, id: string, release: () => Promise<void>) {
     this.id = id;
     this.#home = home;
     this.#release = release;
     this.#writer = new PersistScheduler(`draft ${id}`, writeDelay, () =>
-      home.working.put(this.#key, this.#content && dated(this.#content)),
+      home.working.put(this.id, this.#content && dated(this.#content)),
     );
-  }
-
-  get #key(): string {
-    return String(this.id);
   }
 
   get #folder(): string {
@@ -166,7 +169,7 @@ export class OpenDraft {
 
   /** What a tab has written in it and not put aside before it ended. */
   async unfinished(): Promise<JsonMap | undefined> {
-    return asJsonMap(await this.#home.working.get(this.#key));
+    return asJsonMap(await this.#home.working.get(this.id));
   }
 
   /** Copies a file to the draft, and answers where it lies now. */
@@ -192,20 +195,22 @@ export class OpenDraft {
   /** Puts the draft aside, with this content. */
   async save(content: JsonMap): Promise<void> {
     const { saved, most, tellChange } = this.#home;
-    const before = asJsonMap(await saved.get(this.#key));
+    const before = asJsonMap(await saved.get(this.id));
     const now = dated(content);
-    await saved.put(this.#key, { ...now, id: this.id, createdAt: before?.createdAt ?? now.updatedAt });
+    await saved.put(this.id, { ...now, id: this.id, createdAt: before?.createdAt ?? now.updatedAt });
     AppLogger.debug(`[DraftStorage] 草稿已保存, id=${this.id}`);
     if (!before) await this.#makeRoom(most);
     tellChange();
   }
 
-  /** Drops the working copy: what was saved stays as it was. */
+  /** Drops the working copy, with its files: what was saved stays as it was. */
   async close(): Promise<void> {
     try {
       this.write(undefined);
       await this.#writer.flush();
-      if ((await this.#home.saved.get(this.#key)) === undefined) await removeFile(this.#folder);
+      const saved = await this.#home.saved.get(this.id);
+      if (saved === undefined) await removeFile(this.#folder);
+      else await this.#removeUnused(JSON.stringify(saved));
     } finally {
       await this.#release();
     }
@@ -218,18 +223,22 @@ export class OpenDraft {
 
   /** Removes all that there is of the draft. */
   async remove(): Promise<void> {
-    await this.#home.saved.delete(this.#key);
+    await this.#home.saved.delete(this.id);
     AppLogger.debug(`[DraftStorage] 草稿已删除, id=${this.id}`);
     await this.close();
     this.#home.tellChange();
   }
 
+  async #removeUnused(saved: string): Promise<void> {
+    for (const { path } of await listFolder(this.#folder)) if (!saved.includes(path)) await removeFile(path);
+  }
+
   async #makeRoom(most: number): Promise<void> {
     const { saved, folder } = this.#home;
-    const entries = (await saved.entries()).filter(([key]) => key !== this.#key);
+    const entries = (await saved.entries()).filter(([key]) => key !== this.id);
     const byAge = entries.toSorted(([, one], [, other]) => (ageOf(one) < ageOf(other) ? -1 : 1));
     for (const [key] of byAge.slice(0, Math.max(0, entries.length + 1 - most))) {
-      const release = await hold(this.#home.lockOf(Number(key)));
+      const release = await hold(this.#home.lockOf(key));
       // Somebody is writing in it.
       if (!release) continue;
       AppLogger.debug(`[DraftStorage] 超出上限，自动删除旧草稿: id=${key}`);

@@ -152,7 +152,7 @@ export const openReportPage = (targetId: string | number, targetType: string) =>
 
 /** The editor of a post; `items` are what it starts with. */
 export const openPublishEditor = (
-  options: { items?: readonly unknown[]; draftId?: number; workId?: number } = {},
+  options: { items?: readonly unknown[]; draftId?: string; workId?: number } = {},
 ) =>
   openLocation(
     routeLocation('/publish', { 'draft-id': options.draftId, 'work-id': options.workId }),

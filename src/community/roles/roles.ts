@@ -25,25 +25,39 @@ const lifecycles: Readonly<Record<string, RoleLifecycle>> = {
   deleted: 'deleted',
 };
 
+/** Where a picture or a film of a role comes from. */
+const mediaOrigin = v.fallback(v.picklist(['upload', 'studio', 'generated']), 'upload');
+export type MediaOrigin = v.InferOutput<typeof mediaOrigin>;
+
 /** A picture or a film of a role. */
-export interface MediaAsset {
-  readonly type: 'image' | 'video';
-  readonly source: string;
+export const mediaAssetSchema = v.object({
+  id: v.string(),
+  type: v.picklist(['image', 'video']),
+  /** An address, or the path of a file on the device. */
+  source: v.string(),
   /** The picture that stands for a film; may be empty. */
-  readonly cover: string;
-  readonly objectKey: string | null;
-  readonly width: number;
-  readonly height: number;
-}
+  cover: text,
+  /** How the storage names the file; nothing while it isn't there. */
+  objectKey: optionalText,
+  coverObjectKey: optionalText,
+  uploadSource: mediaOrigin,
+  width: integer,
+  height: integer,
+  durationSeconds: integer,
+});
+export type MediaAsset = Readonly<v.InferOutput<typeof mediaAssetSchema>>;
 
 const mediaSchema = v.object({
   mediaType: text,
   sortOrder: integer,
   objectKey: optionalText,
+  coverObjectKey: optionalText,
+  source: mediaOrigin,
   url: text,
   coverUrl: text,
   width: integer,
   height: integer,
+  durationSeconds: integer,
 });
 
 const orTrue = v.nullish(v.boolean(), true);
@@ -60,6 +74,7 @@ const roleSchema = v.object({
   oneLiner: text,
   description: text,
   avatarUrl: text,
+  avatarObjectKey: optionalText,
   media: listOf(mediaSchema),
   /** One picture of the role from three sides. */
   threeView: v.nullish(mediaSchema),
@@ -97,15 +112,21 @@ export function parseRole(data: unknown) {
     media: media
       .filter(({ mediaType }) => mediaType !== 'three_view')
       .toSorted((one, other) => one.sortOrder - other.sortOrder)
-      .map(({ mediaType, url, coverUrl, objectKey, width, height }): MediaAsset => ({
-        type: mediaType === 'video' ? 'video' : 'image',
-        source: url,
-        cover: coverUrl,
-        objectKey,
-        width,
-        height,
+      .map((item): MediaAsset => ({
+        id: item.objectKey ?? item.url,
+        type: item.mediaType === 'video' ? 'video' : 'image',
+        source: item.url,
+        cover: item.coverUrl,
+        objectKey: item.objectKey,
+        coverObjectKey: item.coverObjectKey,
+        uploadSource: item.source,
+        width: item.width,
+        height: item.height,
+        durationSeconds: item.durationSeconds,
       })),
     threeViewUrl: threeView?.url ?? '',
+    threeViewObjectKey: threeView?.objectKey ?? null,
+    threeViewSource: threeView?.source ?? 'upload',
   } as const;
 }
 
@@ -132,9 +153,16 @@ export const isOpenRole = ({ isPrivate, lifecycle }: RoleListItem) =>
 /** Carries a role that was saved, taken into the library or out of it, or deleted, as the service now has it. */
 export const roleUpdated = new AppEvent<RoleListItem>('RoleUpdatedEvent');
 
-const configSchema = v.object({ enabled: v.boolean(), maxRolesPerWork: requiredInteger });
+const configSchema = v.object({
+  enabled: v.boolean(),
+  nameMaxLength: requiredInteger,
+  oneLinerMaxLength: requiredInteger,
+  descriptionMaxLength: requiredInteger,
+  maxMediaCount: requiredInteger,
+  maxRolesPerWork: requiredInteger,
+});
 
-type RoleConfig = Readonly<v.InferOutput<typeof configSchema>>;
+export type RoleConfig = Readonly<v.InferOutput<typeof configSchema>>;
 
 interface Page {
   readonly cursor?: Cursor | undefined;

@@ -46,7 +46,7 @@ class MineDraftsController extends PagedListController<SavedDraft> {
     return items;
   }
 
-  protected override keyOf({ id }: SavedDraft): number {
+  protected override keyOf({ id }: SavedDraft): string {
     return id;
   }
 }
@@ -137,7 +137,7 @@ async function openDraftIfIntact({ id, content }: SavedDraft): Promise<void> {
   else await openPublishEditor({ draftId: id });
 }
 
-async function askToDelete(id: number): Promise<void> {
+async function askToDelete(id: string): Promise<void> {
   const isSure = await showConfirmDialog({
     title: '删除草稿',
     content: '确定删除该草稿吗？',

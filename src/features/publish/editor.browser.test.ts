@@ -60,7 +60,7 @@ test('what is saved is found again as it was; another editor can’t open it mea
   editor().change({ title: '湖', intro: '写给 #夏天' });
   expect(editor().needsSaving).toBe(true);
   await editor().saveLocalDraft();
-  const [{ id: draftId } = { id: 0 }] = await DraftStorage.list();
+  const [{ id: draftId } = { id: '' }] = await DraftStorage.list();
   expect(await DraftStorage.delete(draftId)).toBe(false);
   await editor().discard();
 

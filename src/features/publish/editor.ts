@@ -41,7 +41,7 @@ export type PickedPicture = Pick<LibraryPick, 'path'> & Partial<LibraryPick>;
 /** What the editor opens with; a work wins over a draft, and a draft over pictures. */
 export interface PublishStart {
   readonly items?: readonly PickedPicture[] | undefined;
-  readonly draftId?: number | undefined;
+  readonly draftId?: string | undefined;
   readonly workId?: number | undefined;
 }
 
@@ -106,7 +106,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
   }
 
   /** What the post is, for those who choose its roles: the work, or the draft that was saved. */
-  get draftLabel(): number | undefined {
+  get draftLabel(): string | number | undefined {
     return this.state.post.editingWorkId ?? (this.#isSaved ? this.#draft?.id : undefined);
   }
 
@@ -293,7 +293,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     void this.#examine(imagesOf(post));
   }
 
-  async #loadLocalDraft(draftId: number): Promise<void> {
+  async #loadLocalDraft(draftId: string): Promise<void> {
     const payload = await DraftStorage.read(draftId);
     if (!payload) throw new Refusal('草稿已不存在');
     this.#isSaved = true;

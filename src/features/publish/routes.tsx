@@ -12,7 +12,7 @@ const CreationStatementPage = onDemand(
 export const publishRoutes = [
   route('/publish', PublishPage, {
     read: (given) => ({
-      draftId: given.optionalInteger('draft-id'),
+      draftId: given.optionalInteger('draft-id')?.toString(),
       workId: given.optionalInteger('work-id'),
       items: given.extra as readonly PickedPicture[] | undefined,
     }),

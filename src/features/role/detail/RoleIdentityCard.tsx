@@ -80,7 +80,6 @@ function openRoleAvatarPreview(role: RoleListItem, url: string): void {
   const index = role.media.findIndex(({ source, cover }) => [source, cover].includes(url));
   if (index >= 0) openRoleMediaPreview(role, index);
   else {
-    const avatar = { type: 'image', source: url, cover: '', objectKey: null, width: 0, height: 0 } as const;
-    openRoleMediaPreview(role, 0, [avatar]);
+    openRoleMediaPreview(role, 0, [{ type: 'image', source: url, cover: '', objectKey: null }]);
   }
 }

@@ -1,5 +1,5 @@
 import { requireLogin } from '../../../account/guards.ts';
-import { coverUrlOf, type RoleListItem } from '../../../community/roles/roles.ts';
+import { coverUrlOf, type MediaAsset, type RoleListItem } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { ensurePhotoPermission, ShareImageService } from '../../../media/album.ts';
 import { openMediaViewer } from '../../../media/MediaViewer.tsx';
@@ -48,8 +48,14 @@ function posterOf(role: RoleListItem): SharePosterData {
   };
 }
 
+type ShownMedia = Pick<MediaAsset, 'type' | 'source' | 'cover' | 'objectKey'>;
+
 /** Shows the pictures and films of a role large; each can be saved. */
-export function openRoleMediaPreview(role: RoleListItem, index: number, media = role.media): void {
+export function openRoleMediaPreview(
+  role: RoleListItem,
+  index: number,
+  media: readonly ShownMedia[] = role.media,
+): void {
   const about = (position: number) => ({ role_id: role.roleId, media_id: `position_${position + 1}` });
   TrackingService.track('role_media_preview', {
     ...about(index),

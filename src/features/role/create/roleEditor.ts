@@ -1,0 +1,309 @@
+import { currentUserIdProvider } from '../../../account/session/authController.ts';
+import type { OpenDraft } from '../../../community/drafts.ts';
+import {
+  emptyRoleForm,
+  newRoleDrafts,
+  roleEditDrafts,
+  roleFormOf,
+  type RoleForm,
+} from '../../../community/roles/roleDrafts.ts';
+import {
+  roleConfigControllerProvider,
+  RoleRepository,
+  rolesClosed,
+  type MediaAsset,
+  type MediaOrigin,
+  type RoleConfig,
+  type RoleListItem,
+} from '../../../community/roles/roles.ts';
+import { TrackingService } from '../../../core/analytics.ts';
+import { fileExists, fullStoreProblem } from '../../../core/files.ts';
+import { AppLogger } from '../../../core/log.ts';
+import { container, Controller, controllerProvider, family, isEqual } from '../../../core/state.ts';
+import { showOverlayToast } from '../../../ui/notices.tsx';
+import { dataOf, Refusal } from '../../../ui/submit.ts';
+
+/** What is edited: a role that exists, or the draft of a new one. */
+export interface RoleEditorKey {
+  readonly roleId?: string | undefined;
+  readonly draftId?: string | undefined;
+}
+
+export interface RoleEditorState extends RoleForm {
+  readonly isLoading: boolean;
+  /** Why it couldn't be opened. */
+  readonly errorMessage?: string | undefined;
+  readonly isSubmitting: boolean;
+  /** Pictures or films are still being taken in. */
+  readonly isMediaProcessing: boolean;
+  /** Whether leaving now would lose something. */
+  readonly hasSessionChanges: boolean;
+  readonly maximumMediaCount: number;
+  readonly nameMaximumLength: number;
+  readonly introMaximumLength: number;
+  readonly settingMaximumLength: number;
+}
+
+/** What counts where the service doesn't say. */
+const usualLimits = {
+  maximumMediaCount: 5,
+  nameMaximumLength: 20,
+  introMaximumLength: 50,
+  settingMaximumLength: 200,
+};
+
+/** A page that has just closed may still be letting go of its draft; in milliseconds. */
+const draftPatience = 1000;
+
+/** The role that somebody is making or changing. It is kept as a draft with every change. */
+class RoleEditorController extends Controller<RoleEditorState> {
+  readonly #key: RoleEditorKey;
+  #draft: OpenDraft | undefined;
+  /** What is left where the changes are dropped: the role as the service has it, or the draft as it was saved. */
+  #saved = emptyRoleForm;
+  #loading = Promise.resolve();
+
+  constructor(key: RoleEditorKey) {
+    super();
+    this.#key = key;
+  }
+
+  override build(): RoleEditorState {
+    const { ref } = this;
+    ref.watch(currentUserIdProvider);
+    // Who goes without a word finds it again.
+    ref.onDispose(() => void this.#draft?.leave());
+    this.#draft = undefined;
+    this.#saved = emptyRoleForm;
+    this.#loading = Promise.resolve().then(() => this.#load());
+    return {
+      ...emptyRoleForm,
+      ...usualLimits,
+      isLoading: true,
+      isSubmitting: false,
+      isMediaProcessing: false,
+      hasSessionChanges: false,
+    };
+  }
+
+  /** Puts a new role among the drafts; changes to one that exists are kept until it is saved. Answers whether that is done. */
+  async saveDraftNow(): Promise<boolean> {
+    const { ref } = this;
+    await this.#loading;
+    const draft = this.#draft;
+    if (!ref.isCurrent || !draft) return false;
+    const form = roleFormOf(this.state);
+    try {
+      if (this.#key.roleId === undefined) {
+        await draft.save(form);
+        this.#saved = form;
+        // Drops the working copy, unless more has changed meanwhile.
+        if (ref.isCurrent) this.change({});
+      }
+      await draft.flush();
+      return true;
+    } catch (error) {
+      AppLogger.error('[角色草稿保存][RoleEditorController.saveDraftNow] 保存失败', error);
+      return false;
+    }
+  }
+
+  /** Ends the editing: what isn't saved goes. */
+  async discardSessionChanges(): Promise<void> {
+    const draft = this.#draft;
+    this.#draft = undefined;
+    await draft?.close();
+  }
+
+  change(changes: Partial<RoleForm>): void {
+    const state = { ...this.state, ...changes };
+    const form = roleFormOf(state);
+    const hasSessionChanges = !isEqual(form, this.#saved);
+    this.state = { ...state, hasSessionChanges };
+    this.#draft?.write(hasSessionChanges ? form : undefined);
+  }
+
+  /** Takes a picture of the role from three sides; the source is a `MediaOrigin`, or says where else it comes from. */
+  async applyThreeViewImage(path: string, sourceText: string, generated = false): Promise<void> {
+    const threeViewSource = generated ? 'generated' : originOf(sourceText);
+    const threeViewAsset = await this.#keep(path);
+    if (threeViewAsset) this.change({ threeViewAsset, threeViewObjectKey: null, threeViewSource });
+  }
+
+  clearThreeView(): void {
+    this.change({ threeViewAsset: null, threeViewObjectKey: null, threeViewSource: 'upload' });
+  }
+
+  async setAvatarPath(path: string): Promise<void> {
+    const avatarUrl = await this.#keep(path);
+    if (avatarUrl) this.change({ avatarUrl, avatarObjectKey: null });
+  }
+
+  get freeMediaSlots(): number {
+    return Math.max(0, this.state.maximumMediaCount - this.state.mediaItems.length);
+  }
+
+  /** Takes in as many as there is room for, and answers whether that was all. */
+  async addMedia(items: readonly MediaAsset[]): Promise<boolean> {
+    const kept: MediaAsset[] = [];
+    for (const item of items.slice(0, this.freeMediaSlots)) {
+      const source = await this.#keep(item.source);
+      const cover = item.cover && (await this.#keep(item.cover));
+      if (source === undefined || cover === undefined) return false;
+      kept.push({ ...item, source, cover });
+    }
+    const taken = kept.slice(0, this.freeMediaSlots);
+    this.change({ mediaItems: [...this.state.mediaItems, ...taken] });
+    return taken.length === items.length;
+  }
+
+  removeMedia(id: string): void {
+    this.change({ mediaItems: this.state.mediaItems.filter((item) => item.id !== id) });
+  }
+
+  /** Puts a picture or film where it is the one with this number. */
+  moveMedia(id: string, to: number): void {
+    const { mediaItems } = this.state;
+    const moved = mediaItems.find((item) => item.id === id);
+    if (moved && mediaItems[to] !== moved) {
+      this.change({ mediaItems: mediaItems.filter((item) => item !== moved).toSpliced(to, 0, moved) });
+    }
+  }
+
+  async setVideoCover(id: string, path: string): Promise<void> {
+    const cover = await this.#keep(path);
+    if (!cover) return;
+    this.change({
+      mediaItems: this.state.mediaItems.map((item) =>
+        item.id === id ? { ...item, cover, coverObjectKey: null } : item,
+      ),
+    });
+  }
+
+  setMediaProcessing(isMediaProcessing: boolean): void {
+    this.state = { ...this.state, isMediaProcessing };
+  }
+
+  /** Copies a file to the draft, so that nothing can take it away; nothing where the editor has ended meanwhile. */
+  async #keep(path: string): Promise<string | undefined> {
+    const { ref } = this;
+    await this.#loading;
+    const kept = await this.#draft?.keepFile(path);
+    return ref.isCurrent && this.#draft ? kept : undefined;
+  }
+
+  async #load(): Promise<void> {
+    const { ref } = this;
+    const { roleId } = this.#key;
+    try {
+      const config = await configOrUsual();
+      if (config?.enabled === false) throw new Refusal(rolesClosed);
+      const role = roleId === undefined ? undefined : dataOf(await RoleRepository.fetchRole(roleId));
+      if (role?.canEdit === false) throw new Refusal('只能编辑自己创建的角色');
+      if (!ref.isCurrent) return;
+      const found = await this.#openDraft();
+      if (!ref.isCurrent) return;
+      if (role) this.#saved = formOfRole(role);
+      else if (found.saved) this.#saved = found.saved;
+      this.state = { ...this.state, ...(config && limitsOf(config)), isLoading: false };
+      this.change(found.unfinished ?? this.#saved);
+      if (found.missing > 0) showOverlayToast('部分草稿图片已失效，请重新选择');
+    } catch (error) {
+      AppLogger.error('[角色编辑][RoleEditorController] 加载角色与草稿异常', error);
+      if (!ref.isCurrent) return;
+      const reason = fullStoreProblem(error) ?? '角色信息加载失败，请重试';
+      const errorMessage = error instanceof Refusal && error.message ? error.message : reason;
+      this.state = { ...this.state, isLoading: false, errorMessage };
+    }
+  }
+
+  /** What the draft holds, as it was saved, and as it was when its tab ended. */
+  async #openDraft() {
+    const { ref } = this;
+    const { roleId, draftId } = this.#key;
+    const drafts = roleId === undefined ? newRoleDrafts : roleEditDrafts;
+    const draft = await drafts.open(roleId ?? draftId, draftPatience);
+    if (!draft) throw new Refusal('这个角色正在别处编辑，请稍后再打开');
+    if (ref.isCurrent) this.#draft = draft;
+    else await draft.leave();
+    const saved = await drafts.read(draft.id);
+    const unfinished = await draft.unfinished();
+    const [savedForm, missing] = await withoutLostFiles(saved);
+    const [unfinishedForm, missingToo] = await withoutLostFiles(unfinished);
+    if (savedForm || unfinishedForm) {
+      TrackingService.track('role_draft_restore', { source: 'local', conflict: false, result: 'success' });
+    }
+    return { saved: savedForm, unfinished: unfinishedForm, missing: unfinishedForm ? missingToo : missing };
+  }
+}
+
+const editors = {
+  ofRole: family((roleId: string) => editorProvider({ roleId })),
+  ofDraft: family((draftId: string) => editorProvider({ draftId })),
+};
+
+function editorProvider(key: RoleEditorKey) {
+  const name = `roleEditorControllerProvider(${key.roleId ?? key.draftId})`;
+  return controllerProvider(name, () => new RoleEditorController(key), { lifetime: 'watched' });
+}
+
+export const roleEditorControllerProvider = ({ roleId, draftId = '' }: RoleEditorKey) =>
+  roleId === undefined ? editors.ofDraft(draftId) : editors.ofRole(roleId);
+
+export type RoleEditor = RoleEditorController;
+
+const originOf = (text: string): MediaOrigin => (text === 'studio' || text === 'generated' ? text : 'upload');
+
+/** Nothing where the service doesn't answer; it is asked again the next time. */
+async function configOrUsual(): Promise<RoleConfig | undefined> {
+  try {
+    return await container.ready(roleConfigControllerProvider);
+  } catch (error) {
+    AppLogger.error('[角色配置][RoleEditorController] 配置加载失败，使用本地默认限制', error);
+    container.invalidate(roleConfigControllerProvider);
+    return undefined;
+  }
+}
+
+const limitsOf = (config: RoleConfig) => ({
+  maximumMediaCount: config.maxMediaCount,
+  nameMaximumLength: config.nameMaxLength || usualLimits.nameMaximumLength,
+  introMaximumLength: config.oneLinerMaxLength || usualLimits.introMaximumLength,
+  settingMaximumLength: config.descriptionMaxLength || usualLimits.settingMaximumLength,
+});
+
+const formOfRole = (role: RoleListItem): RoleForm => ({
+  name: role.name,
+  intro: role.oneLiner,
+  setting: role.description,
+  avatarUrl: role.avatarUrl || null,
+  avatarObjectKey: role.avatarObjectKey,
+  mediaItems: role.media,
+  threeViewAsset: role.threeViewUrl || null,
+  threeViewObjectKey: role.threeViewObjectKey,
+  threeViewSource: role.threeViewSource,
+  isCocreateEnabled: role.cocreateEnabled,
+  isPrivate: role.isPrivate,
+  requestId: null,
+});
+
+/** A stored form without the files that are gone, and how many those are. */
+async function withoutLostFiles(
+  content: Parameters<typeof roleFormOf>[0] | undefined,
+): Promise<readonly [RoleForm | undefined, number]> {
+  if (!content) return [undefined, 0];
+  const form = roleFormOf(content);
+  let missing = 0;
+  const ifThere = async (path: string | null) => {
+    if (!path?.startsWith('/') || (await fileExists(path))) return path;
+    missing += 1;
+    return null;
+  };
+  const mediaItems: MediaAsset[] = [];
+  for (const item of form.mediaItems) {
+    if (await ifThere(item.source)) mediaItems.push({ ...item, cover: (await ifThere(item.cover)) ?? '' });
+  }
+  const avatarUrl = await ifThere(form.avatarUrl);
+  const threeViewAsset = await ifThere(form.threeViewAsset);
+  return [{ ...form, mediaItems, avatarUrl, threeViewAsset }, missing];
+}
