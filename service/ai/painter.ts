@@ -46,7 +46,12 @@ async function make(job: Job): Promise<Picture> {
       return repair(picture, await readMask(job.mask, picture), strength);
     case 'ref-dev': {
       const references = await Promise.all(job.references.map((path) => read(path)));
-      if (prompt.includes('三视图')) return turnaroundSheet([picture, ...references], job.size);
+      if (prompt.includes('三视图')) {
+        // A canvas that was opened for them is still empty: the role's own pictures come with it.
+        const figures = [picture, ...references].filter((figure) => !isBlank(figure));
+        if (figures.length === 0) throw new Refusal('请先画出角色的正面，或添加角色形象图片');
+        return turnaroundSheet(figures, job.size);
+      }
       if (references.length === 0) throw new Refusal('请先添加参考图');
       return needsDrawing(picture) && takeColours(picture, references, strength);
     }

@@ -1,8 +1,9 @@
 import { isLoggedIn } from '../account/session/authController.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
-import { folders, joinPath, writeFile } from '../core/files.ts';
+import { joinPath, writeFile } from '../core/files.ts';
 import { asJsonMap, textOrEmpty } from '../core/format.ts';
 import { AppLogger, logTaggedError, logTaggedInfo } from '../core/log.ts';
+import { folderOfPicked } from '../media/pickMedia.ts';
 import { fetchPicture } from '../media/pictureBytes.ts';
 
 /*
@@ -82,7 +83,8 @@ export const CanvasExternalApplyCoordinator = {
     const session = await CanvasExternalApplySessionRegistry.sessionFor(canvasId);
     if (!session) return { handled: false, closeAfterApply: false };
     try {
-      const path = await persistThreeView(await fetchPicture(imagePath));
+      const isHere = imagePath.startsWith('/');
+      const path = isHere ? imagePath : await persistThreeView(await fetchPicture(imagePath));
       const receiver = await loadReceiver();
       if (!(await receiver.take(canvasId, session.editor, path)))
         throw new Error('The draft could not be saved');
@@ -95,10 +97,9 @@ export const CanvasExternalApplyCoordinator = {
   },
 };
 
-/** Keeps a picture of a role's three views until its draft has it, and answers the path. */
+/** Keeps a picture as long as this tab, in which an editor copies it to its draft. */
 export async function persistThreeView(picture: Blob): Promise<string> {
-  const folder = joinPath(folders.documents, 'role_media', 'generated_three_views');
-  const path = joinPath(folder, `three_view_${Date.now()}.png`);
+  const path = joinPath(await folderOfPicked(), `three_view_${Date.now()}.png`);
   await writeFile(path, picture);
   return path;
 }

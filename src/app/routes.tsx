@@ -36,9 +36,6 @@ const comingRoutes: readonly Route[] = [
   route('/role/create', coming('创建角色'), {
     read: (given) => ({ draftId: given.optionalText('draft-id') }),
   }),
-  route('/role/three-view-generate', coming('生成三视图'), {
-    read: (given) => ({ roleName: given.optionalText('role-name') ?? '', references: given.extra }),
-  }),
   route('/role/:id/edit', coming('编辑角色'), { read: (given) => ({ id: given.text('id') }) }),
   route('/canvas/:canvasId', coming('画布'), {
     read: (given) => ({ canvasId: given.text('canvasId') }),

@@ -1,4 +1,4 @@
-import type { RoleListItem } from '../../community/roles/roles.ts';
+import type { MediaAsset, RoleListItem } from '../../community/roles/roles.ts';
 import type { LinkedRole } from '../../community/works/post.ts';
 import { onDemand } from '../../ui/onDemand.tsx';
 import { route } from '../../ui/route.tsx';
@@ -9,7 +9,18 @@ const PublishRoleSelectionPage = onDemand(
   async () => (await import('./PublishRoleSelectionPage.tsx')).PublishRoleSelectionPage,
 );
 
+const RoleThreeViewGenerateSheet = onDemand(
+  async () => (await import('./create/RoleThreeViewGenerateSheet.tsx')).RoleThreeViewGenerateSheet,
+);
+
 export const roleRoutes = [
+  // Before "/role/:id", which would take it for one.
+  route('/role/three-view-generate', RoleThreeViewGenerateSheet, {
+    read: (given) => ({
+      roleName: given.optionalText('role-name') ?? '',
+      mediaItems: (given.extra as readonly MediaAsset[] | undefined) ?? [],
+    }),
+  }),
   route('/role/:id', RoleDetailPage, {
     guests: true,
     read: (given) => ({ id: given.text('id'), preview: given.extra as RoleListItem | undefined }),
