@@ -33,7 +33,7 @@ export interface Receiver {
 
 let loadReceiver: () => Promise<Receiver>;
 
-/** Set once, at the start: this file doesn't know the editor. */
+/** Set once, before the first canvas opens: this file doesn't know the editor. */
 export function connectExternalApply(load: typeof loadReceiver): void {
   loadReceiver = load;
 }

@@ -1,3 +1,4 @@
+import { connectExternalApply } from '../ai/externalApply.ts';
 import { aiRequests } from '../ai/pageRequests.ts';
 import { catalogRequests } from '../brush/store/catalogActions.ts';
 import { brushEditRequests } from '../brush/store/editing.ts';
@@ -8,6 +9,9 @@ import { playbackRequests } from '../canvas/documents/playback/archive.ts';
 import { filmRequests } from '../canvas/documents/playback/film.ts';
 import { projectRequests } from '../canvas/documents/projectFile.ts';
 import type { PageAnswers } from '../core/drawingPage.ts';
+
+// Only canvases have pictures for the editor of a role.
+connectExternalApply(async () => (await import('../features/role/create/roleCanvas.ts')).fromCanvas);
 
 /** What the host's drawing page asks for, answered by those who own the matter. */
 export const pageAnswers: PageAnswers = {

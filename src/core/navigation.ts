@@ -195,6 +195,8 @@ export const pushNewCanvas = (canvas: CanvasSize & { readonly id: string }) =>
 export const openRoleCreate = (draftId?: string) =>
   openLocation(routeLocation('/role/create', { 'draft-id': draftId }));
 
+export const openRoleEdit = (roleId: string) => openLocation(`/role/${id(roleId)}/edit`);
+
 export const openWebViewPage = (title: string, url: string) =>
   openLocation(routeLocation('/webview', { title, url }));
 

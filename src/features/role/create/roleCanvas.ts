@@ -1,13 +1,30 @@
 import { readAiState, saveAiState } from '../../../ai/aiState.ts';
 import { fetchWorkflows } from '../../../ai/comfy.ts';
+import {
+  CanvasExternalApplySessionRegistry,
+  type Receiver,
+  type WaitingEditor,
+} from '../../../ai/externalApply.ts';
 import { referenceWorkflow } from '../../../ai/panelSettings.ts';
 import { cacheReferenceImage, mostReferences } from '../../../ai/references.ts';
-import { makeCanvas, reportCreation, type NewCanvas } from '../../../canvas/documents/canvasLifecycle.ts';
+import {
+  deleteCanvas,
+  makeCanvas,
+  reportCreation,
+  type NewCanvas,
+} from '../../../canvas/documents/canvasLifecycle.ts';
 import type { CanvasDocumentMeta } from '../../../canvas/documents/canvasList.ts';
 import { resetCanvasLayerStore } from '../../../canvas/layers/layerStore.ts';
+import { TrackingService } from '../../../core/analytics.ts';
 import { AppLogger } from '../../../core/log.ts';
+import { openRoleCreate, openRoleEdit, pushNewCanvas } from '../../../core/navigation.ts';
+import type { Entry } from '../../../core/pageStack.ts';
+import { container } from '../../../core/state.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';
-import { Refusal } from '../../../ui/submit.ts';
+import { showOverlayToast } from '../../../ui/notices.tsx';
+import { Refusal, submit } from '../../../ui/submit.ts';
+import { roleEditorControllerProvider, type RoleEditorKey } from './roleEditor.ts';
+import { picturesIn, roleThreeViewPrompt, threeViewSize } from './threeView.ts';
 
 /* Canvases that are opened for a role: they begin with its pictures as references of the AI. */
 
@@ -65,3 +82,85 @@ async function referenceWorkflowId(size: NewCanvas | Omit<NewCanvas, 'source'>):
   const workflows = await fetchWorkflows(size).catch(() => []);
   return referenceWorkflow(workflows)?.id ?? 'ref-dev';
 }
+
+/** Where canvases of this tab were opened from. */
+const openers = new Map<string, { readonly page: Entry; readonly key: RoleEditorKey }>();
+
+/**
+ * Opens a canvas on which the AI draws the role from three sides. The picture comes back to the editor by `fromCanvas`,
+ * also where the app is reloaded meanwhile.
+ */
+export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Promise<void> {
+  const editor = container.controller(roleEditorControllerProvider(key));
+  const { isLoading, isSubmitting, isMediaProcessing, mediaItems, name } = editor.state;
+  if (isLoading || isSubmitting || isMediaProcessing) {
+    return showOverlayToast('角色信息正在处理中，请稍后');
+  }
+  const pictures = picturesIn(mediaItems);
+  if (pictures.length === 0) return showOverlayToast('请先添加角色形象图片');
+  const count = { reference_count: pictures.length };
+  TrackingService.track('role_generate_click', count);
+  const isSaved = await submit({ waiting: '正在准备生成...', problem: '草稿保存失败，请重试' }, async () => {
+    if (await editor.saveDraftNow()) return true;
+    TrackingService.track('role_generate_result', {
+      result: 'failed',
+      error_code: 'draft_save_failed',
+      applied: false,
+    });
+    throw new Refusal('草稿保存失败，请重试');
+  });
+  if (!isSaved || !page.isOpen) return;
+  const canvas = await submit({ waiting: '正在创建画布...', problem: '创建画布失败，请重试' }, () =>
+    createRoleCanvas({
+      name: name.trim() ? `${name.trim()}三视图` : '角色三视图',
+      ...threeViewSize,
+      source: 'role_three_view',
+      pictures,
+      missingText: '角色形象图暂不可用，请重新选择',
+      prompt: roleThreeViewPrompt,
+      note: (canvasId) =>
+        CanvasExternalApplySessionRegistry.register(canvasId, {
+          roleId: key.roleId,
+          draftId: key.roleId === undefined ? editor.draftId : undefined,
+        }),
+    }),
+  );
+  TrackingService.track('role_canvas_init_result', {
+    source: 'role_three_view',
+    ...count,
+    ...(canvas ? { result: 'success' } : { result: 'failed', error_code: 'failed' }),
+  });
+  if (!canvas) return;
+  // Who has left the editor meanwhile doesn't want it any more.
+  if (!page.isOpen) return deleteCanvas(canvas.id);
+  openers.set(canvas.id, { page, key });
+  await pushNewCanvas(canvas);
+}
+
+/** The editor that a canvas was opened for: the one that is open, or else its draft. */
+function editorOf(canvasId: string, noted: WaitingEditor): RoleEditorKey {
+  const opener = openers.get(canvasId);
+  return opener?.page.isOpen ? opener.key : noted;
+}
+
+/** What becomes of a canvas that was opened for the three views of a role. */
+export const fromCanvas: Receiver = {
+  async take(canvasId, noted, imagePath) {
+    const provider = roleEditorControllerProvider(editorOf(canvasId, noted));
+    const release = container.listen(provider, () => undefined);
+    try {
+      const editor = container.controller(provider);
+      await editor.applyThreeViewImage(imagePath, 'canvas', true);
+      return await editor.saveDraftNow();
+    } finally {
+      release();
+    }
+  },
+
+  comeBack(canvasId, { roleId, draftId }) {
+    const isOpen = openers.get(canvasId)?.page.isOpen;
+    openers.delete(canvasId);
+    if (isOpen) return;
+    void (roleId === undefined ? openRoleCreate(draftId) : openRoleEdit(roleId));
+  },
+};

@@ -13,7 +13,7 @@ import {
 import { LikeButton } from '../../../community/works/LikeButton.tsx';
 import { TrackingService } from '../../../core/analytics.ts';
 import { formatCount } from '../../../core/format.ts';
-import { popOrGoHome } from '../../../core/navigation.ts';
+import { openRoleEdit, popOrGoHome } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
@@ -24,7 +24,7 @@ import { AppPageFrame } from '../../../ui/PageFrame.tsx';
 import { EmptyView, LoadingView, NetworkErrorView } from '../../../ui/PagedList.tsx';
 import { TabParts } from '../../../ui/TabParts.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
-import { roleCocreateActionLabel, isRejectedOwn, openRoleEdit, handleRoleCocreateTap } from './cocreate.ts';
+import { roleCocreateActionLabel, isRejectedOwn, handleRoleCocreateTap } from './cocreate.ts';
 import { isNotFound, roleDetailControllerProvider, roleWorkControllerProvider } from './roleDetail.ts';
 import styles from './RoleDetailPage.module.css';
 import { RoleIdentityCard } from './RoleIdentityCard.tsx';

@@ -8,7 +8,7 @@ import {
   type RoleListItem,
 } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
-import { openCustomCanvas, openLocation, type WantedCanvas } from '../../../core/navigation.ts';
+import { openCustomCanvas, openRoleEdit, type WantedCanvas } from '../../../core/navigation.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { dataOf, Refusal, submit } from '../../../ui/submit.ts';
 import { createRoleCanvas } from '../create/roleCanvas.ts';
@@ -86,5 +86,3 @@ function explain(role: RoleListItem): readonly [title: string, content: string] 
   }
   return ['暂无法发起共创', '该角色当前状态暂不支持共创，请稍后再试。'];
 }
-
-export const openRoleEdit = (roleId: string) => openLocation(`/role/${encodeURIComponent(roleId)}/edit`);

@@ -1,6 +1,7 @@
 import { requireLogin } from '../../../account/guards.ts';
 import { coverUrlOf, type MediaAsset, type RoleListItem } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
+import { openRoleEdit } from '../../../core/navigation.ts';
 import { ensurePhotoPermission, ShareImageService } from '../../../media/album.ts';
 import { openMediaViewer } from '../../../media/MediaViewer.tsx';
 import type { SharePosterData } from '../../../media/poster.ts';
@@ -9,7 +10,6 @@ import { roleShareContent, roleShareUrl } from '../../../media/shareContent.ts';
 import { showShareSheet } from '../../../media/ShareSheet.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { submit } from '../../../ui/submit.ts';
-import { openRoleEdit } from './cocreate.ts';
 
 /* What leaves the page of a role: its link, its poster, its pictures and films. */
 
