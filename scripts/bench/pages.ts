@@ -30,6 +30,20 @@ export async function servePage(script?: string): Promise<{ readonly url: string
   } finally {
     if (script) rmSync(pageFile);
   }
+  const service = await runService(folder);
+  return {
+    url: service.url,
+    stop() {
+      service.stop();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** Runs the service as people do, with what lies in this folder. */
+export async function runService(
+  folder: string,
+): Promise<{ readonly url: string; readonly processId: number; stop: () => void }> {
   const port = await freePort();
   const service = spawn(
     process.execPath,
@@ -41,13 +55,7 @@ export async function servePage(script?: string): Promise<{ readonly url: string
     },
   );
   await once(service.stdout, 'data');
-  return {
-    url: `http://localhost:${port}/`,
-    stop() {
-      service.kill();
-      rmSync(folder, { recursive: true, force: true });
-    },
-  };
+  return { url: `http://localhost:${port}/`, processId: service.pid!, stop: () => void service.kill() };
 }
 
 export async function freePort(): Promise<number> {

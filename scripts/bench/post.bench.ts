@@ -1,0 +1,34 @@
+import { servePage, withProfile } from './pages.ts';
+
+type Frames = readonly number[];
+type PostWindow = Window & {
+  publish?: () => Promise<{ readonly preparing: Frames; readonly sending: Frames }>;
+};
+
+/** How smoothly the app goes on while nine canvases of 2048 × 2048 are put together and sent. */
+export default async function measurePost() {
+  const page = await servePage('post.page.tsx');
+  try {
+    const { preparing, sending } = await withProfile(async (context) => {
+      const tab = await context.newPage();
+      await tab.goto(page.url);
+      const isReady = () => (window as PostWindow).publish !== undefined;
+      await tab.waitForFunction(isReady, undefined, { timeout: 120_000 });
+      return tab.evaluate(() => (window as PostWindow).publish!());
+    });
+    return { ...figuresOf('putting them together', preparing), ...figuresOf('sending them', sending) };
+  } finally {
+    page.stop();
+  }
+}
+
+function figuresOf(work: string, frames: Frames): Readonly<Record<string, string>> {
+  const total = frames.reduce((sum, time) => sum + time, 0);
+  return {
+    [`frames a second while ${work}, for ${(total / 1000).toFixed(1)} s`]: (
+      (1000 * frames.length) /
+      total
+    ).toFixed(1),
+    [`the longest frame while ${work}`]: `${Math.max(...frames).toFixed(0)} ms`,
+  };
+}
