@@ -6,6 +6,7 @@ import { AiFailure } from './failure.ts';
 import { aiHistoryProvider } from './history.ts';
 import { referenceImagesProvider } from './references.ts';
 import { forgetSentCanvas, sendCanvas, sendMask, uploadSizeOf, type InpaintMask } from './sentPictures.ts';
+import { AiGenTiming } from './timing.ts';
 
 export interface Generation {
   readonly status: 'idle' | 'preparing' | 'generating' | 'error';
@@ -93,19 +94,30 @@ class GenerationController extends Controller<Generation> {
     const ending = new AbortController();
     this.#ending = ending;
     const isCurrent = () => ref.isCurrent && this.#ending === ending;
-    const begun = performance.now();
+    const timing = new AiGenTiming();
     this.state = { ...this.state, status: 'preparing', progress: 0, error: undefined, taskId: undefined };
     try {
-      const path = await this.#run(order, subject, ending.signal, isCurrent);
-      if (!isCurrent()) return undefined;
+      const path = await this.#run(order, subject, timing, ending.signal, isCurrent);
+      if (!isCurrent()) {
+        timing.logSummary('用户中止');
+        return undefined;
+      }
       this.#ending = undefined;
       this.state = { ...this.state, status: 'idle', progress: 1, imagePath: path };
-      const duration = Math.round(performance.now() - begun);
-      AppLogger.info(`[AI生成] 成功，taskId=${this.state.taskId} 耗时 ${duration}ms`);
+      const { taskId = '' } = this.state;
+      timing.logSummary(`成功，taskId=${taskId}`);
       this.#report(order, 'success');
+      TrackingService.track('canvas_ai_generate_success', {
+        canvas_id: this.#canvasId,
+        task_id: taskId,
+        image_id: taskId,
+        model_id: order.workflow.id,
+        duration_ms: timing.total,
+      });
       if (order.isRealtime) this.#keepLive(path);
       return path;
     } catch (error) {
+      timing.logSummary(isCurrent() ? `失败：${String(error)}` : '用户中止');
       if (!isCurrent()) return undefined;
       this.#ending = undefined;
       AppLogger.error(`[AI生成] [_handleError]:生成失败 canvasId=${this.#canvasId}`, error);
@@ -141,11 +153,17 @@ class GenerationController extends Controller<Generation> {
     return undefined;
   }
 
-  async #run(order: Order, subject: Subject, signal: AbortSignal, isCurrent: () => boolean): Promise<string> {
+  async #run(
+    order: Order,
+    subject: Subject,
+    timing: AiGenTiming,
+    signal: AbortSignal,
+    isCurrent: () => boolean,
+  ): Promise<string> {
     const { workflow, prompt, strength } = order;
     const { document } = subject;
     const size = uploadSizeOf(document);
-    const picture = await subject.picture(size);
+    const picture = await timing.measure('画布快照准备', () => subject.picture(size));
     signal.throwIfAborted();
     if (!picture?.length) throw new AiFailure('未获取到整画布图像，请稍后重试');
     const mask = workflow.taskType === 2 ? await subject.mask() : undefined;
@@ -153,8 +171,8 @@ class GenerationController extends Controller<Generation> {
 
     const send = async () => {
       const [objectKey, maskObjectKey, referenceKeys] = await Promise.all([
-        sendCanvas(this.#canvasId, picture, document),
-        mask && sendMask(mask, document),
+        timing.measure('上传画布图', () => sendCanvas(this.#canvasId, picture, document)),
+        mask && timing.measure('上传遮罩', () => sendMask(mask, document)),
         workflow.taskType === 3 ? references.keys() : [],
       ]);
       signal.throwIfAborted();
@@ -168,7 +186,7 @@ class GenerationController extends Controller<Generation> {
         size,
         strength,
       };
-      return createTask({ ...given, workflowId: workflow.id }, signal);
+      return timing.measure('创建生成任务', () => createTask({ ...given, workflowId: workflow.id }, signal));
     };
     const taskId = await send().catch(async (error: unknown) => {
       if (!(error instanceof LostPicture)) throw error;
@@ -181,13 +199,15 @@ class GenerationController extends Controller<Generation> {
 
     const takeBack = mask && (await subject.isolate?.(mask).catch(() => undefined));
     try {
-      const url = await followTask(taskId, signal, (progress) => {
+      const onProgress = (progress: number) => {
         if (isCurrent()) this.state = { ...this.state, progress };
-      });
+      };
+      const url = await timing.measure('SSE等待结果', () => followTask(taskId, signal, onProgress));
       // Before anybody sees it: what is seen can't be lost any more.
       const task = { taskId, prompt: prompt.trim(), liesOverDrawing: workflow.liesOverDrawing === true };
       const history = container.controller(aiHistoryProvider(this.#canvasId));
-      return await history.add(url, task, size).catch((error: unknown) => {
+      const keep = () => history.add(url, task, size);
+      return await timing.measure('结果保存', keep).catch((error: unknown) => {
         AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);
         throw new AiFailure('图片已生成，但未能保存到设备，请检查网络和存储空间后重试');
       });

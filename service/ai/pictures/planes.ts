@@ -131,10 +131,17 @@ function extremeOfRows(plane: Plane, width: number, height: number, reach: numbe
   for (let y = 0; y < height; y += 1) {
     line.fill(-Infinity);
     for (let x = 0; x < width; x += 1) line[x + reach] = sign * plane[y * width + x]!;
-    for (let i = 0; i < length; i += 1) {
-      left[i] = i % span === 0 ? line[i]! : Math.max(left[i - 1]!, line[i]!);
-      const j = length - 1 - i;
-      right[j] = j % span === span - 1 ? line[j]! : Math.max(right[j + 1]!, line[j]!);
+    for (let start = 0; start < length; start += span) {
+      let highest = -Infinity;
+      for (let i = start; i < start + span; i += 1) {
+        if (line[i]! > highest) highest = line[i]!;
+        left[i] = highest;
+      }
+      highest = -Infinity;
+      for (let i = start + span - 1; i >= start; i -= 1) {
+        if (line[i]! > highest) highest = line[i]!;
+        right[i] = highest;
+      }
     }
     for (let x = 0; x < width; x += 1)
       result[y * width + x] = sign * Math.max(right[x]!, left[x + span - 1]!);
@@ -183,10 +190,11 @@ export function eachPart(
     for (let next = 0; next < end; next += 1) {
       const i = queue[next]!;
       const x = i % width;
-      for (let dy = -1; dy <= 1; dy += 1) {
-        for (let dx = -1; dx <= 1; dx += 1) {
-          const j = i + dy * width + dx;
-          if (j < 0 || j >= seen.length || x + dx < 0 || x + dx >= width || seen[j]) continue;
+      const [left, right] = [x > 0 ? -1 : 0, x < width - 1 ? 1 : 0];
+      for (let row = i - width; row <= i + width; row += width) {
+        if (row < 0 || row >= seen.length) continue;
+        for (let j = row + left; j <= row + right; j += 1) {
+          if (seen[j]) continue;
           if (!isIn(j) || !belongs(i, j)) continue;
           seen[j] = 1;
           queue[end] = j;
