@@ -178,7 +178,10 @@ class RunController extends Controller<Runs> {
     const { document } = this.#drawing;
     // The engine is quick only at halves of its own size. What is too large yet is scaled when it is packed.
     const part = 2 ** Math.floor(Math.log2(document.width / wanted.width));
-    const [width, height] = [document.width / part, document.height / part].map(Math.ceil) as [number, number];
+    const [width, height] = [document.width / part, document.height / part].map(Math.ceil) as [
+      number,
+      number,
+    ];
     const end = performance.now() + strokePatience;
     for (;;) {
       try {
