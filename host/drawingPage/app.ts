@@ -1,8 +1,9 @@
-import type { DeskApp, Notices } from '../../src/canvas/desk/app.ts';
+import type { DeskApp } from '../../src/canvas/desk/app.ts';
 import {
   drawingPageChannel,
   type DrawingPageMethods,
   type DrawingPageRequests,
+  type PageNotices,
   type PageSession,
 } from '../../src/core/drawingPage.ts';
 import type { CallOptions, Channel, ChannelEnd } from '../../src/core/host.ts';
@@ -31,7 +32,7 @@ export class App implements DeskApp {
     return channel.call(method, { ...this.#session, ...given }, options);
   }
 
-  onNotice<N extends keyof Notices>(notice: N, listener: Notices[N]): () => void {
+  onNotice<N extends keyof PageNotices>(notice: N, listener: PageNotices[N]): () => void {
     const hear = (told: PageSession) => {
       if (!this.#isOver && told.sessionId === this.#session.sessionId)
         (listener as (told: PageSession) => void)(told);

@@ -1,7 +1,7 @@
 import type { Crew } from './crew.ts';
 import { moveByWheel } from '../../src/canvas/desk/wheel.ts';
-import type { PointerInput, Sample } from '../../src/canvas/desk/pointers.ts';
-import type { Frame } from './viewport.ts';
+import { inputOf, sampleOf, type PointerInput } from '../../src/canvas/desk/pointers.ts';
+import type { Frame } from '../../src/canvas/desk/placement.ts';
 
 export interface Hover {
   readonly isActive: boolean;
@@ -122,18 +122,12 @@ export class CanvasView {
   }
 
   #point(event: PointerEvent, phase: PointerInput['phase']): void {
-    const { left, top } = this.origin;
-    const coalesced = phase === 'move' ? (event.getCoalescedEvents?.() ?? []) : [];
-    const samples = (coalesced.length > 0 ? coalesced : [event]).map((part) => sampleOf(part, left, top));
-    const kind = event.pointerType === 'pen' || event.pointerType === 'touch' ? event.pointerType : 'mouse';
-    const contact = Math.max(event.width, event.height);
-    this.#crew.tell('view', 'point', { id: event.pointerId, kind, phase, samples, contact });
+    this.#crew.tell('view', 'point', inputOf(event, phase, this.origin));
   }
 
   #hover(event: PointerEvent, isActive: boolean): void {
     if (event.pointerType !== 'pen') return;
-    const { left, top } = this.origin;
-    const { x, y, azimuth } = sampleOf(event, left, top);
+    const { x, y, azimuth } = sampleOf(event, this.origin);
     this.#listener.hovered({ isActive, x, y, azimuth });
     this.#crew.tell('view', 'hover', isActive, event.timeStamp);
   }
@@ -144,31 +138,4 @@ function addCanvas(ground: HTMLElement): HTMLCanvasElement {
   Object.assign(canvas.style, { position: 'absolute', inset: '0', width: '100%', height: '100%' });
   ground.append(canvas);
   return canvas;
-}
-
-function sampleOf(event: PointerEvent, left: number, top: number): Sample {
-  const isPen = event.pointerType === 'pen';
-  return {
-    x: event.clientX - left,
-    y: event.clientY - top,
-    // Fingers and mice press evenly, whatever their browser says.
-    pressure: isPen ? event.pressure : 1,
-    ...(isPen ? leanOf(event) : { tilt: 0, azimuth: 0 }),
-    twist: (event.twist * Math.PI) / 180,
-    time: event.timeStamp,
-  };
-}
-
-/** How far a pen leans over, and in which direction. Safari before 18.2 has only the lean along each axis. */
-export function leanOf({
-  altitudeAngle,
-  azimuthAngle,
-  tiltX,
-  tiltY,
-}: Partial<PointerEvent>): Pick<Sample, 'tilt' | 'azimuth'> {
-  if (altitudeAngle !== undefined && azimuthAngle !== undefined) {
-    return { tilt: Math.PI / 2 - altitudeAngle, azimuth: azimuthAngle };
-  }
-  const [x, y] = [tiltX!, tiltY!].map((degrees) => Math.tan((degrees * Math.PI) / 180)) as [number, number];
-  return { tilt: Math.atan(Math.hypot(x, y)), azimuth: Math.atan2(y, x) };
 }

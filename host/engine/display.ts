@@ -7,7 +7,7 @@ import type { MovingPicture } from './moving.ts';
 import { Screen } from './screen.ts';
 import type { Selection } from './selection.ts';
 import { SelectionScreen } from './selectionScreen.ts';
-import { Viewport, type Frame } from './viewport.ts';
+import { Placement, type Frame } from '../../src/canvas/desk/placement.ts';
 import { shrinkPart, type Piece } from './warp.ts';
 
 /** What the page gives to draw on. */
@@ -26,7 +26,7 @@ export interface Scene {
 
 /** Keeps the picture up to date, and the screen with it, once a frame. */
 export class Display {
-  readonly viewport: Viewport;
+  readonly viewport: Placement;
   /** When the pen was where the stroke has come to. */
   newestPoint = 0;
   readonly #scene: Scene;
@@ -49,7 +49,7 @@ export class Display {
   constructor(width: number, height: number, scene: Scene, emit: (event: EngineEvent) => void) {
     this.#scene = scene;
     this.#emit = emit;
-    this.viewport = new Viewport(width, height);
+    this.viewport = new Placement(width, height);
     this.#compositor = new Compositor(width, height);
     this.#outdated = new Region(this.#compositor.picture);
     this.#unshown = new Region(this.#compositor.picture);

@@ -3,8 +3,8 @@ import { Compositor, visibleGroups, type Group } from '../../src/core/pixels/com
 import type { Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
-import type { Viewport } from './viewport.ts';
-import type { Matrix3 } from '../../src/canvas/desk/engine.ts';
+import type { Placement } from '../../src/canvas/desk/placement.ts';
+import type { Matrix3 } from '../../src/core/pixels/matrix.ts';
 import { halve, type Piece } from './warp.ts';
 
 /** What is taken out of a layer to be moved. */
@@ -73,7 +73,7 @@ export class MovingPicture {
     this.#cuts = cuts;
   }
 
-  draw(context: OffscreenCanvasRenderingContext2D, viewport: Viewport): void {
+  draw(context: OffscreenCanvasRenderingContext2D, viewport: Placement): void {
     const level = Math.max(0, Math.floor(-Math.log2(viewport.zoom)));
     if (level !== this.#level) {
       this.#level = level;
@@ -83,7 +83,7 @@ export class MovingPicture {
     for (const part of this.#parts) this.#drawPart(context, part, viewport);
   }
 
-  #drawPart(context: OffscreenCanvasRenderingContext2D, part: Part, viewport: Viewport): void {
+  #drawPart(context: OffscreenCanvasRenderingContext2D, part: Part, viewport: Placement): void {
     const { sheets, clipped } = part;
     const isPlain = sheets.length === 1 && clipped.length === 0;
     const group = isPlain ? undefined : this.#drawGroup(part, context.canvas, viewport);
@@ -95,7 +95,7 @@ export class MovingPicture {
   }
 
   /** What a layer holds together with those clipped to it. */
-  #drawGroup({ sheets, clipped }: Part, size: Size, viewport: Viewport): OffscreenCanvas {
+  #drawGroup({ sheets, clipped }: Part, size: Size, viewport: Placement): OffscreenCanvas {
     let group = this.#scratch(0, size);
     for (const sheet of sheets) this.#drawSheet(group, sheet, viewport);
     for (const [i, part] of clipped.entries()) {
@@ -120,7 +120,7 @@ export class MovingPicture {
     return canvas.getContext('2d')!;
   }
 
-  #drawSheet(context: OffscreenCanvasRenderingContext2D, sheet: Sheet, viewport: Viewport): void {
+  #drawSheet(context: OffscreenCanvasRenderingContext2D, sheet: Sheet, viewport: Placement): void {
     const { canvas, rect, moves } = sheet;
     const [a, b, c, d, e, f] = viewport.matrix;
     context.save();

@@ -1,19 +1,19 @@
 import type { Rect } from '../../src/core/pixels/geometry.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import type { MovingPicture } from './moving.ts';
-import type { Frame, Viewport } from './viewport.ts';
+import type { Frame, Placement } from '../../src/canvas/desk/placement.ts';
 import { shrinkPart, transformedRect } from './warp.ts';
 
 /** Shows the picture on a canvas of the page, where the viewport has it. */
 export class Screen {
   readonly #context: OffscreenCanvasRenderingContext2D;
   readonly #picture: Surface;
-  readonly #viewport: Viewport;
+  readonly #viewport: Placement;
   /** The picture for the browser to draw, halved as often as the screen shows it small. */
   #mirror: OffscreenCanvasRenderingContext2D | undefined;
   #level = 0;
 
-  constructor(canvas: OffscreenCanvas, picture: Surface, viewport: Viewport) {
+  constructor(canvas: OffscreenCanvas, picture: Surface, viewport: Placement) {
     this.#context = canvas.getContext('2d')!;
     this.#picture = picture;
     this.#viewport = viewport;

@@ -1,6 +1,6 @@
 import { fitCanvas } from './screen.ts';
 import { outlineSelection, type Selection } from './selection.ts';
-import type { Viewport } from './viewport.ts';
+import type { Placement } from '../../src/canvas/desk/placement.ts';
 
 /** Length of the black and the white dashes in logical pixels, and how often they move on. */
 const dash = 5;
@@ -13,14 +13,14 @@ const shade = 0.3;
 /** Shows what is selected, on a canvas above the picture: a line that marches around it, and the rest dimmed. */
 export class SelectionScreen {
   readonly #context: OffscreenCanvasRenderingContext2D;
-  readonly #viewport: Viewport;
+  readonly #viewport: Placement;
   #outline: Path2D | undefined;
   /** What isn't selected. */
   #rest: OffscreenCanvas | undefined;
   #timer: ReturnType<typeof setInterval> | undefined;
   #phase = 0;
 
-  constructor(canvas: OffscreenCanvas, viewport: Viewport) {
+  constructor(canvas: OffscreenCanvas, viewport: Placement) {
     this.#context = canvas.getContext('2d')!;
     this.#viewport = viewport;
   }

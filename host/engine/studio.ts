@@ -8,7 +8,7 @@ import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
 import type { PictureTools } from './pictures.ts';
 import { RemoteTools, type Port } from './remote.ts';
 import { Strokes } from './strokes.ts';
-import type { Frame } from './viewport.ts';
+import type { Frame } from '../../src/canvas/desk/placement.ts';
 
 const mostHelpers = 3;
 

@@ -1,3 +1,4 @@
+import type { Point } from '../../src/canvas/desk/engine.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import type { Desk } from './desk.ts';
 import type { Canvases } from './display.ts';
@@ -5,7 +6,7 @@ import type { PenPoint } from './brush/stroke.ts';
 import { Pointers, type Gestures, type PointerInput, type Sample } from '../../src/canvas/desk/pointers.ts';
 import { callsUnderWay } from './remote.ts';
 import type { Studio } from './studio.ts';
-import type { Frame, Point, View } from './viewport.ts';
+import type { Frame, View } from '../../src/canvas/desk/placement.ts';
 
 const taps = { 1: 'canvasTapped', 2: 'twoFingerTap', 3: 'threeFingerTap' } as const;
 

@@ -10,7 +10,7 @@ import { MovingPicture, type Cut } from './moving.ts';
 import { selectionBounds } from './selection.ts';
 import { takeSelected } from './selectionTool.ts';
 import type { Studio } from './studio.ts';
-import type { Matrix3 } from '../../src/canvas/desk/engine.ts';
+import type { Matrix3 } from '../../src/core/pixels/matrix.ts';
 import { drawTransformed } from './warp.ts';
 
 const identity: Matrix3 = [1, 0, 0, 0, 1, 0, 0, 0, 1];

@@ -23,7 +23,7 @@ const points: number[] = [];
 
 engine.onEvent(({ type, data }) => {
   if (type !== 'presented') return;
-  frames.push({ time: data.drawnAt - performance.timeOrigin, newestPoint: data.newestPoint });
+  frames.push({ time: data.drawnAt! - performance.timeOrigin, newestPoint: data.newestPoint! });
 });
 element.addEventListener('pointermove', (event) => {
   for (const point of event.getCoalescedEvents()) points.push(point.timeStamp);

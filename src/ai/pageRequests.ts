@@ -1,7 +1,7 @@
 import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
 import { endSession } from '../account/session/endSession.ts';
 import {
-  drawingPage,
+  tellPage,
   type AiPanelState,
   type AiReferences,
   type DrawingPageRequests,
@@ -299,7 +299,7 @@ export function tellOfPanel(session: PageSession, size: Size, creationMode: stri
         ...panel
       } = aiPanelOf(canvasId);
       const notice = { protocolVersion: 1, requestId: `panel_${count}`, ...session, ...panel } as const;
-      drawingPage.call('aiPanelStateChanged', notice).catch(unheard);
+      tellPage('aiPanelStateChanged', notice).catch(unheard);
     }, pushDelay);
   };
   const stops = [
@@ -324,17 +324,15 @@ function tellOfGeneration(session: PageSession, requestId: string): void {
     const { status, imagePath, error } = next;
     if (last && status === last.status && imagePath === last.imagePath && error === last.error) return;
     const wasBusy = last?.status === 'preparing' || last?.status === 'generating';
-    drawingPage
-      .call('aiGenerationStateChanged', {
-        protocolVersion: 1,
-        requestId,
-        ...session,
-        status,
-        imageUrl: imagePath ?? null,
-        error: error ?? null,
-        refreshPanel: wasBusy && status === 'idle' && imagePath !== undefined,
-      })
-      .catch(unheard);
+    tellPage('aiGenerationStateChanged', {
+      protocolVersion: 1,
+      requestId,
+      ...session,
+      status,
+      imageUrl: imagePath ?? null,
+      error: error ?? null,
+      refreshPanel: wasBusy && status === 'idle' && imagePath !== undefined,
+    }).catch(unheard);
   };
   watch = { canvasId, requestId, stop: container.listen(generationProvider(canvasId), push) };
   push(generationOf(canvasId).state);

@@ -37,10 +37,6 @@ const comingRoutes: readonly Route[] = [
     read: (given) => ({ draftId: given.optionalText('draft-id') }),
   }),
   route('/role/:id/edit', coming('编辑角色'), { read: (given) => ({ id: given.text('id') }) }),
-  route('/canvas/:canvasId', coming('画布'), {
-    read: (given) => ({ canvasId: given.text('canvasId') }),
-    motion: { kind: 'canvas', in: 450, out: 350 },
-  }),
 ];
 
 /** The first pattern that fits wins. */

@@ -1,5 +1,5 @@
 import { CanvasStorage } from '../canvas/documents/canvasList.ts';
-import { drawingPage } from '../core/drawingPage.ts';
+import { closeOpenCanvas } from '../canvas/env/turns.ts';
 import type { UserScopedService } from '../account/session/userScope.ts';
 
 /** The services with files or a connection of their own for each account, in the order in which they turn to it. */
@@ -11,7 +11,7 @@ export const userScope: readonly UserScopedService[] = [
       setTimeout(() => void finishCanvasWork(), 5000);
     },
     isRequired: true,
-    prepareForLogout: () => drawingPage.call('closeNativeNewCanvas'),
+    prepareForLogout: closeOpenCanvas,
     clear: () => CanvasStorage.clearCurrentUser(),
   },
   {

@@ -8,8 +8,14 @@ const NativeCanvasHostPage = onDemand(
 const CustomCanvasPage = onDemand(
   async () => (await import('./newCanvas/CustomCanvasPage.tsx')).CustomCanvasPage,
 );
+const CanvasPage = onDemand(async () => (await import('./own/CanvasPage.tsx')).CanvasPage);
 
 export const canvasRoutes = [
+  route('/canvas/:canvasId', CanvasPage, {
+    read: (given) => ({ canvasId: given.text('canvasId') }),
+    motion: { kind: 'canvas', in: 450, out: 350 },
+    isStill: true,
+  }),
   route('/publish/custom-canvas', CustomCanvasPage, {
     read: (given) => ({ purpose: given.extra as CanvasPurpose | undefined }),
   }),

@@ -436,6 +436,29 @@ export interface ExportMarks {
 /** The app's end. */
 export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(drawingPageChannel);
 
+/** What the app tells of while a canvas is open. */
+export type PageNotices = Omit<DrawingPageMethods, 'openNativeNewCanvas' | 'closeNativeNewCanvas'>;
+
+type NoticeListener = (notice: keyof PageNotices, told: PageSession) => void;
+let ownPage: NoticeListener | undefined;
+
+/** A page of the app's own hears all notices in place of the host's, until the returned function is called. */
+export function hearNotices(listener: NoticeListener): () => void {
+  ownPage = listener;
+  return () => {
+    if (ownPage === listener) ownPage = undefined;
+  };
+}
+
+/** Tells the page that a canvas is open on. It fails where nobody listens. */
+export async function tellPage<N extends keyof PageNotices>(
+  notice: N,
+  told: Parameters<PageNotices[N]>[0],
+): Promise<void> {
+  if (ownPage) ownPage(notice, told);
+  else await (drawingPage.call as (notice: N, told: PageSession) => Promise<void>)(notice, told);
+}
+
 export interface PreparedPicture {
   readonly ok: true;
   readonly cancelled: false;

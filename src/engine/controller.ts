@@ -1,18 +1,11 @@
 import { AppEvent, AppEventBus } from '../core/events.ts';
-import {
-  asJsonMap,
-  parseIntLenient,
-  rgbFromColor,
-  toByteList,
-  type Argb,
-  type JsonMap,
-} from '../core/format.ts';
+import { asJsonMap, parseIntLenient, toByteList, type JsonMap } from '../core/format.ts';
 import { HostError } from '../core/host.ts';
 import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { EngineEvent, EngineEventData } from './events.ts';
 import { parseLayerPixelReadout, parseLayerStackSnapshot } from './layerReplies.ts';
 import type { LayerPixelReadout, LayerStackSnapshot } from './layerReplies.ts';
-import { pruneEmptyValues } from './legacy.ts';
+import { pruneEmptyValues, type Rgb } from './legacy.ts';
 import { EnginePluginChannels, type BrushSettings } from './plugin.ts';
 
 export type UndoRedoSizes = EngineEventData<'undoRedoChanged'>;
@@ -142,9 +135,9 @@ export class NativeCanvasController {
     return this.#changeForLayer('createLayerWithImage', layer);
   }
 
-  async setBrushColor(color: Argb): Promise<void> {
+  async setBrushColor(color: Rgb): Promise<void> {
     await this.waitUntilReady();
-    await EnginePluginChannels.invoke('setBrushColor', rgbFromColor(color));
+    await EnginePluginChannels.invoke('setBrushColor', color);
   }
 
   async applyBrush(brush: BrushSettings): Promise<void> {

@@ -105,7 +105,7 @@ test('a stroke comes onto its layer, and every pixel comes back', async () => {
 
   await canvas.switchToLayer(bottom);
   await canvas.applyBrush(brush);
-  await canvas.setBrushColor(red);
+  await canvas.setBrushColor([200, 100, 50]);
   await draw([100, 50], [180, 50]);
   await heard('strokeEnded');
   expect(canvas.undoRedoSizes).toEqual({ undoSize: 1, redoSize: 0 });
@@ -153,11 +153,16 @@ test('selections hold paint back, and what is selected can be taken out and move
   await sdk.startSelectionRegion();
   await sdk.rectangleSelectionRegion({ x1: 60, y1: 80, x2: 20, y2: 40 }, 'replace');
   await heard('selectionChanged');
-  await sdk.floodfillAtPoint(50 + 30, 50 + 50, red, { tolerance: 32, extension: 0, lid: -1, cross: false });
+  await sdk.floodfillAtPoint(50 + 30, 50 + 50, [200, 100, 50], {
+    tolerance: 32,
+    extension: 0,
+    lid: -1,
+    cross: false,
+  });
   const filled = { offsetX: 20, offsetY: 20, width: 40, height: 40 };
   expect(await canvas.getImageOnLayer(paper)).toMatchObject(filled);
 
-  const part = await sdk.copySelectionRegion(paper);
+  const part = await sdk.copySelectionRegion(paper, true);
   await sdk.clearSelectionRegion([paper]);
   await sdk.stopSelectionRegion();
   expect(await sdk.startWarpOnLayers([part])).toEqual([20, 40, 40, 40]);
@@ -278,16 +283,16 @@ test('the engine understands whatever else the app asks of it', async () => {
   await sdk.setLayerProperty(paper, 'isHidden', false);
   await sdk.setLayerProperty(paper, 'isLocked', false);
   await sdk.setLayerProperty(paper, 'name', '纸');
-  await sdk.setBackgroundLayerColor(red);
+  await sdk.setBackgroundLayerColor([200, 100, 50], true, false);
   expect(await sdk.getWorkImage(width, height)).toEqual(await canvas.getWorkImage(width, height));
   await sdk.setBackgroundLayerHidden(true, true);
 
   await sdk.openFloodfillPreview();
-  await sdk.floodfillAtPoint(150, 100, red, fill);
+  await sdk.floodfillAtPoint(150, 100, [200, 100, 50], fill);
   await sdk.closeFloodfillPreview();
   await sdk.setSelectionAntLineOnly(true);
   await sdk.ovalSelectionRegion(place, 'replace');
-  await sdk.lassoSelectionRegion({ image: writePng(pixels), x: 10, y: 10, width: 20, height: 20 });
+  await sdk.lassoSelectionRegion({ image: writePng(pixels), x: 10, y: 10, width: 20, height: 20 }, 'add');
   await sdk.magicSelectionRegion(150, 100, 'add', { tolerance: 32, edge: 0, layerId: -1, cross: false });
   await sdk.rectangleSelectionRegion(place, 'subtract');
   await sdk.startSelectionRegionExtending();

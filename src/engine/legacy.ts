@@ -45,7 +45,7 @@ interface TwoPoints {
 
 interface SelectionShape {
   /** PNG. */
-  readonly image: Uint8Array;
+  readonly image: Uint8Array<ArrayBuffer>;
   readonly x: number;
   readonly y: number;
   readonly width: number;
@@ -73,9 +73,22 @@ interface FloodFill {
 
 /** How a shape changes the selection. */
 export type SelectionAction = keyof typeof selectionActions;
-const selectionActions = { replace: 0, add: 1, subtract: 2 } as const;
+const selectionActions = { replace: 0, add: 1, subtract: 2, invert: 3 } as const;
 const featherStages = { start: 1, adjust: 2, finish: 3 } as const;
 const warpStages = { begin: 1, move: 2, end: 3, cancel: -1 } as const;
+
+export type Rgb = readonly [red: number, green: number, blue: number];
+
+const selectedPart = v.object({
+  left: v.number(),
+  top: v.number(),
+  width: v.number(),
+  height: v.number(),
+  values: v.pipe(
+    v.instance(Uint8Array),
+    v.transform((values) => new Uint8Array(values)),
+  ),
+});
 
 const flags = [
   'didCreateSDKContext',
@@ -234,8 +247,8 @@ export const LegacySdkChannel = {
     value: LayerProperties[P],
     isEnded = true,
   ) => send('setLayerProperty', { property: propertyCodes[property], value, layerId, isEnded }),
-  setBackgroundLayerColor: (color: Argb) =>
-    send('setBackgroundLayerColor', { color: rgbFromColor(color), isEnded: true, addHistory: false }),
+  setBackgroundLayerColor: (color: Rgb, isEnded: boolean, addHistory: boolean) =>
+    send('setBackgroundLayerColor', { color, isEnded, addHistory }),
   setBackgroundLayerHidden: (hidden: boolean, addHistory: boolean) =>
     send('setBackgroundLayerHidden', { hidden, addHistory }),
   /** The picture comes as the event `layerImageReady`. */
@@ -268,8 +281,8 @@ export const LegacySdkChannel = {
   ovalSelectionRegion: (points: TwoPoints, action: SelectionAction) =>
     send('ovalSelectionRegion', { ...points, action: selectionActions[action] }),
   /** Selects what a PNG covers. */
-  lassoSelectionRegion: (mask: SelectionShape) =>
-    send('lassoSelectionRegion', { ...mask, action: selectionActions.replace }),
+  lassoSelectionRegion: (mask: SelectionShape, action: SelectionAction) =>
+    send('lassoSelectionRegion', { ...mask, action: selectionActions[action] }),
   /** Selects what looks like the place, which is in logical pixels of the view. */
   magicSelectionRegion: (posX: number, posY: number, action: SelectionAction, wand: MagicWand) =>
     send('magicSelectionRegion', { posX, posY, ...wand, action: selectionActions[action] }),
@@ -281,9 +294,15 @@ export const LegacySdkChannel = {
   /** To finish with 0 pixels means to leave the selection as it was. */
   featherSelectionRegion: (layerIds: readonly number[], stage: keyof typeof featherStages, pixels: number) =>
     send('featherSelectionRegion', { layers: layerIds, stage: featherStages[stage], pixels }),
-  /** Makes a layer of the selected part of another one, and answers its id. */
-  copySelectionRegion: (layerId: number) =>
-    sendForLayer('copySelectionRegion', { layers: [layerId], copy: true }),
+  /** Makes a layer of the selected part of another one, and answers its id. Without `copy` the part is taken away. */
+  copySelectionRegion: (layerId: number, copy: boolean) =>
+    sendForLayer('copySelectionRegion', { layers: [layerId], copy }),
+  /**
+   * What is selected, as the area around it and how far each pixel in there is, from 0 to 255. The engine answers it
+   * when asked, for the mask of a large canvas is large and changes with every move of a slider.
+   */
+  readSelectionRegion: async () =>
+    v.parse(v.nullish(selectedPart), await ask('readSelectionRegion')) ?? undefined,
 
   /** Answers where the layers' paint lies, if the engine tells: left, top, width and height. */
   startWarpOnLayers: async (layerIds: readonly number[]): Promise<readonly number[] | undefined> => {
@@ -304,8 +323,8 @@ export const LegacySdkChannel = {
   openFloodfillPreview: () => send('openFloodfillPreview'),
   closeFloodfillPreview: () => send('closeFloodfillPreview'),
   /** The place is in logical pixels of the view. While a preview is open, a fill replaces the last one. */
-  floodfillAtPoint: (x: number, y: number, color: Argb, fill: FloodFill) =>
-    send('floodfillAtPoint', { x, y, ...fill, color: rgbFromColor(color) }),
+  floodfillAtPoint: (x: number, y: number, color: Rgb, fill: FloodFill) =>
+    send('floodfillAtPoint', { x, y, ...fill, color }),
 };
 
 /** What is called while a canvas closes may reach an engine that has already let go of it. */

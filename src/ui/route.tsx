@@ -54,12 +54,14 @@ export interface Route {
   /** Whether it opens for people who aren't signed in. */
   readonly guests: boolean;
   readonly build: (given: LocationValues) => ReactNode;
-  readonly look: Pick<Page, 'motion' | 'frame'>;
+  readonly look: Pick<Page, 'motion' | 'frame' | 'isStill'>;
 }
 
 interface RouteOptions<P> {
   readonly guests?: boolean;
   readonly motion?: Motion;
+  /** People draw there: nothing outside moves it. */
+  readonly isStill?: boolean;
   /** What the page is shown with. */
   readonly read?: (given: LocationValues) => P;
 }
@@ -82,11 +84,11 @@ export function route<P extends object>(
   PageView: ComponentType<P>,
   ...[options]: Options<P>
 ): Route {
-  const { guests = false, motion, read }: RouteOptions<P> = options ?? {};
+  const { guests = false, motion, isStill, read }: RouteOptions<P> = options ?? {};
   return {
     path,
     guests,
     build: (given) => <PageView {...(read?.(given) as P)} />,
-    look: motion ? { motion } : {},
+    look: { ...(motion && { motion }), ...(isStill && { isStill }) },
   };
 }

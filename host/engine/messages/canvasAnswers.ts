@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { HostError } from '../../../src/core/host.ts';
 import type { LayerFile } from '../../../src/canvas/desk/engine.ts';
-import type { Matrix3 } from '../../../src/canvas/desk/engine.ts';
+import type { Matrix3 } from '../../../src/core/pixels/matrix.ts';
 import type { AppLink } from './appLink.ts';
 import { chooseBrush, observeBrush, resolveImagePath, systemBrushes } from './brushMessages.ts';
 import {
@@ -45,6 +45,8 @@ const layerFile = v.pipe(
 );
 
 const twoPoints = v.object({ x1: integer, y1: integer, x2: integer, y2: integer, action: combination });
+/** The middle of an oval can lie between two pixels. */
+const middleAndCorner = v.object({ x1: real, y1: real, x2: integer, y2: integer, action: combination });
 const lids = v.object({ lids: layerIds });
 /** Column by column, 4 × 4; the third row and column are for a depth that there isn't. */
 const matrix = v.pipe(
@@ -165,7 +167,7 @@ export function canvasAnswers(link: AppLink): Answers {
     rectangleSelectionRegion: takes(twoPoints, ({ x1, y1, x2, y2, action }) =>
       selection.selectRectangle(rectBetween(x1, y1, x2, y2), action),
     ),
-    ovalSelectionRegion: takes(twoPoints, ({ x1, y1, x2, y2, action }) =>
+    ovalSelectionRegion: takes(middleAndCorner, ({ x1, y1, x2, y2, action }) =>
       selection.selectEllipse(rectBetween(2 * x1 - x2, 2 * y1 - y2, x2, y2), action),
     ),
     lassoSelectionRegion: takes(
@@ -206,9 +208,11 @@ export function canvasAnswers(link: AppLink): Answers {
       v.object({ layers: layerIds, copy: v.optional(v.boolean(), true) }),
       (argument) => made(selection.toNewLayer(argument.layers[0] ?? link.activeId, !argument.copy)),
     ),
+    readSelectionRegion: () => selection.read(),
     startWarpOnLayers: takes(lids, async (argument) => {
       const bounds = await warp.begin(argument.lids);
-      if (bounds) link.notifyWarp([bounds.left, bounds.top, bounds.width, bounds.height]);
+      // Whoever asked waits for it, also where there is no paint.
+      link.notifyWarp(bounds ? [bounds.left, bounds.top, bounds.width, bounds.height] : []);
     }),
     warpOnLayers: takes(v.object({ matrix }), (argument) => warp.transform(argument.matrix)),
     stopWarpOnLayers: takes(v.object({ apply: v.boolean() }), ({ apply }) => warp.finish(apply)),

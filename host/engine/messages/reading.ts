@@ -55,8 +55,8 @@ export const brushSettings = v.pipe(
 export const imageName = v.object({ name: v.string(), type: integer });
 
 export const combination = v.pipe(
-  v.optional(v.picklist([0, 1, 2]), 0),
-  v.transform((action): Combination => (['replace', 'add', 'subtract'] as const)[action]),
+  v.optional(v.picklist([0, 1, 2, 3]), 0),
+  v.transform((action): Combination => (['replace', 'add', 'subtract', 'invert'] as const)[action]),
 );
 
 /** How a change is remembered, given whether it is the last of a row and whether it may be undone. */

@@ -1,26 +1,24 @@
 import type { Argb } from '../../core/format.ts';
 import { SpUtil } from '../../core/storage.ts';
+import { drawingMemory } from './memory.ts';
 
-const lastKey = 'new_canvas.lastSelectedBrushColor.v1';
-const recentKey = 'new_canvas_recent_brush_colors_v1';
 const mostRecent = 18;
-const ink = 0xff121212;
-const firstColors: readonly Argb[] = [ink, 0xffffffff, 0xffe53935, 0xff4caf50, 0xff2196f3, 0xffffc107];
+const firstColors: readonly Argb[] = [0xff121212, 0xffffffff, 0xffe53935, 0xff4caf50, 0xff2196f3, 0xffffc107];
 
-/** The colours that the person paints with, on all canvases. */
+/** The colours that the person paints with, on all canvases of a page. */
 export const brushColors = {
   /** The last one. */
   get current(): Argb {
-    return readColor(SpUtil.getString(lastKey)) ?? ink;
+    return readColor(SpUtil.getString(drawingMemory.keys.color)) ?? drawingMemory.keys.firstColor;
   },
 
   set current(color: Argb) {
-    SpUtil.set(lastKey, String(color >>> 0));
+    SpUtil.set(drawingMemory.keys.color, String(color >>> 0));
   },
 
   /** The newest first. */
   get recent(): readonly Argb[] {
-    const colors = SpUtil.getString(recentKey)
+    const colors = SpUtil.getString(drawingMemory.keys.recentColors)
       .split(',')
       .map(readColor)
       .filter((color) => color !== undefined);
@@ -29,7 +27,7 @@ export const brushColors = {
 
   addRecent(color: Argb): void {
     const others = brushColors.recent.filter((known) => known !== color >>> 0);
-    SpUtil.set(recentKey, [color >>> 0, ...others].slice(0, mostRecent).join(','));
+    SpUtil.set(drawingMemory.keys.recentColors, [color >>> 0, ...others].slice(0, mostRecent).join(','));
   },
 };
 

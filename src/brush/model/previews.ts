@@ -95,7 +95,8 @@ function lookOf(brush: Brush): Brush {
 
 let lastId = 0;
 
-async function drawPreview(request: object): Promise<Uint8Array<ArrayBuffer>> {
+/** A stroke that the engine draws of a brush, as PNG. */
+export async function drawPreview(request: object): Promise<Uint8Array<ArrayBuffer>> {
   // The picture comes as an event that tells only this of the request, and perhaps too late.
   const brushId = (lastId += 1);
   let stop: (() => void) | undefined;

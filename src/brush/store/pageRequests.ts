@@ -1,5 +1,5 @@
 import {
-  drawingPage,
+  tellPage,
   type BrushCatalogGroup,
   type BrushPayload,
   type DrawingPageRequests,
@@ -8,9 +8,9 @@ import {
 } from '../../core/drawingPage.ts';
 import { rgbFromColor } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
-import { SpUtil } from '../../core/storage.ts';
 import { completeBrush, readBrush, type Brush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';
+import { drawingMemory } from '../model/memory.ts';
 import { headPicture, prepareBrush } from '../model/payload.ts';
 import { strokePreviews } from '../model/previews.ts';
 import type { BrushGroup } from './builtIn.ts';
@@ -20,15 +20,9 @@ const library = new BrushLibrary();
 
 const toolOf = (drawMode: DrawMode): BrushTool => (drawMode === 2 ? 'eraser' : 'draw');
 
-/** The last brush of each tool, by its id; its size and opacity are in the library. */
-const lastBrushKeys = {
-  draw: 'new_canvas.lastSelectedBrushId.v1',
-  eraser: 'new_canvas.lastSelectedEraserBrushId.v1',
-} as const;
-
 /** A tool goes on with this brush. */
 export function rememberBrush(brushId: string, drawMode: DrawMode): void {
-  SpUtil.set(lastBrushKeys[toolOf(drawMode)], brushId);
+  drawingMemory.rememberBrush(drawMode === 2 ? 'eraser' : 'brush', brushId);
 }
 
 /** The eraser is an eraser first, where there is one. */
@@ -37,7 +31,7 @@ const eraserKind = 11076;
 /** The brush that a tool goes on with: the last one or, where that is gone or was never chosen, a first one. */
 async function currentBrush(drawMode: DrawMode) {
   const tool = toolOf(drawMode);
-  const lastId = SpUtil.getString(lastBrushKeys[tool]);
+  const lastId = drawingMemory.lastBrush(drawMode === 2 ? 'eraser' : 'brush');
   const groups = await library.groups(tool);
   const brushes = groups.flatMap((group) => group.brushes);
   const isFirst = (settings: Brush) =>
@@ -84,7 +78,7 @@ let lastPage: PageSession | undefined;
 /** For an open canvas, where brushes have come in another way than by its panel. */
 export async function tellOfNewBrushes(): Promise<void> {
   // It may have closed.
-  if (lastPage) await drawingPage.call('brushCatalogInvalidated', lastPage).catch(() => undefined);
+  if (lastPage) await tellPage('brushCatalogInvalidated', lastPage).catch(() => undefined);
 }
 
 /** Has the engine draw the sample strokes that are missing, before anybody opens the panel. */
@@ -123,7 +117,7 @@ export const brushRequests: BrushRequests = {
       );
       for (const drawings of steps) {
         const isNew = (await Promise.all(drawings)).includes(true);
-        if (isNew) await drawingPage.call('brushCatalogInvalidated', { canvasId, sessionId });
+        if (isNew) await tellPage('brushCatalogInvalidated', { canvasId, sessionId });
       }
     };
     // The page may have closed.

@@ -1,13 +1,10 @@
-import type { DrawingPageMethods, DrawingPageRequests, PageSession } from '../../core/drawingPage.ts';
+import type { DrawingPageRequests, PageNotices, PageSession } from '../../core/drawingPage.ts';
 import type { CallOptions } from '../../core/host.ts';
 
 type Given<M extends keyof DrawingPageRequests> = Omit<
   Parameters<DrawingPageRequests[M]>[0],
   keyof PageSession
 >;
-
-/** What the app tells of while a canvas is open. */
-export type Notices = Omit<DrawingPageMethods, 'openNativeNewCanvas' | 'closeNativeNewCanvas'>;
 
 /** The app, as the desk speaks to it while one canvas is open. */
 export interface DeskApp {
@@ -17,5 +14,5 @@ export interface DeskApp {
     options?: CallOptions,
   ): ReturnType<DrawingPageRequests[M]>;
   /** Until the returned function is called. */
-  onNotice<N extends keyof Notices>(notice: N, listener: Notices[N]): () => void;
+  onNotice<N extends keyof PageNotices>(notice: N, listener: PageNotices[N]): () => void;
 }

@@ -1,8 +1,10 @@
 import type { Pixels, Rect } from '../../core/pixels/geometry.ts';
+import type { Matrix3 } from '../../core/pixels/matrix.ts';
 import type { Ground, Layer } from '../../core/pixels/stack.ts';
 
 /*
- * The drawing engine as the desk knows it. Places on the screen are logical pixels of the engine's view, places in the
+ * The drawing engine as the desk knows it. Each page brings its own way to it; calls that not every way has are
+ * optional, and where one is missing the desk doesn't offer what needs it. Places on the screen are logical pixels of the engine's view, places in the
  * document its own pixels.
  */
 
@@ -19,6 +21,8 @@ export interface DrawingEngine {
   };
   /** For what must be done at once, while calls are still at work. */
   readonly tell: ViewMoves;
+  /** Fills the element with a canvas that shows the document and is drawn on. It takes the last one's place. */
+  attach(element: HTMLElement): { detach(): void };
   /** Where the view lies in the window. */
   readonly view: { readonly origin: { readonly left: number; readonly top: number } } | undefined;
   /** Until the returned function is called. */
@@ -117,9 +121,9 @@ interface LayerCalls {
   setLayerName(layerId: number, name: string): Promise<void>;
   setLayerHidden(layerId: number, isHidden: boolean): Promise<void>;
   setLayerLocked(layerId: number, isLocked: boolean): Promise<void>;
-  setLayerAlphaLock(layerId: number, isAlphaLocked: boolean): Promise<void>;
-  setLayerClipMask(layerId: number, isClipped: boolean): Promise<void>;
-  setLayerBlend(layerId: number, blendType: number): Promise<void>;
+  setLayerAlphaLock?(layerId: number, isAlphaLocked: boolean): Promise<void>;
+  setLayerClipMask?(layerId: number, isClipped: boolean): Promise<void>;
+  setLayerBlend?(layerId: number, blendType: number): Promise<void>;
   setLayerOpacity(layerId: number, opacity: number, recording?: Recording): Promise<void>;
   setBackground(ground: Partial<Ground>, recording?: Recording): Promise<void>;
 }
@@ -187,9 +191,6 @@ export interface SelectedPart extends Rect {
   readonly values: Uint8Array<ArrayBuffer>;
 }
 
-/** Row by row: takes a point (x, y, 1) of the document to where it is shown. */
-export type Matrix3 = readonly [number, number, number, number, number, number, number, number, number];
-
 /**
  * Moves, turns and scales layers, or what is selected of them. Their own pixels change only at the end, as one step to
  * undo: until then saves and pictures have them as they were. Whatever changes the document meanwhile ends the
@@ -244,6 +245,8 @@ interface ViewMoves {
   (tool: 'view', method: 'move', from: Point, to: Point, factor: number, turn: number): void;
   /** While a panel is open, a tap closes it and leaves no dot. */
   (tool: 'view', method: 'holdTaps', holdsTaps: boolean): void;
+  /** The browser may not show what is on the canvas: it is put there once more. */
+  (tool: 'view', method: 'renew'): void;
   /** The matrix leads from how all lay when the transform began, so no change adds to the one before. */
   (tool: 'warp', method: 'transform', matrix: Matrix3): void;
 }
@@ -259,8 +262,11 @@ export interface EngineEventData {
   canvasTapped: None;
   twoFingerTap: None;
   threeFingerTap: None;
-  /** The screen gets a new frame. Points of the pen tell their time by the page's clock, frames by the wall's. */
-  presented: { readonly drawnAt: number; readonly newestPoint: number };
+  /**
+   * The screen gets a new frame. Where the engine tells the times: points of the pen by the page's clock, frames by the
+   * wall's.
+   */
+  presented: { readonly drawnAt?: number; readonly newestPoint?: number };
   eyedropperGestureChanged: {
     readonly phase: 'start' | 'update' | 'end' | 'cancel';
     readonly pointerId: number;

@@ -85,6 +85,15 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     this.#act(this.#tool.createLayer(), '图层未创建成功，请稍后重试');
   };
 
+  get fixed(): LayerActions['fixed'] {
+    const tool = this.#tool;
+    return {
+      isAlphaLocked: !tool.setLayerAlphaLock,
+      isClipped: !tool.setLayerClipMask,
+      blend: !tool.setLayerBlend,
+    };
+  }
+
   select(id: string): void {
     this.#act(this.#tool.switchToLayer(Number(id)));
   }
@@ -96,9 +105,9 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     if (name !== undefined) this.#act(tool.setLayerName(layerId, name));
     if (isHidden !== undefined) this.#act(tool.setLayerHidden(layerId, isHidden));
     if (isLocked !== undefined) this.#act(tool.setLayerLocked(layerId, isLocked));
-    if (isAlphaLocked !== undefined) this.#act(tool.setLayerAlphaLock(layerId, isAlphaLocked));
-    if (isClipped !== undefined) this.#act(tool.setLayerClipMask(layerId, isClipped));
-    if (blend !== undefined) this.#act(tool.setLayerBlend(layerId, blend));
+    if (isAlphaLocked !== undefined) this.#act(tool.setLayerAlphaLock?.(layerId, isAlphaLocked));
+    if (isClipped !== undefined) this.#act(tool.setLayerClipMask?.(layerId, isClipped));
+    if (blend !== undefined) this.#act(tool.setLayerBlend?.(layerId, blend));
     if (opacity !== undefined) this.#act(tool.setLayerOpacity(layerId, opacity, isEnded ? 'step' : 'live'));
   }
 
@@ -152,8 +161,8 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     if (this.#aiLayers.has(Number(from))) this.#aiLayers.add(to);
   }
 
-  #act(work: Promise<unknown>, failure = '操作未完成，请重试'): void {
-    work.catch((error: unknown) => {
+  #act(work: Promise<unknown> | undefined, failure = '操作未完成，请重试'): void {
+    work?.catch((error: unknown) => {
       const reason = error instanceof HostError ? reasons[error.code] : undefined;
       if (!reason) AppLogger.error(`[画布][LayerController] ${failure}`, error);
       showOverlayToast(reason ?? failure);

@@ -44,6 +44,16 @@ interface DeskPlace {
   readonly tools: readonly DeskTool[];
 }
 
+/** The tools of the pages that the app shows itself. */
+let loadTools: () => Promise<readonly DeskTool[]> = async () => [];
+
+/** Set once, at the start. */
+export function connectDeskTools(load: typeof loadTools): void {
+  loadTools = load;
+}
+
+export const loadDeskTools = (): Promise<readonly DeskTool[]> => loadTools();
+
 export const DeskContext = createContext<DeskPlace | undefined>(undefined);
 
 function useDesk(): DeskPlace {

@@ -9,7 +9,8 @@ import { usePage } from '../../ui/PageStackView.tsx';
 import { useLayout } from '../../ui/theme.ts';
 import { previewPathOf } from '../documents/picture/preview.ts';
 import styles from './NativeCanvasHostPage.module.css';
-import { openNativeCanvas, type OpenProblem } from './nativeLaunch.ts';
+import { openNativeCanvas } from './nativeLaunch.ts';
+import type { OpenProblem } from './openCanvas.ts';
 
 interface NativeCanvasHostPageProps {
   readonly canvasId: string;

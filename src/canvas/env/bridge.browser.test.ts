@@ -19,7 +19,7 @@ beforeEach(async () => {
   await clearDevice();
   const canvas = await createCanvasDocument({ name: '画布', source: 'test', width: 300, height: 200 });
   session = { canvasId: canvas.id, sessionId: 'first' };
-  unbind = new NativeAiBusinessBridge(pageAnswers).bindNewCanvasNativeChannel();
+  unbind = new NativeAiBusinessBridge(pageAnswers, 'host').bindNewCanvasNativeChannel();
 });
 afterEach(() => unbind());
 

@@ -1,3 +1,4 @@
+import { drawingMemory, type DrawingPlace } from '../../brush/model/memory.ts';
 import { firstBrush } from '../../brush/store/pageRequests.ts';
 import { aiPanelOf, tellOfPanel } from '../../ai/pageRequests.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
@@ -14,7 +15,7 @@ import {
   type PageSession,
 } from '../../core/drawingPage.ts';
 import { isPlainName } from '../../core/files.ts';
-import { HostError } from '../../core/host.ts';
+import { HostError, missingHandler } from '../../core/host.ts';
 import { logTaggedError } from '../../core/log.ts';
 
 const tag = '原生AI业务桥';
@@ -28,40 +29,44 @@ interface Sender extends Partial<PageSession> {
 type Handler = (request: never) => Promise<object>;
 
 /**
- * Answers what the host's drawing page asks, while one canvas is open on it. It only looks whose request it is, and
- * hands it on.
+ * Answers what the page asks that a canvas is open on: the host's, or the app's own. It only looks whose request it is,
+ * and hands it on.
  */
 export class NativeAiBusinessBridge {
   /** Since the page has begun to load its canvas, until it has left it. */
   #session: PageSession | undefined;
   #stopTelling: () => void = () => undefined;
-  readonly #answers: PageAnswers;
+  readonly #handlers: Readonly<Record<string, Handler>>;
 
   /** With the answers of those who own the other matters. */
-  constructor(answers: PageAnswers) {
-    this.#answers = answers;
+  constructor(answers: PageAnswers, place: DrawingPlace) {
+    this.#handlers = { ...answers, ...this.#requests };
+    drawingMemory.place = place;
   }
 
-  /** Until the returned function is called. What the page still waits for then is refused. */
+  /** Answers the host's page, until the returned function is called. */
   bindNewCanvasNativeChannel(): () => void {
-    const requests = Object.entries<Handler>({ ...this.#answers, ...this.#requests });
-    const stop = drawingPage.answer(
-      Object.fromEntries(
-        requests.map(([method, handle]) => [
-          method,
-          (request: Sender) => this.#onMethodCall(method, handle, request),
-        ]),
-      ),
-    );
+    const answers = Object.keys(this.#handlers).map((method) => [
+      method,
+      (request: Sender) => this.answer(method, request),
+    ]);
+    const stop = drawingPage.answer(Object.fromEntries(answers));
     return () => {
       stop();
-      this.#stopTelling();
-      this.#session = undefined;
+      this.end();
     };
   }
 
-  async #onMethodCall(method: string, handle: Handler, request: Sender): Promise<object> {
+  /** What the page still waits for is refused. */
+  end(): void {
+    this.#stopTelling();
+    this.#session = undefined;
+  }
+
+  async answer(method: string, request: Sender): Promise<object> {
+    const handle = this.#handlers[method];
     try {
+      if (!handle) throw new HostError(missingHandler, `Nobody answers ${method}`);
       if (method === 'loadInitialSnapshot' || this.#isCurrent(request)) {
         return withBridgeEnvelope(request, await handle(request as never));
       }
@@ -71,7 +76,7 @@ export class NativeAiBusinessBridge {
       }
       throw new HostError('STALE_SESSION', '原生画布请求不属于当前会话');
     } catch (error) {
-      logTaggedError(tag, '_onMethodCall', `桥接请求异常 method=${method}`, error);
+      logTaggedError(tag, 'answer', `桥接请求异常 method=${method}`, error);
       throw error;
     }
   }
@@ -134,8 +139,7 @@ export class NativeAiBusinessBridge {
     flushForLifecycle: async () => ({ ok: true }),
 
     completeExit: async () => {
-      this.#stopTelling();
-      this.#session = undefined;
+      this.end();
       return { ok: true };
     },
 

@@ -30,6 +30,8 @@ interface Entry {
   readonly label: string;
   readonly Icon: IconType;
   readonly isOn?: boolean;
+  /** It can't be done on this page at all. */
+  readonly isMissing?: boolean | undefined;
   /** Missing where it can't be done. */
   readonly act?: (() => void) | undefined;
 }
@@ -40,6 +42,7 @@ interface Entry {
  */
 export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerMenuProps) {
   const { id, name, isAlphaLocked, isClipped, isLocked } = layer;
+  const { fixed = {} } = actions;
   const isSheet = usePanelsAreSheets();
   const frame = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -53,7 +56,13 @@ export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerM
   };
   const settings: readonly Entry[] = [
     { label: '透明度', Icon: MdOpacity, isOn: popover === 'opacity', act: toggle('opacity') },
-    { label: '混合模式', Icon: MdTonality, isOn: popover === 'blend', act: toggle('blend') },
+    {
+      label: '混合模式',
+      Icon: MdTonality,
+      isMissing: fixed.blend,
+      isOn: popover === 'blend',
+      act: toggle('blend'),
+    },
   ];
   const entries: readonly Entry[] = [
     { label: '重命名', Icon: MdEdit, act: onRename },
@@ -61,12 +70,14 @@ export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerM
     {
       label: '锁定透明',
       Icon: MdBlurOn,
+      isMissing: fixed.isAlphaLocked,
       isOn: isAlphaLocked,
       act: () => actions.change(id, { isAlphaLocked: !isAlphaLocked }),
     },
     {
       label: '剪贴蒙版',
       Icon: MdSubdirectoryArrowLeft,
+      isMissing: fixed.isClipped,
       isOn: isClipped,
       act: isLowest && !isClipped ? undefined : () => actions.change(id, { isClipped: !isClipped }),
     },
@@ -79,6 +90,7 @@ export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerM
     { label: '清空', Icon: MdLayersClear, act: isLocked ? undefined : last('clear') },
     { label: '删除', Icon: MdDeleteOutline, act: last('remove') },
   ];
+  const shown = entries.filter(({ isMissing }) => !isMissing);
   return (
     <div ref={frame} className={styles.frame} data-sheet={isSheet || undefined}>
       {(isSheet || popover === 'opacity') && (
@@ -87,12 +99,12 @@ export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerM
           onChange={(opacity, isEnded) => actions.change(id, { opacity }, isEnded)}
         />
       )}
-      {(isSheet || popover === 'blend') && (
+      {!fixed.blend && (isSheet || popover === 'blend') && (
         <BlendPicker blend={layer.blend} onChange={(blend) => actions.change(id, { blend })} />
       )}
       <div className={styles.menu}>
         {!isSheet && <h3>{name}</h3>}
-        {entries.map(({ label, Icon, isOn, act }) => (
+        {shown.map(({ label, Icon, isOn, act }) => (
           <button key={label} aria-pressed={isOn} disabled={!act} onClick={act}>
             {isSheet && <Icon />}
             {label}

@@ -32,6 +32,8 @@ type Look = Partial<Omit<PanelLayer, 'id'>>;
 export interface LayerActions {
   /** Missing where no layer can be added. */
   create?: (() => void) | undefined;
+  /** What can't be changed here isn't offered. */
+  readonly fixed?: Partial<Readonly<Record<keyof Look, boolean>>> | undefined;
   select: (id: string) => void;
   change: (id: string, look: Look, isEnded?: boolean) => void;
   /** Directly above another layer, or to the bottom. */

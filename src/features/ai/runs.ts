@@ -13,8 +13,8 @@ import { isLoggedIn } from '../../account/session/authController.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
 import type { EngineEvent } from '../../canvas/desk/engine.ts';
 import { perDrawing } from '../../canvas/desk/tool.ts';
+import { closeOpenCanvas } from '../../canvas/env/turns.ts';
 import { TrackingService } from '../../core/analytics.ts';
-import { drawingPage } from '../../core/drawingPage.ts';
 import { joinPath, openTemporaryFolder, writeFile } from '../../core/files.ts';
 import { HostError } from '../../core/host.ts';
 import { AppLogger } from '../../core/log.ts';
@@ -304,7 +304,7 @@ export async function signIn(): Promise<void> {
     confirmText: '去登录',
   });
   if (!goes) return;
-  await drawingPage.call('closeNativeNewCanvas');
+  await closeOpenCanvas();
   goToLogin();
 }
 

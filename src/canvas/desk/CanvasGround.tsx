@@ -1,16 +1,16 @@
 import { useEffect, useRef, useState } from 'react';
-import type { OpenCanvasRequest } from '../../src/core/drawingPage.ts';
-import { BrushCursor } from '../../src/canvas/desk/tools/BrushCursor.tsx';
-import type { Drawing } from '../../src/canvas/desk/drawing.ts';
-import { isInPlace, placeDocument } from '../../src/canvas/page/placeDocument.ts';
-import { container } from '../../src/core/state.ts';
-import { useLayout } from '../../src/ui/theme.ts';
-import { leanOf } from '../engine/canvasView.ts';
-import type { Engine } from '../engine/index.ts';
+import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
+import { container } from '../../core/state.ts';
+import { useLayout } from '../../ui/theme.ts';
+import { isInPlace, placeDocument } from '../page/placeDocument.ts';
 import styles from './CanvasGround.module.css';
+import type { Drawing } from './drawing.ts';
+import type { DrawingEngine } from './engine.ts';
+import { leanOf } from './pointers.ts';
+import { BrushCursor } from './tools/BrushCursor.tsx';
 
 interface CanvasGroundProps {
-  readonly engine: Engine;
+  readonly engine: DrawingEngine;
   readonly request: OpenCanvasRequest;
   readonly drawing: Drawing | undefined;
 }
@@ -31,16 +31,16 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
   const layout = useLayout();
   const place = placeDocument(layout, { width, height });
 
+  // Some engines open a document only once they have a view.
+  useEffect(() => {
+    const attached = engine.attach(view.current!);
+    return () => attached.detach();
+  }, [engine]);
   useEffect(() => {
     if (!drawing) return undefined;
-    const attached = engine.attach(view.current!);
-    const stop = engine.onEvent(({ type }) => {
+    return engine.onEvent(({ type }) => {
       if (type === 'presented') setIsPresented(true);
     });
-    return () => {
-      stop();
-      attached.detach();
-    };
   }, [engine, drawing]);
 
   const { x, y, width: shownWidth } = place;

@@ -1,5 +1,5 @@
-import type { Matrix3 } from '../../src/canvas/desk/engine.ts';
-import { applyMatrix, invert } from './warp.ts';
+import { applyMatrix, invert, type Matrix3 } from '../../core/pixels/matrix.ts';
+import type { Point } from './engine.ts';
 
 /** How the person has moved the document: seen from its place in the middle, in logical pixels and radians. */
 export interface View {
@@ -27,7 +27,7 @@ const inSight = 60;
 const sharpZoom = 3;
 
 /** Where the document lies on the screen. */
-export class Viewport {
+export class Placement {
   view = middle;
   frame: Frame = { width: 1, height: 1, pixelRatio: 1, leftReserve: 0 };
   readonly #documentWidth: number;
@@ -86,10 +86,11 @@ export class Viewport {
     return applyMatrix(invert(this.matrix)!, x * pixelRatio, y * pixelRatio);
   }
 
-  show({ x, y }: Point, width: number): void {
+  /** The whole document as wide as given around a point, turned by an angle in radians. */
+  show({ x, y }: Point, width: number, rotation = 0): void {
     const [centerX, centerY] = this.#center;
     const scale = width / (this.#documentWidth * this.#fit);
-    this.view = { scale, offsetX: x - centerX, offsetY: y - centerY, rotation: 0 };
+    this.view = { scale, offsetX: x - centerX, offsetY: y - centerY, rotation };
   }
 
   /** Moves what lay under one point to another, turned and scaled around it. */
@@ -113,9 +114,4 @@ export class Viewport {
 
 function clamp(value: number, most: number): number {
   return Math.min(most, Math.max(-most, value));
-}
-
-export interface Point {
-  readonly x: number;
-  readonly y: number;
 }

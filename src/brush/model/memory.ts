@@ -1,0 +1,48 @@
+import { asJsonMap } from '../../core/format.ts';
+import { SpUtil } from '../../core/storage.ts';
+
+/** The pages that people draw on: the host's, and the app's own. */
+export type DrawingPlace = 'host' | 'own';
+
+/** Each page goes on with its own last brush and colour. All have the same brushes. */
+const keysOf = {
+  host: {
+    brush: 'new_canvas.lastSelectedBrushId.v1',
+    eraser: 'new_canvas.lastSelectedEraserBrushId.v1',
+    color: 'new_canvas.lastSelectedBrushColor.v1',
+    recentColors: 'new_canvas_recent_brush_colors_v1',
+    firstColor: 0xff121212,
+  },
+  own: {
+    brush: 'canvas.lastSelectedBrushProps.v1',
+    eraser: 'canvas.lastSelectedEraserBrushProps.v1',
+    color: 'zenva_last_brush_color_v1',
+    recentColors: 'zenva_recent_brush_colors_v1',
+    firstColor: 0xffff0000,
+  },
+} as const;
+
+/** What is remembered for the page that a canvas is open on: there is only one at a time. */
+export const drawingMemory = {
+  place: 'host' as DrawingPlace,
+
+  get keys() {
+    return keysOf[this.place];
+  },
+
+  /** Only its id: size and opacity are in the library. */
+  lastBrush(tool: 'brush' | 'eraser'): string {
+    const text = SpUtil.getString(this.keys[tool]);
+    if (this.place === 'host') return text;
+    try {
+      const brushId = asJsonMap(JSON.parse(text))?.brushId;
+      return typeof brushId === 'string' ? brushId : '';
+    } catch {
+      return '';
+    }
+  },
+
+  rememberBrush(tool: 'brush' | 'eraser', brushId: string): void {
+    SpUtil.set(this.keys[tool], this.place === 'host' ? brushId : JSON.stringify({ brushId }));
+  },
+};

@@ -1,0 +1,59 @@
+import type { OpenCanvasAnswer, OpenCanvasRequest } from '../../core/drawingPage.ts';
+import { AppLogger } from '../../core/log.ts';
+import type { Entry } from '../../core/pageStack.ts';
+import { container } from '../../core/state.ts';
+import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { showOverlayToast } from '../../ui/notices.tsx';
+import type { Drawing } from './drawing.ts';
+
+/** Waits until the person has left the page that a canvas is open on, and answers when all is saved. */
+export async function drawOn(
+  page: Entry,
+  { canvasId }: OpenCanvasRequest,
+  opening: Promise<Drawing>,
+): Promise<OpenCanvasAnswer> {
+  opening.then(tellOfRepairs, () => undefined);
+  let drawing: Drawing | undefined;
+  try {
+    drawing = await Promise.race([opening, page.result.then(() => undefined)]);
+  } catch (error) {
+    AppLogger.error(`[画布][drawOn] 打开失败 canvasId=${canvasId}`, error);
+    showOverlayToast('画布未能打开，原作品没有改动');
+    page.close();
+    return { saved: false };
+  }
+  // Who goes back before the canvas is there has drawn nothing.
+  if (!drawing) return { saved: false };
+
+  // Saving goes on after the page has left the screen.
+  const release = container.listen(drawing.saving, () => undefined);
+  const stop = drawing.engine.onEvent(({ type }) => {
+    if (type !== 'documentLost') return;
+    showOverlayToast('画布意外中断，最近保存的内容仍在设备上');
+    page.close();
+  });
+  try {
+    await page.result;
+    return await finish(drawing);
+  } finally {
+    stop();
+    release();
+  }
+}
+
+function tellOfRepairs({ document }: Drawing): void {
+  const { notice } = document.snapshot.restoreDocument ?? {};
+  if (notice) void showConfirmDialog({ title: '画布已修复', content: notice, showCancel: false });
+}
+
+/** Usually all is saved by now; but a page can also be taken away, as when the session ends. */
+async function finish({ app, engine, saving }: Drawing): Promise<OpenCanvasAnswer> {
+  // A stroke may be on its way, or its end still unheard.
+  await engine.tools.view.stop().catch(() => undefined);
+  const save = () => container.controller(saving).save();
+  // Nobody is there to try again. The second save also brings the pixels that the app has missed in the first.
+  const saved = (await save()) || (await save());
+  await app.ask('flushRecentBrushColors', {}).catch(() => undefined);
+  await app.ask('completeExit', {});
+  return { saved, previewPath: container.read(saving).previewPath };
+}

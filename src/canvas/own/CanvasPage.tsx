@@ -1,0 +1,25 @@
+import { useEffect, useState } from 'react';
+import { popOrGoHome } from '../../core/navigation.ts';
+import { AppPageFrame } from '../../ui/PageFrame.tsx';
+import { EmptyView } from '../../ui/PagedList.tsx';
+import { usePage } from '../../ui/PageStackView.tsx';
+import { DrawingPage, OpeningPage } from '../desk/DrawingPage.tsx';
+import { openOwnCanvas, type OwnCanvas } from './session.ts';
+
+/** A canvas of one's own, opened in the app itself. */
+export function CanvasPage({ canvasId }: { readonly canvasId: string }) {
+  const page = usePage();
+  const [canvas, setCanvas] = useState<OwnCanvas>();
+  const [problem, setProblem] = useState<string>();
+  useEffect(() => {
+    void openOwnCanvas(canvasId, page, setCanvas).then(setProblem);
+  }, [canvasId, page]);
+  if (problem !== undefined) {
+    return (
+      <AppPageFrame title="画布打不开">
+        <EmptyView message={problem} actionLabel="返回" onAction={popOrGoHome} />
+      </AppPageFrame>
+    );
+  }
+  return canvas ? <DrawingPage {...canvas} /> : <OpeningPage />;
+}

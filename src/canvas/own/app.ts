@@ -1,0 +1,39 @@
+import {
+  hearNotices,
+  type DrawingPageRequests,
+  type PageNotices,
+  type PageSession,
+} from '../../core/drawingPage.ts';
+import type { DeskApp } from '../desk/app.ts';
+import type { NativeAiBusinessBridge } from '../env/bridge.ts';
+
+type Listener = (told: PageSession) => void;
+
+/** The app, for a page of its own: what answers the host's page answers here too, without a channel between. */
+export class OwnApp implements DeskApp {
+  readonly #bridge: NativeAiBusinessBridge;
+  readonly #session: PageSession;
+  readonly #listeners = new Set<readonly [notice: keyof PageNotices, listener: Listener]>();
+  /** Hears no more. */
+  readonly stop: () => void;
+
+  constructor(bridge: NativeAiBusinessBridge, canvasId: string) {
+    this.#bridge = bridge;
+    this.#session = { canvasId, sessionId: crypto.randomUUID() };
+    this.stop = hearNotices((notice, told) => {
+      if (told.sessionId !== this.#session.sessionId) return;
+      for (const [heard, listener] of this.#listeners) if (heard === notice) listener(told);
+    });
+  }
+
+  ask<M extends keyof DrawingPageRequests>(method: M, given: object): ReturnType<DrawingPageRequests[M]> {
+    const answer = this.#bridge.answer(method, { ...this.#session, ...given });
+    return answer as ReturnType<DrawingPageRequests[M]>;
+  }
+
+  onNotice<N extends keyof PageNotices>(notice: N, listener: PageNotices[N]): () => void {
+    const entry = [notice, listener as Listener] as const;
+    this.#listeners.add(entry);
+    return () => this.#listeners.delete(entry);
+  }
+}

@@ -1,0 +1,35 @@
+import { inputOf, Pointers } from '../desk/pointers.ts';
+
+/**
+ * Hears taps of two and three fingers on the engine's view. The engine keeps them to itself, as it does strokes, but
+ * whoever looks at the same pointers finds the same taps.
+ */
+export function listenForTaps(element: HTMLElement, tap: (fingers: 2 | 3) => void): () => void {
+  const pointers = new Pointers({
+    beginStroke: () => true,
+    extendStroke: () => undefined,
+    endStroke: () => undefined,
+    cancelStroke: () => undefined,
+    holdView: () => undefined,
+    moveView: () => undefined,
+    // The engine tells of a single finger itself.
+    tap: (fingers) => fingers !== 1 && tap(fingers),
+  });
+  const phases = {
+    pointerdown: 'down',
+    pointermove: 'move',
+    pointerup: 'up',
+    pointercancel: 'cancel',
+  } as const;
+  const stop = new AbortController();
+  for (const [type, phase] of Object.entries(phases)) {
+    const hear = (event: Event) => {
+      const pointer = event as PointerEvent;
+      if (pointer.pointerType === 'mouse') return;
+      if (phase === 'move' && pointer.buttons === 0) return;
+      pointers.handle(inputOf(pointer, phase, element.getBoundingClientRect()));
+    };
+    element.addEventListener(type, hear, { signal: stop.signal });
+  }
+  return () => stop.abort();
+}
