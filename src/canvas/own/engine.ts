@@ -214,7 +214,7 @@ export class ChannelEngine implements DrawingEngine {
       clearLayer: (layerId) => sdk.clearLayer(layerId),
       mergeLayerDown: (sourceId, targetId) => this.#canvas.mergeLayerDown(sourceId, targetId),
       moveLayers: (layerIds, above = -1) => sdk.moveLayersPosition(layerIds, above),
-      switchToLayer: (layerId) => this.#canvas.switchToLayer(layerId),
+      switchToLayer: (layerId) => sdk.switchToLayer(layerId),
       setLayerName: (layerId, name) => this.#canvas.setLayerName(layerId, name),
       setLayerHidden: (layerId, isHidden) => sdk.setLayerProperty(layerId, 'isHidden', isHidden),
       setLayerLocked: (layerId, isLocked) => sdk.setLayerProperty(layerId, 'isLocked', isLocked),
