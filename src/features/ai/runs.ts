@@ -243,7 +243,7 @@ class RunController extends Controller<Runs> {
       if (!prepared.ok) throw new Error(prepared.error);
       if ('closeAfterApply' in prepared) {
         // The canvas was opened for the picture, and whoever has done so has it now.
-        await drawingPage.call('closeNativeNewCanvas');
+        await closeOpenCanvas();
         return;
       }
       const { enhancedImagePath: pngPath, layerName: name } = prepared;
