@@ -18,15 +18,21 @@ import {
 import { worksOf } from './workRecords.ts';
 import { visibleWorks } from './works.ts';
 
-const text = (longest: number) => v.pipe(v.string(), v.trim(), v.maxLength(longest));
+/** Counted as people see characters, of which one can hold many others. */
+const text = (longest: number) =>
+  v.pipe(v.string(), v.trim(), v.maxLength(longest * 20), v.maxGraphemes(longest));
+/** The three views of the role count apart. */
+const fits = (media: readonly Media[]) => {
+  const views = media.filter(({ mediaType }) => mediaType === 'three_view').length;
+  return views <= 1 && media.length - views <= limits.maxMediaCount;
+};
 const saved = v.object({
   name: v.pipe(text(limits.nameMaxLength), v.minLength(1)),
   oneLiner: text(limits.oneLinerMaxLength),
   description: v.optional(text(limits.descriptionMaxLength), ''),
   privacy: v.picklist(['private', 'public']),
   cocreateEnabled: v.boolean(),
-  // The three views of the role count apart.
-  media: v.pipe(v.array(mediaItem), v.maxLength(limits.maxMediaCount + 1)),
+  media: v.pipe(v.array(mediaItem), v.readonly(), v.check(fits)),
   requestId: v.optional(v.pipe(v.string(), v.maxLength(64))),
   avatarObjectKey: v.optional(v.string(), ''),
 });
@@ -89,18 +95,22 @@ export const roles: Family = (service, { guests, members }) => {
     return ok(context, { role });
   };
 
-  const readMedia = (media: readonly Media[]) => {
-    for (const { objectKey, coverObjectKey, mediaType } of media) {
-      const url = `/uploads/${objectKey}`;
-      const key = mediaType === 'video' ? uploads.filmKeyOf(url) : uploads.keyOf(url);
-      const hasCover = !coverObjectKey || uploads.keyOf(`/uploads/${coverObjectKey}`) !== undefined;
-      if (key === undefined || !hasCover) throw badRequest('媒体文件未上传成功，请重新选择');
-    }
-    return JSON.stringify(media);
+  /** Whether this person has uploaded it. */
+  const isThere = (userId: number, objectKey: string, kind: 'picture' | 'film' = 'picture') => {
+    const url = `/uploads/${objectKey}`;
+    const key = kind === 'film' ? uploads.filmKeyOf(url) : uploads.keyOf(url);
+    return key !== undefined && uploads.fileOf(key, userId) !== undefined;
   };
-  const write = (roleId: number, role: v.InferOutput<typeof saved>) => {
-    const avatar = role.avatarObjectKey && uploads.keyOf(`/uploads/${role.avatarObjectKey}`);
-    if (avatar === undefined) throw badRequest('头像上传失败，请重试');
+  const write = (userId: number, roleId: number, role: v.InferOutput<typeof saved>) => {
+    for (const { objectKey, coverObjectKey, mediaType } of role.media) {
+      const hasCover = !coverObjectKey || isThere(userId, coverObjectKey);
+      if (!hasCover || !isThere(userId, objectKey, mediaType === 'video' ? 'film' : 'picture')) {
+        throw badRequest('媒体文件未上传成功，请重新选择');
+      }
+    }
+    if (role.avatarObjectKey && !isThere(userId, role.avatarObjectKey)) {
+      throw badRequest('头像上传失败，请重试');
+    }
     store.run(
       `update roles set name = ?, one_liner = ?, description = ?, privacy = ?, cocreate_enabled = ?, avatar = ?,
          media = ?, status = 'published', rejected_reason = null, updated_at = ? where id = ?`,
@@ -109,8 +119,8 @@ export const roles: Family = (service, { guests, members }) => {
       role.description,
       role.privacy,
       Number(role.cocreateEnabled),
-      avatar,
-      readMedia(role.media),
+      role.avatarObjectKey,
+      JSON.stringify(role.media),
       Date.now(),
       roleId,
     );
@@ -188,7 +198,7 @@ export const roles: Family = (service, { guests, members }) => {
           role.requestId ?? null,
           Date.now(),
         );
-        write(id, role);
+        write(userId, id, role);
         return id;
       });
       return answer(context, userId, roleId);
@@ -199,7 +209,7 @@ export const roles: Family = (service, { guests, members }) => {
       users.checkMayAct(userId);
       checkOwn(userId, roleId);
       const role = await bodyOf(context, saved);
-      store.transaction(() => write(roleId, role));
+      store.transaction(() => write(userId, roleId, role));
       return answer(context, userId, roleId);
     })
     .post('/community/roles/:id{\\d+}/like', async (context) => {
@@ -260,7 +270,8 @@ export const roles: Family = (service, { guests, members }) => {
 
   // What owners do answers the same however often it comes.
   const ownerActions: Readonly<Record<string, (enabled: boolean) => string>> = {
-    'remove-owner': () => "status = 'deleted'",
+    // Who sends the same role once more wants it again.
+    'remove-owner': () => "status = 'deleted', request_id = null",
     privacy: (enabled) => `privacy = '${enabled ? 'public' : 'private'}'`,
     cocreate: (enabled) => `cocreate_enabled = ${Number(enabled)}`,
   };

@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 import { expect, test } from 'vitest';
-import { NoSuchPage } from './ComingPage.tsx';
+import { NoSuchPage } from './NoSuchPage.tsx';
 import { mayOpen, pageOf } from './routes.tsx';
 
 const propsOf = (location: string) => {
@@ -26,7 +26,7 @@ test.each([
   [`/tag/${encodeURIComponent('猫/狗')}?tag-id=5`, { name: '猫/狗', tagId: 5 }],
   ['/role/create', { draftId: undefined }],
   ['/role/42', { id: '42', preview: 'extra' }],
-  ['/role/42/edit', { id: '42' }],
+  ['/role/42/edit', { roleId: '42' }],
   ['/new-canvas', { canvasId: 'new_canvas_preview', documentWidth: 1024, documentHeight: 1024 }],
   ['/new-canvas?document-width=1e3', 'nowhere'],
   ['/account-deletion-auth', { type: undefined }],

@@ -15,7 +15,7 @@ import { workRoutes } from '../features/work/routes.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
 import { PageBoundary } from '../ui/PageBoundary.tsx';
 import { LocationError, LocationValues, route, type Route } from '../ui/route.tsx';
-import { ComingPage, NoSuchPage } from './ComingPage.tsx';
+import { NoSuchPage } from './NoSuchPage.tsx';
 import { RootShell } from './RootShell.tsx';
 import { SplashPage } from './SplashPage.tsx';
 
@@ -27,17 +27,7 @@ const tab = (path: string, guests = false): Route => ({
   look: { frame: 'shell' },
 });
 
-const coming = (title: string) => () => <ComingPage title={title} />;
-
 const WebViewPage = onDemand(async () => (await import('../ui/WebViewPage.tsx')).AppWebViewPage);
-
-/** Pages whose features are still to come. */
-const comingRoutes: readonly Route[] = [
-  route('/role/create', coming('创建角色'), {
-    read: (given) => ({ draftId: given.optionalText('draft-id') }),
-  }),
-  route('/role/:id/edit', coming('编辑角色'), { read: (given) => ({ id: given.text('id') }) }),
-];
 
 /** The first pattern that fits wins. */
 const routes: readonly Route[] = [
@@ -59,8 +49,6 @@ const routes: readonly Route[] = [
   ...settingsRoutes,
   ...workRoutes,
   ...canvasRoutes,
-  ...comingRoutes,
-  // After "/role/create", which isn't a role's id.
   ...roleRoutes,
 ];
 

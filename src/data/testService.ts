@@ -27,3 +27,32 @@ export async function signInForTest(): Promise<TestAccount> {
   applyAccessToken(account.accessToken);
   return account;
 }
+
+/** Has requests fail after the service has answered them, or before they leave. Answers which were tried. */
+export function breakRequests(broken: string, path: RegExp, isAnswerLost: boolean): readonly string[] {
+  const tried: string[] = [];
+  class BrokenRequest extends XMLHttpRequest {
+    #isBroken = false;
+
+    override open(method: string, url: string): void {
+      this.#isBroken = method === broken && path.test(url);
+      if (this.#isBroken) {
+        tried.push(url);
+        this.addEventListener('load', (event) => this.#fail(event));
+      }
+      super.open(method, url, true);
+    }
+
+    override send(body?: XMLHttpRequestBodyInit | null): void {
+      if (this.#isBroken && !isAnswerLost) this.#fail();
+      else super.send(body);
+    }
+
+    #fail(event?: Event): void {
+      event?.stopImmediatePropagation();
+      this.dispatchEvent(new ProgressEvent('error'));
+    }
+  }
+  vi.stubGlobal('XMLHttpRequest', BrokenRequest);
+  return tried;
+}

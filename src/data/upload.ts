@@ -17,7 +17,7 @@ type OnProgress = (fraction: number) => void;
 /** Throws where the picture didn't arrive; screens say so in their own words. */
 type Upload = (file: Blob, onProgress?: OnProgress) => Promise<UploadedImage>;
 
-/** What pictures are uploaded for. */
+/** What pictures and films are uploaded for. */
 interface Purpose {
   /** Begins the names of the files. */
   readonly name: string;
@@ -25,11 +25,11 @@ interface Purpose {
   readonly path: string;
   readonly refusedText: string;
   readonly noUrlText: string;
-  /** Works refer to their pictures by key. */
-  readonly needsKey?: boolean;
+  /** What the service is told of a file that others refer to by its key. */
+  readonly about?: { readonly kind: string; readonly durationSeconds?: number | undefined };
 }
 
-/** Pictures go straight to the object storage; the API only gives leave, by an address that counts for one file. */
+/** Files go straight to the object storage; the API only gives leave, by an address that counts for one file. */
 export const UploadService = {
   uploadWorkImage: uploadFor({
     name: 'work',
@@ -37,7 +37,7 @@ export const UploadService = {
     path: '/api/v1/community/works/upload-url',
     refusedText: '获取上传地址失败',
     noUrlText: '上传地址为空',
-    needsKey: true,
+    about: { kind: 'resource' },
   }),
   uploadCommentImage: uploadFor({
     name: 'comment',
@@ -74,8 +74,22 @@ export const UploadService = {
     refusedText: '获取上传通道失败，请稍后重试',
     noUrlText: '上传参数解析异常，请重试',
   }),
+  uploadRoleFile: (about: RoleFile, file: Blob, onProgress?: OnProgress) =>
+    uploadFor({
+      name: 'role',
+      label: '角色素材',
+      path: '/api/v1/community/roles/upload-url',
+      refusedText: '获取上传地址失败',
+      noUrlText: '上传地址为空',
+      about,
+    })(file, onProgress),
   uploadToOss,
 };
+
+export interface RoleFile {
+  readonly kind: 'image' | 'video' | 'three_view' | 'avatar';
+  readonly durationSeconds?: number | undefined;
+}
 
 const ticketSchema = v.object({ uploadUrl: text, objectKey: text, fileUrl: text });
 
@@ -90,9 +104,9 @@ const tickets = new TicketRepository();
 function uploadFor(purpose: Purpose): Upload {
   return async (file, onProgress) => {
     try {
-      const image = await compressImageForUpload(file);
-      const ticket = await requestTicket(purpose, image);
-      await uploadToOss(image, ticket.uploadUrl, image.type, onProgress);
+      const sent = file.type.startsWith('video/') ? file : await compressImageForUpload(file);
+      const ticket = await requestTicket(purpose, sent);
+      await uploadToOss(sent, ticket.uploadUrl, sent.type, onProgress);
       return { fileUrl: ticket.fileUrl || ticket.uploadUrl.split('?')[0]!, objectKey: ticket.objectKey };
     } catch (error) {
       debugPrint(`[UploadService] 上传${purpose.label}失败: ${String(error)}`);
@@ -105,16 +119,16 @@ async function requestTicket(
   purpose: Purpose,
   { type, size }: Blob,
 ): Promise<v.InferOutput<typeof ticketSchema>> {
-  const extension = type.replace('image/', '').replace('jpeg', 'jpg');
+  const extension = type.replace(/^.*\//, '').replace('jpeg', 'jpg').replace('quicktime', 'mov');
   const fileName = `${purpose.name}_${Date.now()}_${randomHex6()}.${extension}`;
   const result = await tickets.request(purpose.path, {
     fileName,
     contentType: type,
-    ...(purpose.needsKey && { kind: 'resource', fileSize: size }),
+    ...(purpose.about && { ...purpose.about, fileSize: size }),
   });
   if (!result.success) throw new Error(purpose.refusedText);
   if (result.data.uploadUrl === '') throw new Error(purpose.noUrlText);
-  if (purpose.needsKey && result.data.objectKey === '') throw new Error('objectKey 为空');
+  if (purpose.about && result.data.objectKey === '') throw new Error('objectKey 为空');
   return result.data;
 }
 
@@ -130,6 +144,20 @@ async function uploadToOss(
   const headers = { 'Content-Type': contentType };
   const { status } = await transfer({ method: 'PUT', url, headers, body: file, timeout: 60_000, onProgress });
   AppLogger.debug(`${place} 上传完成，状态码: ${status}`);
+}
+
+/** So many files are sent at the same time. */
+const lanes = 3;
+
+/** Sends several files. Where one fails, the others still go before that is thrown. */
+export async function sendAll<T>(files: readonly T[], send: (file: T) => Promise<void>): Promise<void> {
+  const waiting = [...files];
+  const lane = async () => {
+    for (let file = waiting.shift(); file !== undefined; file = waiting.shift()) await send(file);
+  };
+  const outcomes = await Promise.allSettled(Array.from({ length: lanes }, lane));
+  const failure = outcomes.find(({ status }) => status === 'rejected');
+  if (failure) throw (failure as PromiseRejectedResult).reason;
 }
 
 const largestUntouched = 1024 ** 2;

@@ -22,7 +22,7 @@ export async function folderOfPicked(): Promise<string> {
  * Has the person choose from the album, after asking for leave; nothing where they choose nothing. When the device has
  * no room for the copies, they are told.
  */
-async function pickFromAlbum(maxCount: number, allowsVideos = false): Promise<readonly PickedFile[]> {
+export async function pickFromAlbum(maxCount: number, allowsVideos = false): Promise<readonly PickedFile[]> {
   if (!(await ensurePhotoPermission())) return [];
   try {
     const request = { maxCount, allowsVideos, folder: await folderOfPicked() };

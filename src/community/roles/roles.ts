@@ -240,6 +240,15 @@ class RoleCalls extends BaseRepository {
     return this.#change(id, isIn ? 'library' : 'library/remove');
   }
 
+  /** Creates a role, or changes the one with this id. */
+  saveRole(id: string | undefined, role: JsonMap) {
+    return this.#whenOpen(() =>
+      id === undefined
+        ? this.post(roles, readRole, role)
+        : this.put(`${roles}/${encodeURIComponent(id)}`, readRole, role),
+    );
+  }
+
   removeOwnRole(id: string) {
     return this.#change(id, 'remove-owner');
   }

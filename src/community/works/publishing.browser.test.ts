@@ -3,7 +3,7 @@ import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { signInByPhone } from '../../account/testPerson.ts';
 import { writeFile } from '../../core/files.ts';
 import { container } from '../../core/state.ts';
-import '../../data/testService.ts';
+import { breakRequests } from '../../data/testService.ts';
 import { emptyPost, DraftStorage, readDraftPayload, toDraftPayload, type Post } from './post.ts';
 import { publishTaskManagerProvider } from './publishing.ts';
 import { publishTestWork } from './testWork.ts';
@@ -11,35 +11,6 @@ import { WorkRepository } from './works.ts';
 
 const manager = () => container.controller(publishTaskManagerProvider);
 const task = () => container.read(publishTaskManagerProvider);
-
-/** Has requests fail after the service has answered them, or before they leave. Answers which were tried. */
-function breakRequests(broken: string, path: RegExp, isAnswerLost: boolean): readonly string[] {
-  const tried: string[] = [];
-  class BrokenRequest extends XMLHttpRequest {
-    #isBroken = false;
-
-    override open(method: string, url: string): void {
-      this.#isBroken = method === broken && path.test(url);
-      if (this.#isBroken) {
-        tried.push(url);
-        this.addEventListener('load', (event) => this.#fail(event));
-      }
-      super.open(method, url, true);
-    }
-
-    override send(body?: XMLHttpRequestBodyInit | null): void {
-      if (this.#isBroken && !isAnswerLost) this.#fail();
-      else super.send(body);
-    }
-
-    #fail(event?: Event): void {
-      event?.stopImmediatePropagation();
-      this.dispatchEvent(new ProgressEvent('error'));
-    }
-  }
-  vi.stubGlobal('XMLHttpRequest', BrokenRequest);
-  return tried;
-}
 
 /** A post with so many pictures, whose draft is open. */
 async function write(count: number) {

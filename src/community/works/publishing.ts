@@ -7,7 +7,7 @@ import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
 import { networkErrorMessage, type ApiResult } from '../../data/repository.ts';
 import { TransportError } from '../../data/transfer.ts';
-import { UploadService } from '../../data/upload.ts';
+import { sendAll, UploadService } from '../../data/upload.ts';
 import type { OpenDraft } from '../drafts.ts';
 import { imagesOf, isImage, requestBodyOf, toDraftPayload, type ImageBlock, type Post } from './post.ts';
 import { WorkRepository } from './works.ts';
@@ -30,9 +30,6 @@ export interface PublishTask {
   readonly imageCount: number;
   readonly errorMessage?: string;
 }
-
-/** So many pictures are sent at the same time. */
-const lanes = 3;
 
 /** What the person reads of it. */
 export function publishStatusText({ status, uploadedCount, imageCount }: PublishTask): string {
@@ -132,6 +129,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       this.state = { ...task, progress };
     };
     const sendOne = async ({ id, imagePath }: ImageBlock) => {
+      if (!ref.isCurrent) return;
       const file = await readFile(imagePath);
       if (!file) throw new Error('有图片已不在设备上，请关闭后在草稿箱中重新编辑');
       const { fileUrl, objectKey } = await UploadService.uploadWorkImage(file, (share) => {
@@ -147,14 +145,9 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       job.draft.write(toDraftPayload(job.post));
       show();
     };
-    const lane = async () => {
-      for (let image = waiting.shift(); image && ref.isCurrent; image = waiting.shift()) await sendOne(image);
-    };
     job.draft.write(toDraftPayload(job.post));
     show();
-    const outcomes = await Promise.allSettled(Array.from({ length: lanes }, lane));
-    const failure = outcomes.find(({ status }) => status === 'rejected');
-    if (failure) throw (failure as PromiseRejectedResult).reason;
+    await sendAll(waiting, sendOne);
   }
 
   async #finish(job: Job, workId: number): Promise<void> {

@@ -4,6 +4,7 @@ import { onDemand } from '../../ui/onDemand.tsx';
 import { route } from '../../ui/route.tsx';
 
 const RoleDetailPage = onDemand(async () => (await import('./detail/RoleDetailPage.tsx')).RoleDetailPage);
+const RoleEditorPage = onDemand(async () => (await import('./create/RoleEditorPage.tsx')).RoleEditorPage);
 const RoleRankPage = onDemand(async () => (await import('./rank/RoleRankPage.tsx')).RoleRankPage);
 const PublishRoleSelectionPage = onDemand(
   async () => (await import('./PublishRoleSelectionPage.tsx')).PublishRoleSelectionPage,
@@ -14,13 +15,17 @@ const RoleThreeViewGenerateSheet = onDemand(
 );
 
 export const roleRoutes = [
-  // Before "/role/:id", which would take it for one.
+  // Before '/role/:id', which would take their last part for one.
   route('/role/three-view-generate', RoleThreeViewGenerateSheet, {
     read: (given) => ({
       roleName: given.optionalText('role-name') ?? '',
       mediaItems: (given.extra as readonly MediaAsset[] | undefined) ?? [],
     }),
   }),
+  route('/role/create', RoleEditorPage, {
+    read: (given) => ({ draftId: given.optionalText('draft-id') }),
+  }),
+  route('/role/:id/edit', RoleEditorPage, { read: (given) => ({ roleId: given.text('id') }) }),
   route('/role/:id', RoleDetailPage, {
     guests: true,
     read: (given) => ({ id: given.text('id'), preview: given.extra as RoleListItem | undefined }),

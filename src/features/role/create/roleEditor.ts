@@ -11,17 +11,20 @@ import {
   roleConfigControllerProvider,
   RoleRepository,
   rolesClosed,
+  roleUpdated,
   type MediaAsset,
   type MediaOrigin,
   type RoleConfig,
   type RoleListItem,
 } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
+import { AppEventBus } from '../../../core/events.ts';
 import { fileExists, fullStoreProblem } from '../../../core/files.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { container, Controller, controllerProvider, family, isEqual } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../../ui/submit.ts';
+import { requestBodyOf, uploadFilesOf, type OnUploadProgress } from './roleUpload.ts';
 
 /** What is edited: a role that exists, or the draft of a new one. */
 export interface RoleEditorKey {
@@ -86,21 +89,31 @@ class RoleEditorController extends Controller<RoleEditorState> {
     };
   }
 
-  /** Puts a new role among the drafts; changes to one that exists are kept until it is saved. Answers whether that is done. */
-  async saveDraftNow(): Promise<boolean> {
+  /** Nothing while the role doesn't exist yet. */
+  get roleId(): string | undefined {
+    return this.#key.roleId;
+  }
+
+  /** Puts a new role among the drafts; changes to one that exists are kept until it is saved. */
+  async saveDraft(): Promise<void> {
     const { ref } = this;
     await this.#loading;
     const draft = this.#draft;
-    if (!ref.isCurrent || !draft) return false;
-    const form = roleFormOf(this.state);
+    if (!ref.isCurrent || !draft) throw new Error('There is nothing to save');
+    if (this.#key.roleId === undefined) {
+      const form = roleFormOf(this.state);
+      await draft.save(form);
+      this.#saved = form;
+      // Drops the working copy, unless more has changed meanwhile.
+      if (ref.isCurrent) this.change({});
+    }
+    await draft.flush();
+  }
+
+  /** The same, where nobody is told why it fails. */
+  async saveDraftNow(): Promise<boolean> {
     try {
-      if (this.#key.roleId === undefined) {
-        await draft.save(form);
-        this.#saved = form;
-        // Drops the working copy, unless more has changed meanwhile.
-        if (ref.isCurrent) this.change({});
-      }
-      await draft.flush();
+      await this.saveDraft();
       return true;
     } catch (error) {
       AppLogger.error('[角色草稿保存][RoleEditorController.saveDraftNow] 保存失败', error);
@@ -113,6 +126,43 @@ class RoleEditorController extends Controller<RoleEditorState> {
     const draft = this.#draft;
     this.#draft = undefined;
     await draft?.close();
+  }
+
+  /**
+   * Sends the role, and answers it as the service then has it; nothing where the editor has ended meanwhile. What a failed
+   * attempt has sent isn't sent again.
+   */
+  async submit(onProgress: OnUploadProgress): Promise<RoleListItem | undefined> {
+    const { ref } = this;
+    const draft = this.#draft;
+    this.state = { ...this.state, isSubmitting: true };
+    try {
+      const onSent = (change: (form: RoleForm) => Partial<RoleForm>) =>
+        ref.isCurrent && this.change(change(this.state));
+      await uploadFilesOf(this.state, onSent, onProgress);
+      const role = ref.isCurrent && draft ? await this.#send(draft) : undefined;
+      if (!role || !ref.isCurrent) return undefined;
+      this.#draft = undefined;
+      AppEventBus.fire(roleUpdated, role);
+      await draft!
+        .remove()
+        .catch((error: unknown) => AppLogger.error('[角色编辑][RoleEditorController] 清理草稿失败', error));
+      return role;
+    } finally {
+      if (ref.isCurrent) this.state = { ...this.state, isSubmitting: false };
+    }
+  }
+
+  async #send(draft: OpenDraft): Promise<RoleListItem> {
+    const { roleId } = this.#key;
+    const wasSentBefore = this.state.requestId !== null;
+    if (roleId === undefined && !wasSentBefore) this.change({ requestId: crypto.randomUUID() });
+    // The service must know the request again, also after this tab has ended.
+    await draft.flush();
+    const body = requestBodyOf(this.state);
+    const role = dataOf(await RoleRepository.saveRole(roleId, body));
+    // What the service has already may be older than the form.
+    return wasSentBefore ? dataOf(await RoleRepository.saveRole(role.roleId, body)) : role;
   }
 
   change(changes: Partial<RoleForm>): void {

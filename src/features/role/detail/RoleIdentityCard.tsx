@@ -80,6 +80,6 @@ function openRoleAvatarPreview(role: RoleListItem, url: string): void {
   const index = role.media.findIndex(({ source, cover }) => [source, cover].includes(url));
   if (index >= 0) openRoleMediaPreview(role, index);
   else {
-    openRoleMediaPreview(role, 0, [{ type: 'image', source: url, cover: '', objectKey: null }]);
+    openRoleMediaPreview({ ...role, media: [{ type: 'image', source: url, cover: '', objectKey: null }] }, 0);
   }
 }

@@ -48,15 +48,15 @@ function posterOf(role: RoleListItem): SharePosterData {
   };
 }
 
-type ShownMedia = Pick<MediaAsset, 'type' | 'source' | 'cover' | 'objectKey'>;
+interface ShownRole {
+  /** Nothing while the role doesn't exist yet. */
+  readonly roleId?: string | undefined;
+  readonly media: readonly Pick<MediaAsset, 'type' | 'source' | 'cover' | 'objectKey'>[];
+}
 
 /** Shows the pictures and films of a role large; each can be saved. */
-export function openRoleMediaPreview(
-  role: RoleListItem,
-  index: number,
-  media: readonly ShownMedia[] = role.media,
-): void {
-  const about = (position: number) => ({ role_id: role.roleId, media_id: `position_${position + 1}` });
+export function openRoleMediaPreview({ roleId, media }: ShownRole, index: number): void {
+  const about = (position: number) => ({ role_id: roleId, media_id: `position_${position + 1}` });
   TrackingService.track('role_media_preview', {
     ...about(index),
     media_type: media[index]?.type,
@@ -68,9 +68,10 @@ export function openRoleMediaPreview(
     const isSaved = await submit({ waiting: '保存中...', problem: '保存失败，请稍后重试' }, () =>
       type === 'video'
         ? saveVideo({ source, objectKey: objectKey ?? undefined })
-        : ShareImageService.saveNetworkImage(source, {
-            watermark: { label: '角色ID', value: role.roleId },
-          }),
+        : ShareImageService.saveNetworkImage(
+            source,
+            roleId === undefined ? {} : { watermark: { label: '角色ID', value: roleId } },
+          ),
     );
     if (isSaved === undefined) return;
     const result = isSaved ? 'success' : 'failed';

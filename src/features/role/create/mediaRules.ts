@@ -1,0 +1,107 @@
+import type { MediaAsset } from '../../../community/roles/roles.ts';
+import { fileExtension, readFile, writeFile } from '../../../core/files.ts';
+import { formatByteSize } from '../../../core/format.ts';
+import type { PickedFile } from '../../../core/gallery.ts';
+import { AppLogger } from '../../../core/log.ts';
+import { readFilmFacts } from '../../../media/filmFacts.ts';
+import { folderOfPicked } from '../../../media/pickMedia.ts';
+
+/* Which pictures and films a role can have. */
+
+const megabyte = 1024 ** 2;
+const rules = {
+  image: {
+    endings: ['.jpg', '.jpeg', '.png', '.webp'],
+    types: ['image/jpeg', 'image/png', 'image/webp'],
+    formatText: '图片仅支持 JPG、JPEG、PNG、WebP 格式',
+    size: 20 * megabyte,
+    sizeText: '单张图片不能超过20MB',
+  },
+  video: {
+    endings: ['.mp4', '.mov'],
+    types: ['video/mp4', 'video/quicktime'],
+    formatText: '视频仅支持 MP4、MOV 格式',
+    size: 100 * megabyte,
+    sizeText: '单个视频不能超过100MB',
+  },
+};
+/** In pixels. */
+const shortestSide = 720;
+const coverSize = { width: 720, height: 960 };
+
+/** What has come of looking at a file; without an item, it can't be taken, for this reason. */
+export interface CheckedMedia {
+  readonly name: string;
+  /** How large it is, in bytes and pixels. */
+  readonly detail: string;
+  readonly isVideo: boolean;
+  readonly item?: MediaAsset;
+  readonly reason?: string;
+}
+
+/** Small pictures are fine for the cover of a film. */
+export async function checkMedia(
+  { path, name, type }: PickedFile,
+  { allowsSmall = false } = {},
+): Promise<CheckedMedia> {
+  const ending = fileExtension(name);
+  const isVideo = type.startsWith('video/') || rules.video.endings.includes(ending);
+  const rule = isVideo ? rules.video : rules.image;
+  const about = { name, isVideo };
+  try {
+    const file = await readFile(path);
+    if (!file) return { ...about, detail: '', reason: '媒体文件读取失败，请重试' };
+    const size = formatByteSize(file.size);
+    if (!rule.endings.includes(ending) && !rule.types.includes(type)) {
+      return { ...about, detail: size, reason: rule.formatText };
+    }
+    if (file.size > rule.size) return { ...about, detail: size, reason: rule.sizeText };
+    const facts = isVideo ? await lookAtFilm(file) : await lookAtPicture(file);
+    const { width, height } = facts;
+    const detail = `${size} · ${width}×${height}`;
+    const reason = problemOf(facts, isVideo, allowsSmall);
+    if (reason) return { ...about, detail, reason };
+    return { ...about, detail, item: { ...newMedia(path, 'upload'), ...facts } };
+  } catch (error) {
+    AppLogger.error('[角色媒体选择][checkMedia] 校验媒体失败', error);
+    return { ...about, detail: '', reason: '媒体处理失败，请重试' };
+  }
+}
+
+export function newMedia(source: string, uploadSource: MediaAsset['uploadSource']): MediaAsset {
+  return {
+    id: crypto.randomUUID(),
+    type: 'image',
+    source,
+    uploadSource,
+    cover: '',
+    objectKey: null,
+    coverObjectKey: null,
+    width: 0,
+    height: 0,
+    durationSeconds: 0,
+  };
+}
+
+type Facts = Pick<MediaAsset, 'type' | 'cover' | 'width' | 'height' | 'durationSeconds'>;
+
+function problemOf({ width, height, durationSeconds }: Facts, isVideo: boolean, allowsSmall: boolean) {
+  const isSmall = Math.min(width, height) < shortestSide;
+  if (!isVideo) return isSmall && !allowsSmall ? '图片最短边不能低于720px' : undefined;
+  if (durationSeconds < 1 || durationSeconds > 15) return '视频时长需为1-15秒';
+  return isSmall ? '视频分辨率不能低于720p' : undefined;
+}
+
+export async function lookAtPicture(file: Blob): Promise<Facts> {
+  const picture = await createImageBitmap(file);
+  const { width, height } = picture;
+  picture.close();
+  return { type: 'image', cover: '', width, height, durationSeconds: 0 };
+}
+
+async function lookAtFilm(file: Blob): Promise<Facts> {
+  const { width, height, duration, picture } = await readFilmFacts(file, coverSize);
+  const cover = `${await folderOfPicked()}/cover_${crypto.randomUUID()}.jpg`;
+  await writeFile(cover, picture);
+  return { type: 'video', cover, width, height, durationSeconds: Math.floor(duration) };
+}

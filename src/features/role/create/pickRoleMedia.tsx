@@ -1,0 +1,173 @@
+import { MdCheckCircle, MdErrorOutline, MdPlayArrow } from 'react-icons/md';
+import type { MediaAsset, MediaOrigin } from '../../../community/roles/roles.ts';
+import { TrackingService } from '../../../core/analytics.ts';
+import { readFile } from '../../../core/files.ts';
+import { cropAvatarImage, cropRoleImage } from '../../../media/cropImage.tsx';
+import { chooseImages, pickFromAlbum } from '../../../media/pickMedia.ts';
+import { pickFromStudio } from '../../../media/studioPicks.ts';
+import { AppCachedImage } from '../../../ui/AppImage.tsx';
+import { showConfirmDialog, showUploadSourceSheet } from '../../../ui/dialogs.tsx';
+import { showFailure, showOverlayToast } from '../../../ui/notices.tsx';
+import { unfocus } from '../../../ui/theme.ts';
+import { checkMedia, lookAtPicture, newMedia, type CheckedMedia } from './mediaRules.ts';
+import styles from './pickRoleMedia.module.css';
+import type { RoleEditor } from './roleEditor.ts';
+
+/* How pictures and films come into a role. */
+
+/** Takes in what the person chooses; until that is done, the role can't be saved. */
+async function takeIn(editor: RoleEditor, action: () => Promise<unknown>): Promise<void> {
+  editor.setMediaProcessing(true);
+  try {
+    await action();
+  } catch (error) {
+    showFailure('素材没有添加', error);
+  } finally {
+    editor.setMediaProcessing(false);
+  }
+}
+
+const tellFull = ({ state }: RoleEditor) =>
+  showOverlayToast(`当前最多可上传${state.maximumMediaCount}个媒体`);
+
+/** Adds pictures and films of the role. */
+export async function addRoleMedia(editor: RoleEditor): Promise<void> {
+  unfocus();
+  if (editor.freeMediaSlots === 0) tellFull(editor);
+  else {
+    await showUploadSourceSheet({
+      onStudio: () => addFromStudio(editor),
+      onAlbum: () => addFromAlbum(editor),
+    });
+  }
+}
+
+async function addFromStudio(editor: RoleEditor): Promise<void> {
+  const picks = await pickFromStudio({ maxCount: editor.freeMediaSlots });
+  const items = picks.map(({ path, width, height }) => ({ ...newMedia(path, 'studio'), width, height }));
+  if (items.length > 0) await takeIn(editor, () => addAll(editor, items));
+}
+
+async function addFromAlbum(editor: RoleEditor): Promise<void> {
+  const files = await pickFromAlbum(editor.freeMediaSlots, true);
+  if (files.length === 0) return;
+  let isAgain = false;
+  await takeIn(editor, async () => {
+    const checked: CheckedMedia[] = [];
+    // One after the other: large pictures would fill the memory.
+    for (const file of files) checked.push(await checkMedia(file));
+    const items = checked.flatMap(({ item }) => item ?? []);
+    if (items.length < files.length && !(await askToGoOn(checked))) return;
+    if (items.length > 0) await addAll(editor, items);
+    else isAgain = true;
+  });
+  if (isAgain) await addFromAlbum(editor);
+}
+
+/** The first picture stands for the role everywhere: the person chooses what is seen of it. */
+async function addAll(editor: RoleEditor, items: readonly MediaAsset[]): Promise<void> {
+  const main = items.find(({ type }) => type === 'image');
+  const isFirst = !editor.state.mediaItems.some(({ type }) => type === 'image');
+  let taken = items;
+  if (main && isFirst) {
+    const source = await cropRoleImage(main.source);
+    if (source === undefined) return;
+    const cropped = { ...main, source, ...(await lookAtPicture((await readFile(source))!)) };
+    taken = items.map((item) => (item === main ? cropped : item));
+  }
+  const isAll = await editor.addMedia(taken);
+  if (!isAll) tellFull(editor);
+  const kind = items.some(({ type }) => type === 'video') ? 'mixed' : 'image';
+  report(items.length, kind, isAll ? undefined : 'media_limit');
+}
+
+function report(count: number, mediaType: 'mixed' | 'image' | 'three_view', errorCode?: string): void {
+  for (let sent = 0; sent < count; sent += 1) {
+    TrackingService.track('role_media_upload_result', {
+      media_type: mediaType,
+      file_size_bucket: 'unknown',
+      duration_bucket: 'not_applicable',
+      result: errorCode ? 'partial' : 'success',
+      error_code: errorCode ?? null,
+    });
+  }
+}
+
+/** Chooses the picture that shows the role from three sides. */
+export async function chooseThreeView(editor: RoleEditor): Promise<void> {
+  unfocus();
+  const take = (path: string, origin: MediaOrigin) =>
+    takeIn(editor, async () => {
+      await editor.applyThreeViewImage(path, origin);
+      report(1, 'three_view');
+    });
+  await showUploadSourceSheet({
+    async onStudio() {
+      const [pick] = await pickFromStudio({ maxCount: 1, isSingle: true });
+      if (pick) await take(pick.path, 'studio');
+    },
+    async onAlbum() {
+      const path = await pickPicture();
+      if (path) await take(path, 'upload');
+    },
+  });
+}
+
+/** Chooses the picture that stands for a film. */
+export async function chooseCover(editor: RoleEditor, { id }: MediaAsset): Promise<void> {
+  unfocus();
+  const path = await pickPicture({ allowsSmall: true });
+  if (path) await takeIn(editor, () => editor.setVideoCover(id, path));
+}
+
+async function pickPicture(rules?: Parameters<typeof checkMedia>[1]): Promise<string | undefined> {
+  const [file] = await pickFromAlbum(1);
+  const checked = file && (await checkMedia(file, rules));
+  if (checked?.reason) showOverlayToast(checked.reason);
+  return checked?.item?.source;
+}
+
+export async function chooseAvatar(editor: RoleEditor): Promise<void> {
+  unfocus();
+  const [path] = await chooseImages(1);
+  const cropped = path && (await cropAvatarImage(path));
+  if (cropped) await takeIn(editor, () => editor.setAvatarPath(cropped));
+}
+
+/** Tells what is wrong with some of the files. Answers whether the person goes on: with the others, or by choosing anew. */
+async function askToGoOn(checked: readonly CheckedMedia[]): Promise<boolean> {
+  const passed = checked.filter(({ item }) => item).length;
+  const goesOn = await showConfirmDialog({
+    title: '素材检查结果',
+    contentView: (
+      <div className={styles.checks}>
+        <p>{`${passed}个通过 · ${checked.length - passed}个不合格`}</p>
+        <ul>
+          {checked.map((entry, index) => (
+            <CheckedRow key={index} {...entry} />
+          ))}
+        </ul>
+      </div>
+    ),
+    confirmText: passed > 0 ? `添加${passed}个素材` : '重新选择',
+    cancelButtonType: 'light',
+    maxWidth: 340,
+  });
+  return goesOn === true;
+}
+
+function CheckedRow({ name, detail, isVideo, item, reason }: CheckedMedia) {
+  return (
+    <li data-failed={reason && ''}>
+      <span className={styles.picture}>
+        {item ? <AppCachedImage url={item.cover || item.source} decodeWidth={160} /> : <MdErrorOutline />}
+        {isVideo && item && <MdPlayArrow />}
+      </span>
+      <span className={styles.about}>
+        <span>{name}</span>
+        <small>{reason ?? detail}</small>
+      </span>
+      {item && <MdCheckCircle />}
+    </li>
+  );
+}
