@@ -1,4 +1,4 @@
-import { inject } from 'vitest';
+import { inject, vi } from 'vitest';
 import { applyAccessToken, clearAccessToken, sendRequest } from './http.ts';
 import { storeApiBaseUrl } from './server.ts';
 

@@ -2,6 +2,7 @@ import { useRef, type RefObject } from 'react';
 import { flushSync } from 'react-dom';
 import { useLift, type Point } from '../../../ui/lift.ts';
 import { unfocus } from '../../../ui/theme.ts';
+import styles from './RoleMedia.module.css';
 
 /** This close to its ends, the strip scrolls along; in pixels. */
 const scrollEdge = 48;
@@ -34,7 +35,7 @@ export function useTileSorting(
     const { left, right } = strip.current!.getBoundingClientRect();
     const scroll =
       finger.x < left + scrollEdge ? -scrollStep : finger.x > right - scrollEdge ? scrollStep : 0;
-    strip.current!.scrollLeft += scroll;
+    strip.current!.scrollBy(scroll, 0);
     const way = finger.x + strip.current!.scrollLeft - start;
     carried.to = Math.min(tiles.length - 1, Math.max(0, from + Math.round(way / step)));
     for (const [index, tile] of tiles.entries()) {
@@ -57,7 +58,7 @@ export function useTileSorting(
       const carried: Carried = { tiles, from, step, start, finger: at, to: from, frame: 0 };
       held.current = carried;
       tile.dataset.carried = '';
-      strip.current!.dataset.sorting = '';
+      strip.current!.classList.add(styles.sorting!);
       navigator.vibrate?.(10);
       const go = () => {
         follow(carried);
@@ -79,7 +80,7 @@ export function useTileSorting(
     await tile
       .animate(end, { duration: 200, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' })
       .finished.catch(() => undefined);
-    delete strip.current?.dataset.sorting;
+    strip.current?.classList.remove(styles.sorting!);
     for (const other of tiles) other.style.translate = '';
     delete tile.dataset.carried;
     flushSync(() => onMove(tile.dataset.key!, to));
