@@ -156,7 +156,7 @@ test('what an AI makes of the drawing comes on a layer of its own, in one step, 
   await signInByPhone();
   await paint();
   await button('AI').click();
-  await page.getByRole('radio', { name: '线稿整理' }).click();
+  await expect.element(button('模型：线稿整理')).toBeVisible();
   await button('生成').click();
   await button('应用 AI 图片到新图层').click();
   await expect.poll(boundsNow).toHaveLength(2);

@@ -38,7 +38,7 @@ async function make(job: Job): Promise<Picture> {
     case 'clean-lines':
       return needsDrawing(picture) && cleanLines(picture, strength);
     case 'flat-colours':
-      return needsDrawing(picture) && flatColours(picture, strength);
+      return needsDrawing(picture) && withColours(flatColours(picture, strength));
     case 'manga':
       return needsDrawing(picture) && comicPage(picture, strength);
     case 'repair':
@@ -67,6 +67,11 @@ async function make(job: Job): Promise<Picture> {
 function needsDrawing(picture: Picture): true {
   if (isBlank(picture)) throw new Refusal('画布还是空白的，请先画几笔');
   return true;
+}
+
+function withColours(picture: Picture): Picture {
+  for (let at = 3; at < picture.data.length; at += 4) if (picture.data[at]) return picture;
+  throw new Refusal('还没有可以铺开的颜色，请先在线稿里点上几笔彩色');
 }
 
 function isBlank({ data }: Picture): boolean {

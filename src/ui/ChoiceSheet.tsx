@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import { MdCheck } from 'react-icons/md';
 import styles from './ChoiceSheet.module.css';
-import { showSheet } from './dialogs.tsx';
+import { showPopover, showSheet } from './dialogs.tsx';
 import { usePage } from './PageStackView.tsx';
+import { currentLayout } from './theme.ts';
 
 export interface Choice<T> {
   readonly value: T;
@@ -16,21 +17,33 @@ export interface Choice<T> {
   readonly startsGroup?: boolean;
 }
 
-/** A list to choose one of, on a dark sheet above a drawing; answers nothing where the person thinks better of it. */
-export async function showChoices<T>(title: string, choices: readonly Choice<T>[]): Promise<T | undefined> {
-  const choice = await showSheet(<ChoiceSheet title={title} choices={choices} />);
+/**
+ * A list to choose one of, on a dark sheet above a drawing; answers nothing where the person thinks better of it. On a
+ * large screen the list stands beside what was tapped, if that is given.
+ */
+export async function showChoices<T>(
+  title: string,
+  choices: readonly Choice<T>[],
+  anchor?: Element,
+): Promise<T | undefined> {
+  const choice = await (anchor && currentLayout().isExpanded
+    ? showPopover(<ChoiceSheet title={title} choices={choices} isBeside />, anchor, {
+        barrier: 'transparent',
+      })
+    : showSheet(<ChoiceSheet title={title} choices={choices} />));
   return (choice as Choice<T> | undefined)?.value;
 }
 
 interface ChoiceSheetProps {
   readonly title: string;
   readonly choices: readonly Choice<unknown>[];
+  readonly isBeside?: boolean;
 }
 
-function ChoiceSheet({ title, choices }: ChoiceSheetProps) {
+function ChoiceSheet({ title, choices, isBeside }: ChoiceSheetProps) {
   const page = usePage();
   return (
-    <div className={styles.sheet}>
+    <div className={styles.sheet} data-beside={isBeside}>
       <h2>{title}</h2>
       <div className={styles.list}>
         {choices.map((choice) => (

@@ -1,45 +1,45 @@
-import { useState } from 'react';
-import { AppButton } from '../../ui/AppButton.tsx';
 import { showDialog } from '../../ui/dialogs.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './PromptEditor.module.css';
 
-/** Has the person write what they wish for. Answers nothing when all stays as it is. */
+/** Has the person write what they wish for. However they leave, their words stay; answers nothing where all is as it was. */
 export async function editPrompt(prompt: string, defaultPrompt: string): Promise<string | undefined> {
-  const text = (await showDialog(<PromptEditor prompt={prompt} defaultPrompt={defaultPrompt} />)) as
-    | string
-    | undefined;
-  return text === prompt ? undefined : text;
+  let text = prompt;
+  const editor = (
+    <PromptEditor prompt={prompt} defaultPrompt={defaultPrompt} onChange={(next) => (text = next)} />
+  );
+  await showDialog(editor, { barrier: '#00000099' });
+  return text.trim() === prompt ? undefined : text.trim();
 }
 
-function PromptEditor({
-  prompt,
-  defaultPrompt,
-}: {
+interface PromptEditorProps {
   readonly prompt: string;
   readonly defaultPrompt: string;
-}) {
+  readonly onChange: (prompt: string) => void;
+}
+
+function PromptEditor({ prompt, defaultPrompt, onChange }: PromptEditorProps) {
   const page = usePage();
-  const [text, setText] = useState(prompt);
   return (
     <form
       className={styles.editor}
       onSubmit={(event) => {
         event.preventDefault();
-        page.close(text.trim());
+        page.close();
       }}
     >
-      <h2>提示词</h2>
+      <header>
+        <h2>提示词</h2>
+        <button>完成</button>
+      </header>
       <textarea
         aria-label="提示词"
         autoFocus
-        rows={5}
         maxLength={2000}
         placeholder={defaultPrompt || '请输入你想要绘制的内容'}
-        value={text}
-        onChange={({ target }) => setText(target.value)}
+        defaultValue={prompt}
+        onChange={({ target }) => onChange(target.value)}
       />
-      <AppButton submits>完成</AppButton>
     </form>
   );
 }

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { MdOutlineHourglassEmpty } from 'react-icons/md';
 import { generationProvider } from '../../ai/generation.ts';
 import type { AiHistoryItem } from '../../ai/history.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
@@ -26,23 +27,45 @@ export function ResultPicture({ item, isBusy, size }: ResultPictureProps) {
   return (
     <div className={styles.picture}>
       {showsCanvas && canvas !== undefined && <img src={canvas} alt="" />}
-      {last && <AppCachedImage url={last.imagePath} fit="contain" placeholder={null} />}
-      {item && (
-        <AppCachedImage
-          key={item.imagePath}
-          url={item.imagePath}
-          fit="contain"
-          decodeWidth={undefined}
-          placeholder={null}
-          label="AI 生成的图片"
-        />
+      {[last, item].map(
+        (one) =>
+          one && (
+            <AppCachedImage
+              key={one.imagePath}
+              url={one.imagePath}
+              fit="contain"
+              decodeWidth={undefined}
+              placeholder={null}
+              label={one === item ? 'AI 生成的图片' : ''}
+            />
+          ),
       )}
-      {isBusy && (
-        <div className={styles.veil} role="status" aria-label="AI 生成中">
-          <LoadingSpinner size={Math.min(56, size / 3)} color="var(--accent-light)" label="AI 生成中" />
-          {progress > 0 && progress < 1 && <span>{Math.round(progress * 100)}%</span>}
-        </div>
+      {isBusy && <Veil size={Math.min(96, Math.max(48, 0.2 * size))} progress={progress} />}
+    </div>
+  );
+}
+
+/** In milliseconds: from then on nothing turns any more. It takes as long as it takes. */
+const patience = 8000;
+
+function Veil({ size, progress }: { readonly size: number; readonly progress: number }) {
+  const [isStillWaiting, setIsStillWaiting] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsStillWaiting(true), patience);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <div
+      className={styles.veil}
+      role="status"
+      aria-label={isStillWaiting ? 'AI 生成中，仍在等待结果' : 'AI 生成中'}
+    >
+      {isStillWaiting ? (
+        <MdOutlineHourglassEmpty size={0.8 * size} />
+      ) : (
+        <LoadingSpinner size={size} color="var(--accent-light)" label="" />
       )}
+      {progress > 0 && progress < 1 && <span>{Math.round(progress * 100)}%</span>}
     </div>
   );
 }

@@ -7,8 +7,7 @@ const usualWidth = 352;
 
 /** Between a third and half of the screen. */
 function clampWidth(width: number): number {
-  const least = Math.min(usualWidth, innerWidth / 3);
-  return Math.round(Math.min(innerWidth / 2, Math.max(least, width)));
+  return Math.round(Math.min(innerWidth / 2, Math.max(innerWidth / 3, width)));
 }
 
 /** How wide the person has pulled the panel, for all canvases. */

@@ -21,7 +21,8 @@ import { AppLogger } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
-import { showOverlayToast } from '../../ui/notices.tsx';
+import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
+import { askHowToSwitch } from './NoticeCard.tsx';
 
 interface Runs {
   readonly isApplying: boolean;
@@ -46,6 +47,8 @@ class RunController extends Controller<Runs> {
   /** Something was drawn that no run has seen yet. */
   #isBehind = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  /** Drawing in real time begins when the current run has ended. */
+  #isRealtimeNext = false;
   /** What was selected last, and the layer that has it. */
   #isolated: { readonly mask: string; readonly layerId: number } | undefined;
 
@@ -79,6 +82,11 @@ class RunController extends Controller<Runs> {
     const workflow = selectedWorkflow(this.#settings);
     if (!workflow) return showOverlayToast('请先选择模型');
     if (!effectivePrompt(this.#settings)) return showOverlayToast('请输入提示词');
+    TrackingService.track('canvas_ai_generate_click', {
+      canvas_id: this.#canvasId,
+      source: 'canvas',
+      workflow_id: workflow.id,
+    });
     if (!(await mayUseAi())) return;
     if (workflow.taskType === 2 && !(await this.#drawing.engine.tools.selection.read())) {
       return showOverlayToast('请先用选区工具圈出要修补的地方');
@@ -113,11 +121,13 @@ class RunController extends Controller<Runs> {
       this.state = { ...this.state, isNew: true };
       this.#record('recordPlaybackAiResult', { imagePath: path });
     }
+    if (this.#isRealtimeNext) await this.setRealtime(true);
     // Strokes that were drawn meanwhile are to be seen, too.
-    this.#plan();
+    else this.#plan();
   }
 
   abort(): void {
+    this.#isRealtimeNext = false;
     if (this.#generation.abort()) showOverlayToast('已中止本次生成');
   }
 
@@ -128,17 +138,16 @@ class RunController extends Controller<Runs> {
       if (!workflow.isRealtimeSupported) return showOverlayToast('当前模型不支持实时绘制');
       if (!(await mayUseAi())) return;
       if (this.#generation.isBusy) {
-        const endsNow = await showConfirmDialog({
-          title: '正在启动实时绘制',
-          content: '当前有生成任务进行中，请选择切换方式。',
-          confirmText: '中止任务并切换',
-          cancelText: '任务完成后切换',
-        });
-        if (endsNow === undefined) return;
-        if (endsNow) this.#generation.abort();
-        else showOverlayToast('当前任务完成后将开启实时绘制');
+        const choice = await askHowToSwitch();
+        if (choice === undefined) return;
+        if (choice === 'now') this.#generation.abort();
+        else if (this.#generation.isBusy) {
+          this.#isRealtimeNext = true;
+          return showOverlayToast('当前任务完成后将开启实时绘制');
+        }
       }
     }
+    this.#isRealtimeNext = false;
     this.#generation.setRealtime(isOn);
     setRealtimeDrawing(isOn, workflow.id);
     // What is there already is the first thing to be seen.
@@ -263,8 +272,7 @@ class RunController extends Controller<Runs> {
       showOverlayToast('AI 图片已应用到新图层');
       if (ref.isCurrent) this.state = { ...this.state, isNew: false };
     } catch (error) {
-      AppLogger.error('[人工智能面板][应用图片到图层] 应用失败', error);
-      showOverlayToast('应用 AI 图片失败，请重试');
+      showFailure('应用 AI 图片失败', error);
     } finally {
       if (ref.isCurrent) this.state = { ...this.state, isApplying: false };
     }

@@ -1,0 +1,84 @@
+import type { ReactNode } from 'react';
+import { MdBolt, MdClose, MdErrorOutline } from 'react-icons/md';
+import { showDialog } from '../../ui/dialogs.tsx';
+import { usePage } from '../../ui/PageStackView.tsx';
+import styles from './NoticeCard.module.css';
+
+interface NoticeAction {
+  readonly label: string;
+  /** What most people want. */
+  readonly isPrimary?: boolean;
+  readonly act: () => void;
+}
+
+interface NoticeCardProps {
+  readonly title: string;
+  readonly message: string;
+  readonly icon: ReactNode;
+  /** Of its border and symbol. */
+  readonly color: string;
+  readonly actions: readonly NoticeAction[];
+  readonly onClose: () => void;
+}
+
+/** Something about a run that the person has to know or to decide. */
+function NoticeCard({ title, message, icon, color, actions, onClose }: NoticeCardProps) {
+  return (
+    <div className={styles.card} style={{ borderColor: color }} role="alert">
+      <header>
+        <span style={{ color }}>{icon}</span>
+        <h3>{title}</h3>
+        <button aria-label="关闭" onClick={onClose}>
+          <MdClose />
+        </button>
+      </header>
+      {message && <p>{message}</p>}
+      <footer>
+        {actions.map(({ label, isPrimary, act }) => (
+          <button key={label} data-primary={isPrimary || undefined} onClick={act}>
+            {label}
+          </button>
+        ))}
+      </footer>
+    </div>
+  );
+}
+
+interface FailureCardProps {
+  readonly message: string;
+  readonly onClose: () => void;
+}
+
+export function FailureCard({ message, onClose }: FailureCardProps) {
+  return (
+    <NoticeCard
+      title="生成失败"
+      message={message}
+      icon={<MdErrorOutline />}
+      color="#ff6b6b"
+      actions={[{ label: '知道了', act: onClose }]}
+      onClose={onClose}
+    />
+  );
+}
+
+/** How drawing in real time is to begin while a run is under way; nothing where it isn't to begin. */
+export const askHowToSwitch = () =>
+  showDialog(<SwitchCard />, { barrier: '#00000099' }) as Promise<'now' | 'afterwards' | undefined>;
+
+function SwitchCard() {
+  const page = usePage();
+  return (
+    <NoticeCard
+      title="正在启动实时绘制"
+      message="当前有生成任务进行中，请选择切换方式。"
+      icon={<MdBolt />}
+      color="var(--accent)"
+      actions={[
+        { label: '中止任务并切换', isPrimary: true, act: () => page.close('now') },
+        { label: '任务完成后切换', act: () => page.close('afterwards') },
+      ]}
+      onClose={() => page.close()}
+    />
+  );
+}
