@@ -9,7 +9,8 @@ import { resizePixels } from '../../core/pixels/resize.ts';
 /** Heads fill only this part of their picture, so that they stay whole however they are turned. */
 export const headSpan = 0.7;
 
-const side = 512;
+/** The picture of a head is a square, in pixels. */
+export const headSide = 512;
 
 export interface TextureShape {
   readonly isMirroredX: boolean;
@@ -38,30 +39,36 @@ export const plainShape: HeadShape = {
 type Planes = readonly Float32Array[];
 
 /** Pictures as large as a head is, so that only the first shape of one has to wait for that. */
-const fittedPictures = new WeakMap<Pixels, Pixels>();
+const fittedPictures = new WeakMap<Pixels, Map<number, Pixels>>();
 
-function fit(picture: Pixels): Pixels {
+function fit(picture: Pixels, side: number): Pixels {
+  const known = fittedPictures.get(picture) ?? new Map<number, Pixels>();
+  fittedPictures.set(picture, known);
   const scale = (side * headSpan) / Math.max(picture.width, picture.height);
   const length = (whole: number) => Math.max(1, Math.round(whole * scale));
   const fitted =
-    fittedPictures.get(picture) ??
-    resizePixels(picture, length(picture.width), length(picture.height), 'bicubic');
-  fittedPictures.set(picture, fitted);
+    known.get(side) ?? resizePixels(picture, length(picture.width), length(picture.height), 'bicubic');
+  known.set(side, fitted);
   return fitted;
 }
 
-export function bakeHead(picture: Pixels, shape: HeadShape, keepsColors: boolean): Pixels {
-  const planes = place(fit(picture), shape, keepsColors ? 4 : 1);
+export function bakeHead(
+  picture: Pixels,
+  shape: HeadShape,
+  keepsColors: boolean,
+  side: number = headSide,
+): Pixels {
+  const planes = place(fit(picture, side), shape, keepsColors ? 4 : 1, side);
   const { hardness } = shape;
   if (hardness < 0.999) {
-    const reach = Math.min(14, 25 * (1 - hardness ** 2));
-    for (const plane of planes) blur(plane, reach);
+    const reach = (Math.min(14, 25 * (1 - hardness ** 2)) * side) / headSide;
+    for (const plane of planes) blur(plane, reach, side);
     if (hardness < 0.5) strengthen(planes);
   }
-  return join(planes);
+  return join(planes, side);
 }
 
-function place(picture: Pixels, shape: HeadShape, planeCount: number): Planes {
+function place(picture: Pixels, shape: HeadShape, planeCount: number, side: number): Planes {
   const { width, height, data } = picture;
   const planes = Array.from({ length: planeCount }, () => new Float32Array(side * side));
   const turn = (shape.angle * Math.PI) / 180;
@@ -94,7 +101,7 @@ function place(picture: Pixels, shape: HeadShape, planeCount: number): Planes {
 }
 
 /** As good as Gaussian, in the time of a moving slider: three means after each other, along each side. */
-function blur(plane: Float32Array, sigma: number): void {
+function blur(plane: Float32Array, sigma: number, side: number): void {
   const variance = sigma ** 2 / 3;
   const reach = Math.floor((Math.sqrt(1 + 12 * variance) - 1) / 2);
   const count = 2 * reach + 1;
@@ -129,7 +136,7 @@ function strengthen(planes: Planes): void {
   for (const plane of planes) for (let i = 0; i < plane.length; i += 1) plane[i]! *= factor;
 }
 
-function join(planes: Planes): Pixels {
+function join(planes: Planes, side: number): Pixels {
   const [alphas, ...colors] = planes;
   const data = new Uint8ClampedArray(side * side * 4).fill(255);
   for (let i = 0; i < side * side; i += 1) {

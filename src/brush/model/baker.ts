@@ -16,12 +16,21 @@ export interface Baking {
   /** For heads that paint in their own colours. */
   readonly keepsColors: boolean;
   readonly shape: HeadShape | TextureShape;
+  /** Of a head's square, in pixels. */
+  readonly side: number;
 }
 
 /** While a slider moves, the same picture comes in one shape after the other. */
 let last: { readonly key: string; readonly mask: Pixels } | undefined;
 
-async function bake({ source, origin, isOwn, keepsColors, shape }: Baking): Promise<Uint8Array<ArrayBuffer>> {
+async function bake({
+  source,
+  origin,
+  isOwn,
+  keepsColors,
+  shape,
+  side,
+}: Baking): Promise<Uint8Array<ArrayBuffer>> {
   const key = `${origin} ${keepsColors}`;
   if (last?.key !== key) {
     const bytes = typeof source === 'string' ? await readBytes(source) : new Uint8Array(source);
@@ -30,7 +39,7 @@ async function bake({ source, origin, isOwn, keepsColors, shape }: Baking): Prom
     last = { key, mask: isOwn && !keepsColors ? shapeOf(picture) : picture };
   }
   const { mask } = last;
-  return writePng('hardness' in shape ? bakeHead(mask, shape, keepsColors) : bakeTexture(mask, shape));
+  return writePng('hardness' in shape ? bakeHead(mask, shape, keepsColors, side) : bakeTexture(mask, shape));
 }
 
 answerTask(bake);

@@ -23,7 +23,7 @@ interface Known<T> extends Setting<T> {
 const asIs = (value: unknown) => value;
 const within = (least: number, most: number) => (value: number) => Math.min(most, Math.max(least, value));
 /** Maps that come from elsewhere hold numbers as texts, too. */
-const readNumber = (value: unknown) => {
+export const readNumber = (value: unknown) => {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
 };

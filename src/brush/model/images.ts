@@ -28,7 +28,10 @@ function fromHex(text: string): Uint8Array | undefined {
 
 /** Names files after what they were made from. */
 export async function fingerprint(origin: unknown, bytes?: Uint8Array): Promise<string> {
-  const whole = await new Blob([JSON.stringify(origin), new Uint8Array(bytes ?? [])]).arrayBuffer();
+  const text = new TextEncoder().encode(JSON.stringify(origin));
+  const whole = new Uint8Array(text.length + (bytes?.length ?? 0));
+  whole.set(text);
+  if (bytes) whole.set(bytes, text.length);
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', whole));
   return Array.from(digest.subarray(0, 12), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }

@@ -4,7 +4,7 @@ import { logTaggedError, logTaggedWarning } from '../../core/log.ts';
 import { isEqual } from '../../core/state.ts';
 import { TaskWorker } from '../../core/task.ts';
 import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
-import { plainShape, type HeadShape, type TextureShape } from './bake.ts';
+import { headSide, plainShape, type HeadShape, type TextureShape } from './bake.ts';
 import type { Baking } from './baker.ts';
 import { completeBrush, engineSettings, type Brush, type CompleteBrush } from './brush.ts';
 import { fingerprint } from './images.ts';
@@ -104,6 +104,9 @@ interface BakedPicture {
   readonly bytes?: Uint8Array;
 }
 
+/** As fine as a sample stroke can show. */
+const sampleSide = headSide / 2;
+
 /** A picture that is ready for the engine. It is made once; without it, the brush does with a plain one. */
 async function bakedPicture(
   brush: Brush,
@@ -127,6 +130,7 @@ async function bakedPicture(
       isOwn: own !== undefined,
       keepsColors,
       shape,
+      side: isKept ? headSide : sampleSide,
     };
     const bytes = await baker.run(baking);
     if (!isKept) return { bytes };

@@ -3,6 +3,7 @@ import { FileProblem } from '../../core/fileProblem.ts';
 import { readBytes } from '../../core/files.ts';
 import { limitBrush, omitSettings, readBrush, type Brush } from '../model/brush.ts';
 import { brushKinds } from './builtIn/kinds.ts';
+import { flattenBrush, isNestedBrush } from './nestedBrush.ts';
 import { usablePicture } from './pictures.ts';
 
 /*
@@ -110,9 +111,11 @@ function parse(bytes: Uint8Array<ArrayBuffer>): unknown {
 }
 
 async function readItem({ displayName }: JsonMap, map: JsonMap): Promise<NamedBrush> {
-  const settings = await readSettings(map);
+  const isNested = isNestedBrush(map);
+  const settings = await readSettings(isNested ? flattenBrush(map) : map);
+  const name = textOrEmpty(displayName).trim() || (isNested ? textOrEmpty(map.name).trim() : '');
   const kind = settings.name === undefined ? undefined : brushKinds[settings.name];
-  return { title: textOrEmpty(displayName).trim().slice(0, 50) || kind || '导入笔刷', settings };
+  return { title: name.slice(0, 50) || kind || '导入笔刷', settings };
 }
 
 async function readSettings(map: JsonMap, isDual = false): Promise<Brush> {

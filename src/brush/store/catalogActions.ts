@@ -134,11 +134,11 @@ export async function importBrushes(path: string, groupId?: string): Promise<Imp
     const file = await readFile(path);
     if (!file?.size) throw new FileProblem('笔刷文件为空');
     const { brushes, isGroup } = await readBrushDocument(file);
-    const added: LibraryBrush[] = [];
-    for (const brush of brushes) added.push({ ...brush, brushId: await library.newId() });
+    const ids = await library.newIds(brushes.length);
+    const added = brushes.map((brush, i): LibraryBrush => ({ ...brush, brushId: ids[i]! }));
     const [first] = await library.groups();
     await library.addAll(groupId || first!.groupId, added);
-    return { ids: added.map(({ brushId }) => brushId), isGroup };
+    return { ids, isGroup };
   } catch (error) {
     const problem = fullStoreProblem(error) ?? '导入失败，请检查 .qtm 文件是否有效';
     throw new Refusal(FileProblem.is(error) ? error.message : problem, { cause: error });

@@ -20,7 +20,8 @@ beforeAll(() => void connectBrowserHost());
 
 beforeEach(async () => {
   localStorage.clear();
-  await removeFile(folders.support);
+  // Strokes of the last test may still be drawn.
+  await vi.waitFor(() => removeFile(folders.support), { timeout: 10_000 });
   await new StorageBox('brushes').clear();
 });
 
@@ -147,6 +148,44 @@ test('a brush that travels in a file draws the same, in either form of the file'
     };
     expect(await drawn(ids[0]!)).toEqual(await drawn(brushId));
   }
+});
+
+test('brushes of another program are read with its names and units', async () => {
+  const nested = {
+    name: '炭笔',
+    id: 10005,
+    imgs: { head: 4001, texture: 28 },
+    strokes: { size: 50, 'taperHead-size': 40, 'taperHead-length': 60 },
+    heads: { spacing: 0.2, angle: 359.6, head_count: 40 },
+    dynamics: { 'pressure-max-size': 0.4, 'pressure-min-flow': -2 },
+    textures: { 'stroke-texture': { depth: 0.7, 'is-invert': true } },
+  };
+  const wet = { heads: {}, blends: { 'mix—water': 0.3, 'mix-water': 0.9 } };
+  const file = new Blob([JSON.stringify({ brushes: [nested, wet] })]);
+  const { brushes } = await readBrushDocument(file);
+  expect(brushes[0]).toEqual({
+    title: '炭笔',
+    settings: {
+      image: 'head_4001.png',
+      texture: 'texture_28.png',
+      currentSize: 128,
+      taperHS: 40,
+      taperHSP: 0.6,
+      taperTSP: 0,
+      step: 0.2,
+      imgAngle: 359,
+      imgQuan: 16,
+      ctrPressSize: 0.4,
+      ctrPressFlow: -1,
+      texFlowAccu: false,
+      texDeep: 0.7,
+      texInverted: true,
+    },
+  });
+  expect(brushes[1]).toMatchObject({
+    title: '导入笔刷',
+    settings: { image: 'blur_100.png', mixMoisture: 0.3, mixPigment: 0.5 },
+  });
 });
 
 test.each([

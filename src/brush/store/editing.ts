@@ -83,9 +83,10 @@ export const brushEditRequests: EditRequests = {
       : (groups.find(({ brushes }) => brushes.some((brush) => brush.brushId === brushId)) ?? groups[0]);
     if (createNew) {
       if (!group) return refuse('缺少分组');
+      const [newId] = (await library.newIds(1)) as [string];
       editing = {
         sessionId,
-        brushId: await library.newId(),
+        brushId: newId,
         groupId: group.groupId,
         isNew: true,
         before: {},

@@ -70,22 +70,22 @@ export class BrushLibrary {
     return groups.flatMap(({ brushes }) => brushes).find((brush) => brush.brushId === brushId);
   }
 
-  /** An id for an own brush that is yet to be added. */
-  async newId(): Promise<string> {
-    let number = 0;
+  /** Ids for own brushes that are yet to be added. */
+  async newIds(count: number): Promise<readonly string[]> {
+    let last = 0;
     await this.#update((stored) => {
       const numbers = Object.values(stored.userBrushesByGroupId)
         .flat()
         .map((brush) => Number(/^Created_(\d+)$/.exec(textOrEmpty(brush.brushId))?.[1] ?? 0));
-      number = Math.max(stored.userBrushIdSeq, ...numbers) + 1;
-      return { ...stored, userBrushIdSeq: number };
+      last = Math.max(stored.userBrushIdSeq, ...numbers) + count;
+      return { ...stored, userBrushIdSeq: last };
     });
-    return `Created_${number}`;
+    return Array.from({ length: count }, (_, i) => `Created_${last - count + 1 + i}`);
   }
 
   /** Puts an own brush first in a group, and answers its id. */
   async add(groupId: string, title: string, settings: Brush): Promise<string> {
-    const brushId = await this.newId();
+    const [brushId] = (await this.newIds(1)) as [string];
     await this.addAll(groupId, [{ brushId, title, settings }]);
     return brushId;
   }

@@ -119,7 +119,7 @@ function Editing({ drawing, opened }: EditingProps) {
       }}
       onChangeEnd={() => {
         const refresh = async () => {
-          const answer = await sync.tell(true);
+          const answer = await sync.pictures();
           if (answer) setPictures(answer);
         };
         refresh().catch(() => undefined);
@@ -144,6 +144,7 @@ class SampleStroke {
   readonly #show: (pixels: Pixels) => void;
   /** What the app hasn't heard of yet. */
   #changes: Brush = {};
+  #drawn: Promise<void> = Promise.resolve();
 
   constructor(drawing: Drawing, show: (pixels: Pixels) => void) {
     this.#drawing = drawing;
@@ -156,15 +157,18 @@ class SampleStroke {
   }
 
   draw(): void {
-    this.#follow().catch((error: unknown) => {
+    this.#drawn = this.#follow().catch((error: unknown) => {
       AppLogger.error('[画布][SampleStroke] 笔触预览失败', error);
     });
   }
 
-  /**
-   * Tells the app of all changes; it hears its requests in their order. Answers pictures of head and texture as they
-   * are now, where those are wanted.
-   */
+  /** Pictures of head and texture as they are now. The stroke, which people look at, comes first. */
+  async pictures(): Promise<EditedBrush | undefined> {
+    await this.#drawn;
+    return this.tell(true);
+  }
+
+  /** Tells the app of all changes; it hears its requests in their order. */
   async tell(refreshThumbs = false): Promise<EditedBrush | undefined> {
     const changes = Object.entries(this.#changes).map(([key, value]) => [key, value ?? null]);
     this.#changes = {};
