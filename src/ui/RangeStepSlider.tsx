@@ -11,6 +11,8 @@ interface RangeStepSliderProps {
   readonly step: number;
   /** The power by which the value grows along the line. */
   readonly curve?: number;
+  /** Stands on the thumb, which is larger then. Every tap takes the value right there. */
+  readonly thumbText?: string;
   /** With every move. */
   readonly onChange: (value: number) => void;
   /** Once the value has come to rest. */
@@ -21,7 +23,6 @@ interface RangeStepSliderProps {
 const damping = 0.55;
 /** In pixels; who moves less taps, and who moves up or down scrolls what lies around. */
 const slop = 5;
-const thumb = 20;
 
 interface Drag {
   readonly x: number;
@@ -38,10 +39,12 @@ export function RangeStepSlider({
   range,
   step,
   curve = 1,
+  thumbText,
   onChange,
   onChangeEnd,
 }: RangeStepSliderProps) {
   const [least, most] = range;
+  const thumb = thumbText === undefined ? 20 : 28;
   const drag = useRef<Drag>(undefined);
   const span = most - least;
   const part = span > 0 ? Math.min(1, Math.max(0, (value - least) / span)) ** (1 / curve) : 0;
@@ -69,7 +72,8 @@ export function RangeStepSlider({
     if (!current.isMoving) {
       const { left, top, width, height } = event.currentTarget.getBoundingClientRect();
       const x = event.clientX - left;
-      if (event.clientY < top + height / 2 - thumb / 2) set(value + (x > width / 2 ? step : -step));
+      const isAbove = event.clientY < top + height / 2 - thumb / 2;
+      if (isAbove && thumbText === undefined) set(value + (x > width / 2 ? step : -step));
       else setPart((x - thumb / 2) / (width - thumb));
     }
     onChangeEnd();
@@ -98,14 +102,14 @@ export function RangeStepSlider({
       aria-valuemax={most}
       aria-valuenow={value}
       aria-valuetext={text}
-      style={{ '--part': part } as CSSProperties}
+      style={{ '--part': part, '--thumb': `${thumb}px` } as CSSProperties}
       onPointerDown={press}
       onPointerMove={move}
       onPointerUp={release}
       onPointerCancel={cancel}
       onKeyDown={stepByKey}
     >
-      <i />
+      <i>{thumbText}</i>
     </div>
   );
 }

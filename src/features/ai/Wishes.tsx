@@ -86,14 +86,14 @@ export function Wishes({ isBusy }: { readonly isBusy: boolean }) {
             <span>重绘度</span>
             <RangeStepSlider
               label="重绘度"
-              text={String(strength)}
+              text={`${strength}%`}
+              thumbText={String(strength)}
               value={strengthOf(settings)}
               range={[0, 1]}
               step={0.01}
               onChange={(value) => controller.setStrength(value)}
               onChangeEnd={() => runs.renew()}
             />
-            <output>{strength}</output>
           </div>
         )}
       </div>
