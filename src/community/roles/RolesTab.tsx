@@ -1,10 +1,11 @@
 import { useCallback, type ReactNode } from 'react';
-import { MdAdd } from 'react-icons/md';
+import { MdAdd, MdChevronRight } from 'react-icons/md';
 import { TrackingService } from '../../core/analytics.ts';
 import { openRoleCreate, openRoleDetail } from '../../core/navigation.ts';
 import { container, type Provider } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';
 import { useValue } from '../../ui/hooks.ts';
+import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
 import { useLayout } from '../../ui/theme.ts';
 import {
@@ -14,6 +15,7 @@ import {
   toggleRoleLibrary,
 } from './roleActions.tsx';
 import { RoleCard, roleCardHeight } from './RoleCard.tsx';
+import { roleDraftListControllerProvider, summaryOf } from './roleDrafts.ts';
 import {
   mineLikedRolesControllerProvider,
   mineRoleControllerProvider,
@@ -66,14 +68,19 @@ export function RolesTab({ provider, empty, canCreate = false, children }: Roles
   );
 }
 
+/** Has the person make a role, or go on with the draft of one, and shows what has come of it. */
+export async function createRole(draftId?: string): Promise<void> {
+  const roleId = await openRoleCreate(draftId);
+  if (typeof roleId === 'string') await openRoleDetail(roleId);
+}
+
 function CreateTile() {
-  const create = async () => {
+  const create = () => {
     TrackingService.track('role_create_entry_click', { from_page: 'mine_role' });
-    const roleId = await openRoleCreate();
-    if (typeof roleId === 'string') await openRoleDetail(roleId);
+    void createRole();
   };
   return (
-    <button className={styles.create} onClick={() => void create()}>
+    <button className={styles.create} onClick={create}>
       <MdAdd />
       创建角色
     </button>
@@ -86,9 +93,33 @@ export function RolesClosed({ children }: { readonly children: ReactNode }) {
   return config?.enabled === false ? <EmptyView message={rolesClosed} top="48px" /> : children;
 }
 
+/** Leads back to the role that was begun last. */
+function ContinueDraft() {
+  const [latest] = useValue(roleDraftListControllerProvider).items;
+  if (!latest) return null;
+  const { title, cover } = summaryOf(latest);
+  return (
+    <button
+      className={styles.draft}
+      aria-label={`继续编辑角色草稿${title}`}
+      onClick={() => void createRole(latest.id)}
+    >
+      <span className={styles.draftCover}>
+        {cover !== '' && <AppCachedImage url={cover} decodeWidth={160} />}
+      </span>
+      <span className={styles.draftTexts}>
+        <strong>继续编辑角色卡草稿</strong>
+        <small>{title}</small>
+      </span>
+      <MdChevronRight />
+    </button>
+  );
+}
+
 /** The roles that the signed-in person has made. */
 export const MyRoles = () => (
   <RolesClosed>
+    <ContinueDraft />
     <RolesTab provider={mineRoleControllerProvider('mine')} empty={null} canCreate>
       {drawOwn}
     </RolesTab>

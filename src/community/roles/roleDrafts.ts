@@ -1,7 +1,10 @@
 import * as v from 'valibot';
 import type { JsonMap } from '../../core/format.ts';
+import { AppLogger } from '../../core/log.ts';
+import { controllerProvider } from '../../core/state.ts';
 import { flag, listOf, optionalText, text } from '../../data/schema.ts';
-import { Drafts } from '../drafts.ts';
+import { DraftListController } from '../draftList.ts';
+import { Drafts, type SavedDraft } from '../drafts.ts';
 import { mediaAssetSchema } from './roles.ts';
 
 /* What people have told of a role and not saved yet, on this device. */
@@ -48,3 +51,39 @@ export const roleEditDrafts = new Drafts({
   folder: 'role_drafts/roles',
   most: Infinity,
 });
+
+class RoleDraftListController extends DraftListController {
+  constructor() {
+    super(newRoleDrafts, {
+      tag: '角色草稿列表',
+      name: 'RoleDraftListController',
+      refreshFailure: '角色草稿读取失败，请重试',
+    });
+  }
+
+  /** What a tab has left behind when it ended is among them. */
+  protected override async fetchPage() {
+    for (const [draft, content] of await newRoleDrafts.takeUnfinished()) {
+      try {
+        await draft.save(content);
+        await draft.close();
+      } catch (error) {
+        AppLogger.error('[角色草稿列表][RoleDraftListController] 整理草稿失败', error);
+        await draft.leave().catch(() => undefined);
+      }
+    }
+    return super.fetchPage();
+  }
+}
+
+export const roleDraftListControllerProvider = controllerProvider(
+  'roleDraftListControllerProvider',
+  () => new RoleDraftListController(),
+);
+
+/** What stands for a draft in lists. */
+export function summaryOf({ content }: SavedDraft) {
+  const { name, mediaItems, threeViewAsset, avatarUrl } = roleFormOf(content);
+  const [picture] = mediaItems.map((item) => (item.type === 'video' ? item.cover : item.source));
+  return { title: name.trim() || '未命名角色', cover: picture || threeViewAsset || avatarUrl || '' };
+}

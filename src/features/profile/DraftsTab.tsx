@@ -1,8 +1,13 @@
 import { MdDeleteOutline } from 'react-icons/md';
-import { currentUserIdProvider } from '../../account/session/authController.ts';
-import type { SavedDraft } from '../../community/drafts.ts';
+import { DraftListController } from '../../community/draftList.ts';
+import type { Drafts, SavedDraft } from '../../community/drafts.ts';
+import {
+  newRoleDrafts,
+  roleDraftListControllerProvider,
+  summaryOf,
+} from '../../community/roles/roleDrafts.ts';
+import { createRole } from '../../community/roles/RolesTab.tsx';
 import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
-import { AppEventBus } from '../../core/events.ts';
 import { fileExists } from '../../core/files.ts';
 import {
   formatShortDate,
@@ -12,9 +17,8 @@ import {
   twoDigits,
 } from '../../core/format.ts';
 import { openPublishEditor } from '../../core/navigation.ts';
-import { container, controllerProvider } from '../../core/state.ts';
-import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
-import type { ApiResult, CursorPage } from '../../data/repository.ts';
+import { container, controllerProvider, type Provider } from '../../core/state.ts';
+import type { PagedListState } from '../../data/pagedList.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { useValue } from '../../ui/hooks.ts';
@@ -25,51 +29,85 @@ import { Refusal, submit } from '../../ui/submit.ts';
 import { coverHeightForAspect, useLayout } from '../../ui/theme.ts';
 import styles from './DraftsTab.module.css';
 
-/** The posts that the person has put aside on this device. */
-class MineDraftsController extends PagedListController<SavedDraft> {
-  protected override readonly owner = currentUserIdProvider;
-
-  constructor() {
-    super({ tag: '草稿箱', name: 'MineDraftsController', refreshFailure: '草稿读取失败，请重试' });
-  }
-
-  override build(): PagedListState<SavedDraft> {
-    this.ref.onDispose(AppEventBus.listen(DraftStorage.changed, () => void this.restart()));
-    return super.build();
-  }
-
-  protected override async fetchPage(): Promise<ApiResult<CursorPage<SavedDraft>>> {
-    return { success: true, data: { items: await DraftStorage.list(), nextCursor: 0, body: {} } };
-  }
-
-  protected override itemsOf({ items }: CursorPage<SavedDraft>): readonly SavedDraft[] {
-    return items;
-  }
-
-  protected override keyOf({ id }: SavedDraft): string {
-    return id;
-  }
-}
+/* What the person has begun on this device: posts, and roles. */
 
 export const mineDraftsControllerProvider = controllerProvider(
   'mineDraftsControllerProvider',
-  () => new MineDraftsController(),
+  () =>
+    new DraftListController(DraftStorage, {
+      tag: '草稿箱',
+      name: 'MineDraftsController',
+      refreshFailure: '草稿读取失败，请重试',
+    }),
+);
+
+interface DraftKind {
+  readonly drafts: Drafts;
+  readonly list: Provider<PagedListState<SavedDraft>, DraftListController>;
+  readonly look: (draft: SavedDraft) => {
+    readonly title: string;
+    /** An address, the path of a file, or an empty text. */
+    readonly cover: string;
+    readonly width: number;
+    readonly height: number;
+  };
+  readonly open: (draft: SavedDraft) => unknown;
+  readonly deletion: { readonly title: string; readonly content: string };
+}
+
+const posts: DraftKind = {
+  drafts: DraftStorage,
+  list: mineDraftsControllerProvider,
+  look: ({ content }) => ({
+    title: textOrEmpty(content.title).trim() || '未命名草稿',
+    cover: textOrEmpty(content.coverPath),
+    width: parseIntLenient(content.coverWidth) ?? 0,
+    height: parseIntLenient(content.coverHeight) ?? 0,
+  }),
+  open: openDraftIfIntact,
+  deletion: { title: '删除草稿', content: '确定删除该草稿吗？' },
+};
+
+const roles: DraftKind = {
+  drafts: newRoleDrafts,
+  list: roleDraftListControllerProvider,
+  look: (draft) => ({ ...summaryOf(draft), width: 3, height: 4 }),
+  open: ({ id }) => createRole(id),
+  deletion: { title: '删除角色草稿', content: '确定删除该角色草稿吗？' },
+};
+
+export const PostDrafts = ({ onPublish }: { readonly onPublish: () => unknown }) => (
+  <DraftsTab
+    kind={posts}
+    empty={{
+      message: '还没有编辑的内容呢，快来分享你的作品吧~',
+      actionLabel: '去发布',
+      onAction: onPublish,
+    }}
+  />
+);
+
+export const RoleDrafts = () => (
+  <DraftsTab
+    kind={roles}
+    empty={{ message: '还没有未完成的角色卡', actionLabel: '去创建', onAction: () => createRole() }}
+  />
 );
 
 const keyOf = ({ id }: SavedDraft) => id;
 
-const coverOf = ({ content }: SavedDraft) => ({
-  width: parseIntLenient(content.coverWidth) ?? 0,
-  height: parseIntLenient(content.coverHeight) ?? 0,
-});
-
 /** Below the cover, in pixels. */
 const textsHeight = 62;
 
-export function DraftsTab({ onPublish }: { readonly onPublish: () => unknown }) {
+interface DraftsTabProps {
+  readonly kind: DraftKind;
+  readonly empty: Parameters<typeof EmptyView>[0];
+}
+
+function DraftsTab({ kind, empty }: DraftsTabProps) {
   const layout = useLayout();
-  const list = useValue(mineDraftsControllerProvider);
-  const drafts = container.controller(mineDraftsControllerProvider);
+  const list = useValue(kind.list);
+  const drafts = container.controller(kind.list);
   return (
     <>
       {list.items.length > 0 && (
@@ -80,40 +118,35 @@ export function DraftsTab({ onPublish }: { readonly onPublish: () => unknown }) 
         onRefresh={() => drafts.refresh()}
         onLoadMore={() => drafts.loadMore()}
         keyOf={keyOf}
-        heightOf={(draft, index) => coverHeightForAspect(layout, coverOf(draft), index) + textsHeight}
-        empty={
-          <EmptyView
-            message="还没有编辑的内容呢，快来分享你的作品吧~"
-            actionLabel="去发布"
-            onAction={onPublish}
-            top="24px"
-          />
-        }
+        heightOf={(draft, index) => coverHeightForAspect(layout, kind.look(draft), index) + textsHeight}
+        empty={<EmptyView top="24px" {...empty} />}
       >
-        {drawDraft}
+        {(draft, index) => <DraftCard kind={kind} draft={draft} index={index} />}
       </PagedList>
     </>
   );
 }
 
-const drawDraft = (draft: SavedDraft, index: number) => <DraftCard draft={draft} index={index} />;
+interface DraftCardProps {
+  readonly kind: DraftKind;
+  readonly draft: SavedDraft;
+  readonly index: number;
+}
 
-function DraftCard({ draft, index }: { readonly draft: SavedDraft; readonly index: number }) {
+function DraftCard({ kind, draft, index }: DraftCardProps) {
   const layout = useLayout();
-  const { id, content, updatedAt } = draft;
-  const title = textOrEmpty(content.title).trim() || '未命名草稿';
-  const cover = textOrEmpty(content.coverPath);
+  const { title, cover, ...size } = kind.look(draft);
   return (
-    <PressScaleWrapper label={title} onTap={() => openDraftIfIntact(draft)}>
+    <PressScaleWrapper label={title} onTap={() => kind.open(draft)}>
       <div className={styles.card}>
-        <div className={styles.cover} style={{ height: coverHeightForAspect(layout, coverOf(draft), index) }}>
+        <div className={styles.cover} style={{ height: coverHeightForAspect(layout, size, index) }}>
           {cover !== '' && <AppCachedImage url={cover} />}
         </div>
         <h3>{title}</h3>
         <footer>
           {layout.isExpanded && '最后保存时间：'}
-          {formatDraftTime(updatedAt)}
-          <button aria-label={`删除${title}`} onClick={() => void askToDelete(id)}>
+          {formatDraftTime(draft.updatedAt)}
+          <button aria-label={`删除${title}`} onClick={() => void askToDelete(kind, draft.id)}>
             <MdDeleteOutline />
           </button>
         </footer>
@@ -137,16 +170,11 @@ async function openDraftIfIntact({ id, content }: SavedDraft): Promise<void> {
   else await openPublishEditor({ draftId: id });
 }
 
-async function askToDelete(id: string): Promise<void> {
-  const isSure = await showConfirmDialog({
-    title: '删除草稿',
-    content: '确定删除该草稿吗？',
-    confirmText: '确定',
-    cancelButtonType: 'light',
-  });
+async function askToDelete({ drafts, deletion }: DraftKind, id: string): Promise<void> {
+  const isSure = await showConfirmDialog({ ...deletion, confirmText: '确定', cancelButtonType: 'light' });
   if (!isSure) return;
   const isDone = await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () => {
-    if (!(await DraftStorage.delete(id))) throw new Refusal('这篇草稿正在别处编辑或发布，请稍后再试');
+    if (!(await drafts.delete(id))) throw new Refusal('这份草稿正在别处编辑或发布，请稍后再试');
     return true;
   });
   if (isDone) showOverlayToast('已删除');

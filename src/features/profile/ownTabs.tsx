@@ -2,6 +2,7 @@ import { useEffect, type ReactNode } from 'react';
 import { MdDeleteOutline, MdEdit, MdPushPin } from 'react-icons/md';
 import collectedPicture from '../../assets/empty-collected.svg';
 import likedPicture from '../../assets/empty-liked.svg';
+import { roleDraftListControllerProvider } from '../../community/roles/roleDrafts.ts';
 import {
   mineLikedRolesControllerProvider,
   mineRoleControllerProvider,
@@ -15,7 +16,7 @@ import { container, type Provider } from '../../core/state.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { EmptyView } from '../../ui/PagedList.tsx';
 import { dataOf, submit } from '../../ui/submit.ts';
-import { DraftsTab, mineDraftsControllerProvider } from './DraftsTab.tsx';
+import { mineDraftsControllerProvider, PostDrafts, RoleDrafts } from './DraftsTab.tsx';
 import {
   mineCollectedControllerProvider,
   mineLikedControllerProvider,
@@ -70,7 +71,8 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
   {
     label: '草稿箱',
     parts: [
-      { label: '作品', list: mineDraftsControllerProvider, content: <DraftsTab onPublish={publish} /> },
+      { label: '作品', list: mineDraftsControllerProvider, content: <PostDrafts onPublish={publish} /> },
+      { label: '角色卡', list: roleDraftListControllerProvider, content: <RoleDrafts /> },
     ],
   },
   {
