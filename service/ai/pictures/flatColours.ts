@@ -29,15 +29,16 @@ export function flatColours(drawing: Picture, strength: number): Picture {
   const ink = lineInk(light, paperOf(light, drawing), drawing, scale);
   const { data } = drawing;
   const usual = commonest(drawing, (i) => ink[i]! > 0.6) ?? [0, 0, 0];
-  const mostColoured = Math.max(...usual) - Math.min(...usual) + 34;
+  // How coloured pure ink is: at its edges a line is pale, and so is its colour.
+  const mostColoured = (Math.max(...usual) - Math.min(...usual)) / (1 - Math.max(...usual) / 256) + 40;
   const isLine = new Uint8Array(ink.length);
   for (let i = 0; i < ink.length; i += 1) {
     if (ink[i]! <= 0.3) continue;
     // A thin dab of a dark colour is none.
-    const coloured = 255 * light[i]! - lowest(data, i);
+    const coloured = (255 * light[i]! - lowest(data, i)) / ink[i]!;
     if (light[i]! <= 0.25 || coloured <= mostColoured) isLine[i] = 1;
   }
-  dropColouredStrokes(drawing, isLine, ink, usual, 2500 * scale * scale);
+  dropColouredStrokes(drawing, isLine, ink, usual, scale);
   const space = distances(isLine, drawing);
   const gap = Math.max(1.5, (2 + 10 * strength) * scale);
   const paper = commonest(drawing, (i) => space[i]! > 3 && lowest(drawing.data, i) > 170) ?? white;
@@ -84,14 +85,15 @@ export function flatColours(drawing: Picture, strength: number): Picture {
 
 const white: Rgb = [255, 255, 255];
 
-/** Thin strokes that stand alone in another colour than the lines are dabs. */
+/** Thin strokes that stand alone in another colour than the lines are dabs, and specks are what is left of one. */
 function dropColouredStrokes(
   drawing: Picture,
   isLine: Uint8Array,
   ink: Plane,
   usual: Rgb,
-  largest: number,
+  scale: number,
 ): void {
+  const [speck, largest] = [20 * scale * scale, 2500 * scale * scale];
   eachPart(
     drawing,
     (i) => isLine[i] === 1,
@@ -100,7 +102,7 @@ function dropColouredStrokes(
       let darkest = 0;
       for (const i of pixels) darkest = Math.max(darkest, ink[i]!);
       const core = pixels.filter((i) => ink[i]! > 0.85 * darkest);
-      if (distance(commonest(drawing, undefined, core)!, usual) < 110) return;
+      if (pixels.length > speck && distance(commonest(drawing, undefined, core)!, usual) < 110) return;
       for (const i of pixels) isLine[i] = 0;
     },
   );
