@@ -26,7 +26,7 @@ interface ExternalApplySession {
 /** What becomes of the canvas of an editor. */
 export interface Receiver {
   /** Puts the picture into the draft of the role; false where that could not be stored. */
-  readonly take: (canvasId: string, editor: WaitingEditor, imagePath: string) => Promise<boolean>;
+  readonly take: (editor: WaitingEditor, imagePath: string) => Promise<boolean>;
   /** The person has left the canvas. */
   readonly comeBack: (canvasId: string, editor: WaitingEditor) => void;
 }
@@ -86,8 +86,7 @@ export const CanvasExternalApplyCoordinator = {
       const isHere = imagePath.startsWith('/');
       const path = isHere ? imagePath : await persistThreeView(await fetchPicture(imagePath));
       const receiver = await loadReceiver();
-      if (!(await receiver.take(canvasId, session.editor, path)))
-        throw new Error('The draft could not be saved');
+      if (!(await receiver.take(session.editor, path))) throw new Error('The draft could not be saved');
       AppLogger.info(`${place} 已用生成图回传，画布ID: ${canvasId}`);
       return { handled: true, closeAfterApply: true };
     } catch (error) {

@@ -1,10 +1,6 @@
 import { readAiState, saveAiState } from '../../../ai/aiState.ts';
 import { fetchWorkflows } from '../../../ai/comfy.ts';
-import {
-  CanvasExternalApplySessionRegistry,
-  type Receiver,
-  type WaitingEditor,
-} from '../../../ai/externalApply.ts';
+import { CanvasExternalApplySessionRegistry, type Receiver } from '../../../ai/externalApply.ts';
 import { referenceWorkflow } from '../../../ai/panelSettings.ts';
 import { cacheReferenceImage, mostReferences } from '../../../ai/references.ts';
 import {
@@ -83,8 +79,8 @@ async function referenceWorkflowId(size: NewCanvas | Omit<NewCanvas, 'source'>):
   return referenceWorkflow(workflows)?.id ?? 'ref-dev';
 }
 
-/** Where canvases of this tab were opened from. */
-const openers = new Map<string, { readonly page: Entry; readonly key: RoleEditorKey }>();
+/** The editors from which canvases of this tab were opened. */
+const openers = new Map<string, Entry>();
 
 /**
  * Opens a canvas on which the AI draws the role from three sides. The picture comes back to the editor by `fromCanvas`,
@@ -118,11 +114,7 @@ export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Prom
       pictures,
       missingText: '角色形象图暂不可用，请重新选择',
       prompt: roleThreeViewPrompt,
-      note: (canvasId) =>
-        CanvasExternalApplySessionRegistry.register(canvasId, {
-          roleId: key.roleId,
-          draftId: key.roleId === undefined ? editor.draftId : undefined,
-        }),
+      note: (canvasId) => CanvasExternalApplySessionRegistry.register(canvasId, key),
     }),
   );
   TrackingService.track('role_canvas_init_result', {
@@ -133,20 +125,15 @@ export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Prom
   if (!canvas) return;
   // Who has left the editor meanwhile doesn't want it any more.
   if (!page.isOpen) return deleteCanvas(canvas.id);
-  openers.set(canvas.id, { page, key });
+  openers.set(canvas.id, page);
   await pushNewCanvas(canvas);
-}
-
-/** The editor that a canvas was opened for: the one that is open, or else its draft. */
-function editorOf(canvasId: string, noted: WaitingEditor): RoleEditorKey {
-  const opener = openers.get(canvasId);
-  return opener?.page.isOpen ? opener.key : noted;
 }
 
 /** What becomes of a canvas that was opened for the three views of a role. */
 export const fromCanvas: Receiver = {
-  async take(canvasId, noted, imagePath) {
-    const provider = roleEditorControllerProvider(editorOf(canvasId, noted));
+  async take(key, imagePath) {
+    const provider = roleEditorControllerProvider(key);
+    // Where the editor isn't open, this opens its draft.
     const release = container.listen(provider, () => undefined);
     try {
       const editor = container.controller(provider);
@@ -158,7 +145,7 @@ export const fromCanvas: Receiver = {
   },
 
   comeBack(canvasId, { roleId, draftId }) {
-    const isOpen = openers.get(canvasId)?.page.isOpen;
+    const isOpen = openers.get(canvasId)?.isOpen;
     openers.delete(canvasId);
     if (isOpen) return;
     void (roleId === undefined ? openRoleCreate(draftId) : openRoleEdit(roleId));

@@ -189,11 +189,6 @@ class RoleEditorController extends Controller<RoleEditorState> {
     if (avatarUrl) this.change({ avatarUrl, avatarObjectKey: null });
   }
 
-  /** By which the draft is found again, once there is one. */
-  get draftId(): string | undefined {
-    return this.#draft?.id;
-  }
-
   get freeMediaSlots(): number {
     return Math.max(0, this.state.maximumMediaCount - this.state.mediaItems.length);
   }
