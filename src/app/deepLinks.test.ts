@@ -8,6 +8,7 @@ test.each([
   ['{"path":"work/8"}', '/work-detail/8'],
   ['{"path":"/work/8?comment_id=2"}', '/work-detail/8?highlight-comment-id=2'],
   ['{"path":"zenva://role/7"}', '/role/7'],
+  ['zenva://work?id=12', '/work-detail/12'],
   ['{"path":"/message/like"}', '/message/like'],
   ['{"path":"/tag/cats?tag-id=5"}', '/tag/cats?tag-id=5'],
   ['https://localhost/user?id=3', '/user-profile/3'],

@@ -118,10 +118,10 @@ function readTarget(text: string): Link | undefined {
 /** The location of a target; what its own query lacks is looked for in that of the link that brought it. */
 function locationOf(target: Link | undefined, incoming: Link): string | undefined {
   if (!target) return undefined;
-  const [first, id = ''] = segments(
-    target.scheme === 'zenva' ? `${target.host}/${target.path}` : target.path,
-  );
   const value = (name: string) => trimToNull(target.query.get(name)) ?? trimToNull(incoming.query.get(name));
+  const [first, second] = segments(target.scheme === 'zenva' ? `${target.host}/${target.path}` : target.path);
+  // Banners name it as shared links do.
+  const id = second ?? value('id') ?? '';
   switch (first?.toLowerCase()) {
     case 'composition':
       return '/composition';

@@ -24,15 +24,16 @@ const drawCard = (item: number) => <div style={{ height: 60 + (item % 7) * 20 }}
 
 interface ListProps {
   readonly list: PagedListState<number>;
+  readonly onRefresh?: () => unknown;
   readonly onLoadMore?: () => unknown;
 }
 
-function List({ list, onLoadMore = vi.fn() }: ListProps) {
+function List({ list, onRefresh = vi.fn(), onLoadMore = vi.fn() }: ListProps) {
   return (
     <ScrollArea>
       <PagedList
         list={list}
-        onRefresh={vi.fn()}
+        onRefresh={onRefresh}
         onLoadMore={onLoadMore}
         keyOf={(item) => item}
         heightOf={() => 60}
@@ -97,6 +98,29 @@ test('a refresh that fails says why, also where nothing is left to load', async 
   const screen = await render(draw({ isRefreshing: true }));
   await screen.rerender(draw({ errorMessage: '网络连接失败' }));
   await expect.element(page.getByText('网络连接失败')).toBeVisible();
+});
+
+const failure = { errorMessage: '网络连接失败' };
+test.each([
+  ['an empty list', listOf([], failure), 1, 0],
+  ['a first page that is out of date', listOf(numbers(100), failure), 1, 0],
+  ['the next page', listOf(numbers(100), { ...failure, hasLoadedMore: true }), 0, 1],
+  ['nothing that has come', listOf(numbers(100)), 0, 0],
+])('once the network is back, %s is asked for again', async (_, list, refreshes, pages) => {
+  const calls = { onRefresh: vi.fn(), onLoadMore: vi.fn() };
+  const onLine = vi.spyOn(navigator, 'onLine', 'get');
+  await render(
+    <div style={frame}>
+      <List list={list} {...calls} />
+    </div>,
+  );
+  await settle();
+  for (const name of ['offline', 'online']) {
+    onLine.mockReturnValue(name === 'online');
+    dispatchEvent(new Event(name));
+  }
+  expect(calls.onRefresh).toHaveBeenCalledTimes(refreshes);
+  expect(calls.onLoadMore).toHaveBeenCalledTimes(pages);
 });
 
 test('what one looks at stays in its place: while cards are measured, and while another page lies above', async () => {

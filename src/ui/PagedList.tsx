@@ -5,6 +5,7 @@ import { hasMore, showNoMoreFooter, type PagedListState } from '../data/pagedLis
 import { AppButton } from './AppButton.tsx';
 import { ImagePlaceholder } from './AppImage.tsx';
 import { Clauses } from './Clauses.tsx';
+import { useBackOnline } from './hooks.ts';
 import { LoadingSpinner } from './motion.tsx';
 import { showOverlayToast } from './notices.tsx';
 import styles from './PagedList.module.css';
@@ -33,6 +34,7 @@ export function PagedList<T>({
 }: PagedListProps<T>) {
   const isPlain = waterfall.columns === 1;
   useRefreshFailure(list);
+  useRecovery(list, onRefresh, onLoadMore);
   if (list.items.length === 0) {
     if (list.isLoading) return isPlain ? <LoadingView /> : <WaterfallSkeleton />;
     if (list.errorMessage === undefined) return empty;
@@ -57,6 +59,19 @@ function useRefreshFailure({ items, isRefreshing, errorMessage }: PagedListState
     }
     wasRefreshing.current = isRefreshing;
   }, [items, isRefreshing, errorMessage]);
+}
+
+/** A list that shows something goes on by itself when the network is back: whoever has read on keeps their place. */
+export function useRecovery(
+  { items, hasLoadedMore, errorMessage }: PagedListState<unknown>,
+  onRefresh: () => unknown,
+  onLoadMore: () => unknown,
+): void {
+  useBackOnline(() => {
+    if (items.length === 0 || errorMessage === undefined) return;
+    if (hasLoadedMore) onLoadMore();
+    else onRefresh();
+  });
 }
 
 /** The next page is asked for when the end of the list is this near to the screen, in pixels. */
@@ -165,6 +180,7 @@ export function NetworkErrorView({
   onRetry,
   top,
 }: NetworkErrorViewProps) {
+  useBackOnline(() => onRetry?.());
   return (
     <StateView picture={networkErrorPicture} message={message} top={top}>
       {onRetry && (

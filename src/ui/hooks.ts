@@ -1,5 +1,6 @@
-import { useCallback, useRef, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react';
 import { container, isEqual, type Provider } from '../core/state.ts';
+import { isOffline, networkControllerProvider } from '../data/network.ts';
 
 /** A provider's value; the component is drawn again when it changes. */
 export function useValue<T>(provider: Provider<T>): T {
@@ -18,6 +19,18 @@ export function useSelected<T, S>(provider: Provider<T>, select: (value: T) => S
     last.current = { value, select, selected };
     return selected;
   });
+}
+
+/** Calls when the network is back: what has failed without it is tried again by itself. */
+export function useBackOnline(onBack: () => unknown): void {
+  const tryAgain = useEffectEvent(onBack);
+  useEffect(
+    () =>
+      container.listen(networkControllerProvider, (now, before) => {
+        if (before && isOffline(before) && !isOffline(now)) tryAgain();
+      }),
+    [],
+  );
 }
 
 function useListen(provider: Provider<unknown>): (listener: () => void) => () => void {

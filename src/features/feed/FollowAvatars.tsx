@@ -9,7 +9,7 @@ import { container, controllerProvider } from '../../core/state.ts';
 import { hasMore, type PagedListState } from '../../data/pagedList.ts';
 import type { Cursor } from '../../data/repository.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
-import { useValue } from '../../ui/hooks.ts';
+import { useBackOnline, useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/motion.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
@@ -59,6 +59,7 @@ export function HomeFollowAvatarRow() {
   const list = useValue(homeFollowAvatarControllerProvider);
   const people = container.controller(homeFollowAvatarControllerProvider);
   const size = adaptiveValue(useLayout(), 44, 50);
+  useBackOnline(() => list.errorMessage !== undefined && people.refresh());
   if (list.items.length === 0) {
     return (
       <div className={styles.row} data-empty={!list.isLoading || undefined}>

@@ -8,7 +8,7 @@ import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { useSelected, useValue } from '../../../ui/hooks.ts';
 import { LoadingSpinner } from '../../../ui/motion.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
-import { NetworkErrorView, PagedListFooter } from '../../../ui/PagedList.tsx';
+import { NetworkErrorView, PagedListFooter, useRecovery } from '../../../ui/PagedList.tsx';
 import { openCommentInput } from './CommentInput.tsx';
 import { commentHighlightProvider, commentListControllerProvider } from './commentList.ts';
 import { CommentRow, type CommentedWork } from './CommentRow.tsx';
@@ -38,6 +38,11 @@ export function CommentSection({ work, commentCount }: CommentSectionProps) {
     // Once for each comment that a page is opened for.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [wanted]);
+  useRecovery(
+    list,
+    () => comments.refresh({ isSilent: true }),
+    () => comments.loadMore(),
+  );
   return (
     <section className={styles.section} aria-label="评论" data-comment-scroll>
       {total > 0 && <h2 className={styles.count}>共 {total} 条评论</h2>}
