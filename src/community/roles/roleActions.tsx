@@ -5,7 +5,7 @@ import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, submit } from '../../ui/submit.ts';
 import styles from './roleActions.module.css';
-import { RoleRepository, roleUpdated, type RoleListItem } from './roles.ts';
+import { isOpenRole, RoleRepository, roleUpdated, type RoleListItem } from './roles.ts';
 
 const changing = new Set<string>();
 
@@ -23,6 +23,7 @@ async function setInLibrary(role: RoleListItem, inLibrary: boolean): Promise<boo
     inLibrary,
     relation: inLibrary ? 'library' : 'guest',
     fanCount,
+    canCocreate: inLibrary && role.cocreateEnabled && isOpenRole(role),
   });
   const result = await RoleRepository.setInLibrary(roleId, inLibrary);
   changing.delete(roleId);
@@ -48,7 +49,11 @@ const isSureToDrop = ({ name }: RoleListItem) =>
   showConfirmDialog({
     titleView: (
       <>
-        确认要将 “<span className={styles.name}>{name}</span>” 移出角色库吗？
+        确认要将{' '}
+        <span>
+          “<strong className={styles.name}>{name}</strong>”
+        </span>{' '}
+        移出角色库吗？
       </>
     ),
     content: '角色移除后无法及时收到动态',

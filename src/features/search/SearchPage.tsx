@@ -41,7 +41,7 @@ export function SearchPage({ keyword: given }: { readonly keyword: string | unde
     report(next, source);
     unfocus();
     if (next !== keyword) setView({ ...view, tab: 0 });
-    else if (isShowingResults) refreshResults(next, view);
+    else refreshResults(next, view);
     setKeyword(next);
     setIsShowingResults(true);
   };

@@ -165,13 +165,13 @@ function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: 
   const list = useValue(provider);
   const hits = container.controller(provider);
   const { keyOf, heightOf, draw, columns } = kind;
-  const isBlocked = list.body?.isBlocked === true;
-  const isAnswered = list.body !== undefined;
+  const { body: answer } = list;
+  const isBlocked = answer?.isBlocked === true;
   const settle = useEffectEvent(() => {
     if (isBlocked) onBlocked();
-    else if (isAnswered) container.controller(searchHistoryControllerProvider).add(keyword);
+    else if (answer) container.controller(searchHistoryControllerProvider).add(keyword);
   });
-  useEffect(() => settle(), [isAnswered, isBlocked]);
+  useEffect(() => settle(), [answer]);
   const [drawHit] = useState(() => (item: T, index: number) => draw(item, index, keyword));
   return (
     <ScrollArea key={provider.name} onRefresh={() => hits.refresh()} isRefreshing={isWaiting}>
