@@ -108,3 +108,22 @@ test('a request that is sent again makes nothing twice, and a result can be aske
   expect(again).toEqual(end.slice(-1));
   expect(await follow(other, first!.taskId)).toMatchObject([{ errorCode: 'TASK_NOT_FOUND' }]);
 });
+
+test('the three views of a role begin with its picture, also on a canvas that is still empty', async () => {
+  const [member] = await join(1);
+  const [canvas, role] = await Promise.all(
+    ['', '<rect x="160" y="30" width="80" height="240" fill="#c02030"/>'].map((shapes) =>
+      upload(member, drawing(shapes)),
+    ),
+  );
+  const size = { prompt: '角色标准三视图', width: 600, height: 300 };
+  const order = (objectKeys: readonly string[]) => ({
+    ...task(canvas!, 'ref-dev', { ...size, referenceImage: { objectKeys } }),
+    taskType: 3,
+  });
+  const { outputUrl } = await run(member, order([role!]));
+  const at = await pixelsOf(outputUrl);
+  expect(at(100, 150)[0]).toBeGreaterThan(at(100, 150)[2]! + 100);
+  expect(at(500, 150)[0]).toBeLessThan(250);
+  expect(await run(member, order([]))).toMatchObject({ errorMsg: expect.stringContaining('角色') });
+});

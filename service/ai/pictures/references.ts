@@ -66,7 +66,7 @@ export function takeColours(picture: Picture, references: readonly Picture[], st
   return { width, height, data: result };
 }
 
-const sheetColor = [250, 248, 244] as const;
+const sheetColor = [255, 255, 255] as const;
 const guideColor = [196, 206, 222] as const;
 
 /**
@@ -80,7 +80,9 @@ export function turnaroundSheet(pictures: readonly Picture[], size: Size): Pictu
   const room = { width: Math.floor(size.width / 3), height: size.height };
   const margin = Math.round(size.height * 0.08);
   const front = place(figures[0]!, room, margin);
-  for (const part of [0, 0.14, 0.38, 0.55, 0.78, 1]) {
+  // With its surroundings around it, a figure has neither heights nor an outline.
+  const isAlone = figures[0] !== pictures[0];
+  for (const part of isAlone ? [0, 0.14, 0.38, 0.55, 0.78, 1] : []) {
     const y = Math.round(front.top + part * (front.height - 1));
     for (let x = margin >> 1; x < size.width - (margin >> 1); x += 1)
       sheet.data.set(guideColor, (y * size.width + x) * 4);
@@ -88,7 +90,7 @@ export function turnaroundSheet(pictures: readonly Picture[], size: Size): Pictu
   draw(sheet, figures[0]!, front, 0, false);
   if (figures[1]) draw(sheet, figures[1], place(figures[1], room, margin), room.width, false);
   if (figures[2]) draw(sheet, figures[2], place(figures[2], room, margin), 2 * room.width, false);
-  else draw(sheet, figures[0]!, front, 2 * room.width, true);
+  else if (isAlone) draw(sheet, figures[0]!, front, 2 * room.width, true);
   return sheet;
 }
 

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { MdAutoAwesome, MdClose } from 'react-icons/md';
+import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
 import { generationProvider } from '../../ai/generation.ts';
 import { aiHistoryProvider } from '../../ai/history.ts';
 import { useDrawing, type DeskTool } from '../../canvas/desk/tool.ts';
@@ -27,6 +28,9 @@ function Button() {
   );
 }
 
+const isOpenedForPicture = (canvasId: string) =>
+  CanvasExternalApplySessionRegistry.sessionFor(canvasId).then(Boolean, () => false);
+
 /** While the panel is closed: how far a run is, and what has come of it. */
 function Beside() {
   const drawing = useDrawing();
@@ -41,6 +45,13 @@ function Beside() {
   useEffect(() => {
     if (isOpen && isNew) runs.markSeen();
   }, [isOpen, isNew, runs]);
+
+  useEffect(() => {
+    // Who has come here for a picture finds at hand what makes it.
+    void isOpenedForPicture(canvasId).then((isMeant) => {
+      if (isMeant && !hands.state.panels.open.includes('ai')) hands.togglePanel('ai');
+    });
+  }, [canvasId, hands]);
 
   const isBusy = status === 'preparing' || status === 'generating';
   if (isOpen || (!isBusy && !isRealtime && !isNew && status !== 'error')) return null;

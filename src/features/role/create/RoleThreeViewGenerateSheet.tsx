@@ -60,7 +60,7 @@ export function RoleThreeViewGenerateSheet({ roleName, mediaItems }: RoleThreeVi
         <div className={styles.preview}>
           {resultPath !== undefined && <AppCachedImage url={resultPath} fit="contain" />}
           {errorMessage !== undefined && <p role="alert">{errorMessage}</p>}
-          {isGenerating && <LoadingSpinner size={32} label="" />}
+          {resultPath === undefined && errorMessage === undefined && <LoadingSpinner size={32} label="" />}
         </div>
         {isGenerating && (
           <div className={styles.progress}>
