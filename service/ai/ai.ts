@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import type { Family } from '../api.ts';
 import { badRequest, bodyOf, ok, originOf, queryOf, Refusal } from '../reply.ts';
 import { readWorkflows, serverMaker } from './generationServer.ts';
-import { paint } from './ownMaker.ts';
+import { callPainter, paint } from './ownMaker.ts';
 import { TaskProblem, Tasks, type Maker } from './tasks.ts';
 import { ownWorkflows } from './workflows.ts';
 
@@ -67,8 +67,9 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
       return ok(context, uploads.ticket(context, 'ai', context.var.userId, contentType));
     })
     .post('/comfy/realtime', async (context) => {
-      // The app draws in real time by many small tasks: nothing has to be prepared for them here.
-      await bodyOf(context, realtimeSchema);
+      // The app draws in real time by many small tasks, the first of which comes at once.
+      const { enabled } = await bodyOf(context, realtimeSchema);
+      if (enabled) callPainter();
       return ok(context);
     })
     .post('/comfy/tasks', async (context) => {

@@ -15,13 +15,18 @@ type Answer = { readonly png: Uint8Array } | { readonly problem: string };
 /** Stays for the next picture. */
 let painter: Worker | undefined;
 
+/** Starting it takes longer than a small picture does. */
+export function callPainter(): Worker {
+  painter ??= startPainter();
+  // The service ends without waiting for it.
+  painter.unref();
+  return painter;
+}
+
 /** Makes pictures by arithmetic, one after the other, in a thread of its own. */
 export const paint: Maker = (job, _, signal) =>
   new Promise((resolve, reject) => {
-    painter ??= startPainter();
-    const own = painter;
-    // The service ends without waiting for it.
-    own.unref();
+    const own = callPainter();
     const finish = () => {
       own.off('message', answer).off('error', fail).off('exit', exit);
       signal.removeEventListener('abort', abandon);

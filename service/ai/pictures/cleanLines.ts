@@ -138,33 +138,46 @@ function highest(plane: Plane, part: number): number {
   return (level + 1) / 512;
 }
 
-/** In which direction the strokes around each pixel run. */
+/** In which direction the strokes around each pixel run: it changes slowly, so a quarter of the places will do. */
 function directions(
   plane: Plane,
-  size: Size,
+  { width, height }: Size,
   reach: number,
 ): { readonly alongX: Plane; readonly alongY: Plane } {
-  const { width, height } = size;
-  const [xx, xy, yy] = [0, 1, 2].map(() => new Float32Array(plane.length)) as [Plane, Plane, Plane];
-  for (let y = 1; y < height - 1; y += 1) {
-    for (let x = 1, i = y * width + 1; x < width - 1; x += 1, i += 1) {
-      const dx = plane[i + 1]! - plane[i - 1]!;
-      const dy = plane[i + width]! - plane[i - width]!;
-      xx[i] = dx * dx;
-      xy[i] = dx * dy;
-      yy[i] = dy * dy;
-    }
-  }
-  const near = Math.max(1, Math.round(reach / 1.5));
-  const [a, b, c] = [xx, xy, yy].map((part) => mean(mean(part, size, near), size, near)) as [
+  const half = { width: Math.ceil(width / 2), height: Math.ceil(height / 2) };
+  const [xx, xy, yy] = [0, 1, 2].map(() => new Float32Array(half.width * half.height)) as [
     Plane,
     Plane,
     Plane,
   ];
-  for (let i = 0; i < plane.length; i += 1) {
+  for (let y = 1; y < height - 1; y += 1) {
+    for (let x = 1, i = y * width + 1; x < width - 1; x += 1, i += 1) {
+      const dx = plane[i + 1]! - plane[i - 1]!;
+      const dy = plane[i + width]! - plane[i - width]!;
+      const at = (y >> 1) * half.width + (x >> 1);
+      xx[at]! += dx * dx;
+      xy[at]! += dx * dy;
+      yy[at]! += dy * dy;
+    }
+  }
+  const near = Math.max(1, Math.round(reach / 3));
+  const [a, b, c] = [xx, xy, yy].map((part) => mean(mean(part, half, near), half, near)) as [
+    Plane,
+    Plane,
+    Plane,
+  ];
+  for (let i = 0; i < a.length; i += 1) {
     const angle = Math.atan2(2 * b[i]!, a[i]! - c[i]!) / 2 + Math.PI / 2;
     xx[i] = Math.cos(angle);
     yy[i] = Math.sin(angle);
   }
-  return { alongX: xx, alongY: yy };
+  const [alongX, alongY] = [new Float32Array(plane.length), new Float32Array(plane.length)];
+  for (let y = 0, i = 0; y < height; y += 1) {
+    const row = (y >> 1) * half.width;
+    for (let x = 0; x < width; x += 1, i += 1) {
+      alongX[i] = xx[row + (x >> 1)]!;
+      alongY[i] = yy[row + (x >> 1)]!;
+    }
+  }
+  return { alongX, alongY };
 }

@@ -55,47 +55,44 @@ export function blur(plane: Plane, size: Size, radius: number): Plane {
 
 export function mean(plane: Plane, { width, height }: Size, reach: number): Plane {
   const rows = new Float32Array(plane.length);
-  for (let y = 0; y < height; y += 1) {
-    meanOfLine(plane, rows, y * width, 1, width, reach);
-  }
+  for (let y = 0; y < height; y += 1) meanOfRow(plane, rows, y * width, width, reach);
   const result = new Float32Array(plane.length);
   // Column by column would miss the cache at each step.
   const sums = new Float64Array(width);
-  let count = 0;
-  const add = (y: number, sign: number) => {
-    count += sign;
-    for (let x = 0, i = y * width; x < width; x += 1, i += 1) sums[x]! += sign * rows[i]!;
-  };
-  for (let y = 0; y < Math.min(reach, height); y += 1) add(y, 1);
-  for (let y = 0; y < height; y += 1) {
-    if (y + reach < height) add(y + reach, 1);
-    if (y - reach - 1 >= 0) add(y - reach - 1, -1);
-    for (let x = 0, i = y * width; x < width; x += 1, i += 1) result[i] = sums[x]! / count;
+  const none = new Float32Array(width);
+  const rowAt = (y: number) => (y >= 0 && y < height ? rows.subarray(y * width, (y + 1) * width) : none);
+  for (let y = -reach; y < height; y += 1) {
+    const [next, last] = [rowAt(y + reach), rowAt(y - reach - 1)];
+    if (y < 0) {
+      for (let x = 0; x < width; x += 1) sums[x]! += next[x]!;
+      continue;
+    }
+    const part = 1 / (Math.min(height - 1, y + reach) - Math.max(0, y - reach) + 1);
+    const to = result.subarray(y * width, (y + 1) * width);
+    for (let x = 0; x < width; x += 1) {
+      const sum = sums[x]! + next[x]! - last[x]!;
+      sums[x] = sum;
+      to[x] = sum * part;
+    }
   }
   return result;
 }
 
-function meanOfLine(
-  from: Plane,
-  to: Plane,
-  start: number,
-  step: number,
-  length: number,
-  reach: number,
-): void {
+function meanOfRow(from: Plane, to: Plane, start: number, width: number, reach: number): void {
+  const end = start + width;
   let sum = 0;
-  let count = 0;
-  for (let i = 0; i < Math.min(reach, length); i += 1, count += 1) sum += from[start + i * step]!;
-  for (let i = 0; i < length; i += 1) {
-    if (i + reach < length) {
-      sum += from[start + (i + reach) * step]!;
-      count += 1;
+  for (let i = start; i < Math.min(end, start + reach); i += 1) sum += from[i]!;
+  const whole = 1 / (2 * reach + 1);
+  for (let i = start; i < end; i += 1) {
+    const [first, last] = [i - reach, i + reach];
+    if (first > start && last < end) {
+      sum += from[last]! - from[first - 1]!;
+      to[i] = sum * whole;
+      continue;
     }
-    if (i - reach - 1 >= 0) {
-      sum -= from[start + (i - reach - 1) * step]!;
-      count -= 1;
-    }
-    to[start + i * step] = sum / count;
+    if (last < end) sum += from[last]!;
+    if (first > start) sum -= from[first - 1]!;
+    to[i] = sum / (Math.min(end - 1, last) - Math.max(start, first) + 1);
   }
 }
 

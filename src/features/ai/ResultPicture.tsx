@@ -21,7 +21,8 @@ interface ResultPictureProps {
 export function ResultPicture({ item, isBusy, size }: ResultPictureProps) {
   const drawing = useDrawing();
   const showsCanvas = !item || item.liesOverDrawing;
-  const canvas = useCanvasPicture(drawing, size, showsCanvas);
+  // What is being made may lie over it: then it is there in time.
+  const canvas = useCanvasPicture(drawing, size, showsCanvas || isBusy);
   const progress = useSelected(generationProvider(drawing.document.canvasId), (state) => state.progress);
   const last = useLastItem(item);
   return (
