@@ -8,6 +8,7 @@ import react from '@vitejs/plugin-react';
 import { chromium, type Browser, type BrowserContext } from 'playwright';
 import { build } from 'vite';
 import { findBrowser, quietBrowserArgs } from '../browser.ts';
+import { compressed } from '../compressed.ts';
 
 const repository = resolve(import.meta.dirname, '../..');
 
@@ -23,7 +24,9 @@ export async function servePage(script?: string): Promise<{ readonly url: string
     await build({
       root,
       // The app's own settings name its pages.
-      ...(script ? { configFile: false, plugins: [react()] } : { configFile: join(root, 'vite.config.ts') }),
+      ...(script
+        ? { configFile: false, plugins: [react(), compressed()] }
+        : { configFile: join(root, 'vite.config.ts') }),
       logLevel: 'error',
       build: { target: 'es2023', outDir: join(folder, 'dist') },
     });

@@ -19,14 +19,19 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
 
   async start(): Promise<void> {
     try {
-      const obstacle = await findObstacle();
+      applyStoredApiBaseUrl();
+      const finding = findObstacle();
+      // Who has agreed before waits for the stores alone, which all open at once.
+      const opening = SpUtil.getBool('has_agreed_privacy') ? open() : undefined;
+      opening?.catch(() => undefined);
+      const obstacle = await finding;
       if (obstacle) {
         AppLogger.error(`[启动][StartUpController] 无法保存画作: ${obstacle}`);
         this.state = obstacle;
         return;
       }
-      await prepareInstallation();
-      if (!SpUtil.getBool('has_agreed_privacy')) {
+      if (!opening) {
+        await prepareInstallation();
         this.state = 'asking';
         if (!(await showPrivacyConsentGate())) {
           await device.call('closeApp');
@@ -35,11 +40,7 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
         SpUtil.set('has_agreed_privacy', true);
         this.state = 'starting';
       }
-      await Promise.all([
-        ClientInstanceIdService.getId(),
-        SdkInitService.ensureInitialized(),
-        container.ready(authControllerProvider),
-      ]);
+      await (opening ?? open());
       RouterStartupGate.markReady();
       goHomeAndResume();
       this.state = 'started';
@@ -66,8 +67,17 @@ async function clearLeftovers(): Promise<void> {
 
 export const startUpProvider = controllerProvider('startUpProvider', () => new StartUpController());
 
+/** What the first page needs, once the person has agreed. */
+async function open(): Promise<void> {
+  await prepareInstallation();
+  await Promise.all([
+    ClientInstanceIdService.getId(),
+    SdkInitService.ensureInitialized(),
+    container.ready(authControllerProvider),
+  ]);
+}
+
 async function prepareInstallation(): Promise<void> {
-  applyStoredApiBaseUrl();
   const isFirstRun = SpUtil.getBool('is_first_run', true);
   if (!SpUtil.has('marketing_install_classification_v1')) {
     SpUtil.set('marketing_install_classification_v1', isFirstRun ? 'new_install' : 'existing_install');

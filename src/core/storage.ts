@@ -180,8 +180,6 @@ async function loadOrCreateKey(): Promise<CryptoKey> {
  * whatever it has encrypted is lost, and the person signs in again.
  */
 async function readKey(database: IDBPDatabase<Schema>): Promise<CryptoKey | undefined> {
-  const isThere = (await database.getKey('keys', 'secure')) !== undefined;
-  if (!isThere) return undefined;
   let key: unknown;
   try {
     key = await database.get('keys', 'secure');
@@ -191,7 +189,7 @@ async function readKey(database: IDBPDatabase<Schema>): Promise<CryptoKey | unde
     AppLogger.error('[安全存储][secureStorage] 密钥无法读取，将重新生成', error);
     return undefined;
   }
-  if (key instanceof CryptoKey) return key;
+  if (key === undefined || key instanceof CryptoKey) return key;
   AppLogger.error('[安全存储][secureStorage] 密钥已损坏，将重新生成');
   return undefined;
 }

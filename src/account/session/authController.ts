@@ -52,8 +52,7 @@ class AuthController extends AsyncController<AuthState> {
 
   protected override async load(): Promise<AuthState> {
     try {
-      await ClientInstanceIdService.getId();
-      const session = await this.#restore();
+      const [session] = await Promise.all([this.#restore(), ClientInstanceIdService.getId()]);
       if (session?.user) {
         await bindUserScope(session.user.id);
         return this.#enter(session);
