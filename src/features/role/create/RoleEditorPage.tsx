@@ -1,5 +1,6 @@
 import { useState, type CSSProperties, type UIEvent } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
+import headerPicture from '../../../assets/role-editor-header.svg';
 import { goHome } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
@@ -71,6 +72,7 @@ export function RoleEditorPage({ roleId, draftId }: RoleEditorKey) {
             className={styles.form}
             onScroll={({ currentTarget }: UIEvent<HTMLElement>) => setIsScrolled(currentTarget.scrollTop > 0)}
           >
+            <img className={styles.sky} src={headerPicture} alt="" />
             <div className={styles.content}>
               <AvatarSection {...section} />
               <Texts {...section} />

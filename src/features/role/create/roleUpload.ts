@@ -2,8 +2,8 @@ import type { RoleForm } from '../../../community/roles/roleDrafts.ts';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { readFile } from '../../../core/files.ts';
 import type { JsonMap } from '../../../core/format.ts';
-import { networkErrorMessage } from '../../../data/repository.ts';
-import { TransportError } from '../../../data/transfer.ts';
+import { isOffline, networkControllerProvider } from '../../../data/network.ts';
+import { container } from '../../../core/state.ts';
 import { sendAll, UploadService, type RoleFile } from '../../../data/upload.ts';
 import { Refusal } from '../../../ui/submit.ts';
 
@@ -83,9 +83,12 @@ export async function uploadFilesOf(
     onSent((now) => take(objectKey, now));
     show();
   };
-  await sendAll(files, send).catch((error: unknown) => {
-    throw error instanceof TransportError ? new Refusal(networkErrorMessage(error)) : error;
-  });
+  try {
+    await sendAll(files, send);
+  } catch (error) {
+    if (!isOffline(container.read(networkControllerProvider))) throw error;
+    throw new Refusal('网络连接已断开，恢复后再次保存会接着上传');
+  }
 }
 
 /** What the service gets; all files are up. The picture that stands for the role comes first. */
