@@ -124,3 +124,15 @@ test('nobody but its owner finds a private role, or changes any', async () => {
   );
   expect(left).toEqual([]);
 });
+
+test('a role takes only files of its owner, texts as long as people count them, and one attempt once', async () => {
+  const [owner, other] = await join(2);
+  const media = ((await role(other)) as { media: object[] }).media;
+  expect(await owner.post('/roles', await role(owner, { media }))).toBe(400);
+  expect(await owner.post('/roles', await role(owner, { name: '👩‍🎨'.repeat(21) }))).toBe(400);
+  const body = await role(owner, { name: '👩‍🎨'.repeat(20), requestId: 'lost' });
+  const { roleId } = (await owner.post('/roles', body)).role as { roleId: string };
+  // Deleted meanwhile, it is wanted again.
+  await owner.post(`/roles/${roleId}/remove-owner`);
+  expect((await owner.post('/roles', body)).role).not.toMatchObject({ roleId });
+});
