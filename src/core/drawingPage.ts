@@ -300,6 +300,7 @@ export type DrawingPageRequests = {
         readonly documentWidth: number;
         readonly documentHeight: number;
         readonly layerName: string;
+        readonly taskId: string | null;
       }
     | { readonly ok: true; readonly closeAfterApply: true; readonly skipNativeLayerCreate: true }
   >;

@@ -1,9 +1,11 @@
 import { CanvasExternalApplyCoordinator } from '../../ai/externalApply.ts';
+import { generationProvider } from '../../ai/generation.ts';
 import type { DrawingPageRequests, PreparedPicture } from '../../core/drawingPage.ts';
 import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../core/files.ts';
 import { asJsonMap, toByteList } from '../../core/format.ts';
 import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../../core/log.ts';
 import type { Rect } from '../../core/pixels/geometry.ts';
+import { container } from '../../core/state.ts';
 import { EnginePluginChannels } from '../../engine/plugin.ts';
 import { folderOfPicked, pickImages } from '../../media/pickMedia.ts';
 import { LayerImageService } from '../layers/layerImages.ts';
@@ -104,7 +106,15 @@ export const pictureRequests: PictureRequests = {
       const enhancedImagePath = joinPath(await folderOfPicked(), `nc_ai_apply_${canvasId}_${Date.now()}.png`);
       await writeFile(enhancedImagePath, await enlarge(picture, { width, height }));
       const document = { documentWidth: width, documentHeight: height };
-      return { ok: true, createOnNative: true, enhancedImagePath, ...document, layerName: 'AI 生成图层' };
+      const { taskId = null } = container.read(generationProvider(canvasId));
+      return {
+        ok: true,
+        createOnNative: true,
+        enhancedImagePath,
+        ...document,
+        layerName: 'AI 生成图层',
+        taskId,
+      };
     } catch (error) {
       logTaggedError('原生AI业务桥', '_requestApplyGeneratedImage', `增强失败 canvasId=${canvasId}`, error);
       return refuse('图片处理失败，请重试');

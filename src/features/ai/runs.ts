@@ -242,6 +242,7 @@ class RunController extends Controller<Runs> {
     const { app, engine, document, hands } = this.#drawing;
     const { layers } = engine.tools;
     const size = { documentWidth: document.width, documentHeight: document.height };
+    let unstored: number | undefined;
     try {
       await container.controller(hands).finish();
       const prepared = await app.ask(
@@ -257,21 +258,23 @@ class RunController extends Controller<Runs> {
       }
       const { enhancedImagePath: pngPath, layerName: name } = prepared;
       const sdkLayerId = await layers.createLayerWithImage(pngPath, undefined, name);
+      unstored = sdkLayerId;
       document.aiLayers.add(sdkLayerId);
       const stored = await app.ask('commitAppliedAiLayer', { sdkLayerId, pngPath, name, ...size });
-      if (!stored.ok) {
-        await layers.deleteLayers([sdkLayerId]);
-        throw new Error(stored.error);
-      }
+      if (!stored.ok) throw new Error(stored.error);
+      unstored = undefined;
       TrackingService.track('canvas_ai_apply_success', {
         canvas_id: this.#canvasId,
         task_id: taskId,
         image_id: taskId,
         layer_id: stored.hiveId,
+        source_step: imagePath === this.#generation.state.imagePath ? 'result_preview' : 'history',
+        duration_ms: 0,
       });
       showOverlayToast('AI 图片已应用到新图层');
       if (ref.isCurrent) this.state = { ...this.state, isNew: false };
     } catch (error) {
+      if (unstored !== undefined) await layers.deleteLayers([unstored]).catch(() => undefined);
       showFailure('应用 AI 图片失败', error);
     } finally {
       if (ref.isCurrent) this.state = { ...this.state, isApplying: false };

@@ -192,8 +192,15 @@ class SampleStroke {
     const { currentSize } = completeBrush(readBrush(properties));
     // Fine pens and broad brushes look their part, and all fit in.
     const previewSize = ((1 + 5 * Math.sqrt(currentSize)) * height) / panelHeight;
-    this.#show(await engine.tools.brush.sample({ ...properties, previewSize }, { width, height }));
+    const sample = await engine.tools.brush.sample({ ...properties, previewSize }, { width, height });
+    // One that can't be seen would tell less than the last.
+    if (isVisible(sample)) this.#show(sample);
   });
+}
+
+function isVisible({ data }: Pixels): boolean {
+  for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha]! > 4) return true;
+  return false;
 }
 
 const density = () => Math.min(2, devicePixelRatio);
