@@ -1,5 +1,5 @@
-import { AppEventBus } from '../../core/events.ts';
-import { folders, joinPath, listFolder, writeFile } from '../../core/files.ts';
+import { AppEvent, AppEventBus } from '../../core/events.ts';
+import { fileName, folders, joinPath, listFolder, writeFile } from '../../core/files.ts';
 import { inTime } from '../../core/host.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { EnginePluginChannels } from '../../engine/plugin.ts';
@@ -14,36 +14,45 @@ const height = 112;
 /** Raised when the engine draws its sample strokes in another way. */
 const version = 2;
 
-export interface StrokePreview {
-  /** Missing while the picture isn't there. */
-  readonly path: string | null;
-  /** Answers once the picture is there, or that it can't be had. */
-  readonly drawing?: Promise<boolean>;
-}
+/** Those that come with the app were drawn by `scripts/make-brush-strokes.ts`; they have the same names. */
+const packaged = new Map(
+  Object.entries(
+    import.meta.glob<string>('../../assets/strokes/*.png', {
+      query: '?url&no-inline',
+      import: 'default',
+      eager: true,
+    }),
+  ).map(([file, url]) => [fileName(file), url]),
+);
 
 const folder = joinPath(folders.cache, 'brush_panel_previews');
 
-/** Those that are not there yet, by the paths that they will have. */
-const underWay = new Map<string, Promise<boolean>>();
-let last: Promise<unknown> = Promise.resolve();
+/** Some of those that were missing are there now. */
+export const strokesDrawn = new AppEvent('BrushStrokesDrawnEvent');
 
-/** Pictures of the brushes' strokes. One is drawn once for each look that a brush has. */
-export async function strokePreviews(brushes: readonly Brush[]): Promise<readonly StrokePreview[]> {
+/** Paths of pictures of the brushes' strokes, drawn once for each look that a brush has; nothing for those to come. */
+export async function strokePreviews(brushes: readonly Brush[]): Promise<readonly (string | null)[]> {
   const files = await listFolder(folder).catch((error: unknown) => {
     // Brushes can be chosen by their names.
     logFailure('strokePreviews', error);
     return [];
   });
   const drawn = new Set(files.map(({ path }) => path));
-  return Promise.all(
+  const missing = new Map<string, Brush>();
+  const paths = await Promise.all(
     brushes.map(async (brush) => {
       const look = lookOf(brush);
-      const path = joinPath(folder, `${await nameOf(look)}.png`);
-      if (drawn.has(path) && !underWay.has(path)) return { path };
-      const drawing = underWay.get(path) ?? drawNext(path, look);
-      return { path: null, drawing };
+      const name = `${await nameOf(look)}.png`;
+      const url = packaged.get(name);
+      if (url !== undefined) return new URL(url, location.href).href;
+      const path = joinPath(folder, name);
+      if (drawn.has(path)) return path;
+      missing.set(path, look);
+      return null;
     }),
   );
+  drawStrokes(missing);
+  return paths;
 }
 
 /** The list is read again and again while pictures are drawn. */
@@ -56,18 +65,35 @@ function nameOf(look: Brush): Promise<string> {
   return name;
 }
 
+/** What is yet to be drawn, by the paths that the pictures will have; the first is under way. */
+let waiting: ReadonlyMap<string, Brush> = new Map();
+
+/** What is new comes first: somebody has just made it. */
+function drawStrokes(wanted: ReadonlyMap<string, Brush>): void {
+  const isIdle = waiting.size === 0;
+  const [underWay, ...others] = waiting;
+  const added = [...wanted].filter(([path]) => !waiting.has(path));
+  waiting = new Map([...(underWay ? [underWay] : []), ...added, ...others]);
+  if (isIdle) void drawWaiting();
+}
+
+/** A panel shows so many; nobody waits for those further down. */
+const screenful = 6;
+
 /** One after the other, with as much rest in between: the engine also has strokes to draw, and saves to write. */
-function drawNext(path: string, look: Brush): Promise<boolean> {
-  const begin = last;
-  const drawing = begin.then(() => keepPreview(path, look)).finally(() => underWay.delete(path));
-  underWay.set(path, drawing);
-  last = begin
-    .then(() => performance.now())
-    .then(async (start) => {
-      await drawing;
-      await new Promise((resolve) => setTimeout(resolve, performance.now() - start));
-    });
-  return drawing;
+async function drawWaiting(): Promise<void> {
+  let [count, enough] = [0, screenful];
+  for (let [next] = waiting; next; [next] = waiting) {
+    const start = performance.now();
+    if (await keepPreview(...next)) count += 1;
+    waiting = new Map([...waiting].slice(1));
+    // Whoever hears of it reads all brushes anew.
+    if (count >= enough || (count > 0 && waiting.size === 0)) {
+      AppEventBus.fire(strokesDrawn, undefined);
+      [count, enough] = [0, enough * 2];
+    }
+    await new Promise((resolve) => setTimeout(resolve, performance.now() - start));
+  }
 }
 
 async function keepPreview(path: string, look: Brush): Promise<boolean> {

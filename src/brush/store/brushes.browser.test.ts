@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { connectBrowserHost } from '../../../host/browser.ts';
 import {
   drawingPageChannel,
@@ -36,7 +36,8 @@ beforeAll(() => {
 
 beforeEach(async () => {
   localStorage.clear();
-  await removeFile(folders.support);
+  // Strokes of the last test may still be drawn.
+  await vi.waitFor(() => removeFile(folders.support), { timeout: 10_000 });
   await new StorageBox('brushes').clear();
 });
 
@@ -58,28 +59,35 @@ function head(): Uint8Array<ArrayBuffer> {
   return writePng({ width: 8, height: 8, data });
 }
 
-test('the catalogue has every brush at once, and tells when their strokes are drawn', async () => {
+test('the catalogue has the strokes of our brushes at once, and tells when those of others are drawn', async () => {
   const notices: unknown[] = [];
   host
     .channel<object, DrawingPageMethods>(drawingPageChannel)
     .answer({ brushCatalogInvalidated: (notice) => void notices.push(notice) });
-  const names = (await catalog()).groups.map(({ title, brushes }) => [title, brushes.length]);
+  const { groups } = await catalog();
+  const names = groups.map(({ title, brushes }) => [title, brushes.length]);
   expect(names).toEqual([
     ['硬笔', 5],
     ['软笔', 7],
     ['铅笔', 4],
   ]);
-  await expect.poll(() => notices, { timeout: 85_000 }).toEqual([session, session, session]);
-
-  const { groups } = await catalog();
   const paths = groups.flatMap(({ brushes }) => brushes.map(({ previewPath }) => previewPath));
+  // Where one is missing, `scripts/make-brush-strokes.ts` hasn't been run after a change.
+  expect(paths).not.toContain(null);
   expect(new Set(paths).size).toBe(16);
   expect((await catalog(2)).groups).toEqual(groups);
-  for (const path of paths) {
+
+  for (let i = 0; i < 14; i += 1) await library.add('pencil', '我的', { currentSize: 5 + i });
+  const ownPaths = async () =>
+    (await catalog()).groups[2]!.brushes.slice(0, 14).map(({ previewPath }) => previewPath);
+  expect(new Set(await ownPaths())).toEqual(new Set([null]));
+  // However often the list is read meanwhile.
+  await Promise.all([catalog(), catalog(2), catalog()]);
+  await expect.poll(() => notices, { timeout: 85_000 }).toEqual([session, session]);
+  for (const path of await ownPaths()) {
     const { data } = readPng((await readBytes(path!))!)!;
     expect(data.filter((value, i) => i % 4 === 3 && value > 0).length).toBeGreaterThan(300);
   }
-  expect(notices).toHaveLength(3);
 });
 
 test('each tool goes on with its last brush, in the size and opacity that it had there', async () => {

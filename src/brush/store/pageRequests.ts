@@ -6,13 +6,14 @@ import {
   type DrawMode,
   type PageSession,
 } from '../../core/drawingPage.ts';
+import { AppEventBus } from '../../core/events.ts';
 import { rgbFromColor } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { completeBrush, readBrush, type Brush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';
 import { drawingMemory } from '../model/memory.ts';
 import { headPicture, prepareBrush } from '../model/payload.ts';
-import { strokePreviews } from '../model/previews.ts';
+import { strokePreviews, strokesDrawn } from '../model/previews.ts';
 import type { BrushGroup } from './builtIn.ts';
 import { BrushLibrary, type BrushTool } from './library.ts';
 
@@ -50,27 +51,21 @@ export async function firstBrush(drawMode: DrawMode): Promise<BrushPayload> {
   return { ...payload, color: [...rgbFromColor(brushColors.current), 255] };
 }
 
-interface ShownGroup {
-  readonly group: BrushCatalogGroup;
-  /** Pictures that are not there yet. */
-  readonly drawings: readonly Promise<boolean>[];
-}
-
-async function showGroup({ groupId, title, brushes }: BrushGroup): Promise<ShownGroup> {
-  const previews = await strokePreviews(brushes.map(({ settings }) => settings));
-  const rows = brushes.map((brush, i) => ({
-    brushId: brush.brushId,
-    title: brush.title,
-    previewPath: previews[i]!.path,
+/** The groups as a panel shows them. */
+async function showGroups(groups: readonly BrushGroup[]): Promise<readonly BrushCatalogGroup[]> {
+  const all = groups.flatMap(({ brushes }) => brushes);
+  const previews = await strokePreviews(all.map(({ settings }) => settings));
+  const paths = new Map(all.map(({ brushId }, i) => [brushId, previews[i]!]));
+  return groups.map(({ groupId, title, brushes }) => ({
+    groupId,
+    title,
+    brushes: brushes.map((brush) => ({
+      brushId: brush.brushId,
+      title: brush.title,
+      previewPath: paths.get(brush.brushId)!,
+    })),
   }));
-  return {
-    group: { groupId, title, brushes: rows },
-    drawings: previews.map(({ drawing }) => drawing).filter((drawing) => drawing !== undefined),
-  };
 }
-
-/** Of pictures: nobody waits for those further down. */
-const screenful = 16;
 
 /** The page that shows the brushes. */
 let lastPage: PageSession | undefined;
@@ -81,9 +76,11 @@ export async function tellOfNewBrushes(): Promise<void> {
   if (lastPage) await tellPage('brushCatalogInvalidated', lastPage).catch(() => undefined);
 }
 
+AppEventBus.listen(strokesDrawn, () => void tellOfNewBrushes());
+
 /** Has the engine draw the sample strokes that are missing, before anybody opens the panel. */
 export async function warmUpBrushCatalog(): Promise<void> {
-  await Promise.all((await library.groups()).map(showGroup));
+  await showGroups(await library.groups());
 }
 
 let lastApplied = 0;
@@ -108,21 +105,7 @@ export const brushRequests: BrushRequests = {
   async loadBrushCatalog({ drawMode, canvasId, sessionId }) {
     lastPage = { canvasId, sessionId };
     const { groups, current } = await currentBrush(drawMode);
-    const shown = await Promise.all(groups.map(showGroup));
-    const tellOfPictures = async () => {
-      const steps = shown.flatMap(({ drawings }) =>
-        Array.from({ length: Math.ceil(drawings.length / screenful) }, (_, i) =>
-          drawings.slice(i * screenful, (i + 1) * screenful),
-        ),
-      );
-      for (const drawings of steps) {
-        const isNew = (await Promise.all(drawings)).includes(true);
-        if (isNew) await tellPage('brushCatalogInvalidated', { canvasId, sessionId });
-      }
-    };
-    // The page may have closed.
-    tellOfPictures().catch(() => undefined);
-    return { ok: true, selectedBrushId: current.brushId, groups: shown.map(({ group }) => group) };
+    return { ok: true, selectedBrushId: current.brushId, groups: await showGroups(groups) };
   },
 
   /** Of several brushes tapped in a row, only the last one counts. */

@@ -1,0 +1,51 @@
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chromium } from 'playwright';
+import sharp from 'sharp';
+import { findBrowser, quietBrowserArgs } from './browser.ts';
+
+/*
+ * Has the engine draw the sample strokes of the brushes that come with the app, so that the panel has them from the
+ * start. To be run after a change of these brushes or of how the engine draws, while `npm run dev` runs:
+ *
+ *   npx tsx scripts/make-brush-strokes.ts
+ *
+ * Settings: APP (address of the app).
+ */
+const { APP = 'http://localhost:3000' } = process.env;
+const folder = new URL('../src/assets/strokes/', import.meta.url);
+
+// The app draws only what isn't there.
+rmSync(folder, { recursive: true, force: true });
+mkdirSync(folder);
+
+const executablePath = findBrowser();
+if (!executablePath) throw new Error('No browser found');
+const browser = await chromium.launch({ executablePath, args: quietBrowserArgs });
+const page = await browser.newPage();
+await page.goto(APP);
+const strokes = await page.evaluate(async () => {
+  const { strokePreviews } = (await import(
+    '/src/brush/model/previews.ts' as string
+  )) as typeof import('../src/brush/model/previews.ts');
+  const { BrushLibrary } = (await import(
+    '/src/brush/store/library.ts' as string
+  )) as typeof import('../src/brush/store/library.ts');
+  const { fileName, readBytes } = (await import(
+    '/src/core/files.ts' as string
+  )) as typeof import('../src/core/files.ts');
+  const brushes = (await new BrushLibrary().groups()).flatMap((group) => group.brushes);
+  for (;;) {
+    const paths = await strokePreviews(brushes.map(({ settings }) => settings));
+    const drawn = paths.filter((path) => path !== null);
+    if (drawn.length === paths.length) {
+      return Promise.all(drawn.map(async (path) => [fileName(path), [...(await readBytes(path))!]] as const));
+    }
+    await new Promise((resolve) => setTimeout(resolve, 500));
+  }
+});
+await browser.close();
+for (const [name, bytes] of strokes) {
+  const small = sharp(Uint8Array.from(bytes)).png({ palette: true, effort: 10 });
+  writeFileSync(new URL(name, folder), await small.toBuffer());
+}
+console.log(`${readdirSync(folder).length} strokes`);
