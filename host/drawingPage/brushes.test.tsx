@@ -65,5 +65,5 @@ test('a brush that is held can be changed, and its stroke follows the finger', a
   const { settings } = (await library.find('export_硬笔_钢笔'))!;
   expect(settings.step).toBeCloseTo(Number(step));
   await button('返回').click();
-  expect(await leaving).toMatchObject({ saved: true });
+  await leaving;
 });

@@ -1,12 +1,11 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { keyOf, layerBox } from '../../src/core/canvasRecords.ts';
 import { placeDocument } from '../../src/canvas/page/placeDocument.ts';
 import { currentLayout } from '../../src/ui/theme.ts';
 import type { Engine } from '../engine/index.ts';
-import { button, openTestCanvas, swipe, touch } from './testPage.tsx';
+import { button, openTestCanvas, places, reopen, swipe, touch } from './testPage.tsx';
 
 const workers = new Map<string, Worker>();
 globalThis.Worker = class extends Worker {
@@ -16,170 +15,177 @@ globalThis.Worker = class extends Worker {
   }
 };
 
-let canvasId: string;
-let engine: Engine;
-let leaving: ReturnType<typeof openNativeCanvas>;
+describe.each(places)('on the page of %s,', (place) => {
+  let canvasId: string;
+  let engine: Engine;
+  let leaving: Promise<void>;
 
-beforeEach(async () => {
-  ({ canvasId, leaving, engine } = await openTestCanvas());
-});
-
-/** A finger or a mouse at a place of the screen. After a pen, the engine would take all fingers for palms. */
-function point(
-  phase: 'down' | 'move' | 'up' | 'cancel',
-  x: number,
-  y: number,
-  kind: 'mouse' | 'touch' = 'mouse',
-): void {
-  const sample = { x, y, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time: performance.now() };
-  engine.tell('view', 'point', { id: 1, kind, phase, samples: [sample] });
-}
-
-function draw(): void {
-  point('down', 150, 300);
-  point('move', 250, 340);
-  point('up', 250, 340);
-}
-
-test('all that was done with layers is stored', async () => {
-  draw();
-  await button('图层').click();
-  await button('新建图层').click();
-  await button('图层 2').click();
-  await button('剪贴蒙版').click();
-  await button('锁定透明').click();
-  await button('正片叠底').click();
-  const opacity = page.getByLabelText('图层透明度');
-  opacity.element().focus();
-  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}');
-  await button('锁定图层 1').click();
-  await button('隐藏图层 1').click();
-  await button('隐藏背景颜色').click();
-  await button('返回').click();
-  expect(await leaving).toMatchObject({ saved: true });
-  expect(await loadCanvasLayers(canvasId)).toMatchObject({
-    background: { isHidden: true },
-    layers: [
-      { name: '图层 1', isLocked: true, isHidden: true, imagePath: expect.any(String) },
-      { name: '图层 2', clipMask: true, isAlphaLocked: true, blendType: 1, opacity: 0.98 },
-    ],
+  beforeEach(async () => {
+    ({ canvasId, leaving, engine } = await openTestCanvas(place));
   });
-});
 
-test('the menu of a layer copies it, merges it and deletes it', async () => {
-  const layerCount = async () => (await engine.tools.document.snapshot()).layers.length;
-  draw();
-  await button('图层').click();
-  for (const [action, count] of [
-    ['复制', 2],
-    ['向下合并', 1],
-    ['复制', 2],
-    ['删除', 1],
-  ] as const) {
-    const selected = page.getByRole('button', { name: /^图层 1/, pressed: true });
-    await selected.click();
-    // The row has buttons of the same names behind it.
-    const menu = page.elementLocator(button('重命名').element().parentElement!);
-    await menu.getByRole('button', { name: action }).click();
-    await expect.poll(layerCount).toBe(count);
-    // The panel follows, and until then its menu belongs to another layer.
-    await expect.poll(() => page.getByRole('button', { name: /^图层 1/ }).elements().length).toBe(count);
+  /** A finger or a mouse at a place of the screen. After a pen, the engine would take all fingers for palms. */
+  function point(
+    phase: 'down' | 'move' | 'up' | 'cancel',
+    x: number,
+    y: number,
+    kind: 'mouse' | 'touch' = 'mouse',
+  ): void {
+    const sample = { x, y, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time: performance.now() };
+    engine.tell('view', 'point', { id: 1, kind, phase, samples: [sample] });
   }
-  await button('返回').click();
-  await leaving;
-});
 
-test('a colour of the background is taken back with the keys while its slider has the focus', async () => {
-  const colorNow = async () => (await engine.tools.document.snapshot()).ground.color;
-  await button('图层').click();
-  await button('背景颜色').click();
-  const slider = page.getByLabelText('饱和度');
-  slider.element().focus();
-  await userEvent.keyboard('{ArrowRight}');
-  await expect.poll(colorNow).not.toEqual([255, 255, 255]);
-  await userEvent.keyboard('{Control>}z{/Control}');
-  await expect.poll(colorNow).toEqual([255, 255, 255]);
-  await expect.element(slider).toHaveValue('0');
-  await button('返回').first().click();
-  await leaving;
-});
+  function draw(): void {
+    point('down', 150, 300);
+    point('move', 250, 340);
+    point('up', 250, 340);
+  }
 
-test('a drawing that can not be saved stays open until it can', async () => {
-  const key = keyOf(canvasId, 'layers');
-  const stored = await layerBox.get(key);
-  await layerBox.put(key, 'damaged');
-  draw();
-  await button('返回').click();
-  const dialog = page.getByRole('dialog', { name: '作品还没有保存' });
-  await expect.element(dialog).toBeVisible();
-  await layerBox.put(key, stored);
-  await dialog.getByRole('button', { name: '重试' }).click();
-  expect(await leaving).toMatchObject({ saved: true });
-  expect((await loadCanvasLayers(canvasId))!.layers[0]!.imagePath).toBeDefined();
-});
-
-test('a finger that is held still takes the colour below it', async () => {
-  await engine.tools.layers.setBackground({ color: [250, 120, 30] });
-  const colorNow = () => getComputedStyle(button('颜色').element().querySelector('i')!).backgroundColor;
-  const before = colorNow();
-  const hold = async () => {
-    const held = new Promise<void>((resolve) => {
-      const stop = engine.onEvent(({ type, data }) => {
-        if (type !== 'eyedropperGestureChanged' || data.phase !== 'start') return;
-        stop();
-        resolve();
-      });
+  test('all that was done with layers is stored', async () => {
+    draw();
+    await button('图层').click();
+    await button('新建图层').click();
+    await button('图层 2').click();
+    // The engine has no messages for these.
+    const looks = ['剪贴蒙版', '锁定透明', '正片叠底'].map(button);
+    for (const look of looks) {
+      if (place === 'host') await look.click();
+      else await expect.element(look).not.toBeInTheDocument();
+    }
+    const opacity = page.getByLabelText('图层透明度');
+    opacity.element().focus();
+    await userEvent.keyboard('{ArrowLeft}{ArrowLeft}');
+    await button('锁定图层 1').click();
+    await button('隐藏图层 1').click();
+    await button('隐藏背景颜色').click();
+    await button('返回').click();
+    await leaving;
+    expect(await loadCanvasLayers(canvasId)).toMatchObject({
+      background: { isHidden: true },
+      layers: [
+        { name: '图层 1', isLocked: true, isHidden: true, imagePath: expect.any(String) },
+        place === 'host'
+          ? { name: '图层 2', clipMask: true, isAlphaLocked: true, blendType: 1, opacity: 0.98 }
+          : { name: '图层 2', opacity: 0.98 },
+      ],
     });
-    point('down', 200, 320, 'touch');
-    await held;
-  };
-  await hold();
-  // A palm, as the system finds out.
-  point('cancel', 200, 320, 'touch');
-  await hold();
-  expect(colorNow()).toBe(before);
-  point('up', 200, 320, 'touch');
-  await expect.poll(colorNow).toBe('rgb(250, 120, 30)');
-  await button('颜色').click();
-  await expect.element(button('最近颜色 #fa781e')).toBeVisible();
-  await button('返回').click();
-  await leaving;
-});
+  });
 
-test('a button hears the tap that follows a quick stroke, and the next stroke closes the panel', async () => {
-  await swipe([120, 200], [300, 200]);
-  const { x, y } = button('图层').element().getBoundingClientRect();
-  await touch('touchStart', [[x + 20, y + 20]]);
-  await touch('touchEnd');
-  await expect.element(button('新建图层')).toBeVisible();
-  await swipe([120, 200], [300, 200]);
-  await expect.element(button('新建图层')).not.toBeInTheDocument();
-  await button('返回').click();
-  await leaving;
-});
+  test('the menu of a layer copies it, merges it and deletes it', async () => {
+    const layerCount = async () => (await engine.tools.document.snapshot()).layers.length;
+    draw();
+    await button('图层').click();
+    for (const [action, count] of [
+      ['复制', 2],
+      ['向下合并', 1],
+      ['复制', 2],
+      ['删除', 1],
+    ] as const) {
+      const selected = page.getByRole('button', { name: /^图层 1/, pressed: true });
+      await selected.click();
+      // The row has buttons of the same names behind it.
+      const menu = page.elementLocator(button('重命名').element().parentElement!);
+      await menu.getByRole('button', { name: action }).click();
+      await expect.poll(layerCount).toBe(count);
+      // The panel follows, and until then its menu belongs to another layer.
+      await expect.poll(() => page.getByRole('button', { name: /^图层 1/ }).elements().length).toBe(count);
+    }
+    await button('返回').click();
+    await leaving;
+  });
 
-test('the whole document is in sight again after the device was turned', async () => {
-  const middle = async () => {
-    const { x, y } = placeDocument(currentLayout(), { width: 300, height: 400 });
-    return (await engine.tools.view.toDocument(x, y)).map(Math.round);
-  };
-  const upright = [innerWidth, innerHeight] as const;
-  await page.viewport(844, 390);
-  await expect.poll(middle).toEqual([150, 200]);
-  await page.viewport(...upright);
-  await expect.poll(middle).toEqual([150, 200]);
-  await button('返回').click();
-  await leaving;
-});
+  test('a colour of the background is taken back with the keys while its slider has the focus', async () => {
+    const colorNow = async () => (await engine.tools.document.snapshot()).ground.color;
+    await button('图层').click();
+    await button('背景颜色').click();
+    const slider = page.getByLabelText('饱和度');
+    slider.element().focus();
+    await userEvent.keyboard('{ArrowRight}');
+    await expect.poll(colorNow).not.toEqual([255, 255, 255]);
+    await userEvent.keyboard('{Control>}z{/Control}');
+    await expect.poll(colorNow).toEqual([255, 255, 255]);
+    await expect.element(slider).toHaveValue('0');
+    await button('返回').first().click();
+    await leaving;
+  });
 
-test('a drawing that the engine has lost closes, and can be opened again', async () => {
-  for (const name of ['engine', 'pictures']) workers.get(name)!.terminate();
-  await expect.element(page.getByText('画布意外中断，最近保存的内容仍在设备上')).toBeVisible();
-  await leaving;
-  leaving = openNativeCanvas(canvasId, { width: 300, height: 400 });
-  await expect.poll(async () => (await engine.tools.document.snapshot()).layers.length).toBe(1);
-  // The old page takes its leave.
-  await expect.poll(() => button('返回').elements().length).toBe(1);
-  await button('返回').click();
-  await leaving;
+  test('a drawing that can not be saved stays open until it can', async () => {
+    const key = keyOf(canvasId, 'layers');
+    const stored = await layerBox.get(key);
+    await layerBox.put(key, 'damaged');
+    draw();
+    await button('返回').click();
+    const dialog = page.getByRole('dialog', { name: '作品还没有保存' });
+    await expect.element(dialog).toBeVisible();
+    await layerBox.put(key, stored);
+    await dialog.getByRole('button', { name: '重试' }).click();
+    await leaving;
+    expect((await loadCanvasLayers(canvasId))!.layers[0]!.imagePath).toBeDefined();
+  });
+
+  test('a finger that is held still takes the colour below it', async () => {
+    await engine.tools.layers.setBackground({ color: [250, 120, 30] });
+    const colorNow = () => getComputedStyle(button('颜色').element().querySelector('i')!).backgroundColor;
+    const before = colorNow();
+    const hold = async () => {
+      const held = new Promise<void>((resolve) => {
+        const stop = engine.onEvent(({ type, data }) => {
+          if (type !== 'eyedropperGestureChanged' || data.phase !== 'start') return;
+          stop();
+          resolve();
+        });
+      });
+      point('down', 200, 320, 'touch');
+      await held;
+    };
+    await hold();
+    // A palm, as the system finds out.
+    point('cancel', 200, 320, 'touch');
+    await hold();
+    expect(colorNow()).toBe(before);
+    point('up', 200, 320, 'touch');
+    await expect.poll(colorNow).toBe('rgb(250, 120, 30)');
+    await button('颜色').click();
+    await expect.element(button('最近颜色 #fa781e')).toBeVisible();
+    await button('返回').click();
+    await leaving;
+  });
+
+  test('a button hears the tap that follows a quick stroke, and the next stroke closes the panel', async () => {
+    await swipe([120, 200], [300, 200]);
+    const { x, y } = button('图层').element().getBoundingClientRect();
+    await touch('touchStart', [[x + 20, y + 20]]);
+    await touch('touchEnd');
+    await expect.element(button('新建图层')).toBeVisible();
+    await swipe([120, 200], [300, 200]);
+    await expect.element(button('新建图层')).not.toBeInTheDocument();
+    await button('返回').click();
+    await leaving;
+  });
+
+  test('the whole document is in sight again after the device was turned', async () => {
+    const middle = async () => {
+      const { x, y } = placeDocument(currentLayout(), { width: 300, height: 400 });
+      return (await engine.tools.view.toDocument(x, y)).map(Math.round);
+    };
+    const upright = [innerWidth, innerHeight] as const;
+    await page.viewport(844, 390);
+    await expect.poll(middle).toEqual([150, 200]);
+    await page.viewport(...upright);
+    await expect.poll(middle).toEqual([150, 200]);
+    await button('返回').click();
+    await leaving;
+  });
+
+  test('a drawing that the engine has lost closes, and can be opened again', async () => {
+    for (const name of ['engine', 'pictures']) workers.get(name)!.terminate();
+    await expect.element(page.getByText('画布意外中断，最近保存的内容仍在设备上')).toBeVisible();
+    await leaving;
+    leaving = reopen(place, canvasId);
+    await expect.poll(async () => (await engine.tools.document.snapshot()).layers.length).toBe(1);
+    // The old page takes its leave.
+    await expect.poll(() => button('返回').elements().length).toBe(1);
+    await button('返回').click();
+    await leaving;
+  });
 });

@@ -6,6 +6,11 @@ import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
 import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
+import { placeDocument } from '../../src/canvas/page/placeDocument.ts';
+import { currentLayout } from '../../src/ui/theme.ts';
+import { connectDeskTools } from '../../src/canvas/desk/tool.ts';
+import { closeOpenCanvas } from '../../src/canvas/env/turns.ts';
+import { CanvasPage } from '../../src/canvas/own/CanvasPage.tsx';
 import { connectDrawingPage } from '../../src/core/drawingPage.ts';
 import { pages } from '../../src/core/navigation.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
@@ -13,33 +18,54 @@ import '../../src/ui/theme.css';
 import { connectBrowserHost } from '../browser.ts';
 import { drawingEngine } from '../drawing.ts';
 
-/* The drawing page as the app opens it, with a new canvas of 300 × 400, for tests. */
+/* A page to draw on as people open it, with a new canvas of 300 × 400, for tests: the host's, or the app's own. */
 
 connectBrowserHost(async () => deskTools);
 connectDrawingPage(async () => pageAnswers);
+connectDeskTools(async () => deskTools);
+
+export type Place = 'host' | 'own';
+export const places: readonly Place[] = ['host', 'own'];
 
 export const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-export async function openTestCanvas() {
+/** Answers when the canvas has been left, and all is stored. */
+export async function reopen(place: Place, canvasId: string): Promise<void> {
+  if (place === 'host') {
+    expect(await openNativeCanvas(canvasId, { width: 300, height: 400 })).not.toHaveProperty('problem');
+    return;
+  }
+  await pages.push({ content: <CanvasPage canvasId={canvasId} />, isStill: true }).result;
+  await closeOpenCanvas();
+}
+
+export async function openTestCanvas(place: Place = 'host') {
   await CanvasStorage.bindAccount(7);
   const size = { width: 300, height: 400 };
   const canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
   pages.replaceAll({ content: null }, '/');
   await render(<AppScreen />);
-  const leaving = openNativeCanvas(canvasId, size);
+  const leaving = reopen(place, canvasId);
   await expect.element(button('图层'), { timeout: 30_000 }).toBeVisible();
   // The engine has its view a moment after the buttons are there.
   await expect.poll(() => document.querySelector('canvas')).not.toBeNull();
   return { canvasId, leaving, engine: await drawingEngine() };
 }
 
-type Place = readonly [x: number, y: number];
+/** Where a place of the document lies on the screen. */
+export function at(x: number, y: number): Spot {
+  const place = placeDocument(currentLayout(), { width: 300, height: 400 });
+  const scale = place.width / 300;
+  return [place.x + (x - 150) * scale, place.y + (y - 200) * scale];
+}
+
+type Spot = readonly [x: number, y: number];
 
 /** Fingers, as the browser itself hears them. */
-export function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', places: readonly Place[] = []) {
+export function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', spots: readonly Spot[] = []) {
   const frame = frameElement!.getBoundingClientRect();
   const scale = frame.width / innerWidth;
-  const touchPoints = places.map(([x, y], id) => ({
+  const touchPoints = spots.map(([x, y], id) => ({
     id,
     x: frame.left + x * scale,
     y: frame.top + y * scale,
@@ -48,11 +74,11 @@ export function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', places: rea
 }
 
 /** One finger from place to place. */
-export async function swipe(...places: readonly Place[]): Promise<void> {
-  await touch('touchStart', [places[0]!]);
-  for (const [i, [x, y]] of places.entries()) {
+export async function swipe(...spots: readonly Spot[]): Promise<void> {
+  await touch('touchStart', [spots[0]!]);
+  for (const [i, [x, y]] of spots.entries()) {
     if (i === 0) continue;
-    const [fromX, fromY] = places[i - 1]!;
+    const [fromX, fromY] = spots[i - 1]!;
     for (let part = 0.25; part <= 1; part += 0.25) {
       await touch('touchMove', [[fromX + (x - fromX) * part, fromY + (y - fromY) * part]]);
     }

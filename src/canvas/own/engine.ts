@@ -106,7 +106,10 @@ export class ChannelEngine implements DrawingEngine {
         this.#mover.follow(this.#shown);
         break;
       case 'error':
-        if (data.code === 'DOCUMENT_RESTORE_FAILED') this.#tell({ type: 'documentLost', data: {} });
+        if (data.code !== 'DOCUMENT_RESTORE_FAILED') return;
+        // Nobody must wait for a document that doesn't come back.
+        this.#canvas.dispose();
+        this.#tell({ type: 'documentLost', data: {} });
         return;
     }
     const source = 'source' in data && data.source === '' ? { source: undefined } : {};

@@ -33,6 +33,10 @@ export async function openOwnCanvas(
   if (owner !== undefined && Number(owner) !== CanvasStorage.currentUserId) {
     return '这张画布属于另一个账号，请切换账号后再打开';
   }
+  // That canvas closes first, and would take this page along.
+  if (page.stack.entries.some((other) => other !== page && other.page.isStill)) {
+    return '还有一张画布开着，请先返回并关闭它';
+  }
   const answer = await openCanvasOn(
     {
       place: 'own',

@@ -1,0 +1,128 @@
+import { beforeEach, expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { at, button, places, reopen, swipe, type Place } from '../../../host/drawingPage/testPage.tsx';
+import { drawingEngine } from '../../../host/drawing.ts';
+import { pages } from '../../core/navigation.ts';
+import { AppScreen } from '../../ui/AppScreen.tsx';
+import { createCanvasDocument, deleteCanvas, holdCanvas } from '../documents/canvasLifecycle.ts';
+import { saveCheckpoint } from '../documents/save.ts';
+import { clearDevice, pictureFile } from '../documents/testCanvas.ts';
+import { closeOpenCanvas } from '../env/turns.ts';
+import { loadCanvasLayers } from '../layers/layerStore.ts';
+import { CanvasPage } from './CanvasPage.tsx';
+
+const size = { width: 300, height: 400 };
+let canvasId: string;
+let secondId: string;
+
+beforeEach(async () => {
+  await clearDevice();
+  canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
+  secondId = (await createCanvasDocument({ name: '画布 2', source: 'test', ...size })).id;
+  pages.replaceAll({ content: null }, '/');
+  await render(<AppScreen />);
+});
+
+/** Answers how to leave it again. */
+async function open(place: Place, id = canvasId): Promise<() => Promise<void>> {
+  const leaving = reopen(place, id);
+  await expect.poll(() => button('图层').elements().length).toBe(1);
+  return async () => {
+    await button('返回').click();
+    await leaving;
+    // The page takes its leave.
+    await expect.element(button('图层')).not.toBeInTheDocument();
+  };
+}
+
+const isDrawnOn = async (id: string) => (await loadCanvasLayers(id))!.layers[0]!.imagePath !== undefined;
+
+/** Layers of all looks: the app's own page shows those too that it can't change. */
+async function paintLayers(): Promise<void> {
+  const looks = [
+    { color: 'green' },
+    { color: 'red', blendType: 1, alpha: 0.7 },
+    { color: 'blue', clipMask: true, isAlphaLocked: true },
+  ];
+  const dirtyLayers = [];
+  const layerStack = [];
+  for (const [i, { color, ...look }] of looks.entries()) {
+    const layerId = i + 1;
+    const imagePath = await pictureFile(color, 200, 200);
+    dirtyLayers.push({ layerId, imagePath, offsetX: i * 40, offsetY: i * 60 });
+    layerStack.unshift({ layerId, name: color, imageWidth: 200, imageHeight: 200, ...look });
+  }
+  const background = { r: 1, g: 0.9, b: 0.7 };
+  const saved = await saveCheckpoint({ canvasId, dirtyLayers, layerStack, background });
+  expect(saved).toMatchObject({ saved: true });
+}
+
+test('a canvas is the same picture with the same layers on both pages, whoever has saved it last', async () => {
+  await paintLayers();
+  const { document: work } = (await drawingEngine()).tools;
+  const looks = async () => {
+    const { layers, background } = (await loadCanvasLayers(canvasId))!;
+    const names = [
+      'id',
+      'name',
+      'opacity',
+      'blendType',
+      'clipMask',
+      'isAlphaLocked',
+      'backgroundColor',
+    ] as const;
+    return [background!, ...layers].map((layer) => names.map((name) => layer[name]));
+  };
+  const stored = await looks();
+  let last: Uint8Array | undefined;
+  for (const [i, place] of [...places, ...places].entries()) {
+    const leave = await open(place);
+    const shown = await work.workImage(size.width, size.height);
+    if (last) expect(shown).toEqual(last);
+    await swipe(at(100, 160 + i * 20), at(220, 170 + i * 20));
+    await expect.element(button('撤销')).toBeEnabled();
+    last = await work.workImage(size.width, size.height);
+    expect(last).not.toEqual(shown);
+    await leave();
+    expect(await looks()).toEqual(stored);
+  }
+});
+
+test('a canvas on the own page is saved and closed for the next one, and at the end of the session', async () => {
+  await open('own');
+  await swipe(at(100, 160), at(220, 170));
+  const leaving = reopen('host', secondId);
+  await expect.poll(() => isDrawnOn(canvasId)).toBe(true);
+  await expect.poll(() => button('图层').elements().length).toBe(1);
+  await closeOpenCanvas();
+  await leaving;
+  expect(await isDrawnOn(secondId)).toBe(false);
+
+  await open('own', secondId);
+  await swipe(at(100, 160), at(220, 170));
+  await closeOpenCanvas();
+  expect(await isDrawnOn(secondId)).toBe(true);
+});
+
+test('an address that leads to no canvas of this person says why', async () => {
+  const cannotOpen = async (id: string, reason: string) => {
+    pages.push({ content: <CanvasPage canvasId={id} />, isStill: true });
+    await expect.element(page.getByText(reason)).toBeVisible();
+    await button('返回').last().click();
+    await expect.element(page.getByText(reason)).not.toBeInTheDocument();
+  };
+  await cannotOpen('../../u7_1', '这个地址里没有画布');
+  await cannotOpen('u8_1798652392503800', '另一个账号');
+  const release = await holdCanvas(canvasId);
+  await cannotOpen(canvasId, '正在另一个页面中打开');
+  await release!();
+  await deleteCanvas(canvasId);
+  await cannotOpen(canvasId, '该画布已被删除');
+
+  const leave = await open('host', secondId);
+  await swipe(at(100, 160), at(220, 170));
+  await cannotOpen(secondId, '还有一张画布开着');
+  await leave();
+  expect(await isDrawnOn(secondId)).toBe(true);
+});
