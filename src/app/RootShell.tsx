@@ -10,6 +10,7 @@ import studioIcon from '../assets/tab-studio.svg';
 import studioSelectedIcon from '../assets/tab-studio-selected.svg';
 import { TrackingService } from '../core/analytics.ts';
 import { AppEventBus } from '../core/events.ts';
+import { SpUtil } from '../core/storage.ts';
 import { readLink } from '../core/links.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
 import { askAboutPendingDeletion } from '../account/deletion/pendingDeletion.tsx';
@@ -135,6 +136,11 @@ export function RootShell() {
     void import('../features/publish/unfinished.tsx').then(({ offerGhostDraftRecovery }) =>
       offerGhostDraftRecovery(),
     );
+    if (SpUtil.keys('role_editor_draft_').length > 0) {
+      void import('../community/roles/oldRoleDrafts.ts').then(({ adoptOldRoleDrafts }) =>
+        adoptOldRoleDrafts(),
+      );
+    }
   }, [isSignedIn, userId]);
   useEffect(() => {
     const timer = setTimeout(() => {

@@ -40,6 +40,11 @@ export const SpUtil = {
   set: writePreference,
   has: (key: string) => localStorage.getItem(preferencePrefix + key) !== null,
   remove: (key: string) => localStorage.removeItem(preferencePrefix + key),
+  /** The keys that begin so. */
+  keys: (start: string) =>
+    Object.keys(localStorage)
+      .filter((key) => key.startsWith(preferencePrefix + start))
+      .map((key) => key.slice(preferencePrefix.length)),
 };
 
 interface Schema extends DBSchema {

@@ -40,7 +40,7 @@ export const emptyRoleForm = roleFormOf({ threeViewSource: 'upload' });
 export const newRoleDrafts = new Drafts({
   savedBox: 'role_editor_draft_v3_new',
   workingBox: 'role_editor_draft_v3_new_open',
-  folder: 'role_drafts/new',
+  folder: 'role_drafts/users/new',
   most: Infinity,
 });
 
@@ -48,7 +48,7 @@ export const newRoleDrafts = new Drafts({
 export const roleEditDrafts = new Drafts({
   savedBox: 'role_editor_draft_v3_role',
   workingBox: 'role_editor_draft_v3_role_open',
-  folder: 'role_drafts/roles',
+  folder: 'role_drafts/users/roles',
   most: Infinity,
 });
 

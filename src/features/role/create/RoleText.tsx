@@ -32,7 +32,10 @@ export function RoleText({ label, hint, text, limit, onChange, lines }: RoleText
     onChange(isTooLong ? cut(value, selectionEnd ?? value.length, limit) : value);
   };
   return (
-    <label className={styles.field} style={{ '--lines': lines } as CSSProperties}>
+    <label
+      className={styles.field}
+      style={{ '--lines': lines, '--length': Math.max(1, length) } as CSSProperties}
+    >
       {lines !== undefined && <span className={styles.title}>{label}</span>}
       <span className={lines === undefined ? styles.name : styles.card}>
         <Field

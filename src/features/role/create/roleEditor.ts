@@ -73,12 +73,13 @@ class RoleEditorController extends Controller<RoleEditorState> {
 
   override build(): RoleEditorState {
     const { ref } = this;
-    ref.watch(currentUserIdProvider);
+    const userId = ref.watch(currentUserIdProvider);
     // Who goes without a word finds it again.
     ref.onDispose(() => void this.#draft?.leave());
     this.#draft = undefined;
     this.#saved = emptyRoleForm;
-    this.#loading = Promise.resolve().then(() => this.#load());
+    // Without an account, the page is about to go.
+    this.#loading = Promise.resolve().then(() => (userId === undefined ? undefined : this.#load()));
     return {
       ...emptyRoleForm,
       ...usualLimits,
