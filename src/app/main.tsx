@@ -17,6 +17,7 @@ import { AppScreen } from '../ui/AppScreen.tsx';
 import { useValue } from '../ui/hooks.ts';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { afterwards } from '../ui/onDemand.tsx';
+import { Refusal } from '../ui/submit.ts';
 import { followScreenSize } from './display.ts';
 import { mayOpen, pageOf } from './routes.tsx';
 import { startUpProvider } from './startUp.ts';
@@ -75,8 +76,9 @@ function reportUncaught(error: unknown, source: string): void {
 
 function reportProviderFailure(provider: string, error: unknown): void {
   AppLogger.error(`[Provider FAIL] ${provider}`, error);
-  // A plain error is our own: something was called at the wrong time, and there is nothing to tell the user.
-  if (error instanceof Error && error.constructor === Error) return;
+  // A plain error is our own: something was called at the wrong time, and there is nothing to tell the user. What the
+  // service has refused to load is told by the view that shows it, or by none.
+  if (error instanceof Refusal || (error instanceof Error && error.constructor === Error)) return;
   requestAnimationFrame(() => showOverlayToast(networkErrorMessage(error)));
 }
 

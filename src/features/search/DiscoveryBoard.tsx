@@ -6,6 +6,7 @@ import { openLocation, openRoleDetail } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useValue } from '../../ui/hooks.ts';
+import { EmptyView, NetworkErrorView } from '../../ui/PagedList.tsx';
 import styles from './DiscoveryBoard.module.css';
 import { searchHomeControllerProvider } from './searchResults.ts';
 
@@ -31,10 +32,11 @@ export function DiscoveryBoard({ onChoose }: { readonly onChoose: (keyword: stri
       : []),
   ];
   if (boards.length === 0) {
-    return (
-      <button className={styles.nothing} onClick={() => container.invalidate(searchHomeControllerProvider)}>
-        {error instanceof Error && error.message !== '' ? error.message : '暂无发现内容'}
-      </button>
+    const reload = () => container.invalidate(searchHomeControllerProvider);
+    return error instanceof Error ? (
+      <NetworkErrorView message={error.message} onRetry={reload} top="48px" />
+    ) : (
+      <EmptyView message="暂无发现内容" actionLabel="重新加载" onAction={reload} top="48px" />
     );
   }
   const show = (index: number) =>
