@@ -1,10 +1,11 @@
 import { isLoggedIn } from '../account/session/authController.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
-import { joinPath, writeFile } from '../core/files.ts';
+import { fullStoreProblem, joinPath, writeFile } from '../core/files.ts';
 import { asJsonMap, textOrEmpty } from '../core/format.ts';
 import { AppLogger, logTaggedError, logTaggedInfo } from '../core/log.ts';
 import { folderOfPicked } from '../media/pickMedia.ts';
 import { fetchPicture } from '../media/pictureBytes.ts';
+import { Refusal } from '../ui/submit.ts';
 
 /*
  * Canvases that were opened for somebody else, who waits for a picture: the editor of a role for its three views. Such a
@@ -25,8 +26,8 @@ interface ExternalApplySession {
 
 /** What becomes of the canvas of an editor. */
 export interface Receiver {
-  /** Puts the picture into the draft of the role; false where that could not be stored. */
-  readonly take: (editor: WaitingEditor, imagePath: string) => Promise<boolean>;
+  /** Puts the picture into the draft of the role. A `Refusal` says what keeps it from that. */
+  readonly take: (editor: WaitingEditor, imagePath: string) => Promise<void>;
   /** The person has left the canvas. */
   readonly comeBack: (canvasId: string, editor: WaitingEditor) => void;
 }
@@ -86,12 +87,13 @@ export const CanvasExternalApplyCoordinator = {
       const isHere = imagePath.startsWith('/');
       const path = isHere ? imagePath : await persistThreeView(await fetchPicture(imagePath));
       const receiver = await loadReceiver();
-      if (!(await receiver.take(session.editor, path))) throw new Error('The draft could not be saved');
+      await receiver.take(session.editor, path);
       AppLogger.info(`${place} 已用生成图回传，画布ID: ${canvasId}`);
       return { handled: true, closeAfterApply: true };
     } catch (error) {
       AppLogger.error(`${place} 生成图落盘失败，画布ID: ${canvasId}`, error);
-      return { handled: true, closeAfterApply: false, errorMessage: '应用图片落盘失败，请重试' };
+      const reason = error instanceof Refusal ? error.message : fullStoreProblem(error);
+      return { handled: true, closeAfterApply: false, errorMessage: reason || '应用图片落盘失败，请重试' };
     }
   },
 };

@@ -99,6 +99,13 @@ export async function deleteCanvas(canvasId: string): Promise<void> {
   }
 }
 
+/** For a canvas that was made for somebody who has left meanwhile. Where it can't go, it is one like any other. */
+export async function discardCanvas(canvasId: string): Promise<void> {
+  await deleteCanvas(canvasId).catch((error: unknown) => {
+    AppLogger.error(`[画布存储][discardCanvas] 画布未能清理 canvasId=${canvasId}`, error);
+  });
+}
+
 async function removeContents(canvasId: string): Promise<void> {
   const id = safeSegment(canvasId);
   // A backup may still be under way.

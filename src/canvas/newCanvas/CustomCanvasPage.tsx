@@ -5,7 +5,7 @@ import { showFailure } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { unfocus } from '../../ui/theme.ts';
-import { deleteCanvas } from '../documents/canvasLifecycle.ts';
+import { discardCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasSizePresets, defaultCanvasSizePreset } from './CanvasSizePresets.tsx';
 import { createCanvasInMode, unnamedCanvas } from './createCanvas.ts';
 import styles from './CustomCanvasPage.module.css';
@@ -89,7 +89,7 @@ async function createFor(purpose: CanvasPurpose, wanted: WantedCanvas, page: Ent
   const canvas = await purpose.create({ ...wanted, name });
   if (canvas && page.isOpen) page.close(canvas);
   // Who has gone back meanwhile doesn't want it any more.
-  else if (canvas) await deleteCanvas(canvas.id);
+  else if (canvas) await discardCanvas(canvas.id);
 }
 
 interface FieldProps {

@@ -4,7 +4,7 @@ import { CanvasExternalApplySessionRegistry, type Receiver } from '../../../ai/e
 import { referenceWorkflow } from '../../../ai/panelSettings.ts';
 import { cacheReferenceImage, mostReferences } from '../../../ai/references.ts';
 import {
-  deleteCanvas,
+  discardCanvas,
   makeCanvas,
   reportCreation,
   type NewCanvas,
@@ -97,14 +97,13 @@ export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Prom
   const count = { reference_count: pictures.length };
   TrackingService.track('role_generate_click', count);
   const isSaved = await submit({ waiting: '正在准备生成...', problem: '草稿保存失败，请重试' }, async () => {
-    if (await editor.saveDraftNow()) return true;
-    TrackingService.track('role_generate_result', {
-      result: 'failed',
-      error_code: 'draft_save_failed',
-      applied: false,
-    });
-    throw new Refusal('草稿保存失败，请重试');
+    await editor.saveDraft();
+    return true;
   });
+  if (!isSaved) {
+    const reason = { result: 'failed', error_code: 'draft_save_failed', applied: false };
+    TrackingService.track('role_generate_result', reason);
+  }
   if (!isSaved || !page.isOpen) return;
   const canvas = await submit({ waiting: '正在创建画布...', problem: '创建画布失败，请重试' }, () =>
     createRoleCanvas({
@@ -124,7 +123,7 @@ export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Prom
   });
   if (!canvas) return;
   // Who has left the editor meanwhile doesn't want it any more.
-  if (!page.isOpen) return deleteCanvas(canvas.id);
+  if (!page.isOpen) return discardCanvas(canvas.id);
   openers.set(canvas.id, page);
   await pushNewCanvas(canvas);
 }
@@ -138,7 +137,9 @@ export const fromCanvas: Receiver = {
     try {
       const editor = container.controller(provider);
       await editor.applyThreeViewImage(imagePath, 'canvas', true);
-      return await editor.saveDraftNow();
+      const { errorMessage } = editor.state;
+      if (errorMessage) throw new Refusal(errorMessage);
+      await editor.saveDraft();
     } finally {
       release();
     }
