@@ -145,7 +145,7 @@ function DraftCard({ kind, draft, index }: DraftCardProps) {
         <h3>{title}</h3>
         <footer>
           {layout.isExpanded && '最后保存时间：'}
-          {formatDraftTime(draft.updatedAt)}
+          {formatDraftTime(draft.updatedAt) || '草稿'}
           <button aria-label={`删除${title}`} onClick={() => void askToDelete(kind, draft.id)}>
             <MdDeleteOutline />
           </button>

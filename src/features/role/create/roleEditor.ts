@@ -122,6 +122,16 @@ class RoleEditorController extends Controller<RoleEditorState> {
     }
   }
 
+  /** Whether all that was changed is kept on the device. */
+  async isKept(): Promise<boolean> {
+    return (
+      (await this.#draft?.flush().then(
+        () => true,
+        () => false,
+      )) === true
+    );
+  }
+
   /** Ends the editing: what isn't saved goes. */
   async discardSessionChanges(): Promise<void> {
     const draft = this.#draft;

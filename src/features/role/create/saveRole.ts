@@ -55,7 +55,7 @@ export async function saveRole(editor: RoleEditor, page: Entry): Promise<void> {
     ...((role || !isNew) && { role_id: role?.roleId ?? roleId }),
     ...(role
       ? { result: 'success', ...(isNew ? { draft_saved: false } : { changed_field_types: ['pending_form'] }) }
-      : { result: 'failed', error_code: 'save_failed', draft_saved: true }),
+      : { result: 'failed', error_code: 'save_failed', draft_saved: await editor.isKept() }),
     ...(!isNew && { version_conflict: false }),
   });
   if (role) page.close(role.roleId);
