@@ -59,10 +59,14 @@ export function WaterfallList<T>({
   const layout = useLayout();
   const columns = givenColumns ?? feedColumnCount(layout);
   const [measured, measure] = useMeasuredHeights(layout.width);
-  const cells = useMemo(() => {
-    const expected = items.map((item, index) => [keyOf(item), heightOf(item, index)] as const);
-    return placeCells(expected, measured, columns, gap);
-  }, [items, keyOf, heightOf, measured, columns, gap]);
+  const expected = useMemo(
+    () => items.map((item, index) => [keyOf(item), heightOf(item, index)] as const),
+    [items, keyOf, heightOf],
+  );
+  const cells = useMemo(
+    () => placeCells(expected, measured, columns, gap),
+    [expected, measured, columns, gap],
+  );
   const list = useRef<HTMLDivElement>(null);
   const top = useScrolledPart(list, cells);
   const isNear = (cell: Cell) => endOf(cell) > top - margin && cell.top < top + step + layout.height + margin;

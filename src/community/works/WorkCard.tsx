@@ -50,11 +50,30 @@ export function reviewStatusOf({ auditStatus }: WorkViewModel): WorkCardStatus {
   return auditStatus === 0 ? 'underReview' : auditStatus === 2 ? 'violation' : 'published';
 }
 
-/** About how high a card is, for the list that it lies in. */
+/** How high a card is: where this is right, the list that it lies in needn't move others when it is drawn. */
 export function workCardHeight(layout: Layout, work: WorkViewModel, index: number): number {
-  const texts = adaptiveValue(layout, 68, 88) + (work.tag === undefined ? 0 : adaptiveValue(layout, 24, 28));
+  const size = adaptiveValue(layout, phoneTexts, tabletTexts);
+  const lines = Math.min(
+    2,
+    Math.ceil((widthOf(work.title) * size.font) / (feedItemWidth(layout) - 2 * size.padding)),
+  );
+  const rows = [
+    size.footer,
+    ...(lines > 0 ? [lines * size.font * 1.4] : []),
+    ...(work.tag === undefined ? [] : [size.tag]),
+    ...(work.showUpgradeTag ? [20] : []),
+  ];
+  const texts = rows.reduce((sum, row) => sum + row + size.gap, 2 * size.padding - size.gap);
   return coverHeightOf(layout, work, index) + texts;
 }
+
+/** What the style sheet says of the texts below a cover, in pixels. */
+const phoneTexts = { padding: 8, gap: 6, font: 12, tag: 18, footer: 20 };
+const tabletTexts = { padding: 12, gap: 8, font: 14, tag: 20, footer: 24 };
+
+/** About how wide a text is, in times its size: a Chinese character is as wide as it is high. */
+const widthOf = (text: string) =>
+  [...text].reduce((width, character) => width + (character < '\u2e80' ? 0.55 : 1), 0);
 
 const coverHeightOf = (layout: Layout, work: WorkViewModel, index: number) =>
   coverHeightForAspect(layout, { width: work.coverWidth, height: work.coverHeight }, index);
