@@ -72,8 +72,7 @@ const phoneTexts = { padding: 8, gap: 6, font: 12, tag: 18, footer: 20 };
 const tabletTexts = { padding: 12, gap: 8, font: 14, tag: 20, footer: 24 };
 
 /** About how wide a text is, in times its size: a Chinese character is as wide as it is high. */
-const widthOf = (text: string) =>
-  [...text].reduce((width, character) => width + (character < '\u2e80' ? 0.55 : 1), 0);
+const widthOf = (text: string) => text.length - 0.45 * (text.match(/[ -\u2e7f]/g)?.length ?? 0);
 
 const coverHeightOf = (layout: Layout, work: WorkViewModel, index: number) =>
   coverHeightForAspect(layout, { width: work.coverWidth, height: work.coverHeight }, index);
