@@ -25,6 +25,8 @@ const format = 'canvas_qtm';
 const newestVersion = 2;
 const scrambleKey = new TextEncoder().encode('zenvo-brush');
 export const largestDocument = 64 * 1024 * 1024;
+/** They are deleted one by one, and the panel has to stay quick. */
+const mostBrushes = 2000;
 
 export const documentExtension = '.qtm';
 
@@ -87,6 +89,7 @@ export async function readBrushDocument(file: Blob): Promise<BrushDocument> {
   if (Array.isArray(root.brushes) || (isTagged && root.kind === 'group')) {
     const items: readonly unknown[] = Array.isArray(root.brushes) ? root.brushes : [];
     if (items.length === 0) throw new Error('qtm 笔刷组 brushes 须为非空数组');
+    if (items.length > mostBrushes) throw new FileProblem(`笔刷过多，一次最多导入 ${mostBrushes} 支`);
     const brushes: NamedBrush[] = [];
     for (const value of items) {
       const item = asJsonMap(value);
@@ -97,7 +100,10 @@ export async function readBrushDocument(file: Blob): Promise<BrushDocument> {
   }
   const brush = isTagged ? asJsonMap(root.brush) : root;
   if (!brush) throw new Error('qtm 缺少 brush 或 brushes 字段');
-  return { isGroup: false, brushes: [await readItem(root, brush)] };
+  const item = await readItem(root, brush);
+  const isAnything = !isTagged && Object.values(item.settings).every((value) => value === undefined);
+  if (isAnything) throw new Error('qtm 没有任何笔刷属性');
+  return { isGroup: false, brushes: [item] };
 }
 
 function parse(bytes: Uint8Array<ArrayBuffer>): unknown {

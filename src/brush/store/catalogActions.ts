@@ -13,7 +13,12 @@ import { logTaggedError } from '../../core/log.ts';
 import { shareFile } from '../../media/channels.ts';
 import { folderOfPicked } from '../../media/pickMedia.ts';
 import { Refusal } from '../../ui/submit.ts';
-import { documentExtension, readBrushDocument, writeBrushDocument } from './brushDocument.ts';
+import {
+  documentExtension,
+  largestDocument,
+  readBrushDocument,
+  writeBrushDocument,
+} from './brushDocument.ts';
 import { isBuiltIn, type LibraryBrush } from './builtIn.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests, rememberBrush } from './pageRequests.ts';
@@ -113,6 +118,8 @@ function chosen(brushId: string | undefined): string {
 
 /** Answers whether somebody has taken the file. */
 async function share(title: string, content: Uint8Array<ArrayBuffer>): Promise<boolean> {
+  // Nobody could import it.
+  if (content.length > largestDocument) throw new Refusal('这组笔刷的图片过多，请逐支导出');
   const name = title.replaceAll(/[^\w\-\u4E00-\u9FFF]+/g, '_').slice(0, 64) || 'brush';
   const path = joinPath(await folderOfPicked(), name + documentExtension);
   await writeFile(path, content);

@@ -191,6 +191,8 @@ test('brushes of another program are read with its names and units', async () =>
 test.each([
   ['is cut off', '{"format":"canvas_qtm","brush":{"st', '导入失败，请检查 .qtm 文件是否有效'],
   ['holds no brush', '{"format":"canvas_qtm","kind":"single"}', '导入失败，请检查 .qtm 文件是否有效'],
+  ['is about something else', '{"name":"zenvo","scripts":{}}', '导入失败，请检查 .qtm 文件是否有效'],
+  ['holds too many', `{"brushes":[${Array(2001).fill('{}').join()}]}`, '笔刷过多，一次最多导入 2000 支'],
   ['has one bad brush', '{"brushes":[{"step":1},3]}', '导入失败，请检查 .qtm 文件是否有效'],
   [
     'is from a newer version',

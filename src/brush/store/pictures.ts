@@ -32,6 +32,8 @@ const engineName = (path: string) =>
 
 /** More than that can't be seen in a stroke. */
 const largestSide = 1024;
+/** In pixels. A small file can hold a picture that takes all memory. */
+const largestArea = 8192 ** 2;
 
 /**
  * A picture as a brush can keep it. One of a sensible size stays as it is, to the byte; nothing comes of what can't be
@@ -43,7 +45,7 @@ export async function usablePicture(bytes: Uint8Array | undefined): Promise<Pict
   try {
     const { width, height } =
       new DataView(picture.buffer).getUint32(0) === 0x89504e47 ? sizeOfPng(picture) : noSize;
-    if (width > 16_384 || height > 16_384) return undefined;
+    if (width * height > largestArea) return undefined;
     if (width > 0 && Math.max(width, height) <= 2 * largestSide) {
       await readPicture(picture);
       return picture;
