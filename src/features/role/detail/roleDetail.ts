@@ -57,7 +57,7 @@ class RoleDetailController extends AsyncController<RoleListItem> {
     return role;
   }
 
-  /** Loads the role anew while the old record shows; answers whether that has worked. */
+  /** Loads the role anew while the old record shows; answers whether the page is now up to date. */
   refresh(): Promise<boolean> {
     this.#refresh ??= this.#reload().finally(() => (this.#refresh = undefined));
     return this.#refresh;
@@ -72,8 +72,9 @@ class RoleDetailController extends AsyncController<RoleListItem> {
       return ref.isCurrent;
     } catch (error) {
       // Its owner has taken it back, or deleted it.
-      if (ref.isCurrent && isNotFound(error)) this.state = { value: undefined, error, isLoading: false };
-      return false;
+      const isGone = isNotFound(error);
+      if (ref.isCurrent && isGone) this.state = { value: undefined, error, isLoading: false };
+      return isGone;
     }
   }
 
