@@ -83,7 +83,14 @@ export interface AsyncValue<T> {
 
 /** A controller whose first state has to be fetched. */
 export abstract class AsyncController<T> extends Controller<AsyncValue<T>> {
+  #renewal: Promise<boolean> | undefined;
+
   protected abstract load(): Promise<T>;
+
+  /** Whether a load that has failed like this means that there is nothing any more. */
+  protected isGone(_error: unknown): boolean {
+    return false;
+  }
 
   override build(): AsyncValue<T> {
     const { ref } = this;
@@ -100,6 +107,26 @@ export abstract class AsyncController<T> extends Controller<AsyncValue<T>> {
         },
       );
     return { value: last?.value, error: undefined, isLoading: true };
+  }
+
+  /** Loads anew while the last value shows, and keeps that where it fails. Answers whether what shows is up to date. */
+  renew(): Promise<boolean> {
+    this.#renewal ??= this.#reload().finally(() => (this.#renewal = undefined));
+    return this.#renewal;
+  }
+
+  async #reload(): Promise<boolean> {
+    const { ref } = this;
+    try {
+      const value = await this.load();
+      if (ref.isCurrent) this.setValue(value);
+      return true;
+    } catch (error) {
+      const isGone = this.isGone(error);
+      const value = isGone ? undefined : this.state.value;
+      if (ref.isCurrent && value === undefined) this.state = { value, error, isLoading: false };
+      return isGone;
+    }
   }
 
   protected setValue(value: T): void {

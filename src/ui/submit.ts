@@ -8,12 +8,17 @@ import { showOverlayToast } from './notices.tsx';
 /** Ends a submission with words for the person. */
 export class Refusal extends Error {}
 
+/** Whether the service has said that there is no such thing, or not for this person. */
+export const isNotFound = (error: unknown) => error instanceof Refusal && error.cause === 404;
+
 const signedOut = new Error('Whoever asked has signed out');
 
 /** What the service has answered. Where it refuses, the submission ends with its words, or with the given ones. */
 export function dataOf<T>(result: ApiResult<T>, problem?: string): T {
   if (result.success) return result.data;
-  throw result.errorKind === 'cancelled' ? signedOut : new Refusal(result.message || problem);
+  throw result.errorKind === 'cancelled'
+    ? signedOut
+    : new Refusal(result.message || problem, { cause: result.code });
 }
 
 interface Submission {

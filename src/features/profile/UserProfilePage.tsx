@@ -43,7 +43,7 @@ function OthersProfile({ userId }: { readonly userId: number }) {
     selected === 0
       ? container.controller(userProfileWorksControllerProvider(userId)).refresh()
       : container.controller(userProfileRolesControllerProvider(userId)).refresh();
-  const refresh = () => Promise.all([profiles.silentRefresh(), refreshList()]);
+  const refresh = () => Promise.all([profiles.renew(), refreshList()]);
   const isBlocked = profile?.blacklistRelation === true;
 
   const contentOf = (list: ReactNode) =>
@@ -71,7 +71,7 @@ function OthersProfile({ userId }: { readonly userId: number }) {
       <div className={styles.profile}>
         <ProfileFrame
           person={profile}
-          onRenew={() => profiles.silentRefresh()}
+          onRenew={() => profiles.renew()}
           onBackground={() =>
             openLocation(
               routeLocation('/bg-preview', {

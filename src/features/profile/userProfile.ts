@@ -8,11 +8,11 @@ import { AppLogger } from '../../core/log.ts';
 import { AsyncController, controllerProvider, family, type AsyncValue } from '../../core/state.ts';
 import type { Cursor } from '../../data/repository.ts';
 import { userBlockChanged } from '../../data/user.ts';
+import { dataOf, isNotFound } from '../../ui/submit.ts';
 
 /** Somebody as the signed-in person sees them, in step with follows and blocks anywhere in the app. */
 class UserProfileController extends AsyncController<UserProfile> {
   readonly #userId: number;
-  #refresh: Promise<boolean> | undefined;
 
   constructor(userId: number) {
     super();
@@ -33,7 +33,7 @@ class UserProfileController extends AsyncController<UserProfile> {
     );
     ref.onDispose(
       AppEventBus.listen(userBlockChanged, ({ userId }) => {
-        if (userId === this.#userId) void this.silentRefresh();
+        if (userId === this.#userId) void this.renew();
       }),
     );
     return super.build();
@@ -44,38 +44,18 @@ class UserProfileController extends AsyncController<UserProfile> {
       PeopleRepository.getUserProfile(this.#userId),
       isLoggedIn() ? PeopleRepository.hasBlocked(this.#userId) : undefined,
     ]);
-    if (profile.success) {
-      const { blacklistRelation } = profile.data;
-      return {
-        ...profile.data,
-        blacklistRelation: hasBlocked?.success ? hasBlocked.data : blacklistRelation,
-      };
+    if (!profile.success) {
+      AppLogger.warning(
+        `[用户主页资料][UserProfileController._fetchProfile] 获取用户资料失败，用户ID: ${this.#userId}，原因: ${profile.message || '未知'}`,
+      );
     }
-    AppLogger.warning(
-      `[用户主页资料][UserProfileController._fetchProfile] 获取用户资料失败，用户ID: ${this.#userId}，原因: ${profile.message || '未知'}`,
-    );
-    throw new Error(profile.message || '获取用户资料失败', { cause: profile.code });
+    const { blacklistRelation, ...user } = dataOf(profile, '获取用户资料失败');
+    return { ...user, blacklistRelation: hasBlocked?.success ? hasBlocked.data : blacklistRelation };
   }
 
-  /** Loads the profile anew while the old one shows; answers whether that has worked. */
-  silentRefresh(): Promise<boolean> {
-    this.#refresh ??= this.#reload().finally(() => (this.#refresh = undefined));
-    return this.#refresh;
-  }
-
-  async #reload(): Promise<boolean> {
-    const { ref } = this;
-    try {
-      const profile = await this.load();
-      if (ref.isCurrent) this.setValue(profile);
-      return ref.isCurrent;
-    } catch (error) {
-      // Whoever has ended their account, or blocked the viewer, is there no more.
-      const isGone = (error as Error).cause === 404;
-      const value = isGone ? undefined : this.state.value;
-      if (ref.isCurrent && !value) this.state = { value, error, isLoading: false };
-      return false;
-    }
+  /** Whoever has ended their account, or blocked the viewer, is there no more. */
+  protected override isGone(error: unknown): boolean {
+    return isNotFound(error);
   }
 }
 

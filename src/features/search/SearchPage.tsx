@@ -131,7 +131,8 @@ function useRefreshOnReturn(): void {
   const isCovered = useIsCovered();
   const wasCovered = useRef(true);
   useEffect(() => {
-    if (!isCovered && wasCovered.current) void container.controller(searchHomeControllerProvider).refresh();
+    const home = container.controller(searchHomeControllerProvider);
+    if (!isCovered && wasCovered.current && !home.state.isLoading) void home.renew();
     wasCovered.current = isCovered;
   }, [isCovered]);
 }

@@ -66,9 +66,7 @@ class FoundPeople extends PeopleListController {
 }
 
 const foundWorks = (sort: SearchSort) =>
-  family((keyword: string) =>
-    controllerProvider(`foundWorks(${sort})`, () => new FoundWorks(keyword, sort), { lifetime: 'watched' }),
-  );
+  family((keyword: string) => controllerProvider(`foundWorks(${sort})`, () => new FoundWorks(keyword, sort)));
 
 /** What is found for a keyword. */
 export const foundWorksProviders = { hot: foundWorks('hot'), latest: foundWorks('latest') };
@@ -130,14 +128,6 @@ class SearchHomeController extends AsyncController<SearchDiscovery> {
   /** For whoever is about to search, and has seen the boards fail. */
   refreshIfMissing(): void {
     if (!this.state.value && !this.state.isLoading) container.invalidate(searchHomeControllerProvider);
-  }
-
-  /** Brings what is new while the old boards show. */
-  async refresh(): Promise<void> {
-    const { ref } = this;
-    if (this.state.isLoading) return;
-    const result = await SearchRepository.fetchDiscovery();
-    if (ref.isCurrent && result.success) this.setValue(result.data);
   }
 }
 

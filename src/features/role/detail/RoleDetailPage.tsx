@@ -23,9 +23,10 @@ import { showOverlayToast } from '../../../ui/notices.tsx';
 import { AppPageFrame } from '../../../ui/PageFrame.tsx';
 import { EmptyView, LoadingView, NetworkErrorView } from '../../../ui/PagedList.tsx';
 import { TabParts } from '../../../ui/TabParts.tsx';
+import { isNotFound } from '../../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import { roleCocreateActionLabel, isRejectedOwn, handleRoleCocreateTap } from './cocreate.ts';
-import { isNotFound, roleDetailControllerProvider, roleWorkControllerProvider } from './roleDetail.ts';
+import { roleDetailControllerProvider, roleWorkControllerProvider } from './roleDetail.ts';
 import styles from './RoleDetailPage.module.css';
 import { RoleIdentityCard } from './RoleIdentityCard.tsx';
 import { RoleHeaderMediaPager } from './RoleHeaderMediaPager.tsx';
@@ -105,7 +106,7 @@ function RoleDetailBody({ role }: { readonly role: RoleListItem }) {
   const refresh = async () => {
     const works = scopes[shown - 1];
     const [isFresh] = await Promise.all([
-      container.controller(roleDetailControllerProvider(roleId)).refresh(),
+      container.controller(roleDetailControllerProvider(roleId)).renew(),
       works && container.controller(roleWorkControllerProvider(roleId, works)).refresh(),
     ]);
     if (!isFresh) showOverlayToast('刷新失败，请重试');

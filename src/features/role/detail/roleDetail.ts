@@ -18,11 +18,11 @@ import {
 } from '../../../core/state.ts';
 import type { Cursor } from '../../../data/repository.ts';
 import { userBlockChanged } from '../../../data/user.ts';
+import { dataOf, isNotFound } from '../../../ui/submit.ts';
 
 /** A role as the signed-in person sees it, in step with what happens to it anywhere in the app. */
 class RoleDetailController extends AsyncController<RoleListItem> {
   readonly #id: string;
-  #refresh: Promise<boolean> | undefined;
   /** When the role has last changed, in the order of `nextRoleVersion`. */
   #changed = 0;
 
@@ -43,7 +43,7 @@ class RoleDetailController extends AsyncController<RoleListItem> {
     );
     ref.onDispose(
       AppEventBus.listen(userBlockChanged, ({ userId }) => {
-        if (userId === this.state.value?.ownerId) void this.refresh();
+        if (userId === this.state.value?.ownerId) void this.renew();
       }),
     );
     return super.build();
@@ -51,49 +51,26 @@ class RoleDetailController extends AsyncController<RoleListItem> {
 
   protected override async load(): Promise<RoleListItem> {
     const { ref } = this;
-    const role = await this.#fetch();
-    // The service may count this visit: the page shows the heat that comes of it.
-    setTimeout(() => ref.isCurrent && void this.refresh());
-    return role;
-  }
-
-  /** Loads the role anew while the old record shows; answers whether the page is now up to date. */
-  refresh(): Promise<boolean> {
-    this.#refresh ??= this.#reload().finally(() => (this.#refresh = undefined));
-    return this.#refresh;
-  }
-
-  async #reload(): Promise<boolean> {
-    const { ref } = this;
-    const asked = nextRoleVersion();
-    try {
-      const role = await this.#fetch();
-      if (ref.isCurrent && asked > this.#changed) this.setValue(role);
-      return ref.isCurrent;
-    } catch (error) {
-      // Its owner has taken it back, or deleted it.
-      const isGone = isNotFound(error);
-      if (ref.isCurrent && isGone) this.state = { value: undefined, error, isLoading: false };
-      return isGone;
-    }
-  }
-
-  async #fetch(): Promise<RoleListItem> {
     const asked = nextRoleVersion();
     const result = await RoleRepository.fetchRole(this.#id);
     if (!result.success) {
       AppLogger.warning(
         `[角色详情][RoleDetailController] 加载角色失败，角色ID: ${this.#id}，原因: ${result.message}`,
       );
-      throw new Error(result.message, { cause: result.code });
     }
-    container.controller(roleInteractionControllerProvider).seedFromRoles([result.data], asked);
-    return result.data;
+    const role = dataOf(result);
+    container.controller(roleInteractionControllerProvider).seedFromRoles([role], asked);
+    const { value } = this.state;
+    // The service may count this visit: the page shows the heat that comes of it.
+    if (!value) setTimeout(() => ref.isCurrent && void this.renew());
+    return value && asked < this.#changed ? value : role;
+  }
+
+  /** Its owner has taken it back, or deleted it. */
+  protected override isGone(error: unknown): boolean {
+    return isNotFound(error);
   }
 }
-
-/** Whether the service has said that there is no such role for this person. */
-export const isNotFound = (error: unknown) => error instanceof Error && error.cause === 404;
 
 export const roleDetailControllerProvider = family((id: string) =>
   controllerProvider(`roleDetailControllerProvider(${id})`, () => new RoleDetailController(id)),
