@@ -261,10 +261,12 @@ class RoleCalls extends BaseRepository {
     return this.#change(id, 'cocreate', { enabled });
   }
 
-  /** Begins a picture with the role, and answers the addresses of the pictures that show it. */
+  /** Begins a picture with the role, and answers the pictures that show it. */
   fetchCocreateCanvas(id: string) {
     const parse = (data: unknown) =>
-      v.parse(v.object({ referenceImageUrls: listOf(v.string()) }), data).referenceImageUrls;
+      v
+        .parse(v.object({ referenceImageUrls: listOf(v.string()) }), data)
+        .referenceImageUrls.map((source) => ({ source }));
     return this.#whenOpen(() => this.post(`${roles}/${id}/cocreate/canvas`, parse));
   }
 

@@ -1,7 +1,5 @@
 import { readAiState, saveAiState } from '../../../ai/aiState.ts';
-import { fetchWorkflows } from '../../../ai/comfy.ts';
 import { CanvasExternalApplySessionRegistry, type Receiver } from '../../../ai/externalApply.ts';
-import { referenceWorkflow } from '../../../ai/panelSettings.ts';
 import { cacheReferenceImage, mostReferences } from '../../../ai/references.ts';
 import {
   discardCanvas,
@@ -12,6 +10,8 @@ import {
 import type { CanvasDocumentMeta } from '../../../canvas/documents/canvasList.ts';
 import { resetCanvasLayerStore } from '../../../canvas/layers/layerStore.ts';
 import { TrackingService } from '../../../core/analytics.ts';
+import { isStoreFull } from '../../../core/files.ts';
+import type { JsonMap } from '../../../core/format.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { openRoleCreate, openRoleEdit, pushNewCanvas } from '../../../core/navigation.ts';
 import type { Entry } from '../../../core/pageStack.ts';
@@ -40,22 +40,44 @@ interface RoleCanvas extends NewCanvas {
   readonly note: (canvasId: string, referencePath: string) => Promise<void> | void;
 }
 
+/** The one that works from pictures. */
+const referenceModel = 'ref-dev';
+
+class MissingPicture extends Refusal {}
+
+/** Has a canvas created while the person waits, who is told where it fails; answers nothing then. */
+export async function launchRoleCanvas(
+  about: JsonMap,
+  problem: string,
+  wanted: () => Promise<RoleCanvas> | RoleCanvas,
+): Promise<CanvasDocumentMeta | undefined> {
+  let failure = 'failed';
+  const canvas = await submit({ waiting: '正在创建画布...', problem }, async () => {
+    try {
+      return await createRoleCanvas(await wanted());
+    } catch (error) {
+      if (error instanceof MissingPicture) failure = 'referenceUnavailable';
+      throw error;
+    }
+  });
+  const outcome = canvas ? { result: 'success' } : { result: 'failed', error_code: failure };
+  TrackingService.track('role_canvas_init_result', { ...about, ...outcome });
+  return canvas;
+}
+
 /** Creates such a canvas: whole, or nothing of it stays. */
 export function createRoleCanvas(wanted: RoleCanvas): Promise<CanvasDocumentMeta> {
   const { pictures, prompt = '', missingText, note, source, ...canvas } = wanted;
   const create = async (canvasId: string) => {
     const referenceImages = await cachePictures(canvasId, pictures).catch((error: unknown) => {
+      if (isStoreFull(error)) throw error;
       AppLogger.error(`[角色画板][createRoleCanvas] 参考图准备失败 canvasId=${canvasId}`, error);
-      throw new Refusal(missingText);
+      throw new MissingPicture(missingText);
     });
-    const workflowId = await referenceWorkflowId(canvas);
-    // An AI panel takes the words for "ref-dev" where another model takes its place.
-    const workflowPromptMap = prompt ? { [workflowId]: prompt, 'ref-dev': prompt } : {};
     await resetCanvasLayerStore(canvasId);
-    await saveAiState(
-      canvasId,
-      readAiState({ selectedWorkflowId: workflowId, workflowPromptMap, referenceImages }),
-    );
+    // Where there is no such model, the panel gives the words to the one that takes its place.
+    const model = { selectedWorkflowId: referenceModel, workflowPromptMap: { [referenceModel]: prompt } };
+    await saveAiState(canvasId, readAiState({ ...model, referenceImages }));
     await note(canvasId, referenceImages[0]!.localPath);
     return { ...canvas, preview: undefined };
   };
@@ -71,12 +93,6 @@ async function cachePictures(canvasId: string, pictures: readonly RolePicture[])
   }
   if (cached.size === 0) throw new Error('There is no picture');
   return [...cached.values()];
-}
-
-/** Offline, the panel finds out what there is when it can. */
-async function referenceWorkflowId(size: NewCanvas | Omit<NewCanvas, 'source'>): Promise<string> {
-  const workflows = await fetchWorkflows(size).catch(() => []);
-  return referenceWorkflow(workflows)?.id ?? 'ref-dev';
 }
 
 /** The editors from which canvases of this tab were opened. */
@@ -105,22 +121,16 @@ export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Prom
     TrackingService.track('role_generate_result', reason);
   }
   if (!isSaved || !page.isOpen) return;
-  const canvas = await submit({ waiting: '正在创建画布...', problem: '创建画布失败，请重试' }, () =>
-    createRoleCanvas({
-      name: name.trim() ? `${name.trim()}三视图` : '角色三视图',
-      ...threeViewSize,
-      source: 'role_three_view',
-      pictures,
-      missingText: '角色形象图暂不可用，请重新选择',
-      prompt: roleThreeViewPrompt,
-      note: (canvasId) => CanvasExternalApplySessionRegistry.register(canvasId, key),
-    }),
-  );
-  TrackingService.track('role_canvas_init_result', {
+  const about = { source: 'role_three_view', ...count };
+  const canvas = await launchRoleCanvas(about, '创建画布失败，请重试', () => ({
+    name: name.trim() ? `${name.trim()}三视图` : '角色三视图',
+    ...threeViewSize,
     source: 'role_three_view',
-    ...count,
-    ...(canvas ? { result: 'success' } : { result: 'failed', error_code: 'failed' }),
-  });
+    pictures,
+    missingText: '角色形象图暂不可用，请重新选择',
+    prompt: roleThreeViewPrompt,
+    note: (canvasId) => CanvasExternalApplySessionRegistry.register(canvasId, key),
+  }));
   if (!canvas) return;
   // Who has left the editor meanwhile doesn't want it any more.
   if (!page.isOpen) return discardCanvas(canvas.id);

@@ -1,5 +1,4 @@
 import { requireLogin } from '../../../account/guards.ts';
-import type { CanvasDocumentMeta } from '../../../canvas/documents/canvasList.ts';
 import { RoleCocreateSessionRepository } from '../../../community/roles/cocreateSessions.ts';
 import {
   isOpenRole,
@@ -10,8 +9,8 @@ import {
 import { TrackingService } from '../../../core/analytics.ts';
 import { openCustomCanvas, openRoleEdit, type WantedCanvas } from '../../../core/navigation.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
-import { dataOf, Refusal, submit } from '../../../ui/submit.ts';
-import { createRoleCanvas } from '../create/roleCanvas.ts';
+import { dataOf } from '../../../ui/submit.ts';
+import { launchRoleCanvas } from '../create/roleCanvas.ts';
 
 /* Drawing with a role: who may, and what keeps the others from it. */
 
@@ -55,25 +54,15 @@ export async function handleRoleCocreateTap(role: RoleListItem): Promise<void> {
 }
 
 /** Creates a canvas that begins with the role's picture, and whose posts name the role. */
-async function launch(role: RoleListItem, wanted: WantedCanvas): Promise<CanvasDocumentMeta | undefined> {
-  const canvas = await submit({ waiting: '正在创建画布...', problem: '创建失败，请重试' }, async () => {
-    const [source] = dataOf(await RoleRepository.fetchCocreateCanvas(role.roleId));
-    if (!source) throw new Refusal('角色参考图暂不可用');
-    return createRoleCanvas({
-      ...wanted,
-      source: 'role_cocreate',
-      creationMode: 'manga_assistant',
-      pictures: [{ source }],
-      missingText: '角色参考图暂不可用',
-      note: (canvasId, picture) => RoleCocreateSessionRepository.attach(canvasId, role.roleId, picture),
-    });
-  });
-  TrackingService.track('role_canvas_init_result', {
-    role_id: role.roleId,
-    ...(canvas ? { result: 'success' } : { result: 'failed', error_code: 'failed' }),
-  });
-  return canvas;
-}
+const launch = ({ roleId }: RoleListItem, wanted: WantedCanvas) =>
+  launchRoleCanvas({ role_id: roleId }, '创建失败，请重试', async () => ({
+    ...wanted,
+    source: 'role_cocreate',
+    creationMode: 'manga_assistant',
+    pictures: dataOf(await RoleRepository.fetchCocreateCanvas(roleId)).slice(0, 1),
+    missingText: '角色参考图暂不可用',
+    note: (canvasId, picture) => RoleCocreateSessionRepository.attach(canvasId, roleId, picture),
+  }));
 
 function explain(role: RoleListItem): readonly [title: string, content: string] {
   if (isUnderReview(role)) return ['角色正在审核中', '该角色正在审核中，审核通过后即可开启故事共创。'];
