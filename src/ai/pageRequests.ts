@@ -288,7 +288,7 @@ export function tellOfPanel(session: PageSession, size: Size, creationMode: stri
   const { canvasId } = session;
   let count = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const push = () => {
+  const push = (what: 'initial' | 'ref') => {
     clearTimeout(timer);
     timer = setTimeout(() => {
       count += 1;
@@ -298,14 +298,19 @@ export function tellOfPanel(session: PageSession, size: Size, creationMode: stri
         isRealtimeDrawingEnabled: ___,
         ...panel
       } = aiPanelOf(canvasId);
-      const notice = { protocolVersion: 1, requestId: `panel_${count}`, ...session, ...panel } as const;
+      const notice = {
+        protocolVersion: 1,
+        requestId: `panel_${what}_${count}`,
+        ...session,
+        ...panel,
+      } as const;
       tellPage('aiPanelStateChanged', notice).catch(unheard);
     }, pushDelay);
   };
   const stops = [
-    container.listen(panelSettingsProvider(canvasId), push),
-    container.listen(aiHistoryProvider(canvasId), push),
-    container.listen(referenceImagesProvider(canvasId), push),
+    container.listen(panelSettingsProvider(canvasId), () => push('initial')),
+    container.listen(aiHistoryProvider(canvasId), () => push('initial')),
+    container.listen(referenceImagesProvider(canvasId), () => push('ref')),
   ];
   if (isLoggedIn()) void settingsOf(canvasId).load(size, creationMode);
   return () => {

@@ -22,7 +22,7 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import styles from './AiPanel.module.css';
 import { FailureCard } from './NoticeCard.tsx';
 import { usePanelWidth, WidthHandle } from './panelWidth.tsx';
-import { ResultPicture } from './ResultPicture.tsx';
+import { ResultPicture, useCanvasPicture } from './ResultPicture.tsx';
 import { runsOf } from './runs.ts';
 import { loadSettings, Message, Wishes } from './Wishes.tsx';
 
@@ -135,14 +135,17 @@ export function AiPanel(frame: PanelFrame) {
 }
 
 function HistoryGrid() {
-  const { canvasId } = useDrawing().document;
+  const drawing = useDrawing();
+  const { canvasId } = drawing.document;
   const { items, selectedPath, isLoading } = useValue(aiHistoryProvider(canvasId));
   const history = container.controller(aiHistoryProvider(canvasId));
+  const isAnyOver = items.some(({ liesOverDrawing }) => liesOverDrawing);
+  const canvas = useCanvasPicture(drawing, 160, isAnyOver);
   if (isLoading) return <Message text={<LoadingSpinner size={22} label="正在读取历史记录" />} />;
   if (items.length === 0) return <Message text="暂无历史图片" />;
   return (
     <div className={styles.history} aria-label="历史图片">
-      {items.map(({ imagePath, prompt }, index) => (
+      {items.map(({ imagePath, prompt, liesOverDrawing }, index) => (
         <button
           key={imagePath}
           aria-label={`第 ${index + 1} 张：${prompt ?? ''}`}
@@ -153,7 +156,14 @@ function HistoryGrid() {
             else history.select(imagePath === selectedPath ? undefined : imagePath);
           }}
         >
-          <AppCachedImage url={imagePath} width={92} height={92} errorBackground={<MdOutlineImage />} />
+          {liesOverDrawing && canvas !== undefined && <img src={canvas} alt="" />}
+          <AppCachedImage
+            url={imagePath}
+            width={92}
+            height={92}
+            placeholder={liesOverDrawing ? null : undefined}
+            errorBackground={<MdOutlineImage />}
+          />
           {imagePath === selectedPath && <MdCheckCircle className={styles.check} />}
         </button>
       ))}
