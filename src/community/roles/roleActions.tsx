@@ -7,15 +7,15 @@ import { dataOf, submit } from '../../ui/submit.ts';
 import styles from './roleActions.module.css';
 import { isOpenRole, RoleRepository, roleUpdated, type RoleListItem } from './roles.ts';
 
+/** Roles whose change is on its way: until it is done, taps on their button are left out. */
 const changing = new Set<string>();
 
 /**
  * Takes a role into the library, or out of it. That shows at once, and no longer where the service refuses it. Answers
- * whether it is done; nothing where a change is still on its way.
+ * whether it is done; nothing where whoever asked has signed out.
  */
 async function setInLibrary(role: RoleListItem, inLibrary: boolean): Promise<boolean | undefined> {
   const { roleId } = role;
-  if (changing.has(roleId)) return undefined;
   changing.add(roleId);
   const fanCount = Math.max(0, role.fanCount + (inLibrary ? 1 : -1));
   AppEventBus.fire(roleUpdated, {
@@ -27,7 +27,6 @@ async function setInLibrary(role: RoleListItem, inLibrary: boolean): Promise<boo
   });
   const result = await RoleRepository.setInLibrary(roleId, inLibrary);
   changing.delete(roleId);
-  // Whoever asked has signed out.
   if (!result.success && result.errorKind === 'cancelled') return undefined;
   AppEventBus.fire(roleUpdated, result.success ? result.data : role);
   return result.success;
@@ -35,7 +34,7 @@ async function setInLibrary(role: RoleListItem, inLibrary: boolean): Promise<boo
 
 /** What a tap on the button does that takes a role into the library: taking it out again is asked about first. */
 export async function toggleRoleLibrary(role: RoleListItem, fromPage: string): Promise<void> {
-  if (role.inLibrary && !(await isSureToDrop(role))) return;
+  if (changing.has(role.roleId) || (role.inLibrary && !(await isSureToDrop(role)))) return;
   const action = role.inLibrary ? 'remove' : 'add';
   const about = { role_id: role.roleId, from_page: fromPage };
   TrackingService.track(`role_library_${action}_click`, about);
