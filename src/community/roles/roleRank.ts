@@ -17,7 +17,7 @@ export interface RoleRankEntry {
   readonly avatarUrl: string;
 }
 
-export type RoleRankPeriod = 'week' | 'month' | 'total';
+type RoleRankPeriod = 'week' | 'month' | 'total';
 
 /** The first of these keys that holds something. */
 const pick = (map: JsonMap | undefined, ...keys: readonly string[]) =>

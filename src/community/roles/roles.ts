@@ -7,7 +7,7 @@ import { flag, integer, jsonMap, listOf, optionalText, requiredInteger, text } f
 import { dataOf } from '../../ui/submit.ts';
 import { parseWork } from '../works/works.ts';
 
-export type RoleLifecycle =
+type RoleLifecycle =
   | 'draft'
   | 'reviewing'
   | 'published'
