@@ -127,15 +127,18 @@ describe('the code of a text message', () => {
     await owner.login(mobile);
     const newcomer = new Client();
     await send(newcomer, mobile);
-    // Each time as another device; one address is stopped first, and then, for people unknown, the number.
+    // Each time as another device. Each address is stopped, and those that come late are stopped sooner.
     const answers: (string | undefined)[] = [];
-    for (let count = 0; count < 40; count += 1) {
-      const stranger = new Client(undefined, `203.0.113.${count % 4}`);
+    for (let count = 0; count < 44; count += 1) {
+      const stranger = new Client(undefined, `203.0.113.${Math.floor(count / 11)}`);
       answers.push(await send(stranger, mobile));
       await login(stranger, mobile, '000000');
     }
-    expect(answers.filter((answer) => answer === undefined)).toHaveLength(29);
-    expect(await send(new Client(), mobile)).toBe('今日获取验证码次数已达上限，请明天再试');
+    expect(answers.filter((answer) => answer === undefined)).toHaveLength(31);
+    // Also on a device, and in a place, that nobody knows yet.
+    const elsewhere = new Client(undefined, '198.51.100.9');
+    expect(await send(elsewhere, mobile)).toBeUndefined();
+    expect(await login(elsewhere, mobile)).toBeUndefined();
     expect(await login(newcomer, mobile)).toBeUndefined();
     expect(await send(owner, mobile)).toBeUndefined();
     expect(await login(owner, mobile)).toBeUndefined();

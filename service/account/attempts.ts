@@ -10,9 +10,13 @@ interface Limits {
   readonly message: string;
   readonly ofDevice: number;
   readonly ofAddress: number;
-  /** About one thing, from one address and from everywhere. */
-  readonly ofAddressAboutOne?: number;
-  readonly aboutOne?: number;
+  readonly aboutOne?: {
+    readonly ofAddress: number;
+    /** Once so many attempts are about it, each address has just a few: strangers use up their own, not its owner's. */
+    readonly many: number;
+    readonly ofAddressAmongMany: number;
+    readonly ofAll: number;
+  };
 }
 
 /** How often a day people may try what strangers would try without end. */
@@ -21,8 +25,7 @@ const limits = {
     message: '今日获取验证码次数已达上限，请明天再试',
     ofDevice: 10,
     ofAddress: 100,
-    ofAddressAboutOne: 10,
-    aboutOne: 30,
+    aboutOne: { ofAddress: 10, many: 30, ofAddressAmongMany: 2, ofAll: 100 },
   },
   registrationCheck: { message: '查询过于频繁，请明天再试', ofDevice: 20, ofAddress: 100 },
   invitation: { message: '邀请码错误次数过多，请明天再试', ofDevice: 10, ofAddress: 100 },
@@ -56,7 +59,7 @@ export class Attempts {
 
   /** Counts one, or refuses it. What it is about is known to be the sender's own: others' attempts don't hold it up. */
   count(context: Context, kind: Kind, about: string, isOwn = false): void {
-    const { message, ofDevice, ofAddress, ofAddressAboutOne, aboutOne }: Limits = limits[kind];
+    const { message, ofDevice, ofAddress, aboutOne }: Limits = limits[kind];
     const [deviceId, address, now] = [deviceOf(context).id, addressOf(context), Date.now()];
     const made = this.#store.get<Readonly<Record<'device' | 'address' | 'addressAboutOne' | 'one', number>>>(
       `select count(*) filter (where device_id = ?1) as device,
@@ -70,12 +73,12 @@ export class Attempts {
       kind,
       now - day,
     )!;
-    const isTooMuch =
-      made.device >= ofDevice ||
-      (!isOwn &&
-        (made.address >= ofAddress ||
-          made.addressAboutOne >= (ofAddressAboutOne ?? Infinity) ||
-          made.one >= (aboutOne ?? Infinity)));
+    const isTooMuchAboutOne =
+      aboutOne !== undefined &&
+      (made.one >= aboutOne.ofAll ||
+        made.addressAboutOne >=
+          (made.one >= aboutOne.many ? aboutOne.ofAddressAmongMany : aboutOne.ofAddress));
+    const isTooMuch = made.device >= ofDevice || (!isOwn && (made.address >= ofAddress || isTooMuchAboutOne));
     if (isTooMuch) throw new Refusal(429, message);
     this.#store.run('insert into attempts values (?, ?, ?, ?, ?)', kind, about, deviceId, address, now);
   }
