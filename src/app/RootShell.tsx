@@ -12,6 +12,7 @@ import { TrackingService } from '../core/analytics.ts';
 import { AppEventBus } from '../core/events.ts';
 import { SpUtil } from '../core/storage.ts';
 import { readLink } from '../core/links.ts';
+import { AppLogger } from '../core/log.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
 import { askAboutPendingDeletion } from '../account/deletion/pendingDeletion.tsx';
 import { guardLogout, requireLogin } from '../account/guards.ts';
@@ -94,6 +95,11 @@ async function openMineMenu(): Promise<void> {
 
 const tabs = [home, studio, message, mine];
 
+/** What comes after the first page may fail, as where there is no line for its code. */
+function leaveForNextTime(error: unknown): void {
+  AppLogger.warning(`[主框架][RootShell] 留待下次启动: ${String(error)}`);
+}
+
 function HomeTab() {
   const isCovered = useIsCovered();
   const isHere = usePageLocation() === '/' && !isCovered;
@@ -104,10 +110,12 @@ function HomeTab() {
     if (!isHere || isLinkOffered) return undefined;
     let isStillHere = true;
     // One dialog after the other.
-    void AppUpdateChecker.checkOnce().then(async () => {
+    const ask = async () => {
+      await AppUpdateChecker.checkOnce();
       const { requestNotifications } = await import('../features/push/permission.tsx');
       if (isStillHere && userId !== undefined && page.stack.top === page) await requestNotifications();
-    });
+    };
+    ask().catch(leaveForNextTime);
     return () => {
       isStillHere = false;
     };
@@ -133,13 +141,13 @@ export function RootShell() {
   useEffect(() => {
     if (!isSignedIn) return;
     void askAboutPendingDeletion();
-    void import('../features/publish/unfinished.tsx').then(({ offerGhostDraftRecovery }) =>
-      offerGhostDraftRecovery(),
-    );
+    import('../features/publish/unfinished.tsx')
+      .then(({ offerGhostDraftRecovery }) => offerGhostDraftRecovery())
+      .catch(leaveForNextTime);
     if (SpUtil.keys('role_editor_draft_').length > 0) {
-      void import('../community/roles/oldRoleDrafts.ts').then(({ adoptOldRoleDrafts }) =>
-        adoptOldRoleDrafts(),
-      );
+      import('../community/roles/oldRoleDrafts.ts')
+        .then(({ adoptOldRoleDrafts }) => adoptOldRoleDrafts())
+        .catch(leaveForNextTime);
     }
   }, [isSignedIn, userId]);
   useEffect(() => {
