@@ -89,7 +89,8 @@ export class Drafts {
 
   /** Removes a draft with its files; false where it is open. */
   async delete(id: string): Promise<boolean> {
-    const draft = await this.open(id);
+    // A list that is being loaded looks into each for a moment.
+    const draft = await this.open(id, 500);
     await draft?.remove();
     return draft !== undefined;
   }

@@ -90,7 +90,9 @@ function CreateTile() {
 /** Says so where the service has closed all that has to do with roles. */
 export function RolesClosed({ children }: { readonly children: ReactNode }) {
   const { value: config } = useValue(roleConfigControllerProvider);
-  return config?.enabled === false ? <EmptyView message={rolesClosed} top="48px" /> : children;
+  if (config?.enabled !== false) return children;
+  const ask = () => container.invalidate(roleConfigControllerProvider);
+  return <EmptyView message={rolesClosed} top="48px" actionLabel="重新加载" onAction={ask} />;
 }
 
 /** Leads back to the role that was begun last. */

@@ -1,4 +1,4 @@
-import { useState, type CSSProperties, type UIEvent } from 'react';
+import { useEffect, useState, type CSSProperties, type UIEvent } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
 import headerPicture from '../../../assets/role-editor-header.svg';
 import { goHome } from '../../../core/navigation.ts';
@@ -42,6 +42,10 @@ export function RoleEditorPage({ roleId, draftId }: RoleEditorKey) {
   // The bar would take half of it.
   const isShort = useLayout().height < 640;
   const editor = container.controller(provider);
+  // What somebody writes in comes to lie above the keyboard.
+  useEffect(() => {
+    if (isTyping) document.activeElement?.scrollIntoView({ block: 'nearest' });
+  }, [isTyping, keyboard]);
   useLeaveGuard(() => mayLeave(editor, target));
 
   const section = { target, editor };

@@ -1,4 +1,4 @@
-import type { CSSProperties } from 'react';
+import { useRef, type CSSProperties } from 'react';
 import styles from './RoleText.module.css';
 
 const segmenter = new Intl.Segmenter();
@@ -27,8 +27,11 @@ interface RoleTextProps {
 export function RoleText({ label, hint, text, limit, onChange, lines }: RoleTextProps) {
   const Field = lines === undefined ? 'input' : 'textarea';
   const length = countCharacters(text);
-  const take = ({ value, selectionEnd }: HTMLInputElement | HTMLTextAreaElement) => {
-    const isTooLong = countCharacters(value) > Math.max(limit, length);
+  /** How much there was before the word that is being composed. */
+  const composedFrom = useRef(0);
+  const take = ({ value, selectionEnd }: HTMLInputElement | HTMLTextAreaElement, before = length) => {
+    // What has been too long already can be made shorter.
+    const isTooLong = countCharacters(value) > Math.max(limit, before);
     onChange(isTooLong ? cut(value, selectionEnd ?? value.length, limit) : value);
   };
   return (
@@ -47,7 +50,8 @@ export function RoleText({ label, hint, text, limit, onChange, lines }: RoleText
           onChange={({ target, nativeEvent }) =>
             (nativeEvent as InputEvent).isComposing ? onChange(target.value) : take(target)
           }
-          onCompositionEnd={({ currentTarget }) => take(currentTarget)}
+          onCompositionStart={() => (composedFrom.current = length)}
+          onCompositionEnd={({ currentTarget }) => take(currentTarget, composedFrom.current)}
         />
         {lines !== undefined && (
           <small data-over={length > limit || undefined}>
