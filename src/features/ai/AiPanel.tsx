@@ -16,7 +16,7 @@ import { useDrawing, type PanelFrame } from '../../canvas/desk/tool.ts';
 import { container } from '../../core/state.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { FloatingPanel, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
-import { useValue } from '../../ui/hooks.ts';
+import { useBackOnline, useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/motion.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import styles from './AiPanel.module.css';
@@ -42,6 +42,7 @@ export function AiPanel(frame: PanelFrame) {
   useEffect(() => {
     void loadSettings(canvasId, { width, height });
   }, [canvasId, width, height]);
+  useBackOnline(() => loadSettings(canvasId, { width, height }));
 
   // In real time one run follows the other, and nobody waits for them.
   const isBusy = !isRealtime && (status === 'preparing' || status === 'generating');
