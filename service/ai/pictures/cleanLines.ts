@@ -21,19 +21,16 @@ const ink = [30, 28, 36] as const;
  * The lines of a sketch, drawn again as ink on nothing: paper, its shadows and pale pencil stay behind, and strokes that
  * search for a line become one. The strength says how much of them it takes for one.
  */
-export function cleanLines(sketch: Picture, strength: number): Picture {
+export function cleanLines(sketch: Picture, strength: number, wanted?: 'lines alone'): Picture {
   const scale = scaleOf(sketch);
   const light = planeOf(sketch, brightness);
   const paper = paperOf(light, sketch);
   const dark = light.map((value, i) => clamp(1 - value / Math.max(0.2, paper[i]!)));
-  const drawn = followLines(blur(dark, sketch, 1), sketch, (0.8 + 1.6 * strength) * Math.max(0.6, scale));
+  const thickness = (0.8 + 1.6 * strength) * Math.max(0.6, scale);
+  // A little of what is evenly dark counts as well, for strokes that are thicker than the rest.
+  const drawn = followLines(blur(dark, sketch, 1), sketch, thickness, wanted ? 0 : 0.03);
 
-  // What is thicker than a line was filled on purpose.
-  const thick = Math.max(2, Math.round(4 * scale));
-  const filled = extreme(extreme(dark, sketch, thick, 'lowest'), sketch, thick, 'highest');
-  const lines = drawn.map((value, i) =>
-    Math.max(value, smoothStep(0.55, 0.8, Math.min(filled[i]!, dark[i]!))),
-  );
+  const lines = wanted === 'lines alone' ? drawn : withFills(drawn, dark, sketch, scale);
 
   const result = clearPicture(sketch);
   const least = 70 * scale * scale;
@@ -53,16 +50,23 @@ export function cleanLines(sketch: Picture, strength: number): Picture {
   return result;
 }
 
+/** What is thicker than a line was filled on purpose. */
+function withFills(drawn: Plane, dark: Plane, size: Size, scale: number): Plane {
+  const thick = Math.max(2, Math.round(4 * scale));
+  const filled = extreme(extreme(dark, size, thick, 'lowest'), size, thick, 'highest');
+  return drawn.map((value, i) => Math.max(value, smoothStep(0.55, 0.8, Math.min(filled[i]!, dark[i]!))));
+}
+
 /**
  * How much of a line runs through each pixel. Across the direction in which the strokes run, a line is darker than what
  * lies beside it; along it, the mean bridges gaps and takes no notice of grain.
  */
-function followLines(dark: Plane, size: Size, thickness: number): Plane {
+function followLines(dark: Plane, size: Size, thickness: number, evenPart: number): Plane {
   const { width, height } = size;
   const near = Math.ceil(thickness * 4);
   const weights = Float32Array.from({ length: near + 1 }, (_, i) => {
     const bell = (spread: number) => Math.exp(-((i / spread) ** 2) / 2) / (spread * Math.sqrt(2 * Math.PI));
-    return bell(thickness) - 0.97 * bell(thickness * 1.9);
+    return bell(thickness) - (1 - evenPart) * bell(thickness * 1.9);
   });
   // Pencil is paler than ink: what counts is how dark the darkest strokes of this sketch are.
   const least = 0.15 * Math.max(0.15, highest(dark, 0.99));

@@ -6,7 +6,7 @@ import { smoothLight } from './mood.ts';
 export function comicPage(picture: Picture, strength: number): Picture {
   const { width, height } = picture;
   const scale = scaleOf(picture);
-  const lines = cleanLines(picture, 0.35).data;
+  const lines = cleanLines(picture, 0.35, 'lines alone').data;
   const { light } = smoothLight(picture, Math.max(1, Math.round(3 * scale)));
   // Lines are ink already, and must not get dots around them.
   const reach = Math.max(1, Math.round(3 * scale));
@@ -24,7 +24,7 @@ export function comicPage(picture: Picture, strength: number): Picture {
       const radius = Math.sqrt(tone / Math.PI);
       const edge = 0.7 / distance;
       const dot = tone === 0 ? 0 : 1 - smoothStep(radius - edge, radius + edge, away);
-      const ink = dark > 0.8 ? 1 : Math.max(dot, lines[i * 4 + 3]! / 255);
+      const ink = dark > 0.68 ? 1 : Math.max(dot, lines[i * 4 + 3]! / 255);
       data[i * 4] = 255 - 229 * ink;
       data[i * 4 + 1] = 255 - 231 * ink;
       data[i * 4 + 2] = 255 - 223 * ink;
