@@ -141,13 +141,13 @@ interface BrushRowProps extends Pick<BrushesProps, 'onSelect' | 'onEdit'> {
 
 function BrushRow({ brushId, title, previewPath, isSelected, onSelect, onEdit }: BrushRowProps) {
   const hold = useLongPress(onEdit && (() => onEdit(brushId)));
+  const tap = () => {
+    if (isSelected) return;
+    navigator.vibrate?.(4);
+    onSelect(brushId);
+  };
   return (
-    <button
-      {...hold}
-      className={styles.brush}
-      aria-pressed={isSelected}
-      onClick={() => !isSelected && onSelect(brushId)}
-    >
+    <button {...hold} className={styles.brush} aria-pressed={isSelected} onClick={tap}>
       {previewPath && (
         <AppCachedImage url={previewPath} width={240} height={56} fit="contain" placeholder={null} />
       )}

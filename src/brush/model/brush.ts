@@ -253,6 +253,8 @@ export function adjustSettings(brush: Brush, change: Brush): Brush {
     const [least, most] = sizeRangeOf({ ...brush, ...change });
     next.currentSize = within(least, most)(currentSize);
   }
+  // The panel shows a brush in the size that it was made with; 1 would stand for its largest.
+  if (next.currentSize !== undefined) next.previewSize = Math.max(1.5, next.currentSize as number);
   if (changes('minOpacity', 'maxOpacity', 'current')) {
     const before = completeBrush(brush);
     const least = changes('minOpacity') ? within(0, part(before.maxOpacity))(minOpacity) : part(minOpacity);

@@ -58,7 +58,8 @@ test('changes are stored at the end, and beside those of another tab', async () 
   await patch({ step: 0.5, texture: 'texture_28.png' });
   expect(await settingsOf(pen)).toMatchObject({ step: 0.04 });
   await library.change(pen, { currentSize: 77 });
-  expect(await finish('细钢笔')).toMatchObject({ ok: true, selectedBrushId: pen, payload: { drawMode: 1 } });
+  await library.rename(pen, '细钢笔');
+  expect(await finish('钢笔')).toMatchObject({ ok: true, selectedBrushId: pen, payload: { drawMode: 1 } });
   const changed = await library.find(pen);
   expect(changed).toMatchObject({ title: '细钢笔', settings: { step: 0.5, currentSize: 77 } });
 

@@ -37,6 +37,7 @@ interface Editing {
   readonly groupId: string;
   readonly isNew: boolean;
   readonly before: Brush;
+  readonly titleBefore?: string;
   readonly title: string;
   readonly settings: Brush;
 }
@@ -104,6 +105,7 @@ export const brushEditRequests: EditRequests = {
         groupId: group!.groupId,
         isNew: false,
         before: settings,
+        titleBefore: title,
         title,
         settings,
       };
@@ -211,7 +213,15 @@ async function change(settings: Brush): Promise<EditedBrush> {
 }
 
 /** Of a brush that was there before only what has changed, so that no other tab's change is lost. */
-async function store({ brushId, groupId, isNew, before, title, settings }: Editing): Promise<void> {
+async function store({
+  brushId,
+  groupId,
+  isNew,
+  before,
+  titleBefore,
+  title,
+  settings,
+}: Editing): Promise<void> {
   const stored = isNew ? undefined : await library.find(brushId);
   if (!stored) {
     // Another tab may have deleted it meanwhile.
@@ -223,7 +233,7 @@ async function store({ brushId, groupId, isNew, before, title, settings }: Editi
   if (changed.length > 0) {
     await library.change(brushId, Object.fromEntries(changed.map((key) => [key, settings[key]])));
   }
-  if (title !== stored.title) await library.rename(brushId, title);
+  if (title !== titleBefore) await library.rename(brushId, title);
 }
 
 async function answer(hasPictures: boolean): Promise<EditedBrush> {
