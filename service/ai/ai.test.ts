@@ -58,12 +58,13 @@ test('dabs of colour fill their shapes, not what lies around them, nor through a
       <path d="M290 60H220V240H360V60H293"/>
     </g>
     <path d="M80 150h50M70 80h0" stroke="#e04030" stroke-width="16" stroke-linecap="round"/>
-    <path d="M260 150h50" stroke="#3070e0" stroke-width="16"/>`);
+    <path d="M260 150h50" stroke="#5b3a2e" stroke-width="16"/>`);
   const { outputUrl } = await run(member, task(await upload(member, picture), 'flat-colours'));
   const at = await pixelsOf(outputUrl);
   const near = (color: readonly number[]) => color.map((value) => expect.closeTo(value, -1.2));
   expect(at(160, 220)).toEqual(near([224, 64, 48, 255]));
-  expect(at(350, 80)).toEqual(near([48, 112, 224, 255]));
+  // Also where the dark dab had its edge, which is no line.
+  for (const y of [80, 142, 150]) expect(at(285, y)).toEqual(near([91, 58, 46, 255]));
   expect(at(200, 20)[3]).toBe(0);
 });
 
@@ -86,6 +87,13 @@ test('what can not be made ends with a sentence that says why', async () => {
   expect(await run(member, task(blank, 'clean-lines'))).toMatchObject({
     errorMsg: '画布还是空白的，请先画几笔',
   });
+  const uncoloured = await upload(member, drawing('<path d="M40 150H360" stroke="#222" stroke-width="4"/>'));
+  expect(await run(member, task(uncoloured, 'flat-colours'))).toMatchObject({
+    errorMsg: expect.stringContaining('还没有可以铺开的颜色'),
+  });
+  // Who draws in real time is still at it.
+  await member.call('/comfy/realtime', { enabled: true, workflowId: 'flat-colours' });
+  expect(await run(member, task(uncoloured, 'flat-colours'))).toMatchObject({ status: 'completed' });
   expect(await run(member, task(drawn, 'repair'))).toMatchObject({
     errorMsg: expect.stringContaining('选区'),
   });

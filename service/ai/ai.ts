@@ -49,6 +49,8 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
     ...handedOn.map(({ workflow, template }) => [workflow.id, serverMaker(address!, template)] as const),
   ]);
   const tasks = new Tasks();
+  /** Whose tasks follow their pen. */
+  const drawingLive = new Set<number>();
 
   // The app has taken over what was made by then; in real time that is a picture every few seconds.
   every(hour, () => void uploads.removeOlder('made', 24 * hour));
@@ -69,7 +71,10 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
     .post('/comfy/realtime', async (context) => {
       // The app draws in real time by many small tasks, the first of which comes at once.
       const { enabled } = await bodyOf(context, realtimeSchema);
-      if (enabled) callPainter();
+      if (enabled) {
+        drawingLive.add(context.var.userId);
+        callPainter();
+      } else drawingLive.delete(context.var.userId);
       return ok(context);
     })
     .post('/comfy/tasks', async (context) => {
@@ -90,6 +95,7 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
         picture: fileOf(objectKey),
         mask: params.maskObjectKey === undefined ? undefined : fileOf(params.maskObjectKey),
         references: params.referenceImage.objectKeys.map(fileOf),
+        isLive: drawingLive.has(userId),
       };
       const origin = originOf(context);
       const work: Parameters<Tasks['start']>[2] = async (onProgress, signal) => {

@@ -70,6 +70,7 @@ const job: Job = {
   picture: import.meta.filename,
   mask: undefined,
   references: [],
+  isLive: false,
 };
 const make = (
   given: Partial<Job> = {},

@@ -38,7 +38,7 @@ async function make(job: Job): Promise<Picture> {
     case 'clean-lines':
       return needsDrawing(picture) && cleanLines(picture, strength);
     case 'flat-colours':
-      return needsDrawing(picture) && withColours(flatColours(picture, strength));
+      return needsDrawing(picture) && needsColours(flatColours(picture, strength), job);
     case 'manga':
       return needsDrawing(picture) && comicPage(picture, strength);
     case 'repair':
@@ -69,7 +69,8 @@ function needsDrawing(picture: Picture): true {
   return true;
 }
 
-function withColours(picture: Picture): Picture {
+function needsColours(picture: Picture, { isLive }: Job): Picture {
+  if (isLive) return picture;
   for (let at = 3; at < picture.data.length; at += 4) if (picture.data[at]) return picture;
   throw new Refusal('还没有可以铺开的颜色，请先在线稿里点上几笔彩色');
 }

@@ -11,6 +11,8 @@ export interface Job {
   readonly picture: string;
   readonly mask: string | undefined;
   readonly references: readonly string[];
+  /** Made after each stroke: what is missing yet may come with the next. */
+  readonly isLive: boolean;
 }
 
 /** Who makes pictures: the arithmetic on this machine, or a generation server. It ends early when the signal says so. */

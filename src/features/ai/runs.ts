@@ -150,9 +150,9 @@ class RunController extends Controller<Runs> {
     this.#isRealtimeNext = false;
     this.#generation.setRealtime(isOn);
     setRealtimeDrawing(isOn, workflow.id);
-    // What is there already is the first thing to be seen.
-    this.#isBehind = isOn;
-    this.#plan(0);
+    // It follows the pen: what was drawn before waits for the next stroke.
+    this.#isBehind = false;
+    clearTimeout(this.#timer);
   }
 
   /** What is wished for has changed: in real time, that is seen like a stroke. */
@@ -172,14 +172,14 @@ class RunController extends Controller<Runs> {
     }
   }
 
-  #plan(delay = calm): void {
+  #plan(): void {
     clearTimeout(this.#timer);
     const isDue = () =>
       this.#isBehind && !this.#isPenDown && !this.#generation.isBusy && this.#generation.state.isRealtime;
     if (!isDue()) return;
     this.#timer = setTimeout(() => {
       if (isDue()) void this.#start(true);
-    }, delay);
+    }, calm);
   }
 
   /** A stroke may be under way: it comes onto the picture when it has ended. */
