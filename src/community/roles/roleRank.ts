@@ -28,8 +28,20 @@ function urlOf(value: unknown): string {
   return textOrEmpty(media ? pick(media, 'url', 'source', 'coverUrl', 'objectKey') : value);
 }
 
-const firstUrl = (list: unknown) =>
-  Array.isArray(list) ? (list.map(urlOf).find((url) => url !== '') ?? '') : '';
+const isFilm = (media: unknown) => asJsonMap(media)?.mediaType === 'video';
+
+/** What can stand for a role, the best first; of a film only its cover. */
+function picturesOf(role: JsonMap): readonly unknown[] {
+  const given = role.media ?? role.mediaAssets;
+  const media: readonly unknown[] = Array.isArray(given) ? given : [];
+  return [
+    pick(role, 'avatarUrl', 'avatar_url', 'roleAvatar', 'roleAvatarUrl'),
+    pick(role, 'coverAsset', 'coverUrl', 'cover', 'imageUrl'),
+    ...media.filter((item) => !isFilm(item)),
+    role.threeView,
+    ...media.filter(isFilm).map((film) => asJsonMap(film)?.coverUrl),
+  ];
+}
 
 /** Nothing where no role is named. */
 function readRoleRankEntry(item: JsonMap): RoleRankEntry | undefined {
@@ -41,10 +53,6 @@ function readRoleRankEntry(item: JsonMap): RoleRankEntry | undefined {
     pick(item, 'score', 'heatScore', 'heat', 'value') ??
     pick(role, 'heatCount', 'heatScore', 'heat') ??
     pick(asJsonMap(role.stats), 'heatCount', 'heatScore', 'heat');
-  const pictures = [
-    pick(role, 'avatarUrl', 'avatar_url', 'roleAvatar', 'roleAvatarUrl'),
-    pick(role, 'coverAsset', 'coverUrl', 'cover', 'imageUrl'),
-  ].map(urlOf);
   return {
     roleId,
     rank: parseIntLenient(pick(item, 'rank', 'ranking', 'position', 'rankNo')) ?? 0,
@@ -52,7 +60,10 @@ function readRoleRankEntry(item: JsonMap): RoleRankEntry | undefined {
     name: text('name', 'roleName', 'role_name') || '未命名角色',
     oneLiner: text('oneLiner', 'intro', 'description'),
     ownerName: text('ownerNickname', 'ownerName', 'nickname', 'authorName'),
-    avatarUrl: pictures.find((url) => url !== '') ?? firstUrl(role.media ?? role.mediaAssets),
+    avatarUrl:
+      picturesOf(role)
+        .map(urlOf)
+        .find((url) => url !== '') ?? '',
   };
 }
 
