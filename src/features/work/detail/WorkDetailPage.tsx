@@ -8,7 +8,7 @@ import {
   type UIEvent,
 } from 'react';
 import { MdArrowBackIosNew, MdBrush, MdChatBubbleOutline, MdStar, MdStarBorder } from 'react-icons/md';
-import { guardCommunityAction, requireLogin } from '../../../account/guards.ts';
+import { guardCommunityAction, guardRestrictedAccount, requireLogin } from '../../../account/guards.ts';
 import { LoginPromptCard } from '../../../account/LoginPromptCard.tsx';
 import {
   authControllerProvider,
@@ -364,9 +364,11 @@ function ActionBar({ view, onComments }: ActionBarProps) {
   const id = Number(view.id);
   const entry = useSelected(interactionControllerProvider, (all) => all.get(id)) ?? noEntry;
   const { liked, likeCount, collected, collectCount, commentCount } = entry;
+  // Guests may read what others say.
+  const say = async () => (await requireLogin()) && !guardRestrictedAccount() && onComments();
   return (
     <div className={styles.actions}>
-      <button className={styles.say} onClick={() => void onComments()}>
+      <button className={styles.say} onClick={() => void say()}>
         <MdBrush />
         <span>快来聊聊吧...</span>
       </button>
