@@ -157,7 +157,7 @@ export async function finishInterruptedWork(): Promise<void> {
 interface CanvasContent extends Size {
   readonly name: string;
   /** PNG; without one, the layers are put together. */
-  readonly preview: Uint8Array<ArrayBuffer> | undefined;
+  readonly preview: Uint8Array<ArrayBuffer> | 'blank' | undefined;
   readonly creationMode?: string | undefined;
 }
 
@@ -175,6 +175,10 @@ export async function makeCanvas(
     const { preview, ...content } = await fill(id);
     const canvas = { ...content, id, createdAt: new Date() };
     await CanvasStorage.upsertCanvas(canvas);
+    if (preview === 'blank') {
+      await endWork(id);
+      return canvas;
+    }
     await beginWork(id, 'preview');
     await (preview
       ? CanvasAutosaveService.persistWorkPreview(id, preview)

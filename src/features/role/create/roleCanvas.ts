@@ -18,6 +18,7 @@ import type { Entry } from '../../../core/pageStack.ts';
 import { container } from '../../../core/state.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
+import { codeLoader } from '../../../ui/onDemand.tsx';
 import { Refusal, submit } from '../../../ui/submit.ts';
 import { roleEditorControllerProvider, type RoleEditorKey } from './roleEditor.ts';
 import { picturesIn, roleThreeViewPrompt, threeViewSize } from './threeView.ts';
@@ -43,6 +44,8 @@ interface RoleCanvas extends NewCanvas {
 /** The one that works from pictures. */
 const referenceModel = 'ref-dev';
 
+const loadCanvasPage = codeLoader(() => import('../../../canvas/env/NativeCanvasHostPage.tsx'));
+
 class MissingPicture extends Refusal {}
 
 /** Has a canvas created while the person waits, who is told where it fails; answers nothing then. */
@@ -54,6 +57,8 @@ export async function launchRoleCanvas(
   let failure = 'failed';
   const canvas = await submit({ waiting: '正在创建画布...', problem }, async () => {
     try {
+      // Offline, the page to draw on may not be there yet: then the canvas is of no use.
+      await loadCanvasPage();
       return await createRoleCanvas(await wanted());
     } catch (error) {
       if (error instanceof MissingPicture) failure = 'referenceUnavailable';
@@ -79,7 +84,7 @@ export function createRoleCanvas(wanted: RoleCanvas): Promise<CanvasDocumentMeta
     const model = { selectedWorkflowId: referenceModel, workflowPromptMap: { [referenceModel]: prompt } };
     await saveAiState(canvasId, readAiState({ ...model, referenceImages }));
     await note(canvasId, referenceImages[0]!.localPath);
-    return { ...canvas, preview: undefined };
+    return { ...canvas, preview: 'blank' } as const;
   };
   return reportCreation(source, canvas, () => makeCanvas(create));
 }
