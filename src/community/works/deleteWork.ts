@@ -10,7 +10,7 @@ export async function askToDeleteWork(id: number): Promise<boolean> {
   const isSure = await showConfirmDialog({
     picture: dialogPicture,
     title: '确认要删除吗？',
-    content: '作品不满意可以重新编辑~删除后将无法找回(｡•́︿•̀｡)',
+    content: '作品不满意可以重新编辑~删除后将无法找回\n(｡•́︿•̀｡)',
     confirmText: '删除',
     cancelButtonType: 'light',
   });
