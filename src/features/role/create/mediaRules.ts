@@ -92,11 +92,22 @@ function problemOf({ width, height, durationSeconds }: Facts, isVideo: boolean, 
   return isSmall ? '视频分辨率不能低于720p' : undefined;
 }
 
+/** Reads how large it is shown, without unpacking its pixels: people choose a dozen large photos at once. */
 export async function lookAtPicture(file: Blob): Promise<Facts> {
-  const picture = await createImageBitmap(file);
-  const { width, height } = picture;
-  picture.close();
-  return { type: 'image', cover: '', width, height, durationSeconds: 0 };
+  const url = URL.createObjectURL(file);
+  try {
+    const { naturalWidth: width, naturalHeight: height } = await new Promise<HTMLImageElement>(
+      (resolve, reject) => {
+        const picture = new Image();
+        picture.addEventListener('load', () => resolve(picture));
+        picture.addEventListener('error', () => reject(new Error('The picture does not open')));
+        picture.src = url;
+      },
+    );
+    return { type: 'image', cover: '', width, height, durationSeconds: 0 };
+  } finally {
+    URL.revokeObjectURL(url);
+  }
 }
 
 async function lookAtFilm(file: Blob): Promise<Facts> {

@@ -54,7 +54,6 @@ async function addFromAlbum(editor: RoleEditor): Promise<void> {
   let isAgain = false;
   await takeIn(editor, async () => {
     const checked: CheckedMedia[] = [];
-    // One after the other: large pictures would fill the memory.
     for (const file of files) checked.push(await checkMedia(file));
     const items = checked.flatMap(({ item }) => item ?? []);
     if (items.length < files.length && !(await askToGoOn(checked))) return;
