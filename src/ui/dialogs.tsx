@@ -127,12 +127,11 @@ function placeBeside({ left, right, top, bottom }: DOMRect) {
   const isRight = left + right > innerWidth;
   const isAbove = top + bottom > innerHeight * 1.2;
   return {
-    justifyContent: isRight ? 'flex-end' : 'flex-start',
+    flexDirection: isRight ? 'row-reverse' : 'row',
     alignItems: isAbove ? 'flex-end' : 'flex-start',
-    paddingRight: isRight ? innerWidth - right : undefined,
-    paddingLeft: isRight ? undefined : left,
     paddingBottom: isAbove ? innerHeight - top + popoverGap : undefined,
     paddingTop: isAbove ? undefined : bottom + popoverGap,
+    '--edge': `${isRight ? innerWidth - right : left}px`,
     '--origin': `${isRight ? 'right' : 'left'} ${isAbove ? 'bottom' : 'top'}`,
   } as CSSProperties;
 }
