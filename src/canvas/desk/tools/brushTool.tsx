@@ -9,6 +9,7 @@ import {
 } from 'react-icons/md';
 import { BrushControlDrawer } from '../../../brush/model/BrushControlDrawer.tsx';
 import { BrushPanel } from '../../../brush/model/BrushPanel.tsx';
+import { isBuiltIn } from '../../../brush/store/builtIn.ts';
 import type { BrushCatalogAction } from '../../../core/drawingPage.ts';
 import { container } from '../../../core/state.ts';
 import { showChoices, type Choice } from '../../../ui/ChoiceSheet.tsx';
@@ -111,7 +112,10 @@ const questions: Readonly<Partial<Record<BrushCatalogAction, ConfirmOptions>>> =
 async function showMore({ brushes }: Drawing, groupId: string): Promise<void> {
   const action = await showChoices('笔刷', moreChoices);
   if (!action) return;
-  const question = questions[action];
+  const { brush } = container.read(brushes);
+  const canDelete = !isBuiltIn(brush.catalog?.selectedBrushId ?? '');
+  // What is refused anyway isn't asked for.
+  const question = action === 'delete' && !canDelete ? undefined : questions[action];
   if (question && (await showConfirmDialog(question)) !== true) return;
   await container.controller(brushes).act(action, groupId);
 }
