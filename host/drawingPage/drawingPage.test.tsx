@@ -177,6 +177,20 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
+  test('the document makes room for a panel that stays', async () => {
+    const upright = [innerWidth, innerHeight] as const;
+    await page.viewport(1180, 820);
+    await button('图层').click();
+    const panel = page.getByRole('region', { name: '图层' }).element();
+    // Where the panel begins, seen from the middle of the document.
+    const edge = async () => (await engine.tools.view.toDocument(panel.getBoundingClientRect().left, 400))[0];
+    await button('固定面板').click();
+    await expect.poll(edge).toBeGreaterThan(300);
+    await page.viewport(...upright);
+    await button('返回').click();
+    await leaving;
+  });
+
   test('a drawing that the engine has lost closes, and can be opened again', async () => {
     for (const name of ['engine', 'pictures']) workers.get(name)!.terminate();
     await expect.element(page.getByText('画布意外中断，最近保存的内容仍在设备上')).toBeVisible();

@@ -29,7 +29,9 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
   );
   const { documentWidth: width, documentHeight: height, sourceRect } = request;
   const layout = useLayout();
-  const place = placeDocument(layout, { width, height });
+  const [taken, setTaken] = useState(0);
+  useEffect(() => drawing && container.listen(drawing.hands, (hands) => setTaken(hands.taken)), [drawing]);
+  const place = placeDocument(layout, { width, height }, taken);
 
   // Some engines open a document only once they have a view.
   useEffect(() => {

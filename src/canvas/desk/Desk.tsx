@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
 import { container } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
@@ -9,6 +9,7 @@ import { Panels } from '../page/panels.ts';
 import { ToolCapsule, TopBar } from '../page/ToolCapsule.tsx';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
+import type { HandController } from './hands.ts';
 import { useShortcuts } from './shortcuts.ts';
 import { DeskContext, type DeskTool } from './tool.ts';
 
@@ -90,11 +91,15 @@ export function Desk({ drawing, tools }: DeskProps) {
           <ToolCapsule>{buttons(false)}</ToolCapsule>
           {buttons(true)}
         </TopBar>
-        <div className={styles.panels} data-sheet={isSheet || undefined}>
+        <div ref={usePinnedWidth(panels, hands)} className={styles.panels} data-sheet={isSheet || undefined}>
           {tools.map(
             ({ name, Panel }) =>
               Panel && (
-                <PanelPlace key={name} isOpen={panels.open.includes(name)}>
+                <PanelPlace
+                  key={name}
+                  isOpen={panels.open.includes(name)}
+                  isPinned={panels.pinned.includes(name)}
+                >
                   <Panel
                     isPinned={panels.pinned.includes(name)}
                     onTogglePinned={() => hands.togglePinned(name)}
@@ -135,8 +140,44 @@ function useCanvasPress() {
   return { isPenDown: id !== undefined, lastPress };
 }
 
+/** Beside each panel, and between them and the edge of the screen. */
+const panelGap = 12;
+/** In milliseconds: who pulls a panel wider does so in many steps. */
+const restTime = 368;
+
+/** The canvas makes room for panels that stay. */
+function usePinnedWidth({ open, pinned }: Panels, hands: HandController): RefObject<HTMLDivElement | null> {
+  const place = useRef<HTMLDivElement>(null);
+  const names = open.filter((name) => pinned.includes(name)).join();
+  useEffect(() => {
+    const panels = place.current!.querySelectorAll<HTMLElement>(':scope > [data-pinned]');
+    const measure = () => {
+      const widths = Array.from(panels, ({ offsetWidth }) => offsetWidth + panelGap);
+      hands.setTaken(widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0));
+    };
+    measure();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const resized = new ResizeObserver(() => {
+      clearTimeout(timer);
+      timer = setTimeout(measure, restTime);
+    });
+    for (const panel of panels) resized.observe(panel);
+    return () => {
+      clearTimeout(timer);
+      resized.disconnect();
+    };
+  }, [names, hands]);
+  return place;
+}
+
+interface PanelPlaceProps {
+  readonly isOpen: boolean;
+  readonly isPinned: boolean;
+  readonly children: ReactNode;
+}
+
 /** Keeps a panel until it has left the screen. */
-function PanelPlace({ isOpen, children }: { readonly isOpen: boolean; readonly children: ReactNode }) {
+function PanelPlace({ isOpen, isPinned, children }: PanelPlaceProps) {
   const [isThere, setIsThere] = useState(isOpen);
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -157,6 +198,7 @@ function PanelPlace({ isOpen, children }: { readonly isOpen: boolean; readonly c
       ref={place}
       className={styles.panel}
       data-leaving={!isOpen || undefined}
+      data-pinned={(isOpen && isPinned) || undefined}
       inert={!isOpen}
       onAnimationEnd={({ target, currentTarget }) => {
         if (target === currentTarget && !isOpen) setIsThere(false);

@@ -10,6 +10,8 @@ interface Hands {
   /** One that is taken up in between, such as the eyedropper; the tool stays in the other hand. */
   readonly aid: string | undefined;
   readonly panels: Panels;
+  /** How much room pinned panels take at the right edge, in pixels. */
+  readonly taken: number;
 }
 
 /** What fails must not keep anybody from another tool, or from leaving. */
@@ -29,14 +31,14 @@ export class HandController extends Controller<Hands> {
   #work: Promise<unknown> = Promise.resolve();
 
   override build(): Hands {
-    return { tool: 'brush', aid: undefined, panels: Panels.none };
+    return { tool: 'brush', aid: undefined, panels: Panels.none, taken: 0 };
   }
 
   /** Takes up a tool, and closes all panels. `end` is called when another one takes its place or the canvas closes. */
   take(tool: string, end?: () => unknown): void {
     void this.finish();
     this.#end = end;
-    this.state = { tool, aid: undefined, panels: { ...this.state.panels, open: [] } };
+    this.state = { ...this.state, tool, aid: undefined, panels: { ...this.state.panels, open: [] } };
   }
 
   /** Puts a tool away; it may have gone before. What was done in a panel may have ended it, so panels stay. */
@@ -85,6 +87,10 @@ export class HandController extends Controller<Hands> {
   /** Pinned ones stay. */
   closePanels(): void {
     this.#show(Panels.closeUnpinned(this.#panels));
+  }
+
+  setTaken(taken: number): void {
+    this.state = { ...this.state, taken };
   }
 
   get #panels(): Panels {

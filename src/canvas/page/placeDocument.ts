@@ -8,11 +8,15 @@ interface DocumentPlace {
   readonly width: number;
 }
 
-/** Clear of the tools. */
-export function placeDocument({ width, height, isExpanded }: Layout, document: ScreenSize): DocumentPlace {
+/** Clear of the tools, and of what stays at the right edge, as wide as given. */
+export function placeDocument(
+  { width, height, isExpanded }: Layout,
+  document: ScreenSize,
+  taken = 0,
+): DocumentPlace {
   const margins = {
     top: isExpanded ? 84 : 64,
-    right: isExpanded ? 64 : 10,
+    right: Math.max(isExpanded ? 64 : 10, Math.min(taken, width / 2)),
     bottom: isExpanded ? 20 : 16,
     left: 64,
   };

@@ -11,8 +11,8 @@ import { ViewStatus } from './ViewStatus.tsx';
 /** Moves, turns and scales what people see of the document; fingers on the canvas do the same without it. */
 export const viewTool: DeskTool = { name: 'view', Overlay, Controls };
 
-function fit({ engine, document }: Drawing): void {
-  const { x, y, width } = placeDocument(currentLayout(), document);
+function fit({ engine, document, hands }: Drawing): void {
+  const { x, y, width } = placeDocument(currentLayout(), document, container.read(hands).taken);
   engine.tell('view', 'show', { x, y }, width);
 }
 
@@ -43,7 +43,7 @@ function Controls() {
   const drawing = useDrawing();
   const { document } = drawing;
   const shown = useValue(drawing.viewport);
-  const place = placeDocument(useLayout(), document);
+  const place = placeDocument(useLayout(), document, useValue(drawing.hands).taken);
   const isFitted = !shown || isInPlace(shown, document, place);
   return <ViewStatus shown={shown} isFitted={isFitted} onFit={() => fit(drawing)} />;
 }
