@@ -19,6 +19,10 @@ export function ImageGridPicker({ images, maxCount, onChange }: ImageGridPickerP
   };
   return (
     <div className={styles.grid}>
+      <p className={styles.title}>
+        添加图片
+        <small>{`${images.length}/${maxCount}`}</small>
+      </p>
       {images.map((path, index) => (
         <div key={path} className={styles.tile}>
           <button
@@ -39,9 +43,8 @@ export function ImageGridPicker({ images, maxCount, onChange }: ImageGridPickerP
         </div>
       ))}
       {images.length < maxCount && (
-        <button type="button" className={styles.add} onClick={() => void add()}>
+        <button type="button" className={styles.add} aria-label="添加附件图片" onClick={() => void add()}>
           <MdAdd />
-          添加图片
         </button>
       )}
     </div>
