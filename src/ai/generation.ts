@@ -53,6 +53,8 @@ const aborted = new Error('The person has ended the run');
 class GenerationController extends Controller<Generation> {
   readonly #canvasId: string;
   #ending: AbortController | undefined;
+  /** The last one that began. */
+  #order: Order | undefined;
   #lastStart = -Infinity;
   readonly #livePictures: string[] = [];
 
@@ -93,6 +95,7 @@ class GenerationController extends Controller<Generation> {
     const release = ref.hold();
     const ending = new AbortController();
     this.#ending = ending;
+    this.#order = order;
     const isCurrent = () => ref.isCurrent && this.#ending === ending;
     const timing = new AiGenTiming();
     this.state = { ...this.state, status: 'preparing', progress: 0, error: undefined, taskId: undefined };
@@ -197,7 +200,7 @@ class GenerationController extends Controller<Generation> {
     signal.throwIfAborted();
     this.state = { ...this.state, status: 'generating', taskId };
 
-    const takeBack = mask && (await subject.isolate?.(mask).catch(() => undefined));
+    const isolating = mask && subject.isolate?.(mask).catch(() => undefined);
     try {
       const onProgress = (progress: number) => {
         if (isCurrent()) this.state = { ...this.state, progress };
@@ -207,11 +210,15 @@ class GenerationController extends Controller<Generation> {
       const task = { taskId, prompt: prompt.trim(), liesOverDrawing: workflow.liesOverDrawing === true };
       const history = container.controller(aiHistoryProvider(this.#canvasId));
       const keep = () => history.add(url, task, size);
-      return await timing.measure('结果保存', keep).catch((error: unknown) => {
+      const path = await timing.measure('结果保存', keep).catch((error: unknown) => {
         AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);
         throw new AiFailure('图片已生成，但未能保存到设备，请检查网络和存储空间后重试');
       });
+      // The picture belongs above it.
+      await isolating;
+      return path;
     } catch (error) {
+      const takeBack = await isolating;
       await takeBack?.().catch(() => undefined);
       throw error;
     }
@@ -224,11 +231,7 @@ class GenerationController extends Controller<Generation> {
     this.#ending = undefined;
     this.#lastStart = -Infinity;
     this.state = { ...this.state, status: 'idle', progress: 0 };
-    TrackingService.track('canvas_ai_generate_result', {
-      canvas_id: this.#canvasId,
-      result: 'cancelled',
-      error_code: 'user_abort',
-    });
+    this.#report(this.#order!, 'cancelled', 'user_abort');
     return true;
   }
 
