@@ -71,14 +71,17 @@ test('a lost answer makes no second role, and what is up isn’t sent again', as
   const path = '/temporary/picked/cat.png';
   await writeFile(path, await canvas.convertToBlob());
   editor.change({ name: '白菜', intro: '爱下雨天的猫' });
-  await editor.addMedia([newMedia(path, 'upload'), newMedia(path, 'studio')]);
+  const filmPath = '/temporary/picked/cat.MOV';
+  await writeFile(filmPath, '....ftypqt  ');
+  const film = { ...newMedia(filmPath, 'upload'), type: 'video', cover: path } as const;
+  await editor.addMedia([film, newMedia(path, 'studio')]);
   await editor.setAvatarPath(path);
 
   const progress: unknown[] = [];
   const send = () => editor.submit((_, done, total) => progress.push([done, total]));
   breakRequests('POST', /\/roles$/, true);
   await expect(send()).rejects.toThrow();
-  expect(progress.at(-1)).toEqual([3, 3]);
+  expect(progress.at(-1)).toEqual([4, 4]);
   vi.unstubAllGlobals();
 
   const uploads = breakRequests('PUT', /\/uploads\//, false);
@@ -88,7 +91,7 @@ test('a lost answer makes no second role, and what is up isn’t sent again', as
   expect(role).toMatchObject({
     name: '白菜',
     oneLiner: '只爱晴天',
-    media: [{ uploadSource: 'upload', width: 0 }, { uploadSource: 'studio' }],
+    media: [{ uploadSource: 'studio' }, { type: 'video', source: expect.stringMatching(/mov$/) }],
   });
   const mine = await RoleRepository.fetchOwnRoles('mine', { limit: 20 });
   expect(mine.success && mine.data.items).toHaveLength(1);

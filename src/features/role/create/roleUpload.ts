@@ -1,6 +1,6 @@
 import type { RoleForm } from '../../../community/roles/roleDrafts.ts';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
-import { readFile } from '../../../core/files.ts';
+import { fileExtension, readFile } from '../../../core/files.ts';
 import type { JsonMap } from '../../../core/format.ts';
 import { isOffline, networkControllerProvider } from '../../../data/network.ts';
 import { container } from '../../../core/state.ts';
@@ -61,7 +61,7 @@ export async function uploadFilesOf(
     waitingFilesOf(form).map(async (waiting) => {
       const file = await readFile(waiting.path);
       if (!file) throw new Refusal('有图片或视频已不在设备上，请重新选择');
-      return { ...waiting, file };
+      return { ...waiting, file: waiting.about.kind === 'video' ? typedFilm(file) : file };
     }),
   );
   const size = files.reduce((sum, { file }) => sum + file.size, 0);
@@ -89,6 +89,12 @@ export async function uploadFilesOf(
     if (!isOffline(container.read(networkControllerProvider))) throw error;
     throw new Refusal('网络连接已断开，恢复后再次保存会接着上传');
   }
+}
+
+/** Not every browser knows the films of phones by the names of their files. */
+function typedFilm(file: File): Blob {
+  const type = fileExtension(file.name) === '.mov' ? 'video/quicktime' : 'video/mp4';
+  return file.slice(0, file.size, type);
 }
 
 /** What the service gets; all files are up. The picture that stands for the role comes first. */
