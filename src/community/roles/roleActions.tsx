@@ -5,6 +5,7 @@ import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, submit } from '../../ui/submit.ts';
 import styles from './roleActions.module.css';
+import { roleEditDrafts } from './roleDrafts.ts';
 import { isOpenRole, RoleRepository, roleUpdated, type RoleListItem } from './roles.ts';
 
 /** Roles whose change is on its way: until it is done, taps on their button are left out. */
@@ -93,7 +94,12 @@ export const askToRemoveRole = (role: RoleListItem) =>
     content: '已移除角色无法收回',
     done: '已移除角色',
     event: 'role_delete_result',
-    act: () => RoleRepository.removeOwnRole(role.roleId),
+    async act() {
+      const result = await RoleRepository.removeOwnRole(role.roleId);
+      // Nobody can go on with changes to it.
+      if (result.success) void roleEditDrafts.delete(role.roleId).catch(() => undefined);
+      return result;
+    },
   });
 
 export const askToTogglePrivacy = (role: RoleListItem) =>
