@@ -1,4 +1,5 @@
 import { isLoggedIn } from '../account/session/authController.ts';
+import { isSessionEnding } from '../account/session/endSession.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
 import { fullStoreProblem, joinPath, writeFile } from '../core/files.ts';
 import { asJsonMap, textOrEmpty } from '../core/format.ts';
@@ -57,10 +58,11 @@ export const CanvasExternalApplySessionRegistry = {
 
   /** The canvas has been left: from now on it belongs to nobody. */
   async end(canvasId: string): Promise<void> {
+    // Who signs out on the canvas finds it as it was.
+    if (isSessionEnding() || !isLoggedIn()) return;
     try {
       const session = await this.sessionFor(canvasId);
-      // Who signs out finds it all as it was.
-      if (!session || !isLoggedIn()) return;
+      if (!session) return;
       await layerBox.delete(noteKey(canvasId));
       (await loadReceiver()).comeBack(canvasId, session.editor);
     } catch (error) {

@@ -13,6 +13,9 @@ import { prepareForLogout } from './userScope.ts';
 
 let ending: Promise<void> | undefined;
 
+/** From the first thing that is saved until the account has been left. */
+export const isSessionEnding = () => ending !== undefined;
+
 /**
  * The one way out of a session, whatever the reason: open drawings are saved, then the account is left, then the
  * location opens. "logout" tells the service too; "clear" is for an account that the service has locked. It never

@@ -40,7 +40,9 @@ const wanted = {
 
 test('a picture that is applied on a canvas of a role goes to its draft, though no editor is open', async () => {
   await signIn();
-  connectExternalApply(async () => fromCanvas);
+  const back: unknown[] = [];
+  const comeBack = (canvasId: string, editor: object) => back.push([canvasId, editor]);
+  connectExternalApply(async () => ({ ...fromCanvas, comeBack }));
   const pictures = await Promise.all(
     ['red', 'blue', 'red'].map(async (color) => ({ source: await paint(color) })),
   );
@@ -66,6 +68,10 @@ test('a picture that is applied on a canvas of a role goes to its draft, though 
 
   const lost = await pictureRequests.requestApplyGeneratedImage({ ...session, imagePath: '/nowhere.png' });
   expect(lost).toMatchObject({ ok: false, skipNativeLayerCreate: true });
+
+  await CanvasExternalApplySessionRegistry.end(id);
+  await CanvasExternalApplySessionRegistry.end(id);
+  expect(back).toEqual([[id, { roleId: undefined, draftId: 'bell' }]]);
 });
 
 test('of a canvas that can’t be prepared nothing stays; one that is deleted takes its role along', async () => {
