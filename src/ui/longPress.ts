@@ -9,25 +9,50 @@ export interface PressPoint {
   readonly y: number;
 }
 
+interface Press extends PressPoint {
+  readonly timer: ReturnType<typeof setTimeout>;
+  hasHeld: boolean;
+}
+
+/** What has opened may lie below the finger by now, and the click that ends a long press would fall on it. */
+function ignoreNextClick(): void {
+  const end = () => {
+    removeEventListener('click', ignore, true);
+    removeEventListener('pointerdown', end, true);
+  };
+  const ignore = (event: globalThis.MouseEvent) => {
+    // The keyboard has nothing to do with it.
+    if (event.detail === 0) return;
+    event.stopPropagation();
+    event.preventDefault();
+    end();
+  };
+  addEventListener('click', ignore, true);
+  addEventListener('pointerdown', end, true);
+}
+
 /**
  * For an element that does something when it is held, or clicked with the other button. The tap that ends a long press
  * opens nothing. Without an action the browser's own menu stays.
  */
 export function useLongPress(onHold: ((point: PressPoint) => unknown) | undefined) {
-  const press = useRef<PressPoint & { readonly timer: ReturnType<typeof setTimeout> }>(undefined);
-  const hasHeld = useRef(false);
-  const release = () => clearTimeout(press.current?.timer);
+  const press = useRef<Press>(undefined);
+  const release = () => {
+    clearTimeout(press.current?.timer);
+    press.current = undefined;
+  };
   useEffect(() => release, []);
+  const hold = (point: PressPoint) => {
+    if (press.current) press.current.hasHeld = true;
+    ignoreNextClick();
+    onHold?.(point);
+  };
   return {
     onPointerDown: ({ clientX: x, clientY: y, isPrimary, button }: PointerEvent) => {
       release();
-      hasHeld.current = false;
       if (!onHold || !isPrimary || button !== 0) return;
-      const timer = setTimeout(() => {
-        hasHeld.current = true;
-        onHold({ x, y });
-      }, holdTime);
-      press.current = { x, y, timer };
+      const timer = setTimeout(() => hold({ x, y }), holdTime);
+      press.current = { x, y, timer, hasHeld: false };
     },
     onPointerMove: ({ clientX, clientY }: PointerEvent) => {
       const { x = clientX, y = clientY } = press.current ?? {};
@@ -38,13 +63,10 @@ export function useLongPress(onHold: ((point: PressPoint) => unknown) | undefine
     onContextMenu: (event: MouseEvent) => {
       if (!onHold) return;
       event.preventDefault();
-      // A finger that rests brings both.
-      if (!hasHeld.current) onHold({ x: event.clientX, y: event.clientY });
-      hasHeld.current = true;
-    },
-    onClickCapture: (event: MouseEvent) => {
-      if (hasHeld.current) event.stopPropagation();
-      hasHeld.current = false;
+      // A finger that rests brings both, in either order.
+      if (press.current?.hasHeld) return;
+      clearTimeout(press.current?.timer);
+      hold({ x: event.clientX, y: event.clientY });
     },
   };
 }

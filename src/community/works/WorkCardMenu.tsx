@@ -60,10 +60,9 @@ export function WorkCardMenuHost({
     <div
       className={styles.host}
       {...press}
-      onClickCapture={(event) => {
-        press.onClickCapture(event);
+      onClickCapture={() => {
         // Its own menu must still be there when the tap arrives.
-        if (!event.isPropagationStopped() && !isOpen) menus.close();
+        if (!isOpen) menus.close();
       }}
     >
       {children}
