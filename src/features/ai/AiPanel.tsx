@@ -67,12 +67,14 @@ export function AiPanel(frame: PanelFrame) {
       }
     >
       <div className={styles.scroll}>
-        <div
-          className={styles.preview}
-          style={{ '--ratio': Math.min(width / height, 16 / 9) } as CSSProperties}
-          data-alone={below === 'nothing' || undefined}
-        >
-          <ResultPicture item={item} isBusy={isBusy} size={340} />
+        <div className={styles.stage}>
+          <div
+            className={styles.preview}
+            style={{ '--ratio': Math.min(width / height, 16 / 9) } as CSSProperties}
+            data-alone={below === 'nothing' || undefined}
+          >
+            <ResultPicture item={item} isBusy={isBusy} size={340} />
+          </div>
           {isBusy && <p className={styles.notice}>{workflow?.generationNotice || '正在生成中,请耐心等待'}</p>}
           {status === 'error' && (
             <div className={styles.failure}>
@@ -160,8 +162,7 @@ function HistoryGrid() {
           {liesOverDrawing && canvas !== undefined && <img src={canvas} alt="" />}
           <AppCachedImage
             url={imagePath}
-            width={92}
-            height={92}
+            decodeWidth={Math.round(120 * devicePixelRatio)}
             placeholder={liesOverDrawing ? null : undefined}
             errorBackground={<MdOutlineImage />}
           />
