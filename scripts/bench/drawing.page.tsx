@@ -1,6 +1,9 @@
 import { createRoot } from 'react-dom/client';
 import { connectBrowserHost } from '../../host/browser.ts';
 import { deskTools } from '../../src/app/deskTools.ts';
+import type { DrawingPlace } from '../../src/brush/model/memory.ts';
+import { connectDeskTools } from '../../src/canvas/desk/tool.ts';
+import { pages } from '../../src/core/navigation.ts';
 import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { connectDrawingPage } from '../../src/core/drawingPage.ts';
 import { writeFile } from '../../src/core/files.ts';
@@ -12,12 +15,14 @@ import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle
 import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
 import { CanvasCompositeService } from '../../src/canvas/documents/picture/composite.ts';
 import { CanvasDocumentRestoreService } from '../../src/canvas/documents/restore.ts';
+import { closeOpenCanvas } from '../../src/canvas/env/turns.ts';
+import { CanvasPage } from '../../src/canvas/own/CanvasPage.tsx';
 import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
 import { paintLayer } from './paintedLayer.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import '../../src/ui/theme.css';
 
-/* The drawing page without the app around it. */
+/* The pages that people draw on, without the app around them. */
 
 const size = { width: 1024, height: 768 };
 const large = { width: 2048, height: 2048 };
@@ -72,9 +77,15 @@ export const drawing = {
     return { megabytes: psd.length / 1e6, time: performance.now() - start, longestPause };
   },
 
-  async open(canvasId: string): Promise<void> {
+  /** On the page of the host, or on the app's own. */
+  async open(canvasId: string, place: DrawingPlace = 'host'): Promise<void> {
     await CanvasStorage.bindAccount(7);
-    await openNativeCanvas(canvasId, (await CanvasStorage.findCanvasById(canvasId)) ?? size);
+    if (place === 'host') {
+      await openNativeCanvas(canvasId, (await CanvasStorage.findCanvasById(canvasId)) ?? size);
+      return;
+    }
+    await pages.push({ content: <CanvasPage canvasId={canvasId} />, isStill: true }).result;
+    await closeOpenCanvas();
   },
 
   /** How long it takes from now until the records of a canvas show new pixels, in milliseconds. */
@@ -126,5 +137,6 @@ function spotsOf(data: Uint8ClampedArray): Spot[] {
 
 connectBrowserHost(async () => deskTools);
 connectDrawingPage(async () => pageAnswers);
+connectDeskTools(async () => deskTools);
 createRoot(document.querySelector('#root')!).render(<AppScreen />);
 Object.assign(globalThis, { drawing });

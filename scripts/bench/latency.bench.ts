@@ -28,39 +28,44 @@ type Point = readonly [time: number, x: number];
 export default async function measureLatency() {
   const served = await servePage('drawing.page.tsx');
   try {
-    return await withProfile(async (context) => {
-      const page = await context.newPage();
-      await page.goto(served.url);
-      await page.waitForFunction(() => 'drawing' in globalThis);
-      const canvasId = await page.evaluate(() => drawing.create());
-      await page.evaluate((id) => void drawing.open(id), canvasId);
-      await page.waitForSelector('canvas');
-      await page.waitForTimeout(2000);
-      const camera = await Camera.start(page);
-      const delays: number[][] = [];
-      for (let stroke = 0; stroke < strokes; stroke += 1) {
-        // Strokes that begin at other moments of a frame see other delays.
-        await page.waitForTimeout(150 + ((stroke * 7) % 17));
-        delays.push(await camera.film(top + ((bottom - top) * stroke) / strokes));
-      }
-      // Nobody waits for the code to be compiled but once.
-      delays.splice(0, 4);
-      const all = delays.flat().toSorted((a, b) => a - b);
-      const medians = delays
-        .filter(({ length: count }) => count > 0)
-        .map(median)
-        .toSorted((a, b) => a - b);
-      const ms = (value: number | undefined) => `${(value ?? Number.NaN).toFixed(1)} ms`;
-      return {
-        'from a point of the hard pen to the screen, median': ms(median(all)),
-        'the same for 95 % of the points': ms(all[Math.floor(all.length * 0.95)]),
-        'median of the quickest stroke': ms(medians[0]),
-        'median of the slowest stroke': ms(medians.at(-1)),
-      };
-    });
+    return { ...(await measure(served.url, 'host')), ...(await measure(served.url, 'own')) };
   } finally {
     served.stop();
   }
+}
+
+function measure(url: string, place: 'host' | 'own') {
+  return withProfile(async (context) => {
+    const page = await context.newPage();
+    await page.goto(url);
+    await page.waitForFunction(() => 'drawing' in globalThis);
+    const canvasId = await page.evaluate(() => drawing.create());
+    await page.evaluate(([id, on]) => void drawing.open(id, on), [canvasId, place] as const);
+    await page.waitForSelector('canvas');
+    await page.waitForTimeout(2000);
+    const camera = await Camera.start(page);
+    const delays: number[][] = [];
+    for (let stroke = 0; stroke < strokes; stroke += 1) {
+      // Strokes that begin at other moments of a frame see other delays.
+      await page.waitForTimeout(150 + ((stroke * 7) % 17));
+      delays.push(await camera.film(top + ((bottom - top) * stroke) / strokes));
+    }
+    // Nobody waits for the code to be compiled but once.
+    delays.splice(0, 4);
+    const all = delays.flat().toSorted((a, b) => a - b);
+    const medians = delays
+      .filter(({ length: count }) => count > 0)
+      .map(median)
+      .toSorted((a, b) => a - b);
+    const ms = (value: number | undefined) => `${(value ?? Number.NaN).toFixed(1)} ms`;
+    const where = place === 'host' ? '' : ', on the app’s own page';
+    return {
+      [`from a point of the hard pen to the screen, median${where}`]: ms(median(all)),
+      [`the same for 95 % of the points${where}`]: ms(all[Math.floor(all.length * 0.95)]),
+      [`median of the quickest stroke${where}`]: ms(medians[0]),
+      [`median of the slowest stroke${where}`]: ms(medians.at(-1)),
+    };
+  });
 }
 
 class Camera {

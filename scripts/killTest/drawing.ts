@@ -26,7 +26,7 @@ interface Moment {
 const [calm, longest, saving] = [2000, 10_000, 3000];
 
 /**
- * Draws dots as people do: quickly, with pauses, on new layers, taking some back. The canvas must show exactly what it
+ * Draws dots as people do: quickly, with pauses, on new layers, taking some back, on either page. The canvas must show exactly what it
  * showed at one moment, and that must not lie too far back.
  */
 export class DrawingRun implements KillRun {
@@ -47,7 +47,10 @@ export class DrawingRun implements KillRun {
   async moment(end: 'tab' | 'browser'): Promise<string | undefined> {
     const page = await this.#open();
     if (!this.#canvasId || this.#nextCell > columns * rows - 60) await this.#begin(page);
-    const closed = page.evaluate((id) => drawing.open(id), this.#canvasId).catch((error: unknown) => error);
+    const place = Math.random() < 0.5 ? 'host' : 'own';
+    const closed = page
+      .evaluate(([id, on]) => drawing.open(id, on), [this.#canvasId, place] as const)
+      .catch((error: unknown) => error);
     const seen: Moment[] = [this.#stored];
     const work = this.#draw(page, seen).catch((error: unknown) => (isEnd(error) ? undefined : String(error)));
     await wait(1000 + 14_000 * Math.random() ** 2);
@@ -66,7 +69,7 @@ export class DrawingRun implements KillRun {
     this.#stored = { time: 0, cells, layers };
     if (left < Math.max(0, safe) || notice) {
       const expected = JSON.stringify(seen.slice(Math.max(0, safe)));
-      return `${layers} layers with ${cells.join(' ')} ${notice ?? ''} instead of ${expected}`;
+      return `on the page of ${place}: ${layers} layers with ${cells.join(' ')} ${notice ?? ''} instead of ${expected}`;
     }
     const firstLost = seen[left + 1];
     if (firstLost) this.longestLoss = Math.max(this.longestLoss, endTime - firstLost.time);
