@@ -83,7 +83,8 @@ export class SelectionTool {
     top: number,
     combination: Combination,
   ): Promise<void> {
-    const pixels = await this.#studio.pictures.tools.png.read(image);
+    // The other worker may be writing the files of a save.
+    const pixels = await this.#studio.readPicture(image);
     const { width, height } = await this.#studio.whole();
     this.#combine(shapeOf(pixels, width, height, left, top), combination);
   }
