@@ -191,6 +191,27 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
+  test('who draws goes on when the engine alone has stopped, and all is saved', async () => {
+    const undo = button('撤销');
+    draw();
+    await expect.element(undo).toBeEnabled();
+    workers.get('engine')!.terminate();
+    // A new one has the drawing, but not its steps.
+    await expect.element(undo).toBeDisabled();
+    const drawAgain = async () => {
+      await swipe([120, 200], [300, 200]);
+      return undo.element();
+    };
+    // For a moment there is nothing to draw on.
+    await expect.poll(drawAgain).toHaveProperty('disabled', false);
+    const bounds = async () => (await engine.tools.document.snapshot()).layers[0]!.bounds!;
+    const { width, height } = await bounds();
+    await button('返回').click();
+    await leaving;
+    const { layers } = (await loadCanvasLayers(canvasId))!;
+    expect(layers).toMatchObject([{ imageWidth: width, imageHeight: height }]);
+  });
+
   test('a drawing that the engine has lost closes, and can be opened again', async () => {
     for (const name of ['engine', 'pictures']) workers.get(name)!.terminate();
     await expect.element(page.getByText('画布意外中断，最近保存的内容仍在设备上')).toBeVisible();

@@ -2,13 +2,11 @@ import { AppEvent, AppEventBus } from '../core/events.ts';
 import { asJsonMap, parseIntLenient, toByteList, type JsonMap } from '../core/format.ts';
 import { HostError } from '../core/host.ts';
 import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../core/log.ts';
-import type { EngineEvent, EngineEventData } from './events.ts';
+import type { EngineEvent } from './events.ts';
 import { parseLayerPixelReadout, parseLayerStackSnapshot } from './layerReplies.ts';
 import type { LayerPixelReadout, LayerStackSnapshot } from './layerReplies.ts';
-import { pruneEmptyValues, type Rgb } from './legacy.ts';
+import type { Rgb } from './legacy.ts';
 import { EnginePluginChannels, type BrushSettings } from './plugin.ts';
-
-export type UndoRedoSizes = EngineEventData<'undoRedoChanged'>;
 
 const tag = '画布控制器';
 
@@ -30,8 +28,6 @@ export class NativeCanvasController {
   #viewId: number | undefined;
   #isRenderReady = false;
   #isDisposed = false;
-  #undoRedoSizes: UndoRedoSizes = { undoSize: 0, redoSize: 0 };
-  #viewport: EngineEventData<'viewportMatrixChanged'> | undefined;
   #readyWait: Promise<void> | undefined;
   readonly #pauses = new Set<() => void>();
   #lastCommand: Promise<unknown> = Promise.resolve();
@@ -40,19 +36,6 @@ export class NativeCanvasController {
   readonly #stopListening = AppEventBus.listen(EnginePluginChannels.events, (event) =>
     this.#handleEvent(event),
   );
-
-  get isRenderReady(): boolean {
-    return this.#isRenderReady;
-  }
-
-  get undoRedoSizes(): UndoRedoSizes {
-    return this.#undoRedoSizes;
-  }
-
-  /** As the engine last told it. */
-  get viewport(): EngineEventData<'viewportMatrixChanged'> | undefined {
-    return this.#viewport;
-  }
 
   attach(viewId: number): void {
     if (viewId === this.#viewId) return;
@@ -111,10 +94,6 @@ export class NativeCanvasController {
     return this.#change('deleteLayers', { layerIds });
   }
 
-  switchToLayer(layerId: number): Promise<void> {
-    return this.#change('switchToLayer', { layerId, addHistory: false });
-  }
-
   setLayerName(layerId: number, name: string, addHistory = true): Promise<void> {
     return this.#change('setLayerName', { layerId, name, addHistory });
   }
@@ -122,11 +101,6 @@ export class NativeCanvasController {
   /** Answers the id of the layer that is left. */
   mergeLayerDown(srcLayerId: number, targetLayerId: number): Promise<number> {
     return this.#changeForLayer('mergeLayerDown', { srcLayerId, targetLayerId });
-  }
-
-  /** Places a layer directly above another one. */
-  moveLayer(srcLayerId: number, targetLayerId: number): Promise<void> {
-    return this.#change('moveLayer', { srcLayerId, targetLayerId, targetParentId: -1 });
   }
 
   /** Makes a layer of a PNG of the document's size, above another one or on top, and answers its id. */
@@ -144,12 +118,6 @@ export class NativeCanvasController {
     if (Object.keys(brush.properties).length === 0) throw new Error('笔刷描述为空，无法下发到原生 SDK');
     await this.waitUntilReady();
     await EnginePluginChannels.invoke('applyBrush', brush);
-  }
-
-  /** The picture comes as the event `brushPreviewReady`. */
-  async observeBrushPreview(request: JsonMap): Promise<void> {
-    await this.waitUntilReady();
-    await EnginePluginChannels.invoke('observeBrushPreview', pruneEmptyValues(request));
   }
 
   /** Has the view shown again; nothing is built anew. */
@@ -182,12 +150,6 @@ export class NativeCanvasController {
         this.#markRenderReady();
         this.#endPauses();
         break;
-      case 'viewportMatrixChanged':
-        this.#viewport = event.data;
-        break;
-      case 'undoRedoChanged':
-        this.#undoRedoSizes = event.data;
-        break;
       case 'renderInvalidated':
       case 'destroyed':
         this.#loseView();
@@ -202,7 +164,6 @@ export class NativeCanvasController {
 
   #loseView(): void {
     this.#isRenderReady = false;
-    this.#viewport = undefined;
     // Who asks from now on has the whole time again.
     this.#readyWait = undefined;
   }

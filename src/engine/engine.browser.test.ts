@@ -8,12 +8,12 @@ import { platformViews } from '../core/platformViews.ts';
 import { NativeCanvasController } from './controller.ts';
 import type { EngineEvent } from './events.ts';
 import { LegacySdkChannel as sdk, type CachedLayer } from './legacy.ts';
-import { EnginePluginChannels, ZenvaBrushDrawMode, ZenvaBrushImageType } from './plugin.ts';
+import { ZenvaBrushDrawMode } from './plugin.ts';
 import { CanvasTransformChannel as view } from './viewport.ts';
 
 const width = 200;
 const height = 100;
-const red = 0xffc86432;
+const red = [200, 100, 50] as const;
 const brush = {
   properties: { currentSize: 10, ctrPressSize: 0, ctrPressFlow: 0 },
   drawMode: ZenvaBrushDrawMode.draw,
@@ -64,6 +64,11 @@ async function heard(type: EngineEvent['type']): Promise<void> {
   await expect.poll(() => events.map((event) => event.type)).toContain(type);
 }
 
+function stepsToUndo(): number | undefined {
+  const last = events.findLast((event) => event.type === 'undoRedoChanged');
+  return last?.data.undoSize;
+}
+
 async function colorAt(x: number, y: number): Promise<readonly number[]> {
   const { data } = readPng((await canvas.getWorkImage(width, height))!)!;
   return Array.from(data.subarray((y * width + x) * 4, (y * width + x) * 4 + 4));
@@ -103,12 +108,12 @@ test('a stroke comes onto its layer, and every pixel comes back', async () => {
   expect(readPng(stored!.image)).toEqual({ width: 20, height: 10, data });
   expect(await canvas.getImageOnLayer(bottom)).toBeUndefined();
 
-  await canvas.switchToLayer(bottom);
+  await sdk.switchToLayer(bottom);
   await canvas.applyBrush(brush);
-  await canvas.setBrushColor([200, 100, 50]);
+  await canvas.setBrushColor(red);
   await draw([100, 50], [180, 50]);
   await heard('strokeEnded');
-  expect(canvas.undoRedoSizes).toEqual({ undoSize: 1, redoSize: 0 });
+  expect(stepsToUndo()).toBe(1);
   expect(await colorAt(140, 50)).toEqual([200, 100, 50, 255]);
   expect(await colorAt(140, 70)).toEqual([255, 255, 255, 255]);
   const drawn = await canvas.getImageOnLayer(bottom);
@@ -132,7 +137,7 @@ test('layers are made, ordered, merged and deleted, and keep the ids that were a
   const order = async () => (await canvas.getLayerStackSnapshot()).layers.map(({ layerId }) => layerId);
   expect(await order()).toEqual([third, second, copy, first]);
 
-  await canvas.moveLayer(third, first);
+  await sdk.moveLayersPosition([third], first);
   await canvas.deleteLayers([copy]);
   expect(await order()).toEqual([second, third, first]);
   await sdk.setLayerProperty(third, 'opacity', 0.5);
@@ -142,7 +147,7 @@ test('layers are made, ordered, merged and deleted, and keep the ids that were a
   expect(layers).toMatchObject([{ layerId: second }, { layerId: first, name: '底色', imageWidth: width }]);
   expect(selectedLayerId).toBe(first);
 
-  await expect(canvas.switchToLayer(99)).rejects.toMatchObject({ code: expect.any(String) });
+  await expect(sdk.switchToLayer(99)).rejects.toMatchObject({ code: expect.any(String) });
   await expect(sdk.copyLayer(99)).rejects.toMatchObject({ code: expect.any(String) });
   expect(await sdk.createLayer()).toBeGreaterThan(third);
 });
@@ -153,7 +158,7 @@ test('selections hold paint back, and what is selected can be taken out and move
   await sdk.startSelectionRegion();
   await sdk.rectangleSelectionRegion({ x1: 60, y1: 80, x2: 20, y2: 40 }, 'replace');
   await heard('selectionChanged');
-  await sdk.floodfillAtPoint(50 + 30, 50 + 50, [200, 100, 50], {
+  await sdk.floodfillAtPoint(50 + 30, 50 + 50, red, {
     tolerance: 32,
     extension: 0,
     lid: -1,
@@ -164,7 +169,6 @@ test('selections hold paint back, and what is selected can be taken out and move
 
   const part = await sdk.copySelectionRegion(paper, true);
   await sdk.clearSelectionRegion([paper]);
-  await sdk.stopSelectionRegion();
   expect(await sdk.startWarpOnLayers([part])).toEqual([20, 40, 40, 40]);
   const moved = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 100, 10, 0, 1];
   await sdk.warpOnLayers([part], moved, 'begin');
@@ -172,38 +176,26 @@ test('selections hold paint back, and what is selected can be taken out and move
   await sdk.stopWarpOnLayers([part], true);
   expect(await canvas.getImageOnLayer(part)).toMatchObject({ ...filled, offsetX: 120, offsetY: 10 });
   expect(await colorAt(150, 80)).toEqual([200, 100, 50, 255]);
-
-  await sdk.getImageOnLayer(part);
-  await expect
-    .poll(() => events.findLast(({ type }) => type === 'layerImageReady')?.data)
-    .toMatchObject({ layerId: part, pixels: { offsetX: 120 } });
 });
 
-test('the view tells everybody of strokes and sizes, also when somebody fails', async () => {
-  const notices: unknown[] = [];
+test('everybody hears of a new picture, also when somebody fails; a view that is switched off draws nothing', async () => {
   const stopFailing = view.addHandler({
-    onNativeStrokeBegan: () => {
+    onCanvasPresent: () => {
       throw new Error('Not now');
     },
   });
-  const stop = view.addHandler({
-    onNativeStrokeBegan: () => notices.push('began'),
-    onNativeStrokeEnded: () => notices.push('ended'),
-    onSurfaceLifecycle: ({ stage, oldWidth, width: newWidth }) => notices.push([stage, oldWidth, newWidth]),
-  });
+  let pictures = 0;
+  const stop = view.addHandler({ onCanvasPresent: () => (pictures += 1) });
   await showView();
   await openDocument(layer('图层 1'));
+  await expect.poll(() => pictures).toBeGreaterThan(0);
   await canvas.applyBrush(brush);
-  await draw([100, 50], [120, 50]);
-  await heard('strokeEnded');
-  element.style.width = '320px';
-  await expect.poll(() => notices).toEqual([['created', 0, 300], 'began', 'ended', ['changed', 300, 320]]);
-  element.style.width = '300px';
-
   await view.setDrawingEnabled(false);
   await draw([100, 50], [120, 50]);
   await view.setDrawingEnabled(true);
-  expect(notices.filter((notice) => notice === 'began')).toHaveLength(1);
+  await draw([100, 50], [120, 50]);
+  await heard('strokeEnded');
+  expect(stepsToUndo()).toBe(1);
   stopFailing();
   stop();
 });
@@ -217,7 +209,7 @@ test('a tap closes panels instead of drawing while that is wanted, also in a vie
   await canvas.setPanelDismissGestureEnabled(false);
   await userEvent.click(element);
   await heard('strokeEnded');
-  expect(canvas.undoRedoSizes.undoSize).toBe(1);
+  expect(stepsToUndo()).toBe(1);
 });
 
 test('commands wait for a lost document or view, and are made once it is back', async () => {
@@ -255,76 +247,4 @@ test('a wait ends with its time, and at once with its canvas', async () => {
   await expect(command).rejects.toThrow('画布控制器已释放');
   expect(performance.now() - start).toBeLessThan(100);
   await expect(canvas.deleteLayers([1])).rejects.toThrow('画布控制器已释放，无法执行命令');
-});
-
-test('the engine understands whatever else the app asks of it', async () => {
-  await showView();
-  const [paper, pencil] = (await openDocument(layer('图层 1'), layer('图层 2'))) as [number, number];
-  const pixels = { width: 20, height: 20, data: new Uint8ClampedArray(1600).fill(255) };
-  const place = { x1: 50, y1: 50, x2: 80, y2: 70 };
-  const fill = { tolerance: 32, extension: 2, lid: paper, cross: true };
-
-  await sdk.prepareForDrawing();
-  await sdk.combineCachedGroupContents();
-  await sdk.forceRebindRenderTargetIfNeeded();
-  await sdk.forceHybridCompositePresent('test');
-  await sdk.syncBrushProperties(brush);
-  await sdk.setBrushDrawColor(red);
-  expect(await sdk.getCanvasSurfaceDiagnostics()).toMatchObject({
-    isEngineDrawReady: true,
-    pipelineStage: 'prepared',
-    activeDrawableLayerId: pencil,
-    width,
-  });
-
-  await sdk.switchToLayer(paper);
-  await sdk.moveLayersPosition([paper], pencil);
-  await sdk.setLayerProperty(paper, 'isHidden', true);
-  await sdk.setLayerProperty(paper, 'isHidden', false);
-  await sdk.setLayerProperty(paper, 'isLocked', false);
-  await sdk.setLayerProperty(paper, 'name', '纸');
-  await sdk.setBackgroundLayerColor([200, 100, 50], true, false);
-  expect(await sdk.getWorkImage(width, height)).toEqual(await canvas.getWorkImage(width, height));
-  await sdk.setBackgroundLayerHidden(true, true);
-
-  await sdk.openFloodfillPreview();
-  await sdk.floodfillAtPoint(150, 100, [200, 100, 50], fill);
-  await sdk.closeFloodfillPreview();
-  await sdk.setSelectionAntLineOnly(true);
-  await sdk.ovalSelectionRegion(place, 'replace');
-  await sdk.lassoSelectionRegion({ image: writePng(pixels), x: 10, y: 10, width: 20, height: 20 }, 'add');
-  await sdk.magicSelectionRegion(150, 100, 'add', { tolerance: 32, edge: 0, layerId: -1, cross: false });
-  await sdk.rectangleSelectionRegion(place, 'subtract');
-  await sdk.startSelectionRegionExtending();
-  await sdk.extendSelectionRegion(5, 1, true);
-  await sdk.stopSelectionRegionExtending(true);
-  await sdk.featherSelectionRegion([paper], 'start', 0);
-  await sdk.featherSelectionRegion([paper], 'adjust', 4);
-  await sdk.featherSelectionRegion([paper], 'finish', 4);
-  await sdk.clearLayer(paper);
-  await sdk.mergeLayer(paper, pencil);
-  await sdk.purgeOrphanDrawableLayers([pencil]);
-
-  const preview = { ...brush, width: 160, height: 48, brushId: 'Created_10001', name: null };
-  await sdk.observeBrushPreviewImage(preview);
-  await canvas.observeBrushPreview(preview);
-  await expect
-    .poll(() => events.findLast(({ type }) => type === 'brushPreviewReady')?.data)
-    .toEqual({ brushId: 10001, previewPNG: expect.any(Uint8Array) });
-  const [group] = await sdk.getSystemBrushes();
-  const [head] = group!.brushes as { image: string }[];
-  const path = await EnginePluginChannels.resolveBrushImagePath(head!.image, ZenvaBrushImageType.head);
-  expect(path).toMatch(/^\/.+\.png$/);
-  expect(await sdk.brushImagePathForName(head!.image, ZenvaBrushImageType.head)).toBe(path);
-
-  await canvas.requestDisplayRefresh();
-  await canvas.setCompositionPlaybackArchiveDirectory('/documents/playback/1');
-  await canvas.setCompositionPlaybackEnabled(false);
-  expect(await canvas.getCompositionPlaybackFrameCount()).toBe(0);
-
-  await view.endEyedropperSession();
-  await view.syncAiPanelState(true, 70, 'test');
-  expect(canvas.viewport?.matrix).toHaveLength(16);
-  await view.syncVeskViewportTransform({ scale: 1, offsetX: 0, offsetY: 0, rotation: 0, reason: 'test' });
-  await view.syncViewOriginInWindow(0, 0);
 });

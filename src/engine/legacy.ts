@@ -1,15 +1,6 @@
 import * as v from 'valibot';
-import {
-  asJsonMap,
-  parseIntLenient,
-  rgbFromColor,
-  toByteList,
-  type Argb,
-  type JsonMap,
-} from '../core/format.ts';
+import { asJsonMap, parseIntLenient } from '../core/format.ts';
 import { app, HostError, inTime } from '../core/host.ts';
-import { jsonMap } from '../data/schema.ts';
-import type { BrushSettings, ZenvaBrushImageType } from './plugin.ts';
 
 /** A stored layer, as the engine puts it in place. */
 export interface CachedLayer {
@@ -209,33 +200,17 @@ export const LegacySdkChannel = {
     const ids = await channel.call('createCachedLayers', stored, { timeout: 120_000 });
     return Array.isArray(ids) ? ids.map((id) => Math.trunc(id as number)) : undefined;
   },
-  combineCachedGroupContents: () => send('combineCachedGroupContents', {}),
-  /** Drops all other layers. */
-  purgeOrphanDrawableLayers: (keptLayerIds: readonly number[]) =>
-    send('purgeOrphanDrawableLayers', keptLayerIds),
   forceRebindRenderTargetIfNeeded: () => send('forceRebindRenderTargetIfNeeded'),
-  forceHybridCompositePresent: (reason: string) =>
-    send('forceHybridCompositePresent', { reason, restartSurface: false }),
   /** Closes the document. */
   destroySDKContext: () => send('destroySDKContext'),
-  /** The whole picture as PNG. */
-  getWorkImage: async (width: number, height: number) =>
-    toByteList(asJsonMap(await ask('getWorkImage', { width, height }))?.image),
   undo: () => send('undo'),
   redo: () => send('redo'),
 
   /** Makes an empty layer above another one, or on top, and answers its id. */
   createLayer: (uponLayerId = -1) => sendForLayer('createLayer', { type: 0, upon: uponLayerId }),
-  /** The same with a PNG of the document's size. */
-  createLayerWithImage: (image: Uint8Array, uponLayerId = -1) =>
-    sendForLayer('createLayerWithImage', { image, upon: uponLayerId, superGroup: -1 }),
   /** Places a copy above its layer, and answers the copy's id. */
   copyLayer: (layerId: number) => sendForLayer('copyLayer', layerId),
   clearLayer: (layerId: number) => send('clearLayer', layerId),
-  deleteLayers: (layerIds: readonly number[]) => send('deleteLayers', layerIds),
-  /** The target keeps its id. */
-  mergeLayer: (srcLayerId: number, targetLayerId: number) =>
-    send('mergeLayer', { srcLayerId, targetLayerId }),
   switchToLayer: (layerId: number) => send('switchToLayer', { lid: layerId, addHistory: false }),
   /** Places layers directly above another one. */
   moveLayersPosition: (layerIds: readonly number[], uponLayerId: number) =>
@@ -251,26 +226,9 @@ export const LegacySdkChannel = {
     send('setBackgroundLayerColor', { color, isEnded, addHistory }),
   setBackgroundLayerHidden: (hidden: boolean, addHistory: boolean) =>
     send('setBackgroundLayerHidden', { hidden, addHistory }),
-  /** The picture comes as the event `layerImageReady`. */
-  getImageOnLayer: (layerId: number) => send('getImageOnLayer', layerId),
-
-  /** Fails with the code `NOT_READY` while there is nothing to draw on. */
-  syncBrushProperties: (brush: BrushSettings) => send('syncBrushProperties', pruneEmptyValues({ ...brush })),
-  setBrushDrawColor: (color: Argb) => send('setBrushDrawColor', rgbFromColor(color)),
-  /** Where a picture that comes with the engine lies as a file. */
-  brushImagePathForName: async (name: string, type: ZenvaBrushImageType): Promise<string | undefined> => {
-    const path = await ask('brushImagePathForName', { name, type });
-    return typeof path === 'string' && path.startsWith('/') ? path : undefined;
-  },
-  /** The picture comes as the event `brushPreviewReady`. */
-  observeBrushPreviewImage: (request: JsonMap) =>
-    send('observeBrushPreviewImage', pruneEmptyValues({ ...request, callback: callbackMethod })),
-  /** The brushes that come with the engine, in groups. */
-  getSystemBrushes: async () => v.parse(v.array(jsonMap), await ask('getSystemBrushes')),
 
   /** From now on strokes stay inside the selection. */
   startSelectionRegion: () => send('startSelectionRegion', callbackMethod),
-  stopSelectionRegion: () => send('stopSelectionRegion'),
   clearSelectionRegion: (layerIds: readonly number[]) => send('clearSelectionRegion', layerIds),
   /** Shows the selection's outline alone, without darkening the rest. */
   setSelectionAntLineOnly: (isOutlineOnly: boolean) => send('setSelectionAntLineOnly', isOutlineOnly),
@@ -330,24 +288,4 @@ export const LegacySdkChannel = {
 /** What is called while a canvas closes may reach an engine that has already let go of it. */
 export function isEngineReleasedError(error: unknown): boolean {
   return error instanceof HostError && /released/i.test(`${error.code} ${error.message}`);
-}
-
-/** A map without what has no value, at any depth. The engine takes a missing key for its default. */
-export function pruneEmptyValues(map: JsonMap): JsonMap {
-  const isEmptyMap = (value: unknown) => isPlainMap(value) && Object.keys(value).length === 0;
-  return Object.fromEntries(
-    Object.entries(map)
-      .map(([key, value]) => [key, prune(value)] as const)
-      .filter(([, value]) => value !== undefined && value !== null && !isEmptyMap(value)),
-  );
-}
-
-function prune(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(prune).filter((item) => item !== undefined && item !== null);
-  return isPlainMap(value) ? pruneEmptyValues(value) : value;
-}
-
-/** Bytes are objects, too. */
-function isPlainMap(value: unknown): value is JsonMap {
-  return asJsonMap(value) !== undefined && !ArrayBuffer.isView(value);
 }

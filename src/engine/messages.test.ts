@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { HostError } from '../core/host.ts';
 import { parseEngineEvent } from './events.ts';
 import { parseLayerPixelReadout, parseLayerStackSnapshot } from './layerReplies.ts';
-import { isEngineReleasedError, pruneEmptyValues } from './legacy.ts';
+import { isEngineReleasedError } from './legacy.ts';
 
 test.each([
   [
@@ -60,13 +60,6 @@ test('an image without size or bytes is that of an empty layer', () => {
   for (const reply of [undefined, {}, { image, width: 0, height: 1 }, { image: 'x', width: 2, height: 1 }]) {
     expect(parseLayerPixelReadout(reply)).toBeUndefined();
   }
-});
-
-test('what has no value is left out of a message', () => {
-  const bytes = new Uint8Array(2);
-  expect(
-    pruneEmptyValues({ a: null, b: {}, c: { d: undefined }, e: [null, 1, {}], f: [], g: bytes, h: { i: 0 } }),
-  ).toEqual({ e: [1, {}], f: [], g: bytes, h: { i: 0 } });
 });
 
 test('knows an engine that has let go of the canvas', () => {

@@ -2,56 +2,17 @@ import { app } from '../core/host.ts';
 import { logTaggedError } from '../core/log.ts';
 import { isEngineReleasedError } from './legacy.ts';
 
-/** What the view tells the app. Places are in logical pixels. */
+/** What the view tells the app. */
 export type CanvasViewNotices = {
-  onPlatformViewAttached: () => void;
-  onSurfaceLifecycle: (change: {
-    readonly stage: 'created' | 'changed' | 'restarted' | 'destroyed';
-    readonly oldWidth: number;
-    readonly oldHeight: number;
-    readonly width: number;
-    readonly height: number;
-  }) => void;
   /** Document and surface have found each other. */
-  onRenderTargetLayerBinded: (state: { readonly requiresPrepare: boolean }) => void;
+  onRenderTargetLayerBinded: (state: { readonly requiresPrepare: boolean }) => void | Promise<void>;
   /** A new picture is on the screen. */
   onCanvasPresent: () => void;
-  onNativeStrokeBegan: () => void;
-  onNativeStrokeEnded: () => void;
-  onNativeStrokeCancelled: (cause?: { readonly reason?: string }) => void;
-  onNativeTransformBegan: (cause?: { readonly reason?: string }) => void;
-  onNativeTransformEnded: (cause?: { readonly reason?: string }) => void;
-  /** Nine numbers, row by row, from document pixels to device pixels of the view; `pixelScale` make a logical one. */
-  onNativeViewportMatrix: (view: { readonly values: readonly number[]; readonly pixelScale: number }) => void;
-  onCanvasEyedropperLongPress: (finger: EyedropperFinger) => void;
-  onCanvasEyedropperPointerMove: (finger: EyedropperFinger) => void;
-  onCanvasEyedropperPointerUp: (finger: EyedropperFinger) => void;
-  onStylusHover: (pen: {
-    readonly active: boolean;
-    readonly x: number;
-    readonly y: number;
-    readonly rollAngle?: number;
-    readonly azimuthAngle?: number;
-  }) => void;
 };
-
-/** In the window. */
-export interface EyedropperFinger {
-  readonly pointerId?: number;
-  readonly rawX: number;
-  readonly rawY: number;
-}
 
 type ViewMethods = {
   setDrawingEnabled: (change: { readonly enabled: boolean; readonly seq: number }) => void;
-  setEyedropperSessionActive: (session: { readonly active: false }) => void;
-  syncAiPanelState: (panel: {
-    readonly expanded: boolean;
-    readonly canvasLayoutLeftReserveLogical: number;
-    readonly reason: string;
-  }) => void;
   syncVeskViewportTransform: (view: ViewportTransform) => void;
-  syncViewOriginInWindow: (origin: { readonly x: number; readonly y: number }) => boolean;
 };
 
 export interface ViewportTransform {
@@ -61,12 +22,7 @@ export interface ViewportTransform {
   /** In radians. */
   readonly rotation: number;
   readonly reason: string;
-  /** Kept free at the left; the view keeps what it has when this is missing. */
-  readonly canvasLayoutLeftReserveLogical?: number;
 }
-
-/** Around the AI panel. */
-const panelMargins = 20 + 10;
 
 const name = 'canvas_transform';
 const channel = app.channel<ViewMethods>(name);
@@ -110,23 +66,7 @@ export const CanvasTransformChannel = {
     return unlessReleased(channel.call('setDrawingEnabled', { enabled, seq: drawingSwitches }));
   },
 
-  endEyedropperSession(): Promise<void> {
-    return unlessReleased(channel.call('setEyedropperSessionActive', { active: false }));
-  },
-
-  /** The open panel covers the left of the canvas, so the document moves aside. */
-  syncAiPanelState(expanded: boolean, panelWidth: number, reason: string): Promise<void> {
-    const canvasLayoutLeftReserveLogical = expanded ? panelWidth + panelMargins : 0;
-    return unlessReleased(
-      channel.call('syncAiPanelState', { expanded, canvasLayoutLeftReserveLogical, reason }),
-    );
-  },
-
   async syncVeskViewportTransform(view: ViewportTransform): Promise<void> {
     await channel.call('syncVeskViewportTransform', view);
-  },
-
-  async syncViewOriginInWindow(x: number, y: number): Promise<void> {
-    await channel.call('syncViewOriginInWindow', { x, y });
   },
 };

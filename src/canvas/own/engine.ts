@@ -10,7 +10,7 @@ import { platformViews } from '../../core/platformViews.ts';
 import { NativeCanvasController } from '../../engine/controller.ts';
 import type { EngineEvent as ToldEvent } from '../../engine/events.ts';
 import type { LayerPixelReadout } from '../../engine/layerReplies.ts';
-import { LegacySdkChannel as sdk } from '../../engine/legacy.ts';
+import { LegacySdkChannel as sdk, type CachedLayer } from '../../engine/legacy.ts';
 import { ZenvaBrushDrawMode } from '../../engine/plugin.ts';
 import { CanvasTransformChannel } from '../../engine/viewport.ts';
 import type {
@@ -57,6 +57,8 @@ export class ChannelEngine implements DrawingEngine {
   #changes = 0;
   #shown: Viewport | undefined;
   #element: HTMLElement | undefined;
+  /** All layers are in place. */
+  #isOpen = false;
   #viewId: Promise<number> | undefined;
   /** The engine opens a document only once it has a view. */
   readonly #attached: Promise<void>;
@@ -74,6 +76,10 @@ export class ChannelEngine implements DrawingEngine {
       AppEventBus.listen(this.#canvas.events, (event) => this.#hear(event)),
       CanvasTransformChannel.addHandler({
         onCanvasPresent: () => this.#tell({ type: 'presented', data: {} }),
+        // The view was made anew under an open canvas.
+        onRenderTargetLayerBinded: async ({ requiresPrepare }) => {
+          if (requiresPrepare && this.#isOpen) await sdk.prepareForDrawing();
+        },
       }),
     ];
   }
@@ -183,16 +189,20 @@ export class ChannelEngine implements DrawingEngine {
       create: async (width, height) => {
         await this.#attached;
         this.#canvas.attach(await this.#viewId!);
+        // A host outlives a page that was reloaded, and then still has the canvas open.
+        if ((await sdk.getCanvasSurfaceDiagnostics()).didCreateSDKContext) await sdk.destroySDKContext();
         await sdk.bootstrapAndroidCanvasEnvironment(width, height);
+        await untilBound();
       },
       load: async (files) => {
         if (files.length === 0) return [];
-        const ids = await sdk.createCachedLayers(files.map(storedLayer));
+        const ids = await createLayers(files.map(storedLayer));
         if (ids?.length !== files.length) throw new Error('引擎未返回全部图层');
         return [...ids];
       },
       start: async () => {
         await sdk.notifyPrepareDone();
+        this.#isOpen = true;
         await sdk.startSelectionRegion();
       },
       snapshot: () => this.#snapshot(),
@@ -433,7 +443,33 @@ export class ChannelEngine implements DrawingEngine {
   }
 }
 
-function storedLayer({ path, opacity = 1, blend = 0, ...layer }: LayerFile) {
+/** How long the engine may take to bring document and view together, in milliseconds. */
+const bindingTime = 30_000;
+
+async function untilBound(): Promise<void> {
+  const end = performance.now() + bindingTime;
+  while (!(await sdk.getCanvasSurfaceDiagnostics()).renderTargetReady) {
+    if (performance.now() > end) throw new DOMException('画布视图未能接入引擎', 'TimeoutError');
+    await pause(100);
+  }
+}
+
+const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
+
+/** Document and view can lose each other in between; once, they are brought together again. */
+async function createLayers(layers: readonly CachedLayer[]): ReturnType<typeof sdk.createCachedLayers> {
+  try {
+    return await sdk.createCachedLayers(layers);
+  } catch (error) {
+    const isUnbound = error instanceof HostError && /^(render|prepare)_not_ready$/i.test(error.code);
+    if (!isUnbound) throw error;
+    await sdk.forceRebindRenderTargetIfNeeded();
+    await pause(80);
+    return sdk.createCachedLayers(layers);
+  }
+}
+
+function storedLayer({ path, opacity = 1, blend = 0, ...layer }: LayerFile): CachedLayer {
   return {
     name: layer.name,
     offsetX: layer.offsetX,

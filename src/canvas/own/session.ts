@@ -1,3 +1,4 @@
+import { TrackingService } from '../../core/analytics.ts';
 import { drawingPage, type OpenCanvasRequest } from '../../core/drawingPage.ts';
 import { isPlainName } from '../../core/files.ts';
 import type { Entry } from '../../core/pageStack.ts';
@@ -37,6 +38,7 @@ export async function openOwnCanvas(
   if (page.stack.entries.some((other) => other !== page && other.page.isStill)) {
     return '还有一张画布开着，请先返回并关闭它';
   }
+  TrackingService.track('canvas_open', { canvas_id: canvasId });
   const answer = await openCanvasOn(
     {
       place: 'own',
