@@ -1,48 +1,29 @@
 import { drawPreview } from '../../brush/model/previews.ts';
 import { AppEventBus } from '../../core/events.ts';
-import { joinPath, readBytes, writeFile } from '../../core/files.ts';
-import { HostError } from '../../core/host.ts';
+import { readBytes } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
-import type { Pixels, Rect } from '../../core/pixels/geometry.ts';
+import type { Rect } from '../../core/pixels/geometry.ts';
 import type { Matrix3 } from '../../core/pixels/matrix.ts';
-import { readPicture, writePng } from '../../core/pixels/png.ts';
+import { readPicture } from '../../core/pixels/png.ts';
 import { platformViews } from '../../core/platformViews.ts';
 import { NativeCanvasController } from '../../engine/controller.ts';
 import type { EngineEvent as ToldEvent } from '../../engine/events.ts';
-import type { LayerPixelReadout } from '../../engine/layerReplies.ts';
-import { LegacySdkChannel as sdk, type CachedLayer } from '../../engine/legacy.ts';
+import { LegacySdkChannel as sdk } from '../../engine/legacy.ts';
 import { ZenvaBrushDrawMode } from '../../engine/plugin.ts';
 import { CanvasTransformChannel } from '../../engine/viewport.ts';
-import type {
-  Checkpoint,
-  Color,
-  DrawingEngine,
-  EngineEvent,
-  LayerEntry,
-  LayerFile,
-  Point,
-  Recording,
-  SavedLayer,
-  Snapshot,
-} from '../desk/engine.ts';
+import type { Color, DrawingEngine, EngineEvent, Point, Recording } from '../desk/engine.ts';
 import { onlyNewest } from '../desk/onlyNewest.ts';
 import { Viewport } from '../desk/viewport.ts';
 import type { Size } from '../layers/layerRecord.ts';
 import { listenForTaps } from './fingerTaps.ts';
+import { createLayers, untilBound } from './opening.ts';
+import { DocumentReader } from './reader.ts';
 import { ViewMover } from './viewMover.ts';
-
-/** Longer side of a work's preview, at most. */
-const previewSide = 1024;
-/** The same for the picture that colours are picked from. */
-const pickedSide = 2048;
-/** So often a save reads the layers when the person changes several of them meanwhile. */
-const mostReadings = 3;
 
 type Tools = DrawingEngine['tools'];
 
 /**
  * The drawing engine as a page of the app's own reaches it: all that the desk asks for goes over the engine's channels.
- * What these don't tell is found out here, such as which layers have changed.
  */
 export class ChannelEngine implements DrawingEngine {
   readonly #size: Size;
@@ -50,11 +31,7 @@ export class ChannelEngine implements DrawingEngine {
   readonly #listeners = new Set<(event: EngineEvent) => void>();
   readonly #stops: readonly (() => void)[];
   readonly #mover: ViewMover;
-  /** Counts the changes of each layer's pixels; one that isn't in here is as it was opened. */
-  readonly #versions = new Map<number, number>();
-  #deletions = 0;
-  /** Of the document, whatever they are. */
-  #changes = 0;
+  readonly #reader: DocumentReader;
   #shown: Viewport | undefined;
   #element: HTMLElement | undefined;
   /** All layers are in place. */
@@ -65,11 +42,11 @@ export class ChannelEngine implements DrawingEngine {
   #settleAttached!: { readonly resolve: () => void; readonly reject: (reason: Error) => void };
   #movedLayers: readonly number[] = [];
   #warping: Promise<void> | undefined;
-  #picked: { readonly changes: number; readonly picture: Promise<Pixels> } | undefined;
 
   constructor(size: Size) {
     this.#size = size;
     this.#mover = new ViewMover(size);
+    this.#reader = new DocumentReader(size, this.#canvas);
     this.#attached = new Promise((resolve, reject) => (this.#settleAttached = { resolve, reject }));
     this.#attached.catch(() => undefined);
     this.#stops = [
@@ -93,20 +70,10 @@ export class ChannelEngine implements DrawingEngine {
     for (const listener of this.#listeners) listener(event);
   }
 
-  #hear({ type, data }: ToldEvent): void {
+  #hear(event: ToldEvent): void {
+    const { type, data } = event;
+    this.#reader.hear(event);
     switch (type) {
-      case 'layerImageReady':
-      case 'layerCleared':
-      case 'layerCreated':
-      case 'strokeEnded':
-        this.#versions.set(data.layerId, this.#versionOf(data.layerId) + 1);
-        break;
-      case 'layerDeleted':
-        this.#deletions += 1;
-        break;
-      case 'undoRedoChanged':
-        this.#changes += 1;
-        break;
       case 'viewportMatrixChanged':
         this.#shown = new Viewport(data);
         this.#mover.follow(this.#shown);
@@ -123,10 +90,6 @@ export class ChannelEngine implements DrawingEngine {
     this.#tell({ type, data: { ...data, ...source } } as EngineEvent);
   }
 
-  #versionOf(layerId: number): number {
-    return this.#versions.get(layerId) ?? 0;
-  }
-
   attach(element: HTMLElement): { detach(): void } {
     this.#element = element;
     this.#mover.element = element;
@@ -134,10 +97,16 @@ export class ChannelEngine implements DrawingEngine {
     const creationParams = {
       width: element.clientWidth,
       height: element.clientHeight,
+      visibleSlotWidth: element.clientWidth,
+      visibleSlotHeight: element.clientHeight,
+      documentWidth: width / devicePixelRatio,
+      documentHeight: height / devicePixelRatio,
       documentPixelWidth: width,
       documentPixelHeight: height,
-      canvasLayoutLeftReserveLogical: 0,
       useNativeTouchInput: true,
+      canvasLayoutLeftReserveLogical: 0,
+      veskEmbedMode: 'expensiveHybrid',
+      forceSurfaceViewHost: true,
     };
     this.#viewId = platformViews.call('create', { type: 'CanvasView', element, creationParams });
     this.#settleAttached.resolve();
@@ -196,7 +165,7 @@ export class ChannelEngine implements DrawingEngine {
       },
       load: async (files) => {
         if (files.length === 0) return [];
-        const ids = await createLayers(files.map(storedLayer));
+        const ids = await createLayers(files);
         if (ids?.length !== files.length) throw new Error('引擎未返回全部图层');
         return [...ids];
       },
@@ -205,12 +174,12 @@ export class ChannelEngine implements DrawingEngine {
         this.#isOpen = true;
         await sdk.startSelectionRegion();
       },
-      snapshot: () => this.#snapshot(),
-      save: (known, folder) => this.#save(known, folder),
+      snapshot: () => this.#reader.snapshot(),
+      save: (known, folder) => this.#reader.save(known, folder),
       undo: () => sdk.undo(),
       redo: () => sdk.redo(),
-      workImage: (width, height) => this.#workImage({ width, height }),
-      thumbnail: (layerId, side) => this.#thumbnail(layerId, side),
+      workImage: (width, height) => this.#reader.workImage({ width, height }),
+      thumbnail: (layerId, side) => this.#reader.thumbnail(layerId, side),
     },
     layers: {
       createLayer: (above) => sdk.createLayer(above),
@@ -314,7 +283,7 @@ export class ChannelEngine implements DrawingEngine {
         const place = this.#viewport.toDocument({ x, y });
         return [place.x, place.y];
       },
-      look: (point, reach) => this.#look(point, reach),
+      look: (point, reach) => this.#reader.look(this.#viewport, point, reach),
     },
   };
 
@@ -330,158 +299,6 @@ export class ChannelEngine implements DrawingEngine {
   #toScreen(place: Point): Point {
     return this.#viewport.toScreen(place);
   }
-
-  async #snapshot(): Promise<Snapshot> {
-    const { layers, selectedLayerId = 0, background } = await this.#canvas.getLayerStackSnapshot();
-    const { r = 1, g = 1, b = 1, isHidden = false } = background ?? {};
-    return {
-      layers: layers.toReversed().map((told): LayerEntry => {
-        const { layerId, name, opacity, isLocked, isAlphaLocked, blendType } = told;
-        const { imageOffsetX: left, imageOffsetY: offsetY, imageWidth: width, imageHeight: height } = told;
-        const look = { name, opacity, isLocked, isAlphaLocked, isHidden: told.isHidden };
-        return {
-          layer: { id: layerId, ...look, isClipped: told.clipMask, blend: blendType },
-          bounds: width > 0 ? { left, top: this.#size.height - offsetY - height, width, height } : undefined,
-          version: this.#versionOf(layerId),
-        };
-      }),
-      activeId: selectedLayerId,
-      ground: { color: [r, g, b].map((part) => Math.round(part * 255)) as unknown as Color, isHidden },
-    };
-  }
-
-  async #workImage({ width, height }: Size): Promise<Uint8Array<ArrayBuffer>> {
-    const image = await this.#canvas.getWorkImage(width, height);
-    if (!image?.length) throw new Error('引擎未返回作品图');
-    return new Uint8Array(image);
-  }
-
-  #fittedSize(longest: number): Size {
-    const { width, height } = this.#size;
-    const scale = Math.min(1, longest / Math.max(width, height));
-    return { width: Math.round(width * scale) || 1, height: Math.round(height * scale) || 1 };
-  }
-
-  async #save(known: ReadonlyMap<number, number>, folder: string): Promise<Checkpoint> {
-    const { snapshot, preview, images } = await this.#read(known);
-    const previewPath = joinPath(folder, 'preview.png');
-    const [saved] = await Promise.all([
-      Promise.all(images.map(([layerId, image]) => writeLayer(layerId, image, folder))),
-      writeFile(previewPath, preview),
-    ]);
-    return { ...snapshot, saved, previewPath };
-  }
-
-  /**
-   * All as it is at one moment. Where a single layer changes meanwhile, that is the moment after; what leaves one layer
-   * for another must not be missing from both.
-   */
-  async #read(known: ReadonlyMap<number, number>) {
-    for (let reading = 1; reading <= mostReadings; reading += 1) {
-      const snapshot = await this.#snapshot();
-      const [versions, deletions] = [new Map(this.#versions), this.#deletions];
-      const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
-      const reads = Promise.all([
-        this.#workImage(this.#fittedSize(previewSide)),
-        ...changed.map(
-          async ({ layer }) => [layer.id, await this.#canvas.getImageOnLayer(layer.id)] as const,
-        ),
-      ] as const);
-      const [result] = await Promise.allSettled([reads]);
-      const others = [...this.#versions].filter(([id, version]) => versions.get(id) !== version);
-      if (others.length > 1 || deletions !== this.#deletions) continue;
-      if (result.status === 'rejected') throw result.reason;
-      const [preview, ...images] = result.value;
-      return { snapshot, preview, images };
-    }
-    throw new HostError('STROKE_IN_PROGRESS', 'The layers change while they are read');
-  }
-
-  async #thumbnail(layerId: number, side: number): Promise<Pixels> {
-    const { width, height } = this.#size;
-    const scale = side / Math.max(width, height);
-    const canvas = new OffscreenCanvas(Math.round(width * scale) || 1, Math.round(height * scale) || 1);
-    const context = canvas.getContext('2d', { willReadFrequently: true })!;
-    const found = await this.#canvas.getImageOnLayer(layerId);
-    if (found) {
-      const bitmap = await createImageBitmap(new Blob([new Uint8Array(found.image)]));
-      const top = height - found.offsetY - found.height;
-      context.imageSmoothingQuality = 'high';
-      context.drawImage(
-        bitmap,
-        ...([found.offsetX, top, found.width, found.height].map((length) => length * scale) as [
-          number,
-          number,
-          number,
-          number,
-        ]),
-      );
-      bitmap.close();
-    }
-    return context.getImageData(0, 0, canvas.width, canvas.height);
-  }
-
-  /** The engine has no message for it, so it is taken from a picture of the whole work. */
-  async #look({ x, y }: Point, reach: number): Promise<Pixels> {
-    if (this.#picked?.changes !== this.#changes) {
-      const picture = this.#workImage(this.#fittedSize(pickedSide)).then(readPicture);
-      this.#picked = { changes: this.#changes, picture };
-    }
-    const { width, height, data } = await this.#picked!.picture;
-    const scale = width / this.#size.width;
-    const words = new Uint32Array(data.buffer, data.byteOffset, width * height);
-    const side = 2 * reach + 1;
-    const seen = new Uint32Array(side * side);
-    for (let i = 0; i < seen.length; i += 1) {
-      const place = { x: x + (i % side) - reach, y: y + Math.floor(i / side) - reach };
-      const at = this.#viewport.toDocument(place);
-      const [column, row] = [Math.floor(at.x * scale), Math.floor(at.y * scale)];
-      const isInside = column >= 0 && row >= 0 && column < width && row < height;
-      if (isInside) seen[i] = words[row * width + column]!;
-    }
-    return { width: side, height: side, data: new Uint8ClampedArray(seen.buffer) };
-  }
-}
-
-/** How long the engine may take to bring document and view together, in milliseconds. */
-const bindingTime = 30_000;
-
-async function untilBound(): Promise<void> {
-  const end = performance.now() + bindingTime;
-  while (!(await sdk.getCanvasSurfaceDiagnostics()).renderTargetReady) {
-    if (performance.now() > end) throw new DOMException('画布视图未能接入引擎', 'TimeoutError');
-    await pause(100);
-  }
-}
-
-const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
-
-/** Document and view can lose each other in between; once, they are brought together again. */
-async function createLayers(layers: readonly CachedLayer[]): ReturnType<typeof sdk.createCachedLayers> {
-  try {
-    return await sdk.createCachedLayers(layers);
-  } catch (error) {
-    const isUnbound = error instanceof HostError && /^(render|prepare)_not_ready$/i.test(error.code);
-    if (!isUnbound) throw error;
-    await sdk.forceRebindRenderTargetIfNeeded();
-    await pause(80);
-    return sdk.createCachedLayers(layers);
-  }
-}
-
-function storedLayer({ path, opacity = 1, blend = 0, ...layer }: LayerFile): CachedLayer {
-  return {
-    name: layer.name,
-    offsetX: layer.offsetX,
-    offsetY: layer.offsetY,
-    alpha: opacity,
-    blendMode: blend,
-    ...(path && { imgPath: path }),
-    isHidden: layer.isHidden ?? false,
-    isLocked: layer.isLocked ?? false,
-    isAlphaLocked: layer.isAlphaLocked ?? false,
-    isClipmask: layer.isClipped ?? false,
-  };
 }
 
 /** Whether a value is the last one of its row, and whether it can be taken back. */
@@ -489,19 +306,6 @@ const stepOf = (recording: Recording): readonly [boolean, boolean] => [
   recording !== 'live',
   recording !== 'none',
 ];
-
-/** An empty layer is written as a clear pixel. */
-async function writeLayer(
-  layerId: number,
-  image: LayerPixelReadout | undefined,
-  folder: string,
-): Promise<SavedLayer> {
-  const imagePath = joinPath(folder, `layer_${layerId}.png`);
-  const clear = { width: 1, height: 1, data: new Uint8ClampedArray(4) };
-  await writeFile(imagePath, image ? new Uint8Array(image.image) : writePng(clear));
-  const { offsetX = 0, offsetY = 0, width = 1, height = 1 } = image ?? {};
-  return { layerId, imagePath, offsetX, offsetY, width, height };
-}
 
 /** The shape that a line runs around. Where it crosses itself, every second part stays out. */
 async function maskWithin(points: readonly Point[], { width, height }: Size) {

@@ -1,0 +1,45 @@
+import { HostError } from '../../core/host.ts';
+import { LegacySdkChannel as sdk, type CachedLayer } from '../../engine/legacy.ts';
+import type { LayerFile } from '../desk/engine.ts';
+
+/** How long the engine may take to bring document and view together, in milliseconds. */
+const bindingTime = 30_000;
+
+export async function untilBound(): Promise<void> {
+  const end = performance.now() + bindingTime;
+  while (!(await sdk.getCanvasSurfaceDiagnostics()).renderTargetReady) {
+    if (performance.now() > end) throw new DOMException('画布视图未能接入引擎', 'TimeoutError');
+    await pause(100);
+  }
+}
+
+const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
+
+/** Document and view can lose each other in between; once, they are brought together again. */
+export async function createLayers(files: readonly LayerFile[]): Promise<readonly number[] | undefined> {
+  const layers = files.map(storedLayer);
+  try {
+    return await sdk.createCachedLayers(layers);
+  } catch (error) {
+    const isUnbound = error instanceof HostError && /^(render|prepare)_not_ready$/i.test(error.code);
+    if (!isUnbound) throw error;
+    await sdk.forceRebindRenderTargetIfNeeded();
+    await pause(80);
+    return sdk.createCachedLayers(layers);
+  }
+}
+
+function storedLayer({ path, opacity = 1, blend = 0, ...layer }: LayerFile): CachedLayer {
+  return {
+    name: layer.name,
+    offsetX: layer.offsetX,
+    offsetY: layer.offsetY,
+    alpha: opacity,
+    blendMode: blend,
+    ...(path && { imgPath: path }),
+    isHidden: layer.isHidden ?? false,
+    isLocked: layer.isLocked ?? false,
+    isAlphaLocked: layer.isAlphaLocked ?? false,
+    isClipmask: layer.isClipped ?? false,
+  };
+}

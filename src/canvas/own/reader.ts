@@ -1,0 +1,178 @@
+import { joinPath, writeFile } from '../../core/files.ts';
+import { HostError } from '../../core/host.ts';
+import type { Pixels } from '../../core/pixels/geometry.ts';
+import { readPicture, writePng } from '../../core/pixels/png.ts';
+import type { NativeCanvasController } from '../../engine/controller.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import type { LayerPixelReadout } from '../../engine/layerReplies.ts';
+import type { Checkpoint, Color, LayerEntry, Point, SavedLayer, Snapshot } from '../desk/engine.ts';
+import type { Viewport } from '../desk/viewport.ts';
+import type { Size } from '../layers/layerRecord.ts';
+
+/** Longer side of a work's preview, at most. */
+const previewSide = 1024;
+/** The same for the picture that colours are picked from. */
+const pickedSide = 2048;
+/** So often a save reads the layers when the person changes several of them meanwhile. */
+const mostReadings = 3;
+
+/** Reads the open document over the engine's channels. Which layers have changed it learns from the engine's events. */
+export class DocumentReader {
+  readonly #size: Size;
+  readonly #canvas: NativeCanvasController;
+  /** Counts the changes of each layer's pixels; one that isn't in here is as it was opened. */
+  readonly #versions = new Map<number, number>();
+  #deletions = 0;
+  /** Of the document, whatever they are. */
+  #changes = 0;
+  #picked: { readonly changes: number; readonly picture: Promise<Pixels> } | undefined;
+
+  constructor(size: Size, canvas: NativeCanvasController) {
+    this.#size = size;
+    this.#canvas = canvas;
+  }
+
+  hear({ type, data }: EngineEvent): void {
+    switch (type) {
+      case 'layerImageReady':
+      case 'layerCleared':
+      case 'layerCreated':
+      case 'strokeEnded':
+        this.#versions.set(data.layerId, this.#versionOf(data.layerId) + 1);
+        break;
+      case 'layerDeleted':
+        this.#deletions += 1;
+        break;
+      case 'undoRedoChanged':
+        this.#changes += 1;
+    }
+  }
+
+  #versionOf(layerId: number): number {
+    return this.#versions.get(layerId) ?? 0;
+  }
+
+  async snapshot(): Promise<Snapshot> {
+    const { layers, selectedLayerId = 0, background } = await this.#canvas.getLayerStackSnapshot();
+    const { r = 1, g = 1, b = 1, isHidden = false } = background ?? {};
+    return {
+      layers: layers.toReversed().map((told): LayerEntry => {
+        const { layerId, name, opacity, isLocked, isAlphaLocked, blendType } = told;
+        const { imageOffsetX: left, imageOffsetY: offsetY, imageWidth: width, imageHeight: height } = told;
+        const look = { name, opacity, isLocked, isAlphaLocked, isHidden: told.isHidden };
+        return {
+          layer: { id: layerId, ...look, isClipped: told.clipMask, blend: blendType },
+          bounds: width > 0 ? { left, top: this.#size.height - offsetY - height, width, height } : undefined,
+          version: this.#versionOf(layerId),
+        };
+      }),
+      activeId: selectedLayerId,
+      ground: { color: [r, g, b].map((part) => Math.round(part * 255)) as unknown as Color, isHidden },
+    };
+  }
+
+  async workImage({ width, height }: Size): Promise<Uint8Array<ArrayBuffer>> {
+    const image = await this.#canvas.getWorkImage(width, height);
+    if (!image?.length) throw new Error('引擎未返回作品图');
+    return new Uint8Array(image);
+  }
+
+  #fittedSize(longest: number): Size {
+    const { width, height } = this.#size;
+    const scale = Math.min(1, longest / Math.max(width, height));
+    return { width: Math.round(width * scale) || 1, height: Math.round(height * scale) || 1 };
+  }
+
+  async save(known: ReadonlyMap<number, number>, folder: string): Promise<Checkpoint> {
+    const { snapshot, preview, images } = await this.#read(known);
+    const previewPath = joinPath(folder, 'preview.png');
+    const [saved] = await Promise.all([
+      Promise.all(images.map(([layerId, image]) => writeLayer(layerId, image, folder))),
+      writeFile(previewPath, preview),
+    ]);
+    return { ...snapshot, saved, previewPath };
+  }
+
+  /**
+   * All as it is at one moment. Where a single layer changes meanwhile, that is the moment after; what leaves one layer
+   * for another must not be missing from both.
+   */
+  async #read(known: ReadonlyMap<number, number>) {
+    for (let reading = 1; reading <= mostReadings; reading += 1) {
+      const snapshot = await this.snapshot();
+      const [versions, deletions] = [new Map(this.#versions), this.#deletions];
+      const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
+      const reads = Promise.all([
+        this.workImage(this.#fittedSize(previewSide)),
+        ...changed.map(
+          async ({ layer }) => [layer.id, await this.#canvas.getImageOnLayer(layer.id)] as const,
+        ),
+      ] as const);
+      const [result] = await Promise.allSettled([reads]);
+      const others = [...this.#versions].filter(([id, version]) => versions.get(id) !== version);
+      if (others.length > 1 || deletions !== this.#deletions) continue;
+      if (result.status === 'rejected') throw result.reason;
+      const [preview, ...images] = result.value;
+      return { snapshot, preview, images };
+    }
+    throw new HostError('STROKE_IN_PROGRESS', 'The layers change while they are read');
+  }
+
+  async thumbnail(layerId: number, side: number): Promise<Pixels> {
+    const { width, height } = this.#size;
+    const scale = side / Math.max(width, height);
+    const canvas = new OffscreenCanvas(Math.round(width * scale) || 1, Math.round(height * scale) || 1);
+    const context = canvas.getContext('2d', { willReadFrequently: true })!;
+    const found = await this.#canvas.getImageOnLayer(layerId);
+    if (found) {
+      const bitmap = await createImageBitmap(new Blob([new Uint8Array(found.image)]));
+      const top = height - found.offsetY - found.height;
+      context.imageSmoothingQuality = 'high';
+      context.drawImage(
+        bitmap,
+        ...([found.offsetX, top, found.width, found.height].map((length) => length * scale) as [
+          number,
+          number,
+          number,
+          number,
+        ]),
+      );
+      bitmap.close();
+    }
+    return context.getImageData(0, 0, canvas.width, canvas.height);
+  }
+
+  /** The engine has no message for it, so it is taken from a picture of the whole work. */
+  async look(viewport: Viewport, { x, y }: Point, reach: number): Promise<Pixels> {
+    if (this.#picked?.changes !== this.#changes) {
+      const picture = this.workImage(this.#fittedSize(pickedSide)).then(readPicture);
+      this.#picked = { changes: this.#changes, picture };
+    }
+    const { width, height, data } = await this.#picked!.picture;
+    const scale = width / this.#size.width;
+    const words = new Uint32Array(data.buffer, data.byteOffset, width * height);
+    const side = 2 * reach + 1;
+    const seen = new Uint32Array(side * side);
+    for (let i = 0; i < seen.length; i += 1) {
+      const place = { x: x + (i % side) - reach, y: y + Math.floor(i / side) - reach };
+      const at = viewport.toDocument(place);
+      const [column, row] = [Math.floor(at.x * scale), Math.floor(at.y * scale)];
+      const isInside = column >= 0 && row >= 0 && column < width && row < height;
+      if (isInside) seen[i] = words[row * width + column]!;
+    }
+    return { width: side, height: side, data: new Uint8ClampedArray(seen.buffer) };
+  }
+}
+
+/** An empty layer is written as a clear pixel. */
+async function writeLayer(
+  layerId: number,
+  image: LayerPixelReadout | undefined,
+  folder: string,
+): Promise<SavedLayer> {
+  const imagePath = joinPath(folder, `layer_${layerId}.png`);
+  const clear = { width: 1, height: 1, data: new Uint8ClampedArray(4) };
+  await writeFile(imagePath, image ? new Uint8Array(image.image) : writePng(clear));
+  const { offsetX = 0, offsetY = 0, width = 1, height = 1 } = image ?? {};
+  return { layerId, imagePath, offsetX, offsetY, width, height };
+}
