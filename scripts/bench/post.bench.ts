@@ -1,6 +1,6 @@
+import { figuresOf, type Frames } from './frames.ts';
 import { servePage, withProfile } from './pages.ts';
 
-type Frames = readonly number[];
 type PostWindow = Window & {
   publish?: () => Promise<{ readonly preparing: Frames; readonly sending: Frames }>;
 };
@@ -20,15 +20,4 @@ export default async function measurePost() {
   } finally {
     page.stop();
   }
-}
-
-function figuresOf(work: string, frames: Frames): Readonly<Record<string, string>> {
-  const total = frames.reduce((sum, time) => sum + time, 0);
-  return {
-    [`frames a second while ${work}, for ${(total / 1000).toFixed(1)} s`]: (
-      (1000 * frames.length) /
-      total
-    ).toFixed(1),
-    [`the longest frame while ${work}`]: `${Math.max(...frames).toFixed(0)} ms`,
-  };
 }

@@ -14,6 +14,7 @@ import { container } from '../../src/core/state.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import '../../src/ui/theme.css';
 import { connectBrowserHost } from '../../host/browser.ts';
+import { watchFrames } from './frames.ts';
 import { paintLayer } from './paintedLayer.ts';
 
 /** Somebody who publishes nine large canvases at once. */
@@ -49,27 +50,12 @@ async function paintCanvas(index: number) {
   return canvas;
 }
 
-/** Answers how long each frame took while something was done, in milliseconds. */
-async function watch(work: () => Promise<void>): Promise<readonly number[]> {
-  const times: number[] = [];
-  let isDone = false;
-  const done = work().finally(() => (isDone = true));
-  let last = await new Promise<number>(requestAnimationFrame);
-  while (!isDone) {
-    const now = await new Promise<number>(requestAnimationFrame);
-    times.push(now - last);
-    last = now;
-  }
-  await done;
-  return times;
-}
-
 async function publish() {
   let picks: Awaited<ReturnType<typeof picturesForPublishing>> = [];
-  const preparing = await watch(async () => {
+  const preparing = await watchFrames(async () => {
     picks = await picturesForPublishing(canvases);
   });
-  const sending = await watch(async () => {
+  const sending = await watchFrames(async () => {
     const draft = (await DraftStorage.open())!;
     const blocks = await Promise.all(
       picks.map(async ({ path }, index) => {

@@ -63,13 +63,47 @@ test('an id that leads out of its folder opens nothing', async () => {
   await expect(newRoleDrafts.open('../fox')).rejects.toThrow();
 });
 
-test('a lost answer makes no second role, and what is up isn’t sent again', async () => {
-  await signInByPhone();
-  const { editor, close } = await open({ draftId: 'cat' });
+/** The path of a picture that the service takes. */
+async function paint(): Promise<string> {
   const canvas = new OffscreenCanvas(800, 800);
   canvas.getContext('2d')!.fillRect(0, 0, 500, 500);
   const path = '/temporary/picked/cat.png';
   await writeFile(path, await canvas.convertToBlob());
+  return path;
+}
+
+test('changes to a role outlive their tab, and the addresses of its pictures', async () => {
+  await signInByPhone();
+  const made = await open({ draftId: 'cat' });
+  made.editor.change({ name: '白菜', intro: '爱下雨天的猫' });
+  await made.editor.addMedia([newMedia(await paint(), 'upload')]);
+  const { roleId } = (await made.editor.submit(() => undefined))!;
+  made.close();
+
+  const first = await open({ roleId });
+  const [picture] = first.editor.state.mediaItems;
+  first.editor.change({
+    name: '娃娃菜',
+    mediaItems: [{ ...picture!, source: 'https://old.address/cat.png' }],
+  });
+  first.close();
+  const second = await open({ roleId });
+  expect(second.editor.state).toMatchObject({
+    name: '娃娃菜',
+    mediaItems: [picture],
+    hasSessionChanges: true,
+  });
+  await second.editor.discardSessionChanges();
+  second.close();
+  const third = await open({ roleId });
+  expect(third.editor.state).toMatchObject({ name: '白菜', hasSessionChanges: false });
+  third.close();
+});
+
+test('a lost answer makes no second role, and what is up isn’t sent again', async () => {
+  await signInByPhone();
+  const { editor, close } = await open({ draftId: 'cat' });
+  const path = await paint();
   editor.change({ name: '白菜', intro: '爱下雨天的猫' });
   const filmPath = '/temporary/picked/cat.MOV';
   await writeFile(filmPath, '....ftypqt  ');

@@ -267,7 +267,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
       if (role) this.#saved = formOfRole(role);
       else if (found.saved) this.#saved = found.saved;
       this.state = { ...this.state, ...(config && limitsOf(config)), isLoading: false };
-      this.change(found.unfinished ?? this.#saved);
+      this.change(found.unfinished ? renewed(found.unfinished, this.#saved) : this.#saved);
       if (found.missing > 0) showOverlayToast('部分草稿图片已失效，请重新选择');
     } catch (error) {
       AppLogger.error('[角色编辑][RoleEditorController] 加载角色与草稿异常', error);
@@ -347,6 +347,30 @@ const formOfRole = (role: RoleListItem): RoleForm => ({
   isPrivate: role.isPrivate,
   requestId: null,
 });
+
+/** Addresses may count for some time only: what the service has comes with new ones. */
+function renewed(form: RoleForm, saved: RoleForm): RoleForm {
+  const addresses = new Map<string | null, string | null>([
+    [saved.avatarObjectKey, saved.avatarUrl],
+    [saved.threeViewObjectKey, saved.threeViewAsset],
+    ...saved.mediaItems.flatMap((item) => [
+      [item.objectKey, item.source] as const,
+      [item.coverObjectKey, item.cover] as const,
+    ]),
+  ]);
+  const addressOf = (url: string, key: string | null) =>
+    (!url.startsWith('/') && key !== null && addresses.get(key)) || url;
+  return {
+    ...form,
+    avatarUrl: form.avatarUrl && addressOf(form.avatarUrl, form.avatarObjectKey),
+    threeViewAsset: form.threeViewAsset && addressOf(form.threeViewAsset, form.threeViewObjectKey),
+    mediaItems: form.mediaItems.map((item) => ({
+      ...item,
+      source: addressOf(item.source, item.objectKey),
+      cover: addressOf(item.cover, item.coverObjectKey),
+    })),
+  };
+}
 
 /** A stored form without the files that are gone, and how many those are. */
 async function withoutLostFiles(

@@ -1,0 +1,49 @@
+import { createRoot } from 'react-dom/client';
+import { connectBrowserHost } from '../../host/browser.ts';
+import { signInByPhone } from '../../src/account/testPerson.ts';
+import { writeFile } from '../../src/core/files.ts';
+import { pages } from '../../src/core/navigation.ts';
+import { container } from '../../src/core/state.ts';
+import { newMedia } from '../../src/features/role/create/mediaRules.ts';
+import { roleEditorControllerProvider } from '../../src/features/role/create/roleEditor.ts';
+import { RoleEditorPage } from '../../src/features/role/create/RoleEditorPage.tsx';
+import { saveRole } from '../../src/features/role/create/saveRole.ts';
+import { AppScreen } from '../../src/ui/AppScreen.tsx';
+import '../../src/ui/theme.css';
+import { watchFrames } from './frames.ts';
+import { paintLayer } from './paintedLayer.ts';
+
+/** Somebody who saves a role with as much as people give one. */
+const side = 2048;
+const filmSize = 30 * 1024 ** 2;
+
+connectBrowserHost();
+await signInByPhone();
+document.querySelector<HTMLElement>('#root')!.style.height = '100%';
+createRoot(document.querySelector('#root')!).render(<AppScreen />);
+const page = pages.push({ content: <RoleEditorPage draftId="bench" /> });
+const editor = container.controller(roleEditorControllerProvider({ draftId: 'bench' }));
+
+const photos: string[] = [];
+for (let index = 0; index < 12; index += 1) {
+  photos.push(`/temporary/bench/${index}.png`);
+  await writeFile(photos[index]!, await paintLayer(side, index));
+}
+const film = '/temporary/bench/film.mp4';
+await writeFile(film, new Blob(['....ftypisom', new Uint8Array(filmSize)]));
+await editor.addMedia([
+  ...photos.map((path) => newMedia(path, 'studio')),
+  { ...newMedia(film, 'upload'), type: 'video', cover: photos[0]! },
+]);
+await editor.setAvatarPath(photos[0]!);
+await editor.applyThreeViewImage(photos[1]!, 'studio');
+editor.change({ name: '白菜', intro: '爱下雨天的猫' });
+
+async function save() {
+  return watchFrames(async () => {
+    await saveRole(editor, page);
+    if (page.isOpen) throw new Error('The role could not be saved');
+  });
+}
+
+Object.assign(window, { save });
