@@ -69,6 +69,6 @@ export const ownWorkflows: readonly Workflow[] = [
     realTimeDrawSupported: false,
     defaultPrompt: '参考图的色调',
     denoise: 0.8,
-    generationNotice: '本机底稿：正面为原图，背面为轮廓，侧面待绘制',
+    generationNotice: '本机只用已有的画面，缺少的部分留给你来画',
   },
 ];
