@@ -19,11 +19,12 @@ import {
 } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { AppEventBus } from '../../../core/events.ts';
-import { fileExists, fullStoreProblem } from '../../../core/files.ts';
+import { fullStoreProblem } from '../../../core/files.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { container, Controller, controllerProvider, family, isEqual } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../../ui/submit.ts';
+import { formOfRole, renewed, withoutLostFiles } from './roleForms.ts';
 import { requestBodyOf, uploadFilesOf, type OnUploadProgress } from './roleUpload.ts';
 
 /** What is edited: a role that exists, or the draft of a new one. */
@@ -124,12 +125,12 @@ class RoleEditorController extends Controller<RoleEditorState> {
 
   /** Whether all that was changed is kept on the device. */
   async isKept(): Promise<boolean> {
-    return (
-      (await this.#draft?.flush().then(
-        () => true,
-        () => false,
-      )) === true
-    );
+    try {
+      await this.#draft?.flush();
+      return this.#draft !== undefined;
+    } catch {
+      return false;
+    }
   }
 
   /** Ends the editing: what isn't saved goes. */
@@ -332,63 +333,3 @@ const limitsOf = (config: RoleConfig) => ({
   introMaximumLength: config.oneLinerMaxLength || usualLimits.introMaximumLength,
   settingMaximumLength: config.descriptionMaxLength || usualLimits.settingMaximumLength,
 });
-
-const formOfRole = (role: RoleListItem): RoleForm => ({
-  name: role.name,
-  intro: role.oneLiner,
-  setting: role.description,
-  avatarUrl: role.avatarUrl || null,
-  avatarObjectKey: role.avatarObjectKey,
-  mediaItems: role.media,
-  threeViewAsset: role.threeViewUrl || null,
-  threeViewObjectKey: role.threeViewObjectKey,
-  threeViewSource: role.threeViewSource,
-  isCocreateEnabled: role.cocreateEnabled,
-  isPrivate: role.isPrivate,
-  requestId: null,
-});
-
-/** Addresses may count for some time only: what the service has comes with new ones. */
-function renewed(form: RoleForm, saved: RoleForm): RoleForm {
-  const addresses = new Map<string | null, string | null>([
-    [saved.avatarObjectKey, saved.avatarUrl],
-    [saved.threeViewObjectKey, saved.threeViewAsset],
-    ...saved.mediaItems.flatMap((item) => [
-      [item.objectKey, item.source] as const,
-      [item.coverObjectKey, item.cover] as const,
-    ]),
-  ]);
-  const addressOf = (url: string, key: string | null) =>
-    (!url.startsWith('/') && key !== null && addresses.get(key)) || url;
-  return {
-    ...form,
-    avatarUrl: form.avatarUrl && addressOf(form.avatarUrl, form.avatarObjectKey),
-    threeViewAsset: form.threeViewAsset && addressOf(form.threeViewAsset, form.threeViewObjectKey),
-    mediaItems: form.mediaItems.map((item) => ({
-      ...item,
-      source: addressOf(item.source, item.objectKey),
-      cover: addressOf(item.cover, item.coverObjectKey),
-    })),
-  };
-}
-
-/** A stored form without the files that are gone, and how many those are. */
-async function withoutLostFiles(
-  content: Parameters<typeof roleFormOf>[0] | undefined,
-): Promise<readonly [RoleForm | undefined, number]> {
-  if (!content) return [undefined, 0];
-  const form = roleFormOf(content);
-  let missing = 0;
-  const ifThere = async (path: string | null) => {
-    if (!path?.startsWith('/') || (await fileExists(path))) return path;
-    missing += 1;
-    return null;
-  };
-  const mediaItems: MediaAsset[] = [];
-  for (const item of form.mediaItems) {
-    if (await ifThere(item.source)) mediaItems.push({ ...item, cover: (await ifThere(item.cover)) ?? '' });
-  }
-  const avatarUrl = await ifThere(form.avatarUrl);
-  const threeViewAsset = await ifThere(form.threeViewAsset);
-  return [{ ...form, mediaItems, avatarUrl, threeViewAsset }, missing];
-}
