@@ -15,7 +15,7 @@ import type { EngineEvent } from '../../canvas/desk/engine.ts';
 import { perDrawing } from '../../canvas/desk/tool.ts';
 import { closeOpenCanvas } from '../../canvas/env/turns.ts';
 import { TrackingService } from '../../core/analytics.ts';
-import { joinPath, openTemporaryFolder, writeFile } from '../../core/files.ts';
+import { joinPath, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
 import { HostError } from '../../core/host.ts';
 import { AppLogger } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';
@@ -44,6 +44,8 @@ class RunController extends Controller<Runs> {
   readonly #canvasId: string;
   readonly #subject: Subject;
   #isPenDown = false;
+  /** The drawing as the last run has seen it. */
+  #photographed: Uint8Array<ArrayBuffer> | undefined;
   /** Something was drawn that no run has seen yet. */
   #isBehind = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -101,7 +103,7 @@ class RunController extends Controller<Runs> {
     const workflow = selectedWorkflow(this.#settings);
     if (!workflow) return;
     this.#isBehind = false;
-    this.#record('recordPlaybackAiLoading', {});
+    this.#record((frame) => this.#drawing.app.ask('recordPlaybackAiLoading', frame));
     const order = {
       workflow,
       prompt: effectivePrompt(this.#settings),
@@ -119,7 +121,17 @@ class RunController extends Controller<Runs> {
     }
     if (path) {
       this.state = { ...this.state, isNew: true };
-      this.#record('recordPlaybackAiResult', { imagePath: path });
+      const isOver = workflow.liesOverDrawing;
+      this.#record(async (frame) => {
+        const folder = await openTemporaryFolder();
+        try {
+          const imagePath = joinPath(folder.path, 'result.png');
+          await writeFile(imagePath, await this.#asShown(path, isOver));
+          await this.#drawing.app.ask('recordPlaybackAiResult', { ...frame, imagePath });
+        } finally {
+          await folder.release();
+        }
+      });
     }
     if (this.#isRealtimeNext) await this.setRealtime(true);
     // Strokes that were drawn meanwhile are to be seen, too.
@@ -194,7 +206,10 @@ class RunController extends Controller<Runs> {
     const end = performance.now() + strokePatience;
     for (;;) {
       try {
-        if (!this.#isPenDown) return await this.#drawing.engine.tools.document.workImage(width, height);
+        if (!this.#isPenDown) {
+          this.#photographed = await this.#drawing.engine.tools.document.workImage(width, height);
+          return this.#photographed;
+        }
       } catch (error) {
         if (!(error instanceof HostError) || error.code !== 'STROKE_IN_PROGRESS') throw error;
       }
@@ -287,16 +302,28 @@ class RunController extends Controller<Runs> {
   }
 
   /** For the film of the work, which shows what the AI has made beside the drawing. Nobody waits for it. */
-  #record(
-    method: 'recordPlaybackAiLoading' | 'recordPlaybackAiResult',
-    picture: { readonly imagePath?: string },
-  ): void {
-    const { app } = this.#drawing;
+  #record(tell: (frame: { readonly anchorFrameCount: number }) => Promise<unknown>): void {
     const record = async () => {
-      const archive = await app.ask('ensurePlaybackArchive', {});
-      if (archive.ok) await app.ask(method, { anchorFrameCount: archive.frameCount, ...picture });
+      const archive = await this.#drawing.app.ask('ensurePlaybackArchive', {});
+      if (archive.ok) await tell({ anchorFrameCount: archive.frameCount });
     };
     record().catch((error: unknown) => AppLogger.error('[AiPanel] 记录回放失败', error));
+  }
+
+  /** A picture with clear parts, upon the drawing that it was made of, or on paper. */
+  async #asShown(path: string, isOver: boolean): Promise<Blob> {
+    const layers = [isOver && this.#photographed, await readFile(path)].filter((layer) => !!layer);
+    const pictures = await Promise.all(layers.map((layer) => createImageBitmap(new Blob([layer]))));
+    const { width, height } = pictures.at(-1)!;
+    const canvas = new OffscreenCanvas(width, height);
+    const context = canvas.getContext('2d')!;
+    context.fillStyle = 'white';
+    context.fillRect(0, 0, width, height);
+    for (const picture of pictures) {
+      context.drawImage(picture, 0, 0, width, height);
+      picture.close();
+    }
+    return canvas.convertToBlob({ type: 'image/png' });
   }
 }
 
