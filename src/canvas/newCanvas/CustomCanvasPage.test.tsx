@@ -29,3 +29,22 @@ test('only sizes that the engine can draw on are accepted', async () => {
   await expect.element(width).toHaveValue('2048');
   await expect.element(screen.getByLabelText('高度')).toHaveValue('2048');
 });
+
+test('with a purpose, the page closes with the canvas, which is called after it', async () => {
+  const wanted: unknown[] = [];
+  const canvas = { id: 'made', width: 10, height: 20 };
+  const create = async (one: unknown) => {
+    wanted.push(one);
+    return wanted.length > 1 ? canvas : undefined;
+  };
+  const page = pages.push({ content: <CustomCanvasPage purpose={{ name: '橘子共创', create }} /> });
+  await render(<AppScreen />);
+  const confirm = screen.getByRole('button', { name: '确定' }).last();
+  await confirm.click();
+  await expect.poll(() => wanted).toEqual([{ name: '橘子共创', width: 1536, height: 2048 }]);
+  expect(page.isOpen).toBe(true);
+  await screen.getByLabelText('画布名称').last().fill('海边的橘子');
+  await confirm.click();
+  expect(await page.result).toBe(canvas);
+  expect(wanted[1]).toMatchObject({ name: '海边的橘子' });
+});
