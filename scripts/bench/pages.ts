@@ -69,7 +69,7 @@ export async function freePort(): Promise<number> {
   return port;
 }
 
-function browserPath(): string {
+export function browserPath(): string {
   const path = findBrowser();
   if (!path) throw new Error('No browser found');
   return path;

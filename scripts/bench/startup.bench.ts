@@ -1,73 +1,129 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
-import type { Browser } from 'playwright';
-import { median, servePage, withBrowser } from './pages.ts';
+import { WebSocket } from 'ws';
+import { quietBrowserArgs } from '../browser.ts';
+import { browserPath, median, servePage } from './pages.ts';
 
 const runs = 15;
 
 /** How much and how long it takes until somebody who has used the app before, but has no copy of it, sees a tab. */
 export default async function measureStartup() {
   const [app, bare] = [await servePage(), await servePage('bare.page.tsx')];
+  const browser = await startUnwatchedBrowser();
   try {
-    return await withBrowser(async (browser) => {
-      const [openApp, openBare] = [await visitor(browser, app.url), await visitor(browser, bare.url)];
-      const times = { app: [] as number[], bare: [] as number[] };
-      let scriptBytes = 0;
-      // In turns, so that both meet the same moods of the machine.
-      for (let run = 0; run < runs; run += 1) {
-        const opened = await openApp();
-        scriptBytes = opened.scriptBytes;
-        times.app.push(opened.time);
-        times.bare.push((await openBare()).time);
-      }
-      const [appTime, bareTime] = [median(times.app), median(times.bare)];
-      return {
-        'scripts that the first screen needs, gzipped': `${(scriptBytes / 1024).toFixed(1)} KiB`,
-        'from the request to the first tab': `${appTime.toFixed(0)} ms`,
-        'the same for a bare React page': `${bareTime.toFixed(0)} ms`,
-        'as a multiple': `${(appTime / bareTime).toFixed(2)} ×`,
-      };
-    });
+    const times = { app: [] as number[], bare: [] as number[] };
+    let scripts: readonly string[] = [];
+    // In turns, so that both meet the same moods of the machine. The first time is for the browser to come to itself.
+    for (let run = 0; run <= runs; run += 1) {
+      const [opened, openedBare] = [await browser.open(app.url), await browser.open(bare.url)];
+      if (run === 0) continue;
+      scripts = opened.scripts;
+      times.app.push(opened.time);
+      times.bare.push(openedBare.time);
+    }
+    const sizes = await Promise.all(
+      scripts.map(async (url) => gzipSync(await (await fetch(url)).arrayBuffer()).length),
+    );
+    const [appTime, bareTime] = [median(times.app), median(times.bare)];
+    return {
+      'scripts that the first screen needs, gzipped': `${(sizes.reduce((a, b) => a + b, 0) / 1024).toFixed(1)} KiB`,
+      'from the request to the first tab': `${appTime.toFixed(0)} ms`,
+      'the same for a bare React page': `${bareTime.toFixed(0)} ms`,
+      'as a multiple': `${(appTime / bareTime).toFixed(2)} ×`,
+    };
   } finally {
+    await browser.stop();
     app.stop();
     bare.stop();
   }
 }
 
-/** As text: what the compiler adds to functions isn't there in the page. */
-const watchForTab = `
-  // Lines in a console that somebody watches, as the browser's driver does, take their time.
-  for (const method of ['debug', 'info', 'warn']) console[method] = () => undefined;
-  localStorage.setItem('zenvo.has_agreed_privacy', 'true');
-  (function look() {
-    if (document.querySelector('nav')) window.firstTab = performance.now();
-    else requestAnimationFrame(look);
-  })();`;
+interface Opened {
+  readonly time: number;
+  /** Those that were there before the first tab. */
+  readonly scripts: readonly string[];
+}
 
-/** Opens the page once, and then as often as it is asked to. */
-async function visitor(browser: Browser, url: string) {
-  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, locale: 'zh-CN' });
-  await context.addInitScript({ content: watchForTab });
-  const open = async () => {
-    const page = await context.newPage();
-    const session = await context.newCDPSession(page);
-    await session.send('Network.setCacheDisabled', { cacheDisabled: true });
-    const scripts: Promise<Buffer>[] = [];
-    page.on('response', (response) => {
-      if (response.request().resourceType() !== 'script') return;
-      const script = response.body();
-      // One that begins after the first tab loses its page below, and isn't counted.
-      script.catch(() => {});
-      scripts.push(script);
-    });
-    await page.goto(url);
-    const time = await page.waitForFunction(() => (window as { firstTab?: number }).firstTab);
-    const result = {
-      time: (await time.jsonValue())!,
-      scriptBytes: (await Promise.all(scripts)).reduce((sum, script) => sum + gzipSync(script).length, 0),
-    };
-    await page.close();
-    return result;
+interface Answer {
+  readonly id: number;
+  readonly result?: unknown;
+  readonly error?: { readonly message: string };
+}
+
+/** Runs in the page, before all else. */
+const watchForTab = `
+  localStorage.setItem('zenvo.has_agreed_privacy', 'true');
+  globalThis.firstTab = new Promise((resolve) => {
+    (function look() {
+      if (!document.querySelector('nav')) return requestAnimationFrame(look);
+      const time = performance.now();
+      const loaded = performance.getEntriesByType('resource').filter(({ responseEnd }) => responseEnd <= time);
+      resolve({ time, scripts: loaded.map(({ name }) => name).filter((name) => name.endsWith('.js')) });
+    })();
+  });`;
+
+/**
+ * As people have it. The driver of our tests listens to all that a page logs and requests, and the browser then looks
+ * up where in the scripts each comes from: that alone doubles the time of a start.
+ */
+async function startUnwatchedBrowser() {
+  const profile = mkdtempSync(join(tmpdir(), 'zenvo-start-'));
+  const args = ['--headless=new', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${profile}`];
+  const browser = spawn(browserPath(), [...quietBrowserArgs, ...args, '--window-size=390,844'], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+  });
+  let output = '';
+  let address: string | undefined;
+  while (!address) {
+    output += String((await once(browser.stderr, 'data'))[0]);
+    address = /ws:\/\/\S+/.exec(output)?.[0];
+  }
+  const socket = new WebSocket(address);
+  await once(socket, 'open');
+  let last = 0;
+  const waiting = new Map<number, (answer: Answer) => void>();
+  socket.on('message', (message: Buffer) => {
+    const answer = JSON.parse(String(message)) as Answer;
+    waiting.get(answer.id)?.(answer);
+    waiting.delete(answer.id);
+  });
+  const send = async <T>(method: string, params: object = {}, sessionId?: string): Promise<T> => {
+    last += 1;
+    const id = last;
+    const answering = new Promise<Answer>((resolve) => waiting.set(id, resolve));
+    socket.send(JSON.stringify({ id, method, params, sessionId }));
+    const { result, error } = await answering;
+    if (error) throw new Error(`${method}: ${error.message}`);
+    return result as T;
   };
-  await open();
-  return open;
+  const newPage = async () => {
+    const { targetId } = await send<{ targetId: string }>('Target.createTarget', { url: 'about:blank' });
+    const attach = { targetId, flatten: true };
+    const { sessionId } = await send<{ sessionId: string }>('Target.attachToTarget', attach);
+    return { targetId, sessionId };
+  };
+  const other = await newPage();
+  return {
+    async open(url: string): Promise<Opened> {
+      await send('Network.clearBrowserCache', {}, other.sessionId);
+      const { targetId, sessionId } = await newPage();
+      await send('Page.enable', {}, sessionId);
+      await send('Page.addScriptToEvaluateOnNewDocument', { source: watchForTab }, sessionId);
+      await send('Page.navigate', { url }, sessionId);
+      const wait = { expression: 'firstTab', awaitPromise: true, returnByValue: true };
+      const { result } = await send<{ result: { value: Opened } }>('Runtime.evaluate', wait, sessionId);
+      await send('Target.closeTarget', { targetId });
+      return result.value;
+    },
+    async stop() {
+      socket.close();
+      browser.kill();
+      await once(browser, 'exit');
+      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
 }
