@@ -9,8 +9,8 @@ import {
 import { TrackingService } from '../../../core/analytics.ts';
 import { openCustomCanvas, openRoleEdit, type WantedCanvas } from '../../../core/navigation.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
+import { codeLoader } from '../../../ui/onDemand.tsx';
 import { dataOf } from '../../../ui/submit.ts';
-import { launchRoleCanvas } from '../create/roleCanvas.ts';
 
 /* Drawing with a role: who may, and what keeps the others from it. */
 
@@ -53,9 +53,13 @@ export async function handleRoleCocreateTap(role: RoleListItem): Promise<void> {
   }
 }
 
+/** Who only looks at a role needs nothing of them. */
+const loadCanvases = codeLoader(() => import('../create/roleCanvas.ts'));
+
 /** Creates a canvas that begins with the role's picture, and whose posts name the role. */
-const launch = ({ roleId }: RoleListItem, wanted: WantedCanvas) =>
-  launchRoleCanvas({ role_id: roleId }, '创建失败，请重试', async () => ({
+async function launch({ roleId }: RoleListItem, wanted: WantedCanvas) {
+  const { launchRoleCanvas } = await loadCanvases();
+  return launchRoleCanvas({ role_id: roleId }, '创建失败，请重试', async () => ({
     ...wanted,
     source: 'role_cocreate',
     creationMode: 'manga_assistant',
@@ -63,6 +67,7 @@ const launch = ({ roleId }: RoleListItem, wanted: WantedCanvas) =>
     missingText: '角色参考图暂不可用',
     note: (canvasId, picture) => RoleCocreateSessionRepository.attach(canvasId, roleId, picture),
   }));
+}
 
 function explain(role: RoleListItem): readonly [title: string, content: string] {
   if (isUnderReview(role)) return ['角色正在审核中', '该角色正在审核中，审核通过后即可开启故事共创。'];
