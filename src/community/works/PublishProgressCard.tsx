@@ -5,6 +5,7 @@ import { useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/motion.tsx';
 import { showOverlayNotice, showUserFacingError } from '../../ui/notices.tsx';
 import { publishStatusText, publishTaskManagerProvider } from './publishing.ts';
+import { ProgressBar } from '../../ui/ProgressBar.tsx';
 import styles from './PublishProgressCard.module.css';
 
 const manager = () => container.controller(publishTaskManagerProvider);
@@ -41,7 +42,7 @@ export function PublishProgressCard() {
       </header>
       {isRunning && (
         <footer>
-          <progress value={status === 'uploading' ? progress : undefined} />
+          <ProgressBar label="发布进度" value={status === 'uploading' ? progress : undefined} />
           {status === 'uploading' && `${Math.floor(progress * 100)}%`}
         </footer>
       )}

@@ -8,6 +8,7 @@ import { showConfirmDialog, showDrawer, showUploadSourceSheet } from '../dialogs
 import { HashtagText } from '../HashtagText.tsx';
 import { hideLoading, showLoading, showUploadProgress } from '../loading.tsx';
 import { MenuCard, MenuList, MenuRow } from '../MenuList.tsx';
+import { ProgressBar } from '../ProgressBar.tsx';
 import { HideOnScrollBottomBar, LoadingSpinner, PressScaleWrapper } from '../motion.tsx';
 import {
   showCacheClearedToast,
@@ -135,6 +136,8 @@ function Gallery() {
           <Section title="加载">
             <LoadingSpinner />
             <LoadingSpinner size={32} />
+            <ProgressBar label="进度" value={0.6} />
+            <ProgressBar label="正在进行" />
           </Section>
           <Tabs />
           <MenuList>

@@ -8,6 +8,7 @@ import { useValue } from '../../../ui/hooks.ts';
 import { LoadingSpinner } from '../../../ui/motion.tsx';
 import { AppPageFrame } from '../../../ui/PageFrame.tsx';
 import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
+import { ProgressBar } from '../../../ui/ProgressBar.tsx';
 import styles from './RoleThreeViewGenerateSheet.module.css';
 import { roleThreeViewGenerateControllerProvider } from './threeView.ts';
 
@@ -64,7 +65,7 @@ export function RoleThreeViewGenerateSheet({ roleName, mediaItems }: RoleThreeVi
         </div>
         {isGenerating && (
           <div className={styles.progress}>
-            <progress value={progress} aria-label="生成进度" />
+            <ProgressBar label="生成进度" value={progress} />
             <strong>正在生成标准三视图 {Math.round(progress * 100)}%</strong>
             <p>依据角色形象绘制正视图、侧视图与后视图，请稍候...</p>
           </div>
