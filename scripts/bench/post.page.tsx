@@ -10,6 +10,7 @@ import { PublishProgressCard } from '../../src/community/works/PublishProgressCa
 import { publishTaskManagerProvider } from '../../src/community/works/publishing.ts';
 import { folders, joinPath, writeFile } from '../../src/core/files.ts';
 import { pages } from '../../src/core/navigation.ts';
+import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { container } from '../../src/core/state.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import '../../src/ui/theme.css';
@@ -39,7 +40,8 @@ async function paintCanvas(index: number) {
   const dirtyLayers = await Promise.all(
     [1, 2].map(async (layerId) => {
       const imagePath = joinPath(folders.temporary, 'bench', `${index}-${layerId}.png`);
-      await writeFile(imagePath, await paintLayer(side, index * 2 + layerId));
+      // As the engine stores it: pictures of the browser take several times as long to read.
+      await writeFile(imagePath, writePng(readPng(await paintLayer(side, index * 2 + layerId))!));
       return { layerId, imagePath };
     }),
   );
