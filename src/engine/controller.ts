@@ -10,6 +10,9 @@ import { EnginePluginChannels, type BrushSettings } from './plugin.ts';
 
 const tag = '画布控制器';
 
+/** Pictures of many large layers take their time on a slow phone; in milliseconds. */
+const patience = 120_000;
+
 /** Codes of an engine that is still being set up. */
 const warmupCodes = ['SDK_NOT_READY', 'LAYER_BOOTSTRAP_IN_PROGRESS'];
 
@@ -241,7 +244,7 @@ export class NativeCanvasController {
     if (ready.status === 'rejected') throw ready.reason;
     this.#ensureAttached();
     try {
-      return await EnginePluginChannels.invoke(method, argument);
+      return await EnginePluginChannels.invoke(method, argument, { timeout: patience });
     } catch (error) {
       if (!(error instanceof HostError)) logTaggedError(tag, method, `图层命令失败 error=${String(error)}`);
       if (!isEngineWarmupError(error)) throw error;
@@ -253,7 +256,7 @@ export class NativeCanvasController {
     });
     this.#ensureAttached();
     try {
-      return await EnginePluginChannels.invoke(method, argument);
+      return await EnginePluginChannels.invoke(method, argument, { timeout: patience });
     } catch (error) {
       logTaggedError(
         tag,

@@ -34,7 +34,8 @@ export const EnginePluginChannels = {
     try {
       return await calls.call(method, argument, options);
     } catch (error) {
-      if (error instanceof HostError) {
+      // Who asks while somebody draws asks again.
+      if (error instanceof HostError && error.code !== 'STROKE_IN_PROGRESS') {
         logTaggedError('Method通道', method, `调用失败 code=${error.code} message=${error.message}`);
       }
       throw error;

@@ -19,6 +19,7 @@ import {
 } from '../../core/files.ts';
 import { readPng, writePng } from '../../core/pixels/png.ts';
 import { StorageBox } from '../../core/storage.ts';
+import { drawingMemory } from '../model/memory.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests as page, firstBrush } from './pageRequests.ts';
 
@@ -88,6 +89,30 @@ test('the catalogue has the strokes of our brushes at once, and tells when those
     const { data } = readPng((await readBytes(path!))!)!;
     expect(data.filter((value, i) => i % 4 === 3 && value > 0).length).toBeGreaterThan(300);
   }
+});
+
+test('each page goes on with its own brush and colour, and all have the same brushes', async () => {
+  const begins = async () => {
+    const { properties, color } = await firstBrush(1);
+    return [properties.brushId, color!.slice(0, 3), properties.currentSize];
+  };
+  const { currentSize } = (await firstBrush(1)).properties;
+  drawingMemory.place = 'own';
+  try {
+    expect(await begins()).toEqual(['export_硬笔_基础', [255, 0, 0], currentSize]);
+    await choose('export_硬笔_钢笔');
+    await page.persistBrushColor({ ...session, argb: 0xff2196f3 });
+    await page.persistBrushSidebarScalars({
+      ...session,
+      brushId: 'export_硬笔_基础',
+      drawMode: 1,
+      currentSize: 31,
+    });
+    expect((await begins()).slice(0, 2)).toEqual(['export_硬笔_钢笔', [33, 150, 243]]);
+  } finally {
+    drawingMemory.place = 'host';
+  }
+  expect(await begins()).toEqual(['export_硬笔_基础', [18, 18, 18], 31]);
 });
 
 test('each tool goes on with its last brush, in the size and opacity that it had there', async () => {
