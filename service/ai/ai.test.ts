@@ -1,7 +1,9 @@
+import { setImmediate } from 'node:timers/promises';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { testCommunity, type Member } from '../../scripts/testCommunity.ts';
 import type { Ticket } from '../uploads.ts';
+import { Tasks } from './tasks.ts';
 
 const { join } = testCommunity();
 
@@ -100,7 +102,9 @@ test('what can not be made ends with a sentence that says why', async () => {
   expect(await run(member, task(blank, 'img2img-final-v1', { prompt: '一只猫' }))).toMatchObject({
     errorMsg: expect.stringContaining('不能按文字画出新内容'),
   });
-  expect(await other.ask('/comfy/tasks', task(drawn, 'manga'))).toMatchObject({ code: 404_100 });
+  for (const key of [drawn, `x/${other.id}/../../../uploads/${drawn}`]) {
+    expect(await other.ask('/comfy/tasks', task(key, 'manga'))).toMatchObject({ code: 404_100 });
+  }
   expect(await member.ask('/comfy/tasks', task(drawn, 'gone'))).toMatchObject({ code: 400 });
   expect(await follow(member, 'unknown')).toMatchObject([{ errorMsg: '任务已失效，请重新生成' }]);
 });
@@ -115,6 +119,21 @@ test('a request that is sent again makes nothing twice, and a result can be aske
   const [end, again] = [await follow(member, first!.taskId), await follow(member, first!.taskId)];
   expect(again).toEqual(end.slice(-1));
   expect(await follow(other, first!.taskId)).toMatchObject([{ errorCode: 'TASK_NOT_FOUND' }]);
+});
+
+test('who sends many tasks keeps nobody else waiting', async () => {
+  const tasks = new Tasks();
+  const begun: number[] = [];
+  const start = (userId: number) =>
+    tasks.start(userId, crypto.randomUUID(), async () => {
+      begun.push(userId);
+      await setImmediate();
+      return '';
+    });
+  for (let sent = 0; sent < 5; sent += 1) start(1);
+  expect(() => start(1)).toThrow('前面还有任务');
+  start(2);
+  await expect.poll(() => begun).toEqual([1, 2, 1, 1, 1, 1]);
 });
 
 test('the three views of a role begin with its picture, also on a canvas that is still empty', async () => {

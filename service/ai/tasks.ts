@@ -49,19 +49,27 @@ interface Task {
 const patience = 10_000;
 /** Longer than the app would wait for any. */
 const remembered = 10 * 60_000;
-const longestQueue = 6;
+const longestQueue = 30;
+/** So many of them may be one person's, who has some devices, and ends some runs. */
+const mostOfOne = 4;
 
-/** Tasks wait here for their turn, one at a time, and tell whoever follows them what becomes of them. */
+/**
+ * Tasks wait here for their turn, one at a time, and tell whoever follows them what becomes of them. People take turns,
+ * so who sends many keeps nobody else waiting.
+ */
 export class Tasks {
   readonly #tasks = new Map<string, Task>();
   readonly #queue: Task[] = [];
+  /** When each person last had a turn. */
+  readonly #turns = new Map<number, number>();
   #running: Task | undefined;
 
   /** Answers the task's id; the same for a request that is sent again. `work` answers where the picture lies. */
   start(userId: number, nonce: string, work: Task['work']): string {
     const known = [...this.#tasks.values()].find((task) => task.userId === userId && task.nonce === nonce);
     if (known) return known.id;
-    if (this.#queue.length >= longestQueue) throw new TaskProblem('前面还有任务，请稍候');
+    const own = this.#queue.filter((task) => task.userId === userId);
+    if (own.length >= mostOfOne || this.#queue.length >= longestQueue) throw new TaskProblem('前面还有任务，请稍候');
     const task: Task = {
       id: randomUUID(),
       userId,
@@ -126,8 +134,11 @@ export class Tasks {
 
   async #next(): Promise<void> {
     if (this.#running) return;
-    const task = this.#queue.shift();
+    const turnOf = (task: Task) => this.#turns.get(task.userId) ?? 0;
+    const [task] = this.#queue.toSorted((one, other) => turnOf(one) - turnOf(other));
     if (!task) return;
+    this.#queue.splice(this.#queue.indexOf(task), 1);
+    this.#turns.set(task.userId, performance.now());
     this.#running = task;
     try {
       this.#tell(task, { status: 'running', progress: 0 });
