@@ -90,7 +90,9 @@ export class Uploads {
   /** Where a file lies that somebody has uploaded; nothing for those of others. */
   fileOf(objectKey: string, userId: number): string | undefined {
     const isOwn = objectKey.split('/')[1] === String(userId);
-    return isOwn && this.#storedKey(`/uploads/${objectKey}`) ? this.#pathOf(objectKey) : undefined;
+    // Exactly a key, with nothing before it: it becomes a path, and part of an address.
+    const isKey = this.#storedKey(`/uploads/${objectKey}`) === objectKey;
+    return isOwn && isKey ? this.#pathOf(objectKey) : undefined;
   }
 
   /** Stores a PNG picture that was made here for somebody, and answers its key. */

@@ -129,6 +129,9 @@ test('a role takes only files of its owner, texts as long as people count them, 
   const [owner, other] = await join(2);
   const media = ((await role(other)) as { media: object[] }).media;
   expect(await owner.post('/roles', await role(owner, { media }))).toBe(400);
+  // Nor what only ends like the key of one.
+  const avatarObjectKey = `https://elsewhere/uploads/${keyOf(await owner.picture('roles'))}`;
+  expect(await owner.post('/roles', await role(owner, { avatarObjectKey }))).toBe(400);
   expect(await owner.post('/roles', await role(owner, { name: '👩‍🎨'.repeat(21) }))).toBe(400);
   const body = await role(owner, { name: '👩‍🎨'.repeat(20), requestId: 'lost' });
   const { roleId } = (await owner.post('/roles', body)).role as { roleId: string };

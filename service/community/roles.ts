@@ -99,7 +99,7 @@ export const roles: Family = (service, { guests, members }) => {
   const isThere = (userId: number, objectKey: string, kind: 'picture' | 'film' = 'picture') => {
     const url = `/uploads/${objectKey}`;
     const key = kind === 'film' ? uploads.filmKeyOf(url) : uploads.keyOf(url);
-    return key !== undefined && uploads.fileOf(key, userId) !== undefined;
+    return key !== undefined && uploads.fileOf(objectKey, userId) !== undefined;
   };
   const write = (userId: number, roleId: number, role: v.InferOutput<typeof saved>) => {
     for (const { objectKey, coverObjectKey, mediaType } of role.media) {
