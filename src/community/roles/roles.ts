@@ -172,6 +172,9 @@ interface Page {
 const roles = '/api/v1/community/roles';
 const users = '/api/v1/community/users';
 
+/** Ids may come from addresses that others have written. */
+const roleAt = (id: string) => `${roles}/${encodeURIComponent(id)}`;
+
 const readRole = (data: unknown) => parseRole(v.parse(v.object({ role: v.unknown() }), data).role);
 
 export const rolesClosed = '角色功能暂未开放';
@@ -190,7 +193,7 @@ class RoleCalls extends BaseRepository {
   }
 
   fetchRole(id: string) {
-    return this.get(`${roles}/${id}`, readRole);
+    return this.get(roleAt(id), readRole);
   }
 
   /** One's own roles, or those that one has taken into the library. */
@@ -216,7 +219,7 @@ class RoleCalls extends BaseRepository {
 
   /** The works that show a role: all of them, or one's own. */
   fetchRoleWorks(id: string, scope: RoleWorkScope, page: Page) {
-    return this.getPage(`${roles}/${id}/works`, parseWork, page, scope === 'mine' ? { tab: 'mine' } : {});
+    return this.getPage(`${roleAt(id)}/works`, parseWork, page, scope === 'mine' ? { tab: 'mine' } : {});
   }
 
   /** Those of the roles that a post may name. */
@@ -233,7 +236,7 @@ class RoleCalls extends BaseRepository {
         data,
       );
     const body = { liked, requestId: crypto.randomUUID() };
-    return this.#whenOpen(() => this.post(`${roles}/${id}/like`, parse, body));
+    return this.#whenOpen(() => this.post(`${roleAt(id)}/like`, parse, body));
   }
 
   setInLibrary(id: string, isIn: boolean) {
@@ -245,7 +248,7 @@ class RoleCalls extends BaseRepository {
     return this.#whenOpen(() =>
       id === undefined
         ? this.post(roles, readRole, role)
-        : this.put(`${roles}/${encodeURIComponent(id)}`, readRole, role),
+        : this.put(roleAt(id), readRole, role),
     );
   }
 
@@ -267,12 +270,12 @@ class RoleCalls extends BaseRepository {
       v
         .parse(v.object({ referenceImageUrls: listOf(v.string()) }), data)
         .referenceImageUrls.map((source) => ({ source }));
-    return this.#whenOpen(() => this.post(`${roles}/${id}/cocreate/canvas`, parse));
+    return this.#whenOpen(() => this.post(`${roleAt(id)}/cocreate/canvas`, parse));
   }
 
   /** Answers the role as it then is. */
   #change(id: string, action: string, body: JsonMap = {}): Promise<ApiResult<RoleListItem>> {
-    const path = `${roles}/${id}/${action}`;
+    const path = `${roleAt(id)}/${action}`;
     const last = this.#attempts.get(path);
     const isSame = last !== undefined && last.enabled === body.enabled;
     const attempt = isSame ? last : { ...body, requestId: crypto.randomUUID() };

@@ -87,6 +87,17 @@ test('changes to a role outlive their tab, and the addresses of its pictures', a
     mediaItems: [{ ...picture!, source: 'https://old.address/cat.png' }],
   });
   first.close();
+  // Who goes back before it has loaded drops nothing.
+  const provider = roleEditorControllerProvider({ roleId });
+  const unlisten = container.listen(provider, () => undefined);
+  const hasty = container.controller(provider);
+  while (hasty.state.isLoading) {
+    await hasty.discardSessionChanges();
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  unlisten();
+  container.invalidate(provider);
+
   const second = await open({ roleId });
   expect(second.editor.state).toMatchObject({
     name: '娃娃菜',

@@ -133,8 +133,10 @@ class RoleEditorController extends Controller<RoleEditorState> {
     }
   }
 
-  /** Ends the editing: what isn't saved goes. */
+  /** Ends the editing: what isn't saved goes, unless the person hasn't seen it yet. */
   async discardSessionChanges(): Promise<void> {
+    const { isLoading, errorMessage } = this.state;
+    if (isLoading || errorMessage !== undefined) return;
     const draft = this.#draft;
     this.#draft = undefined;
     await draft?.close();
