@@ -69,7 +69,8 @@ export class Tasks {
     const known = [...this.#tasks.values()].find((task) => task.userId === userId && task.nonce === nonce);
     if (known) return known.id;
     const own = this.#queue.filter((task) => task.userId === userId);
-    if (own.length >= mostOfOne || this.#queue.length >= longestQueue) throw new TaskProblem('前面还有任务，请稍候');
+    if (own.length >= mostOfOne || this.#queue.length >= longestQueue)
+      throw new TaskProblem('前面还有任务，请稍候');
     const task: Task = {
       id: randomUUID(),
       userId,

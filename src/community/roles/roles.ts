@@ -246,9 +246,7 @@ class RoleCalls extends BaseRepository {
   /** Creates a role, or changes the one with this id. */
   saveRole(id: string | undefined, role: JsonMap) {
     return this.#whenOpen(() =>
-      id === undefined
-        ? this.post(roles, readRole, role)
-        : this.put(roleAt(id), readRole, role),
+      id === undefined ? this.post(roles, readRole, role) : this.put(roleAt(id), readRole, role),
     );
   }
 
