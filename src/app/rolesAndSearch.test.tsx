@@ -65,8 +65,11 @@ test('a role in the library can be drawn at once, and no longer where the servic
   await button('加入角色库').click();
   await expect.element(button('用TA创作')).toBeVisible();
 
+  // Until the service has answered, further taps count for nothing.
+  await expect.element(screen.getByText('已加入角色库')).toBeVisible();
   await button('已加入').click();
   await button('确认').click();
+  await expect.element(screen.getByText('已移出角色库')).toBeVisible();
   await expect.element(button('加入角色库后创作')).toBeVisible();
   await owner.call(`/community/roles/${made.role.roleId}/remove-owner`, {});
   await button('加入角色库').click();

@@ -13,6 +13,7 @@ import { createCanvasDocument, deleteCanvas, holdCanvas } from '../documents/can
 import { CanvasStorage } from '../documents/canvasList.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { openNativeCanvas } from './nativeLaunch.ts';
+import { closeOpenCanvas } from './turns.ts';
 
 const size = { width: 300, height: 400 };
 let canvasId: string;
@@ -110,6 +111,17 @@ test('who goes back while a canvas opens can go on with another one at once', as
   expect(await leaving).toMatchObject({ saved: true });
   expect(await stored()).toBeUndefined();
   expect(await stored(second.id)).toBeDefined();
+});
+
+test('a canvas that is still on its way when the session ends does not open any more', async () => {
+  let closing: Promise<void> | undefined;
+  connectDrawingPage(async () => {
+    closing = closeOpenCanvas();
+    return pageAnswers;
+  });
+  expect(await openNativeCanvas(canvasId, size)).toEqual({ saved: false });
+  await closing;
+  connectDrawingPage(async () => pageAnswers);
 });
 
 test('a canvas that another tab has open stays there alone', async () => {

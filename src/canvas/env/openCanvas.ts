@@ -58,8 +58,15 @@ export async function openCanvasOn(
     const { width, height } = (canvas ?? fallback)!;
     const previewBytes = await previewOf(canvas);
     const canvasName = canvas?.name.trim();
-    held.push(await takeTurn(() => page.close()));
-    const bridge = new NativeAiBusinessBridge(await loadPageAnswers(), place);
+    let isWanted = true;
+    const close = () => {
+      isWanted = false;
+      return page.close();
+    };
+    held.push(await takeTurn(close));
+    const answers = await loadPageAnswers();
+    if (!isWanted) return { saved: false };
+    const bridge = new NativeAiBusinessBridge(answers, place);
     held.push(() => bridge.end(), rememberOpenCanvas(canvasId, place));
     logTaggedInfo(tag, 'openCanvasOn', `打开画布页 canvasId=${canvasId} place=${place}`);
     const request = {

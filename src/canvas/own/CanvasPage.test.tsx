@@ -91,10 +91,11 @@ test('a canvas is the same picture with the same layers on both pages, whoever h
 
 test('a canvas on the own page is saved and closed for the next one, and at the end of the session', async () => {
   await open('own');
+  const first = pages.top!;
   await swipe(at(100, 160), at(220, 170));
   const leaving = reopen('host', secondId);
-  await expect.poll(() => isDrawnOn(canvasId)).toBe(true);
-  await expect.poll(() => button('图层').elements().length).toBe(1);
+  await expect.poll(() => pages.top!.id).toBeGreaterThan(first.id);
+  expect(await isDrawnOn(canvasId)).toBe(true);
   await closeOpenCanvas();
   await leaving;
   expect(await isDrawnOn(secondId)).toBe(false);
