@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { formatCountWan } from '../../core/format.ts';
 import { openUserProfile } from '../../core/navigation.ts';
 import { displayAuthorName } from '../../data/user.ts';
@@ -8,6 +9,32 @@ import { UserFollowButton } from './FollowButton.tsx';
 import type { UserProfile } from './people.ts';
 import styles from './UserRow.module.css';
 
+interface PersonRowProps {
+  readonly id: number;
+  readonly avatarUrl: string | null;
+  readonly name: ReactNode;
+  /** Lines below the name. */
+  readonly details?: ReactNode;
+  /** What can be done with them. */
+  readonly children: ReactNode;
+}
+
+/** Somebody in a list of people; a tap opens their profile. */
+export function PersonRow({ id, avatarUrl, name, details, children }: PersonRowProps) {
+  return (
+    <div className={styles.row}>
+      <button className={styles.user} onClick={() => void openUserProfile(id)}>
+        <AvatarImage url={avatarUrl ?? ''} size={adaptiveValue(useLayout(), 50, 60)} />
+        <span className={styles.texts}>
+          <strong>{name}</strong>
+          {details}
+        </span>
+      </button>
+      {children}
+    </div>
+  );
+}
+
 interface UserRowProps {
   readonly user: UserProfile;
   readonly isFollower?: boolean;
@@ -15,31 +42,28 @@ interface UserRowProps {
   readonly keyword?: string;
 }
 
-/** Somebody in a list of people: opens their profile, and can be followed. */
-export function UserRow({ user, isFollower, keyword = '' }: UserRowProps) {
-  const size = adaptiveValue(useLayout(), 50, 60);
-  const name = displayAuthorName(user);
-  const open = () => void openUserProfile(user.id);
+/** Somebody who can be followed. */
+export function UserRow({ user, isFollower = false, keyword = '' }: UserRowProps) {
   return (
-    <div className={styles.row}>
-      <button className={styles.user} onClick={open}>
-        <AvatarImage url={user.avatar ?? ''} size={size} />
-        <span className={styles.texts}>
-          <strong>
-            <HighlightedKeywordText text={name} keyword={keyword} maxLines={1} />
-          </strong>
+    <PersonRow
+      id={user.id}
+      avatarUrl={user.avatar}
+      name={<HighlightedKeywordText text={displayAuthorName(user)} keyword={keyword} maxLines={1} />}
+      details={
+        <>
           <span>粉丝：{formatCountWan(user.followerCount)}</span>
           <span>Zenvo号：{user.zenvaId || user.id}</span>
-        </span>
-      </button>
+        </>
+      }
+    >
       {!user.isSelf && (
         <UserFollowButton
           userId={user.id}
           followState={user.followState}
-          isFollower={isFollower ?? false}
+          isFollower={isFollower}
           isOutlined
         />
       )}
-    </div>
+    </PersonRow>
   );
 }

@@ -85,6 +85,8 @@ interface WorkCardProps {
   /** Says in a word what is special about the work. */
   readonly badge?: string | undefined;
   readonly isHighlighted?: boolean;
+  /** Their name leads nowhere else then: it opens the work, like the rest of the card. */
+  readonly isOnAuthorsPage?: boolean;
   /** What was searched for, marked in the title. */
   readonly keyword?: string;
   /** Called before the work is opened. */
@@ -105,6 +107,7 @@ export function WorkCard({
   status = 'published',
   badge,
   isHighlighted = false,
+  isOnAuthorsPage = false,
   keyword = '',
   onTap,
   menu = noItems,
@@ -162,7 +165,9 @@ export function WorkCard({
             <footer>
               <button
                 className={styles.author}
-                onClick={() => (isLoggedIn() ? void openUserProfile(work.authorId) : open())}
+                onClick={() =>
+                  isLoggedIn() && !isOnAuthorsPage ? void openUserProfile(work.authorId) : open()
+                }
               >
                 <AvatarImage url={work.authorAvatarUrl ?? ''} size={avatarSize} />
                 <span>{work.authorName}</span>

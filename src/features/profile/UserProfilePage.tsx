@@ -2,6 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { MdOutlineIosShare } from 'react-icons/md';
 import { requireLogin } from '../../account/guards.ts';
 import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
+import nobodyPicture from '../../assets/empty-people.svg';
 import { askToBlock, askToUnblock } from '../../community/people/block.tsx';
 import { UserFollowButton } from '../../community/people/FollowButton.tsx';
 import type { UserProfile } from '../../community/people/people.ts';
@@ -18,7 +19,9 @@ import { userShareContent } from '../../media/shareContent.ts';
 import { showShareSheet } from '../../media/ShareSheet.tsx';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useValue } from '../../ui/hooks.ts';
+import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { EmptyView, NetworkErrorView } from '../../ui/PagedList.tsx';
+import { isNotFound } from '../../ui/submit.ts';
 import { showLikesSummary } from './likesSummary.tsx';
 import { MyProfile } from './MyProfile.tsx';
 import { ProfileFrame, ProfileIdentity } from './ProfileFrame.tsx';
@@ -44,20 +47,22 @@ function OthersProfile({ userId }: { readonly userId: number }) {
       ? container.controller(userProfileWorksControllerProvider(userId)).refresh()
       : container.controller(userProfileRolesControllerProvider(userId)).refresh();
   const refresh = () => Promise.all([profiles.renew(), refreshList()]);
-  const isBlocked = profile?.blacklistRelation === true;
-
-  const contentOf = (list: ReactNode) =>
-    !profile && !isLoading ? (
-      <NetworkErrorView
-        message={error instanceof Error ? error.message : '获取用户资料失败'}
-        onRetry={refresh}
-        top="10vh"
-      />
-    ) : isBlocked ? (
-      <EmptyView message={blockedText} picture="" top="10vh" />
-    ) : (
-      list
+  if (!profile && !isLoading) {
+    const message = error instanceof Error ? error.message : '获取用户资料失败';
+    return (
+      <AppPageFrame>
+        {isNotFound(error) ? (
+          <EmptyView message={message} picture={nobodyPicture} />
+        ) : (
+          <NetworkErrorView message={message} onRetry={refresh} />
+        )}
+      </AppPageFrame>
     );
+  }
+
+  const isBlocked = profile?.blacklistRelation === true;
+  const contentOf = (list: ReactNode) =>
+    isBlocked ? <EmptyView message={blockedText} picture="" top="10vh" /> : list;
   const worksTab = (
     <WorksTab
       provider={userProfileWorksControllerProvider(userId)}
@@ -107,7 +112,7 @@ function OthersProfile({ userId }: { readonly userId: number }) {
 }
 
 const drawWork = (work: WorkViewModel, index: number) => (
-  <WorkCard work={work} index={index} menu={[reportItem(work.id)]} />
+  <WorkCard work={work} index={index} isOnAuthorsPage menu={[reportItem(work.id)]} />
 );
 
 interface HeaderProps {

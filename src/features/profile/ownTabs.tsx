@@ -1,5 +1,6 @@
 import { useEffect, type ReactNode } from 'react';
 import { MdDeleteOutline, MdEdit, MdPushPin } from 'react-icons/md';
+import { currentUserIdProvider } from '../../account/session/authController.ts';
 import collectedPicture from '../../assets/empty-collected.svg';
 import likedPicture from '../../assets/empty-liked.svg';
 import { roleDraftListControllerProvider } from '../../community/roles/roleDrafts.ts';
@@ -128,7 +129,12 @@ export function PartView({ part: { list, content } }: { readonly part: TabPart }
 const drawOwn = (work: WorkViewModel, index: number) => <OwnCard work={work} index={index} />;
 
 const drawOther = (work: WorkViewModel, index: number) => (
-  <WorkCard work={work} index={index} menu={[reportItem(work.id)]} />
+  <WorkCard
+    work={work}
+    index={index}
+    isOnAuthorsPage={work.authorId === container.read(currentUserIdProvider)}
+    menu={[reportItem(work.id)]}
+  />
 );
 
 /** Its author also sees how the review stands, and can do more with it. */
@@ -139,6 +145,7 @@ function OwnCard({ work, index }: { readonly work: WorkViewModel; readonly index
     <WorkCard
       work={work}
       index={index}
+      isOnAuthorsPage
       status={reviewStatusOf(work)}
       badge={work.isPinned ? '置顶' : undefined}
       onEdit={edit}

@@ -1,20 +1,17 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { askToUnblock } from '../../community/people/block.tsx';
 import { PeopleRepository, type BlockedUser } from '../../community/people/people.ts';
+import { PersonRow } from '../../community/people/UserRow.tsx';
 import { AppEventBus } from '../../core/events.ts';
-import { openUserProfile } from '../../core/navigation.ts';
 import { container, controllerProvider } from '../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import type { Cursor, CursorPage } from '../../data/repository.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
-import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
-import { adaptiveValue, useLayout } from '../../ui/theme.ts';
-import styles from './BlacklistPage.module.css';
 
 /** Somebody who can be shown and let go again. */
 type Blocked = BlockedUser & { readonly id: number };
@@ -56,7 +53,13 @@ const blacklistControllerProvider = controllerProvider(
 
 const keyOf = ({ id }: Blocked) => id;
 const rowHeight = () => 74;
-const drawRow = (user: Blocked) => <BlacklistRow user={user} />;
+const drawRow = (user: Blocked) => (
+  <PersonRow id={user.id} avatarUrl={user.avatarUrl} name={user.name}>
+    <AppButton type="outline" width={64} height={28} fontSize={13} onTap={() => askToUnblock(user)}>
+      移出
+    </AppButton>
+  </PersonRow>
+);
 
 /** Whom the signed-in person has blocked. */
 export function BlacklistPage() {
@@ -79,20 +82,5 @@ export function BlacklistPage() {
         </PagedList>
       </ScrollArea>
     </AppPageFrame>
-  );
-}
-
-function BlacklistRow({ user }: { readonly user: Blocked }) {
-  const size = adaptiveValue(useLayout(), 50, 60);
-  return (
-    <div className={styles.row}>
-      <button className={styles.user} onClick={() => void openUserProfile(user.id)}>
-        <AvatarImage url={user.avatarUrl} size={size} />
-        <strong>{user.name}</strong>
-      </button>
-      <AppButton type="outline" width={64} height={28} fontSize={13} onTap={() => askToUnblock(user)}>
-        移出
-      </AppButton>
-    </div>
   );
 }
