@@ -98,17 +98,16 @@ export function PagedListFooter({ list, onLoadMore, showsReason = false }: Paged
     onLoadMore();
   });
   useEffect(() => {
+    if (!canAsk) return undefined;
     hasAsked.current = false;
-    askIfNear();
-  }, [canAsk]);
-  useEffect(() => {
+    // Each one begins with where the footer is now: whoever has come to the new end meanwhile hasn't seen it leave.
     const observer = new IntersectionObserver(() => askIfNear(), {
       root: scroller,
       rootMargin: `${loadAhead}px 0px`,
     });
     observer.observe(footer.current!);
     return () => observer.disconnect();
-  }, [scroller]);
+  }, [scroller, canAsk]);
 
   return (
     <div ref={footer} className={styles.footer}>
