@@ -1,5 +1,5 @@
-import { app } from '../core/host.ts';
-import { logTaggedError } from '../core/log.ts';
+import { app, HostError, missingHandler } from '../core/host.ts';
+import { AppLogger, logTaggedError } from '../core/log.ts';
 import { isEngineReleasedError } from './legacy.ts';
 
 /** What the view tells the app. */
@@ -13,7 +13,15 @@ export type CanvasViewNotices = {
 type ViewMethods = {
   setDrawingEnabled: (change: { readonly enabled: boolean; readonly seq: number }) => void;
   syncVeskViewportTransform: (view: ViewportTransform) => void;
+  syncAiPanelState: (panel: SidePanelState) => void;
 };
+
+interface SidePanelState {
+  readonly expanded: boolean;
+  /** What it takes of the view, with the gap beside it. */
+  readonly canvasLayoutLeftReserveLogical: number;
+  readonly reason: string;
+}
 
 export interface ViewportTransform {
   readonly scale: number;
@@ -64,6 +72,14 @@ export const CanvasTransformChannel = {
   setDrawingEnabled(enabled: boolean): Promise<void> {
     drawingSwitches += 1;
     return unlessReleased(channel.call('setDrawingEnabled', { enabled, seq: drawingSwitches }));
+  },
+
+  /** Nobody waits for it, and not every host makes room for panels. */
+  syncAiPanelState(panel: SidePanelState): void {
+    unlessReleased(channel.call('syncAiPanelState', panel)).catch((error: unknown) => {
+      if (error instanceof HostError && error.code === missingHandler) return;
+      AppLogger.warning(`[画布][CanvasPage._onAiPanelStateChanged] syncAiPanelState 失败: ${String(error)}`);
+    });
   },
 
   async syncVeskViewportTransform(view: ViewportTransform): Promise<void> {

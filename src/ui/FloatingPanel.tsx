@@ -9,7 +9,8 @@ interface FloatingPanelProps {
   /** In pixels; a sheet is as wide as the screen. */
   readonly width: number;
   readonly isPinned: boolean;
-  readonly onTogglePinned: () => void;
+  /** Without it, the panel stays where its parent has it. */
+  readonly onTogglePinned?: (() => void) | undefined;
   readonly onClose: () => void;
   /** Stands beside the title. */
   readonly beside?: ReactNode;
@@ -48,7 +49,7 @@ export function FloatingPanel({
       <header className={styles.header}>
         <h2>{title}</h2>
         {beside}
-        {!isSheet && (
+        {!isSheet && onTogglePinned && (
           <PanelButton label="固定面板" isOn={isPinned} onTap={onTogglePinned}>
             {isPinned ? <MdPushPin /> : <MdOutlinePushPin />}
           </PanelButton>

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
 import { container } from '../../core/state.ts';
 import { useLayout } from '../../ui/theme.ts';
-import { isInPlace, placeDocument } from '../page/placeDocument.ts';
+import { isInPlace, placeDocument, type TakenRoom } from '../page/placeDocument.ts';
 import styles from './CanvasGround.module.css';
 import type { Drawing } from './drawing.ts';
 import type { DrawingEngine } from './engine.ts';
@@ -29,7 +29,7 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
   );
   const { documentWidth: width, documentHeight: height, sourceRect } = request;
   const layout = useLayout();
-  const [taken, setTaken] = useState(0);
+  const [taken, setTaken] = useState<TakenRoom>();
   useEffect(() => drawing && container.listen(drawing.hands, (hands) => setTaken(hands.taken)), [drawing]);
   const place = placeDocument(layout, { width, height }, taken);
 
@@ -44,6 +44,11 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
       if (type === 'presented') setIsPresented(true);
     });
   }, [engine, drawing]);
+
+  const left = taken?.left;
+  useEffect(() => {
+    if (left !== undefined) engine.keepLeft?.(left);
+  }, [engine, left]);
 
   const { x, y, width: shownWidth } = place;
   const { isLandscape } = layout;

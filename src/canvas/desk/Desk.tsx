@@ -91,6 +91,9 @@ export function Desk({ drawing, tools }: DeskProps) {
           <ToolCapsule>{buttons(false)}</ToolCapsule>
           {buttons(true)}
         </TopBar>
+        <div ref={useSideWidth(hands)} className={styles.side}>
+          {tools.map(({ name, Side }) => Side && <Side key={name} />)}
+        </div>
         <div ref={usePinnedWidth(panels, hands)} className={styles.panels} data-sheet={isSheet || undefined}>
           {tools.map(
             ({ name, Panel }) =>
@@ -153,7 +156,7 @@ function usePinnedWidth({ open, pinned }: Panels, hands: HandController): RefObj
     const panels = place.current!.querySelectorAll<HTMLElement>(':scope > [data-pinned]');
     const measure = () => {
       const widths = Array.from(panels, ({ offsetWidth }) => offsetWidth + panelGap);
-      hands.setTaken(widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0));
+      hands.setTaken({ right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0) });
     };
     measure();
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -167,6 +170,29 @@ function usePinnedWidth({ open, pinned }: Panels, hands: HandController): RefObj
       resized.disconnect();
     };
   }, [names, hands]);
+  return place;
+}
+
+/** Controls at the left edge move aside at once, the canvas when the panel has its width. */
+function useSideWidth(hands: HandController): RefObject<HTMLDivElement | null> {
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const side = place.current!;
+    const page = side.closest(`.${styles.controls}`)!.parentElement!;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const resized = new ResizeObserver(() => {
+      const left = side.offsetWidth && side.offsetWidth + panelGap;
+      page.style.setProperty('--side', `${left}px`);
+      clearTimeout(timer);
+      const isSwitched = (left === 0) !== (hands.state.taken.left === 0);
+      timer = setTimeout(() => hands.setTaken({ left }), isSwitched ? 0 : restTime);
+    });
+    resized.observe(side);
+    return () => {
+      clearTimeout(timer);
+      resized.disconnect();
+    };
+  }, [hands]);
   return place;
 }
 

@@ -1,3 +1,4 @@
+import type { DrawingPlace } from '../../brush/model/memory.ts';
 import type { DrawingPageRequests, PageNotices, PageSession } from '../../core/drawingPage.ts';
 import type { CallOptions } from '../../core/host.ts';
 
@@ -8,6 +9,8 @@ type Given<M extends keyof DrawingPageRequests> = Omit<
 
 /** The app, as the desk speaks to it while one canvas is open. */
 export interface DeskApp {
+  /** Whose page this is. */
+  readonly place: DrawingPlace;
   ask<M extends keyof DrawingPageRequests>(
     method: M,
     given: Given<M>,

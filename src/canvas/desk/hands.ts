@@ -3,6 +3,7 @@ import { Controller } from '../../core/state.ts';
 import { panelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { currentLayout } from '../../ui/theme.ts';
 import { Panels } from '../page/panels.ts';
+import type { TakenRoom } from '../page/placeDocument.ts';
 
 interface Hands {
   /** The tool that the next touch of the canvas works with. */
@@ -10,8 +11,7 @@ interface Hands {
   /** One that is taken up in between, such as the eyedropper; the tool stays in the other hand. */
   readonly aid: string | undefined;
   readonly panels: Panels;
-  /** How much room pinned panels take at the right edge, in pixels. */
-  readonly taken: number;
+  readonly taken: TakenRoom;
 }
 
 /** What fails must not keep anybody from another tool, or from leaving. */
@@ -31,7 +31,7 @@ export class HandController extends Controller<Hands> {
   #work: Promise<unknown> = Promise.resolve();
 
   override build(): Hands {
-    return { tool: 'brush', aid: undefined, panels: Panels.none, taken: 0 };
+    return { tool: 'brush', aid: undefined, panels: Panels.none, taken: { left: 0, right: 0 } };
   }
 
   /** Takes up a tool, and closes all panels. `end` is called when another one takes its place or the canvas closes. */
@@ -89,8 +89,8 @@ export class HandController extends Controller<Hands> {
     this.#show(Panels.closeUnpinned(this.#panels));
   }
 
-  setTaken(taken: number): void {
-    this.state = { ...this.state, taken };
+  setTaken(taken: Partial<TakenRoom>): void {
+    this.state = { ...this.state, taken: { ...this.state.taken, ...taken } };
   }
 
   get #panels(): Panels {

@@ -14,6 +14,8 @@ export interface DeskTool {
   readonly isApart?: boolean;
   /** A `FloatingPanel`, for as long as it is open. */
   readonly Panel?: ComponentType<PanelFrame>;
+  /** At the left edge, as long as the canvas is open. The picture and all else make room for what it shows. */
+  readonly Side?: ComponentType;
   /** Over the picture and below all controls, as long as the canvas is open. */
   readonly Overlay?: ComponentType;
   /** Around the picture, as long as the canvas is open. */

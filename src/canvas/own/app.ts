@@ -11,6 +11,7 @@ type Listener = (told: PageSession) => void;
 
 /** The app, for a page of its own: what answers the host's page answers here too, without a channel between. */
 export class OwnApp implements DeskApp {
+  readonly place = 'own';
   readonly #bridge: NativeAiBusinessBridge;
   readonly #session: PageSession;
   readonly #listeners = new Set<readonly [notice: keyof PageNotices, listener: Listener]>();

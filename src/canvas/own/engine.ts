@@ -117,6 +117,10 @@ export class ChannelEngine implements DrawingEngine {
     return { detach: stop };
   }
 
+  keepLeft(width: number): void {
+    this.#mover.keepLeft(width);
+  }
+
   get view(): DrawingEngine['view'] {
     const element = this.#element;
     return element && { origin: element.getBoundingClientRect() };

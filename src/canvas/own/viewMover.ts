@@ -14,6 +14,7 @@ export class ViewMover {
   readonly #placement: Placement;
   /** Places that the engine was told and hasn't shown yet: until then, it tells of older ones. */
   #underWay = 0;
+  #leftReserve = 0;
 
   constructor(size: Size) {
     this.#size = size;
@@ -35,6 +36,16 @@ export class ViewMover {
     await CanvasTransformChannel.syncVeskViewportTransform({ ...this.#placement.view, reason: 'desk' });
   }
 
+  /** So much is taken at the left edge: the engine has the middle of the rest for its own. */
+  keepLeft(width: number): void {
+    this.#leftReserve = width;
+    CanvasTransformChannel.syncAiPanelState({
+      expanded: width > 0,
+      canvasLayoutLeftReserveLogical: width,
+      reason: 'ai_panel_resize',
+    });
+  }
+
   /** The engine has told where the document lies now. */
   follow(shown: Viewport): void {
     if (this.#underWay > 0) {
@@ -53,7 +64,7 @@ export class ViewMover {
       width: Math.max(1, clientWidth),
       height: Math.max(1, clientHeight),
       pixelRatio: devicePixelRatio,
-      leftReserve: 0,
+      leftReserve: this.#leftReserve,
     };
   }
 }

@@ -8,17 +8,23 @@ interface DocumentPlace {
   readonly width: number;
 }
 
-/** Clear of the tools, and of what stays at the right edge, as wide as given. */
+/** How much of the screen panels take that stay at its edges, in pixels. */
+export interface TakenRoom {
+  readonly left: number;
+  readonly right: number;
+}
+
+/** Clear of the tools, and of what stays at the edges. */
 export function placeDocument(
   { width, height, isExpanded }: Layout,
   document: ScreenSize,
-  taken = 0,
+  taken: TakenRoom = { left: 0, right: 0 },
 ): DocumentPlace {
   const margins = {
     top: isExpanded ? 84 : 64,
-    right: Math.max(isExpanded ? 64 : 10, Math.min(taken, width / 2)),
+    right: Math.max(isExpanded ? 64 : 10, Math.min(taken.right, width / 2)),
     bottom: isExpanded ? 20 : 16,
-    left: 64,
+    left: 64 + taken.left,
   };
   const room = {
     width: Math.max(80, width - margins.left - margins.right),

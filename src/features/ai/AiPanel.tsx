@@ -5,6 +5,7 @@ import {
   MdCheckCircle,
   MdExpandMore,
   MdHistory,
+  MdKeyboardDoubleArrowLeft,
   MdOutlineImage,
   MdPause,
   MdStop,
@@ -15,19 +16,20 @@ import { panelSettingsProvider, selectedWorkflow } from '../../ai/panelSettings.
 import { useDrawing, type PanelFrame } from '../../canvas/desk/tool.ts';
 import { container } from '../../core/state.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
-import { FloatingPanel, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
+import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/motion.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import styles from './AiPanel.module.css';
 import { FailureCard } from './NoticeCard.tsx';
+import { usePanelPlace } from './panelPlace.ts';
 import { usePanelWidth, WidthHandle } from './panelWidth.tsx';
 import { ResultPicture, useCanvasPicture } from './ResultPicture.tsx';
 import { runsOf } from './runs.ts';
 import { loadSettings, Message, Wishes } from './Wishes.tsx';
 
-/** What is to become of the drawing, and what has come of it. */
-export function AiPanel(frame: PanelFrame) {
+/** What is to become of the drawing, and what has come of it. Beside the canvas, it can't be pinned. */
+export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<PanelFrame>) {
   const drawing = useDrawing();
   const { canvasId, width, height } = drawing.document;
   const workflow = selectedWorkflow(useValue(panelSettingsProvider(canvasId)));
@@ -39,6 +41,7 @@ export function AiPanel(frame: PanelFrame) {
   const [below, setBelow] = useState<'wishes' | 'history' | 'nothing'>('wishes');
   const [panelWidth, setPanelWidth] = usePanelWidth();
   const isSheet = usePanelsAreSheets();
+  const { isBeside } = usePanelPlace(drawing);
   useEffect(() => {
     void loadSettings(canvasId, { width, height });
   }, [canvasId, width, height]);
@@ -63,6 +66,13 @@ export function AiPanel(frame: PanelFrame) {
           >
             <span>{isApplying ? '应用中...' : '应用'}</span>
           </button>
+        )
+      }
+      actions={
+        isBeside && (
+          <PanelButton label="收起 AI 面板" onTap={frame.onClose}>
+            <MdKeyboardDoubleArrowLeft />
+          </PanelButton>
         )
       }
     >
@@ -130,9 +140,9 @@ export function AiPanel(frame: PanelFrame) {
   return isSheet ? (
     panel
   ) : (
-    <div className={styles.frame}>
+    <div className={styles.frame} data-beside={isBeside || undefined}>
       {panel}
-      <WidthHandle width={panelWidth} onChange={setPanelWidth} />
+      <WidthHandle width={panelWidth} isRight={isBeside} onChange={setPanelWidth} />
     </div>
   );
 }

@@ -3,29 +3,37 @@ import { MdAutoAwesome, MdClose } from 'react-icons/md';
 import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
 import { generationProvider } from '../../ai/generation.ts';
 import { aiHistoryProvider } from '../../ai/history.ts';
-import { useDrawing, type DeskTool } from '../../canvas/desk/tool.ts';
+import { useDrawing, type DeskTool, type PanelFrame } from '../../canvas/desk/tool.ts';
 import { ToolButton } from '../../canvas/page/ToolCapsule.tsx';
 import { container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { AiPanel } from './AiPanel.tsx';
 import styles from './aiTool.module.css';
+import { showPanel, usePanelPlace } from './panelPlace.ts';
 import { ResultPicture } from './ResultPicture.tsx';
 import { runsOf } from './runs.ts';
 
 /** Has a machine vary, colour or repair the drawing, once or after each stroke. */
-export const aiTool: DeskTool = { name: 'ai', Button, Panel: AiPanel, Controls: Beside };
+export const aiTool: DeskTool = { name: 'ai', Button, Panel, Side, Controls: Beside };
 
 function Button() {
-  const { hands } = useDrawing();
+  const drawing = useDrawing();
+  const { isOpen } = usePanelPlace(drawing);
   return (
-    <ToolButton
-      label="AI"
-      isOn={useValue(hands).panels.open.includes('ai')}
-      onTap={() => container.controller(hands).togglePanel('ai')}
-    >
+    <ToolButton label="AI" isOn={isOpen} onTap={() => showPanel(drawing, !isOpen)}>
       <MdAutoAwesome />
     </ToolButton>
   );
+}
+
+function Panel(frame: PanelFrame) {
+  return !usePanelPlace(useDrawing()).isBeside && <AiPanel {...frame} />;
+}
+
+function Side() {
+  const drawing = useDrawing();
+  const { isBeside, isOpen } = usePanelPlace(drawing);
+  return isBeside && isOpen && <AiPanel isPinned onClose={() => showPanel(drawing, false)} />;
 }
 
 const isOpenedForPicture = (canvasId: string) =>
@@ -35,8 +43,7 @@ const isOpenedForPicture = (canvasId: string) =>
 function Beside() {
   const drawing = useDrawing();
   const { canvasId } = drawing.document;
-  const hands = container.controller(drawing.hands);
-  const isOpen = useValue(drawing.hands).panels.open.includes('ai');
+  const { isOpen } = usePanelPlace(drawing);
   const { status, isRealtime } = useValue(generationProvider(canvasId));
   const { isNew, isApplying } = useValue(runsOf(drawing));
   const runs = container.controller(runsOf(drawing));
@@ -49,15 +56,15 @@ function Beside() {
   useEffect(() => {
     // Who has come here for a picture finds at hand what makes it.
     void isOpenedForPicture(canvasId).then((isMeant) => {
-      if (isMeant && !hands.state.panels.open.includes('ai')) hands.togglePanel('ai');
+      if (isMeant) showPanel(drawing, true);
     });
-  }, [canvasId, hands]);
+  }, [canvasId, drawing]);
 
   const isBusy = status === 'preparing' || status === 'generating';
   if (isOpen || (!isBusy && !isRealtime && !isNew && status !== 'error')) return null;
   return (
     <aside className={styles.beside} aria-label="AI 画面">
-      <button className={styles.picture} aria-label="打开 AI 面板" onClick={() => hands.togglePanel('ai')}>
+      <button className={styles.picture} aria-label="打开 AI 面板" onClick={() => showPanel(drawing, true)}>
         <ResultPicture
           item={isNew || isRealtime ? item : undefined}
           isBusy={isBusy && !(isRealtime && item)}

@@ -22,16 +22,19 @@ export function usePanelWidth(): readonly [width: number, change: (width: number
 
 interface WidthHandleProps {
   readonly width: number;
+  /** At the panel's right edge, not the left one. */
+  readonly isRight: boolean;
   readonly onChange: (width: number) => void;
 }
 
 /** At the edge that looks towards the drawing. */
-export function WidthHandle({ width, onChange }: WidthHandleProps) {
+export function WidthHandle({ width, isRight, onChange }: WidthHandleProps) {
   const start = useRef<{ readonly x: number; readonly width: number } | undefined>(undefined);
   const end = () => (start.current = undefined);
   return (
     <div
       className={styles.handle}
+      data-right={isRight || undefined}
       role="separator"
       aria-label="面板宽度"
       aria-orientation="vertical"
@@ -41,7 +44,7 @@ export function WidthHandle({ width, onChange }: WidthHandleProps) {
         start.current = { x: event.clientX, width };
       }}
       onPointerMove={({ clientX }) => {
-        if (start.current) onChange(start.current.width + start.current.x - clientX);
+        if (start.current) onChange(start.current.width + (clientX - start.current.x) * (isRight ? 1 : -1));
       }}
       onPointerUp={end}
       onPointerCancel={end}
