@@ -162,6 +162,26 @@ describe.each(places)('on the page of %s,', (place) => {
     expect(layers).toMatchObject([{ name: '图层 1' }, { name: 'AI 生成图层', isAiGenerated: true }]);
   });
 
+  test('on a tablet the document makes room for the AI panel at its left, however it was moved', async () => {
+    const upright = [innerWidth, innerHeight] as const;
+    await page.viewport(1180, 820);
+    // Opened once, it is open on all canvases.
+    if (place === 'host') await button('AI').click();
+    const panel = page.getByRole('region', { name: 'AI' });
+    await expect.element(panel).toBeVisible();
+    const { right } = panel.element().getBoundingClientRect();
+    const onDocument = async (x: number) => (await engine.tools.view.toDocument(x, 400))[0];
+    await expect.poll(() => onDocument(right)).toBeLessThan(0);
+    engine.tell('view', 'move', { x: 800, y: 400 }, { x: 800, y: 400 }, 2, 0);
+    const [before] = [await onDocument(800)];
+    await button('收起 AI 面板').click();
+    await expect.poll(() => onDocument(800)).toBeGreaterThan(before + 50);
+    await button('AI').click();
+    await expect.poll(() => onDocument(800)).toBeCloseTo(before, 0);
+    await page.viewport(...upright);
+    await leave();
+  });
+
   test('layers that can not be merged say why, and stay', async () => {
     await paint();
     await engine.tools.layers.createLayer();

@@ -47,7 +47,7 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
 
   const left = taken?.left;
   useEffect(() => {
-    if (left !== undefined) engine.keepLeft?.(left);
+    if (left !== undefined) engine.view?.setLeftReserve(left);
   }, [engine, left]);
 
   const { x, y, width: shownWidth } = place;

@@ -23,12 +23,16 @@ export interface DrawingEngine {
   readonly tell: ViewMoves;
   /** Fills the element with a canvas that shows the document and is drawn on. It takes the last one's place. */
   attach(element: HTMLElement): { detach(): void };
-  /** For engines that see to it themselves that the document stays clear of a panel at the left edge. */
-  keepLeft?(width: number): void;
-  /** Where the view lies in the window. */
-  readonly view: { readonly origin: { readonly left: number; readonly top: number } } | undefined;
+  readonly view: EngineView | undefined;
   /** Until the returned function is called. */
   onEvent(listener: (event: EngineEvent) => void): () => void;
+}
+
+interface EngineView {
+  /** In the window. */
+  readonly origin: { readonly left: number; readonly top: number };
+  /** So much is taken at the left edge: the document moves aside by half of it, however the person has moved it. */
+  setLeftReserve(width: number): void;
 }
 
 export interface Point {

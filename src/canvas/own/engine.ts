@@ -117,13 +117,14 @@ export class ChannelEngine implements DrawingEngine {
     return { detach: stop };
   }
 
-  keepLeft(width: number): void {
-    this.#mover.keepLeft(width);
-  }
-
   get view(): DrawingEngine['view'] {
     const element = this.#element;
-    return element && { origin: element.getBoundingClientRect() };
+    return (
+      element && {
+        origin: element.getBoundingClientRect(),
+        setLeftReserve: (width) => this.#mover.setLeftReserve(width),
+      }
+    );
   }
 
   /** Lets go of document and view, so that another page can have the engine. An opening that is under way ends first. */

@@ -36,13 +36,14 @@ export class ViewMover {
     await CanvasTransformChannel.syncVeskViewportTransform({ ...this.#placement.view, reason: 'desk' });
   }
 
-  /** So much is taken at the left edge: the engine has the middle of the rest for its own. */
-  keepLeft(width: number): void {
+  setLeftReserve(width: number): void {
+    if (width === this.#leftReserve) return;
+    const isSwitched = width === 0 || this.#leftReserve === 0;
     this.#leftReserve = width;
     CanvasTransformChannel.syncAiPanelState({
       expanded: width > 0,
       canvasLayoutLeftReserveLogical: width,
-      reason: 'ai_panel_resize',
+      reason: isSwitched ? 'ai_panel_toggle' : 'ai_panel_resize',
     });
   }
 
