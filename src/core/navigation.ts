@@ -197,6 +197,12 @@ export const openRoleCreate = (draftId?: string) =>
 
 export const openRoleEdit = (roleId: string) => openLocation(`/role/${id(roleId)}/edit`);
 
+/** Has the AI draw a role from three sides, from its pictures; answers the path of what the person takes. */
+export const openThreeViewGenerate = (roleName: string, media: readonly unknown[]) =>
+  openLocation(routeLocation('/role/three-view-generate', { 'role-name': roleName }), media) as Promise<
+    string | undefined
+  >;
+
 export const openWebViewPage = (title: string, url: string) =>
   openLocation(routeLocation('/webview', { title, url }));
 

@@ -46,9 +46,7 @@ export async function showShareSheet(options: ShareSheetOptions): Promise<void> 
 function ShareSheet({ content, poster, editLabel = '编辑', ...actions }: ShareSheetOptions) {
   const { onEdit, onDelete, onReport, onBlock, onUnblock } = actions;
   return (
-    <div className={styles.sheet}>
-      <div className={styles.handle} />
-      <h2 className={styles.title}>分享到</h2>
+    <Sheet title="分享到">
       <div className={styles.row}>
         <Entry icon={momentsIcon} label="朋友圈" onTap={() => shareToWeChat('timeline', content)} />
         <Entry icon={wechatIcon} label="微信好友" onTap={() => shareToWeChat('session', content)} />
@@ -65,9 +63,31 @@ function ShareSheet({ content, poster, editLabel = '编辑', ...actions }: Share
         {onUnblock && <Entry icon={<MdOutlinePersonAddAlt />} label="移出黑名单" onTap={onUnblock} />}
         <Entry icon={<MdMoreHoriz />} label="更多" onTap={() => shareText(content)} />
       </div>
-    </div>
+    </Sheet>
   );
 }
+
+/** Offers what can be done with something that isn't shared. */
+export async function showEntrySheet(title: string, entries: readonly EntryProps[]): Promise<void> {
+  const run = (await showSheet(
+    <Sheet title={title}>
+      <div className={styles.row}>
+        {entries.map((entry) => (
+          <Entry key={entry.label} {...entry} />
+        ))}
+      </div>
+    </Sheet>,
+  )) as (() => unknown) | undefined;
+  await run?.();
+}
+
+const Sheet = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
+  <div className={styles.sheet}>
+    <div className={styles.handle} />
+    <h2 className={styles.title}>{title}</h2>
+    {children}
+  </div>
+);
 
 interface EntryProps {
   /** The address of a picture, or a symbol. */

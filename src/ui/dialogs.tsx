@@ -301,23 +301,24 @@ function NameDialogBody({ title, hint, name, emptyMessage }: NameOptions) {
 interface UploadSources {
   readonly onStudio: () => unknown;
   readonly onAlbum: () => unknown;
+  /** Given where the AI can make one. */
+  readonly onGenerate?: () => unknown;
 }
 
 /** Asks where a picture comes from; the sheet is closed before the chosen way starts. Answers whether one was chosen. */
-export async function showUploadSourceSheet({ onStudio, onAlbum }: UploadSources): Promise<boolean> {
-  const choose = (await showSheet(<UploadSourceSheet onStudio={onStudio} onAlbum={onAlbum} />)) as
-    | (() => unknown)
-    | undefined;
+export async function showUploadSourceSheet(sources: UploadSources): Promise<boolean> {
+  const choose = (await showSheet(<UploadSourceSheet {...sources} />)) as (() => unknown) | undefined;
   choose?.();
   return choose !== undefined;
 }
 
-function UploadSourceSheet({ onStudio, onAlbum }: UploadSources) {
+function UploadSourceSheet({ onStudio, onAlbum, onGenerate }: UploadSources) {
   const page = usePage();
   return (
     <div className={styles.sources}>
       <button onClick={() => page.close(onStudio)}>从工作室上传</button>
       <button onClick={() => page.close(onAlbum)}>从相册上传</button>
+      {onGenerate && <button onClick={() => page.close(onGenerate)}>由AI生成</button>}
       <button onClick={() => page.close()}>取消</button>
     </div>
   );

@@ -35,6 +35,8 @@ export interface CheckedMedia {
   /** How large it is, in bytes and pixels. */
   readonly detail: string;
   readonly isVideo: boolean;
+  /** The path of what shows it; nothing where it can't be read. */
+  readonly picture?: string;
   readonly item?: MediaAsset;
   readonly reason?: string;
 }
@@ -58,10 +60,9 @@ export async function checkMedia(
     if (file.size > rule.size) return { ...about, detail: size, reason: rule.sizeText };
     const facts = isVideo ? await lookAtFilm(file) : await lookAtPicture(file);
     const { width, height } = facts;
-    const detail = `${size} · ${width}×${height}`;
+    const known = { ...about, detail: `${size} · ${width}×${height}`, picture: facts.cover || path };
     const reason = problemOf(facts, isVideo, allowsSmall);
-    if (reason) return { ...about, detail, reason };
-    return { ...about, detail, item: { ...newMedia(path, 'upload'), ...facts } };
+    return reason ? { ...known, reason } : { ...known, item: { ...newMedia(path, 'upload'), ...facts } };
   } catch (error) {
     AppLogger.error('[角色媒体选择][checkMedia] 校验媒体失败', error);
     return { ...about, detail: '', reason: '媒体处理失败，请重试' };

@@ -2,6 +2,7 @@ import { MdCheckCircle, MdErrorOutline, MdPlayArrow } from 'react-icons/md';
 import type { MediaAsset, MediaOrigin } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { readFile } from '../../../core/files.ts';
+import { openThreeViewGenerate } from '../../../core/navigation.ts';
 import { cropAvatarImage, cropRoleImage } from '../../../media/cropImage.tsx';
 import { chooseImages, pickFromAlbum } from '../../../media/pickMedia.ts';
 import { pickFromStudio } from '../../../media/studioPicks.ts';
@@ -12,6 +13,7 @@ import { unfocus } from '../../../ui/theme.ts';
 import { checkMedia, lookAtPicture, newMedia, type CheckedMedia } from './mediaRules.ts';
 import styles from './pickRoleMedia.module.css';
 import type { RoleEditor } from './roleEditor.ts';
+import { picturesIn } from './threeView.ts';
 
 /* How pictures and films come into a role. */
 
@@ -109,6 +111,12 @@ export async function chooseThreeView(editor: RoleEditor): Promise<void> {
       const path = await pickPicture();
       if (path) await take(path, 'upload');
     },
+    async onGenerate() {
+      const { name, mediaItems } = editor.state;
+      if (picturesIn(mediaItems).length === 0) return showOverlayToast('请先添加角色形象图片');
+      const path = await openThreeViewGenerate(name.trim(), mediaItems);
+      if (path) await take(path, 'generated');
+    },
   });
 }
 
@@ -155,12 +163,12 @@ async function askToGoOn(checked: readonly CheckedMedia[]): Promise<boolean> {
   return goesOn === true;
 }
 
-function CheckedRow({ name, detail, isVideo, item, reason }: CheckedMedia) {
+function CheckedRow({ name, detail, isVideo, picture, item, reason }: CheckedMedia) {
   return (
     <li data-failed={reason && ''}>
       <span className={styles.picture}>
-        {item ? <AppCachedImage url={item.cover || item.source} decodeWidth={160} /> : <MdErrorOutline />}
-        {isVideo && item && <MdPlayArrow />}
+        {picture ? <AppCachedImage url={picture} decodeWidth={160} /> : <MdErrorOutline />}
+        {isVideo && picture && <MdPlayArrow />}
       </span>
       <span className={styles.about}>
         <span>{name}</span>

@@ -13,7 +13,7 @@ import {
 import { LikeButton } from '../../../community/works/LikeButton.tsx';
 import { TrackingService } from '../../../core/analytics.ts';
 import { formatCount } from '../../../core/format.ts';
-import { openRoleEdit, popOrGoHome } from '../../../core/navigation.ts';
+import { popOrGoHome } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
@@ -31,6 +31,7 @@ import styles from './RoleDetailPage.module.css';
 import { RoleIdentityCard } from './RoleIdentityCard.tsx';
 import { RoleHeaderMediaPager } from './RoleHeaderMediaPager.tsx';
 import { RoleWorksTab } from './RoleWorksTab.tsx';
+import { manageRole } from './manageRole.tsx';
 import { openRoleMediaPreview, shareRole } from './sharing.ts';
 
 interface RoleDetailPageProps {
@@ -168,7 +169,7 @@ function Bar({ role }: { readonly role: RoleListItem }) {
         </button>
       ) : (
         role.canEdit && (
-          <button aria-label="编辑" onClick={() => void openRoleEdit(role.roleId)}>
+          <button aria-label="编辑" onClick={() => void manageRole(role)}>
             <MdEdit />
           </button>
         )
