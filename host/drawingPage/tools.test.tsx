@@ -63,6 +63,18 @@ describe.each(places)('on the page of %s,', (place) => {
     await leave();
   });
 
+  test('a tap of the wand selects what looks the same', async () => {
+    await paint();
+    await button('选区').click();
+    await button('魔棒').click();
+    await touch('touchStart', [at(150, 150)]);
+    await touch('touchEnd');
+    await expect
+      .poll(() => engine.tools.selection.read())
+      .toMatchObject({ left: 100, top: 100, width: 100, height: 100 });
+    await leave();
+  });
+
   test('grown edges are taken back unless they are accepted', async () => {
     const width = async () => (await engine.tools.selection.read())?.width;
     await button('选区').click();

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import {
   MdAddCircleOutline,
   MdAutoFixHigh,
@@ -186,14 +186,22 @@ function Ground() {
   const { kind } = useValue(selectionOf(drawing));
   const selection = container.controller(selectionOf(drawing));
   /** In document pixels, so the shape stays where it is when the document moves. */
-  const [points, setPoints] = useState<readonly Point[]>([]);
-  const add = (at: Point) => {
-    const point = viewport!.toDocument(at);
-    setPoints((before) => (kind === 'lasso' ? [...before, point] : [before[0] ?? point, point]));
+  const [shown, show] = useState<readonly Point[]>([]);
+  /** A quick tap comes down and lifts before anything is shown. */
+  const shape = useRef(shown);
+  const draw = (points: readonly Point[]) => {
+    shape.current = points;
+    show(points);
   };
-  const [first, last] = [points[0], points.at(-1)];
+  const extend = (at: Point) => {
+    const point = viewport!.toDocument(at);
+    const [first = point] = shape.current;
+    draw(kind === 'lasso' ? [...shape.current, point] : [first, point]);
+  };
   const release = () => {
-    setPoints([]);
+    const points = shape.current;
+    draw([]);
+    const [first, last] = [points[0], points.at(-1)];
     if (!viewport || !first || !last) return;
     const reach =
       Math.max(...points.map(({ x, y }) => Math.hypot(x - first.x, y - first.y))) * viewport.scale;
@@ -208,18 +216,18 @@ function Ground() {
       onPress={(at) => {
         if (!viewport) return false;
         selection.endAdjustment(false);
-        setPoints([viewport.toDocument(at)]);
+        draw([viewport.toDocument(at)]);
         return true;
       }}
-      onDrag={add}
+      onDrag={extend}
       onRelease={release}
-      onCancel={() => setPoints([])}
+      onCancel={() => draw([])}
     >
-      {viewport && first && last && kind !== 'magic' && (
+      {viewport && shown.length > 0 && kind !== 'magic' && (
         <svg className={styles.shape}>
           <g transform={`matrix(${viewport.matrix.join()})`}>
             {['light', 'dark'].map((name) => (
-              <path key={name} className={styles[name]} d={pathOf(kind, points, first, last)} />
+              <path key={name} className={styles[name]} d={pathOf(kind, shown)} />
             ))}
           </g>
         </svg>
@@ -228,8 +236,9 @@ function Ground() {
   );
 }
 
-function pathOf(kind: SelectionToolKind, points: readonly Point[], first: Point, last: Point): string {
+function pathOf(kind: SelectionToolKind, points: readonly Point[]): string {
   if (kind === 'lasso') return `M${points.map(({ x, y }) => `${x} ${y}`).join('L')}Z`;
+  const [first, last] = [points[0]!, points.at(-1)!];
   if (kind === 'rectangle') return `M${first.x} ${first.y}H${last.x}V${last.y}H${first.x}Z`;
   const [width, height] = [Math.abs(last.x - first.x), Math.abs(last.y - first.y)];
   const half = (x: number) => `A${width} ${height} 0 0 1 ${first.x + x} ${first.y}`;
