@@ -226,7 +226,15 @@ async function prepare(canvasId: string, file: Blob, document: Size, target: Rec
     ) as [number, number];
     const content = draw(picture, { width: contentWidth, height: contentHeight });
     if (isClear(content)) throw new Error('应用图片不包含可见内容');
-    const whole = draw(picture, document, place);
+    const contentOffsetX = Math.round(place.left);
+    const contentOffsetY = Math.round(document.height - place.top - place.height);
+    // The same pixels as in the other file, and a large photo is scaled only once.
+    const whole = draw(content, document, {
+      left: contentOffsetX,
+      top: document.height - contentOffsetY - contentHeight,
+      width: contentWidth,
+      height: contentHeight,
+    });
     const stem = joinPath(await folderOfPicked(), 'nc_insert');
     const end = `${canvasId}_${Date.now()}.png`;
     const paths = { docPngPath: `${stem}_doc_${end}`, previewPngPath: `${stem}_preview_${end}` };
@@ -241,8 +249,8 @@ async function prepare(canvasId: string, file: Blob, document: Size, target: Rec
       ok: true,
       cancelled: false,
       ...paths,
-      contentOffsetX: Math.round(place.left),
-      contentOffsetY: Math.round(document.height - place.top - place.height),
+      contentOffsetX,
+      contentOffsetY,
       contentWidth,
       contentHeight,
       documentWidth: document.width,
@@ -254,7 +262,7 @@ async function prepare(canvasId: string, file: Blob, document: Size, target: Rec
 }
 
 function draw(
-  picture: ImageBitmap,
+  picture: ImageBitmap | OffscreenCanvas,
   { width, height }: Size,
   place: Rect = { left: 0, top: 0, width, height },
 ) {

@@ -78,7 +78,11 @@ export function dragFrame(
   to: Point,
   least: number,
 ): Frame {
-  if (kind === 'move') return map(frame, ({ x, y }) => ({ x: x + to.x - from.x, y: y + to.y - from.y }));
+  if (kind === 'move') {
+    // By whole pixels, for between them every move would soften the lines a little more.
+    const [across, down] = [Math.round(to.x - from.x), Math.round(to.y - from.y)];
+    return map(frame, ({ x, y }) => ({ x: x + across, y: y + down }));
+  }
   if (kind === 'rotate') {
     const centre = quadCentroid(frame);
     const angleOf = ({ x, y }: Point) => Math.atan2(y - centre.y, x - centre.x);

@@ -1,6 +1,7 @@
 import type { PreparedPicture } from '../../../core/drawingPage.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
+import { pickImages } from '../../../media/pickMedia.ts';
 import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { Drawing } from '../drawing.ts';
@@ -21,13 +22,16 @@ async function insertPicture(drawing: Drawing): Promise<void> {
   if (isInserting) return;
   isInserting = true;
   try {
-    const { documentWidth, documentHeight, ...visible } = placeFor(drawing);
-    const request = { documentWidth, documentHeight, ...visible };
+    const [localImagePath] = await pickImages(1);
+    if (!localImagePath) {
+      showOverlayToast('未选择图片');
+      return;
+    }
+    showLoading('正在插入图片');
+    const request = { ...placeFor(drawing), localImagePath };
     const prepared = await drawing.app.ask('prepareInsertImage', request, { timeout: Infinity });
     if (!prepared.ok) showOverlayToast(prepared.error ?? '插入图片失败，请稍后重试');
-    else if (prepared.cancelled) showOverlayToast('未选择图片');
-    else {
-      showLoading('正在插入图片');
+    else if (!prepared.cancelled) {
       await makeLayer(drawing, prepared);
       await container.controller(transformOf(drawing)).begin();
     }

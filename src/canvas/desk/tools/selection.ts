@@ -138,21 +138,24 @@ class CanvasSelectionSession extends Controller<SelectionState> {
     void this.#follow(adjustment);
   }
 
-  readonly #follow = onlyNewest(async (adjustment: Adjustment) => {
+  readonly #follow = onlyNewest((adjustment: Adjustment) => this.#moveEdge(adjustment));
+
+  async #moveEdge(adjustment: Adjustment): Promise<void> {
     const { kind, pixels } = adjustment;
     const work =
       kind === 'feather' ? this.#tool.feather(pixels) : this.#tool.grow(pixels, adjustment.isRound);
     this.#try(work);
     await work.catch(() => undefined);
-  });
+  }
 
   endAdjustment(keeps: boolean): void {
     const { adjustment } = this.state;
     if (!adjustment) return;
     if (keeps && adjustment.kind === 'extend') this.#lastExtension = adjustment;
     this.state = { ...this.state, adjustment: undefined };
-    // The newest value may still be on its way.
-    this.#try(this.#follow(adjustment).then(() => this.#tool.finish(keeps)));
+    // Asked for at once, so that whoever copies next gets this edge. A value that still waits then changes nothing.
+    if (keeps) void this.#moveEdge(adjustment);
+    this.#try(this.#tool.finish(keeps));
   }
 
   #try(work: Promise<unknown>): void {
