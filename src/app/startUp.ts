@@ -1,13 +1,13 @@
 import { device } from '../core/device.ts';
 import { clearTemporaryFiles } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
-import { goHomeAndResume, RouterStartupGate } from '../core/navigation.ts';
+import { goHomeAndResume, goToLocation, RouterStartupGate } from '../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
 import { authControllerProvider } from '../account/session/authController.ts';
 import { IncomingFileService } from './incomingFiles.ts';
-import { findObstacle, type Obstacle } from './obstacles.ts';
+import { findClosedStorage, findObstacle, type Obstacle } from './obstacles.ts';
 import { showPrivacyConsentGate } from './PrivacyConsent.tsx';
 import { SdkInitService } from './sdkInit.ts';
 
@@ -20,18 +20,11 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
   async start(): Promise<void> {
     try {
       applyStoredApiBaseUrl();
-      const finding = findObstacle();
-      // Who has agreed before waits for the stores alone, which all open at once.
-      const opening = SpUtil.getBool('has_agreed_privacy') ? open() : undefined;
-      opening?.catch(() => undefined);
-      const obstacle = await finding;
-      if (obstacle) {
-        AppLogger.error(`[启动][StartUpController] 无法保存画作: ${obstacle}`);
-        this.state = obstacle;
-        return;
-      }
-      if (!opening) {
-        await prepareInstallation();
+      const isKnown = SpUtil.getBool('has_agreed_privacy');
+      const obstacle = findObstacle() ?? (isKnown ? undefined : await findClosedStorage());
+      if (obstacle) return this.#refuse(obstacle);
+      await prepareInstallation();
+      if (!isKnown) {
         this.state = 'asking';
         if (!(await showPrivacyConsentGate())) {
           await device.call('closeApp');
@@ -40,16 +33,30 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
         SpUtil.set('has_agreed_privacy', true);
         this.state = 'starting';
       }
-      await (opening ?? open());
+      await Promise.all([
+        ClientInstanceIdService.getId(),
+        SdkInitService.ensureInitialized(),
+        container.ready(authControllerProvider),
+      ]);
       RouterStartupGate.markReady();
       goHomeAndResume();
       this.state = 'started';
       void IncomingFileService.init();
       setTimeout(() => void clearLeftovers(), leftoverDelay);
+      // Where somebody has been before, files could be kept: they needn't wait for the answer.
+      const closed = isKnown ? await findClosedStorage() : undefined;
+      if (!closed) return;
+      this.#refuse(closed);
+      goToLocation('/splash');
     } catch (error) {
       AppLogger.handle(error, 'start-up');
       this.state = 'failed';
     }
+  }
+
+  #refuse(obstacle: Obstacle): void {
+    AppLogger.error(`[启动][StartUpController] 无法保存画作: ${obstacle}`);
+    this.state = obstacle;
   }
 }
 
@@ -66,16 +73,6 @@ async function clearLeftovers(): Promise<void> {
 }
 
 export const startUpProvider = controllerProvider('startUpProvider', () => new StartUpController());
-
-/** What the first page needs, once the person has agreed. */
-async function open(): Promise<void> {
-  await prepareInstallation();
-  await Promise.all([
-    ClientInstanceIdService.getId(),
-    SdkInitService.ensureInitialized(),
-    container.ready(authControllerProvider),
-  ]);
-}
 
 async function prepareInstallation(): Promise<void> {
   const isFirstRun = SpUtil.getBool('is_first_run', true);
