@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
@@ -36,9 +37,9 @@ export default async function measureStartup() {
       'as a multiple': `${(appTime / bareTime).toFixed(2)} ×`,
     };
   } finally {
-    await browser.stop();
     app.stop();
     bare.stop();
+    await browser.stop();
   }
 }
 
@@ -120,10 +121,11 @@ async function startUnwatchedBrowser() {
       return result.value;
     },
     async stop() {
-      socket.close();
-      browser.kill();
-      await once(browser, 'exit');
-      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+      const ended = once(browser, 'exit');
+      await send('Browser.close');
+      await ended;
+      // Its other processes write for a moment longer.
+      await rm(profile, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }
