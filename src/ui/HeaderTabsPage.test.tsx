@@ -47,6 +47,9 @@ test('each tab comes back at its place, and the header stays as it is for a new 
   // The header is closed, and this short list begins right below it.
   await openTab('收藏');
   expect(scroller.scrollTop).toBe(300);
+  await openTab('作品');
+  await openTab('收藏');
+  expect(scroller.scrollTop).toBe(300);
   await openTab('角色');
   expect(scroller.scrollTop).toBe(1500);
 });

@@ -81,7 +81,10 @@ function HeaderTabs({
     shown.current = selectedIndex;
     // The header stays as it is, unless this tab was left farther down.
     const closed = closingDistance();
-    scroller?.scrollTo({ top: own > closed ? own : Math.min(before, closed), behavior: 'instant' });
+    const top = own > closed ? own : Math.min(before, closed);
+    // Where that is the place at which the last tab was left, nothing scrolls.
+    offsets.current.set(selectedIndex, top);
+    scroller?.scrollTo({ top, behavior: 'instant' });
   });
   useLayoutEffect(() => restorePlace(), [selectedIndex]);
 
