@@ -48,7 +48,8 @@ const notificationSchema = v.object({
   comment: v.nullish(commentSchema, null),
   /** The one that `comment` answers. */
   repliedComment: v.nullish(commentSchema, null),
-  followState: optionalText,
+  /** How the receiver follows the actor, where it is told. */
+  followState: v.nullish(v.fallback(v.picklist(['none', 'followed', 'mutual']), 'none'), null),
   /** Takes the place of what a row says by itself. */
   actionText: optionalText,
   /* Of official messages. */

@@ -4,8 +4,10 @@ import { openUserProfile } from '../../core/navigation.ts';
 import { displayAuthorName } from '../../data/user.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
+import { useSelected } from '../../ui/hooks.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { UserFollowButton } from './FollowButton.tsx';
+import { followControllerProvider } from './follow.ts';
 import type { UserProfile } from './people.ts';
 import styles from './UserRow.module.css';
 
@@ -44,6 +46,13 @@ interface UserRowProps {
 
 /** Somebody who can be followed. */
 export function UserRow({ user, isFollower = false, keyword = '' }: UserRowProps) {
+  const wasFollowed = user.followState !== 'none';
+  const isFollowed = useSelected(
+    followControllerProvider,
+    (all) => all.get(user.id)?.following ?? wasFollowed,
+  );
+  // Their record may be older than the person's tap.
+  const followerCount = Math.max(0, user.followerCount + Number(isFollowed) - Number(wasFollowed));
   return (
     <PersonRow
       id={user.id}
@@ -51,7 +60,7 @@ export function UserRow({ user, isFollower = false, keyword = '' }: UserRowProps
       name={<HighlightedKeywordText text={displayAuthorName(user)} keyword={keyword} maxLines={1} />}
       details={
         <>
-          <span>粉丝：{formatCountWan(user.followerCount)}</span>
+          <span>粉丝：{formatCountWan(followerCount)}</span>
           <span>Zenvo号：{user.zenvaId || user.id}</span>
         </>
       }

@@ -4,7 +4,7 @@ import { signInByPhone } from '../../account/testPerson.ts';
 import { container } from '../../core/state.ts';
 import { apiBaseUrl } from '../../data/server.ts';
 import '../../data/testService.ts';
-import { followControllerProvider } from './follow.ts';
+import { followControllerProvider, nextFollowRevision } from './follow.ts';
 import { PeopleRepository } from './people.ts';
 
 test('who taps to follow somebody does, also where another device was quicker', async () => {
@@ -13,4 +13,17 @@ test('who taps to follow somebody does, also where another device was quicker', 
   await PeopleRepository.toggleUserFollow(id);
   expect(await container.controller(followControllerProvider).toggleFollow(id, false)).toBe(true);
   expect(await PeopleRepository.getUserProfile(id)).toMatchObject({ data: { following: true } });
+});
+
+test('what another device has changed is known with the next record, but no older one takes a tap back', async () => {
+  await signInByPhone();
+  const { id } = await new TestDevice(apiBaseUrl()).signIn();
+  const follows = container.controller(followControllerProvider);
+  const isFollowed = () => container.read(followControllerProvider).get(id)?.following;
+  const before = nextFollowRevision();
+  await follows.toggleFollow(id, false);
+  follows.seedFromPeople([{ id, followState: 'none' }], before);
+  expect(isFollowed()).toBe(true);
+  follows.seedFromPeople([{ id, followState: 'none' }], nextFollowRevision());
+  expect(isFollowed()).toBe(false);
 });

@@ -6,17 +6,19 @@ import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { PeopleRepository } from './people.ts';
+import { PeopleRepository, type UserProfile } from './people.ts';
 
 /*
  * Whom the signed-in person follows, as far as that was changed or looked up since they signed in: one state by
- * user id for the whole app. Whoever isn't in it is followed as their own record says.
+ * user id for the whole app. Whoever loads people hands them to `seedFromPeople`, since other devices follow, too.
  */
 
 interface FollowEntry {
   readonly following: boolean;
   /** A change is on its way. */
   readonly pending: boolean;
+  /** When this was last changed. */
+  readonly revision: number;
 }
 
 export const userFollowChanged = new AppEvent<{
@@ -24,28 +26,59 @@ export const userFollowChanged = new AppEvent<{
   readonly following: boolean;
 }>('UserFollowChangedEvent');
 
+/** Orders what the person does and what the service says, whenever that arrives. */
+let revision = 0;
+
+function tick(): number {
+  revision += 1;
+  return revision;
+}
+
+/** Take one before a request for people, and hand it to `seedFromPeople` with the answer. */
+export function nextFollowRevision(): number {
+  // The state has to be there first: it drops what was asked for before its account came.
+  container.read(followControllerProvider);
+  return tick();
+}
+
 class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
+  /** What was asked for before this account came says nothing about it. */
+  #firstRevision = 0;
+
   override build(): ReadonlyMap<number, FollowEntry> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
+    this.#firstRevision = tick();
     ref.onDispose(
-      AppEventBus.listen(userFollowChanged, ({ userId, following }) => this.setFollowing(userId, following)),
+      AppEventBus.listen(userFollowChanged, ({ userId, following }) => this.#setFollowing(userId, following)),
     );
     ref.onDispose(
       AppEventBus.listen(userBlockChanged, ({ userId, blocked }) => {
         // Blocking ends the follow on the service, too.
-        if (blocked) this.setFollowing(userId, false);
+        if (blocked) this.#setFollowing(userId, false);
         void container.controller(authControllerProvider).refreshUserDeduped();
       }),
     );
     return new Map();
   }
 
-  /** Takes over what the service has said. */
-  setFollowing(userId: number, following: boolean, pending = false): void {
+  /** Takes over what the service says of people, unless the person has done something since `requested`. */
+  seedFromPeople(people: readonly Pick<UserProfile, 'id' | 'followState'>[], requested: number): void {
+    if (requested < this.#firstRevision) return;
+    const next = new Map(this.state);
+    for (const { id, followState } of people) {
+      const following = followState !== 'none';
+      const entry = next.get(id);
+      if (entry && (entry.pending || entry.revision > requested || entry.following === following)) continue;
+      next.set(id, { following, pending: false, revision: requested });
+    }
+    this.state = next;
+  }
+
+  #setFollowing(userId: number, following: boolean, pending = false): void {
     const entry = this.state.get(userId);
     if (entry?.following === following && entry.pending === pending) return;
-    this.state = new Map(this.state).set(userId, { following, pending });
+    this.state = new Map(this.state).set(userId, { following, pending, revision: tick() });
   }
 
   /**
@@ -58,7 +91,7 @@ class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
     const entry = this.state.get(userId);
     if (!user || isBanned(user) || entry?.pending) return undefined;
     const before = entry?.following ?? shown;
-    this.setFollowing(userId, !before, true);
+    this.#setFollowing(userId, !before, true);
     let result = await PeopleRepository.toggleUserFollow(userId);
     // The service only turns it over, and another device may have been quicker, or an answer was lost.
     if (result.success && result.data === before) result = await PeopleRepository.toggleUserFollow(userId);
@@ -68,11 +101,11 @@ class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
         `[FollowController][toggleFollow] 关注状态切换失败，目标用户ID: ${userId}`,
         result.message || '关注状态切换失败',
       );
-      this.setFollowing(userId, before);
+      this.#setFollowing(userId, before);
       return undefined;
     }
     const following = result.data;
-    this.setFollowing(userId, following);
+    this.#setFollowing(userId, following);
     // The person's own record counts whom they follow.
     void container.controller(authControllerProvider).refreshUserDeduped();
     AppEventBus.fire(userFollowChanged, { userId, following });

@@ -1,17 +1,30 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
-import type { CursorPage } from '../../data/repository.ts';
+import { container } from '../../core/state.ts';
+import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
+import { followControllerProvider, nextFollowRevision } from './follow.ts';
 import type { UserProfile } from './people.ts';
 
-/** A list of people, as the signed-in person sees them. */
+/** A list of people, as the signed-in person sees them. It hands on what the service says of follows. */
 export abstract class PeopleListController extends PagedListController<UserProfile> {
+  #requested = 0;
+
+  protected abstract fetchPeople(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<UserProfile>>>;
+
   override build(): PagedListState<UserProfile> {
     this.ref.watch(currentUserIdProvider);
     this.hideBlocked();
     return super.build();
   }
 
+  protected override fetchPage(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<UserProfile>>> {
+    this.#requested = nextFollowRevision();
+    return this.fetchPeople(cursor);
+  }
+
+  /** Only the page that was asked for last is taken. */
   protected override itemsOf({ items }: CursorPage<UserProfile>): readonly UserProfile[] {
+    container.controller(followControllerProvider).seedFromPeople(items, this.#requested);
     return items;
   }
 

@@ -40,7 +40,7 @@ class HomeFollowAvatarController extends PeopleListController {
     return super.build();
   }
 
-  protected override fetchPage(cursor: Cursor | undefined) {
+  protected override fetchPeople(cursor: Cursor | undefined) {
     const userId = container.read(currentUserIdProvider)!;
     return PeopleRepository.fetchFollowingUpdated(userId, { cursor, limit });
   }

@@ -1,9 +1,10 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { NotificationRepository, type NotificationItem } from '../../community/messages/notifications.ts';
 import { refreshUnreadCount } from '../../community/messages/unreadCounts.ts';
+import { followControllerProvider, nextFollowRevision } from '../../community/people/follow.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppLogger } from '../../core/log.ts';
-import { controllerProvider, family } from '../../core/state.ts';
+import { container, controllerProvider, family } from '../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
 
@@ -16,6 +17,7 @@ const reportRetryDelay = 2000;
 /** Notifications of one type, or of several in one list by their time. Each type is at a place of its own. */
 class NotificationListController extends PagedListController<NotificationItem> {
   readonly #types: readonly number[];
+  #requested = 0;
   readonly #unreported = new Set<number>();
   #reportTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -39,6 +41,7 @@ class NotificationListController extends PagedListController<NotificationItem> {
   protected override async fetchPage(
     cursor: Cursor | undefined,
   ): Promise<ApiResult<CursorPage<NotificationItem>>> {
+    this.#requested = nextFollowRevision();
     const places =
       cursor === undefined
         ? this.#types.map((type) => [type, undefined] as const)
@@ -74,7 +77,13 @@ class NotificationListController extends PagedListController<NotificationItem> {
       );
   }
 
-  protected override itemsOf = ({ items }: CursorPage<NotificationItem>) => items;
+  protected override itemsOf({ items }: CursorPage<NotificationItem>): readonly NotificationItem[] {
+    const people = items.flatMap(({ actorId: id, followState }) =>
+      followState ? [{ id, followState }] : [],
+    );
+    container.controller(followControllerProvider).seedFromPeople(people, this.#requested);
+    return items;
+  }
   protected override keyOf = ({ id }: NotificationItem) => id;
   protected override authorOf = ({ actorId }: NotificationItem) => actorId;
 

@@ -7,7 +7,7 @@ import {
 } from '../../community/messages/notifications.ts';
 import { formatRelativeTime } from '../../core/format.ts';
 import { openRoleDetail, openUserProfile, openWorkDetail } from '../../core/navigation.ts';
-import { displayAuthorName, type FollowState } from '../../data/user.ts';
+import { displayAuthorName } from '../../data/user.ts';
 import { openImageViewer } from '../../media/imageViewer.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
@@ -100,9 +100,6 @@ export function FavoriteRow({ item }: ItemProps) {
   );
 }
 
-const followStateOf = (text: string | null): FollowState =>
-  text === 'mutual' || text === 'followed' ? text : 'none';
-
 export function FollowNotificationRow({ item }: ItemProps) {
   return (
     <NotificationRow
@@ -113,7 +110,7 @@ export function FollowNotificationRow({ item }: ItemProps) {
         <div onClick={(event) => event.stopPropagation()}>
           <UserFollowButton
             userId={item.actorId}
-            followState={followStateOf(item.followState)}
+            followState={item.followState ?? 'none'}
             isFollower
             isCompact
             width={80}

@@ -32,7 +32,7 @@ class FollowListController extends PeopleListController {
     return super.build();
   }
 
-  protected override fetchPage(cursor: Cursor | undefined) {
+  protected override fetchPeople(cursor: Cursor | undefined) {
     return PeopleRepository.fetchFollows(this.#userId, this.#kind, { cursor, limit });
   }
 }

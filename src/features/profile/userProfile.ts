@@ -1,11 +1,15 @@
 import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
-import { userFollowChanged } from '../../community/people/follow.ts';
+import {
+  followControllerProvider,
+  nextFollowRevision,
+  userFollowChanged,
+} from '../../community/people/follow.ts';
 import { PeopleRepository, type UserProfile } from '../../community/people/people.ts';
 import { WorkListController } from '../../community/works/workList.ts';
 import { WorkRepository } from '../../community/works/works.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
-import { AsyncController, controllerProvider, family, type AsyncValue } from '../../core/state.ts';
+import { AsyncController, container, controllerProvider, family, type AsyncValue } from '../../core/state.ts';
 import type { Cursor } from '../../data/repository.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { dataOf, isNotFound } from '../../ui/submit.ts';
@@ -29,6 +33,8 @@ class UserProfileController extends AsyncController<UserProfile> {
         const followerCount = Math.max(0, profile.followerCount + (following ? 1 : -1));
         const followState = following ? 'followed' : 'none';
         this.setValue({ ...profile, following, followState, followerCount });
+        // Only the service knows whether they follow back.
+        void this.renew();
       }),
     );
     ref.onDispose(
@@ -40,6 +46,7 @@ class UserProfileController extends AsyncController<UserProfile> {
   }
 
   protected override async load(): Promise<UserProfile> {
+    const requested = nextFollowRevision();
     const [profile, hasBlocked] = await Promise.all([
       PeopleRepository.getUserProfile(this.#userId),
       isLoggedIn() ? PeopleRepository.hasBlocked(this.#userId) : undefined,
@@ -50,6 +57,7 @@ class UserProfileController extends AsyncController<UserProfile> {
       );
     }
     const { blacklistRelation, ...user } = dataOf(profile, '获取用户资料失败');
+    container.controller(followControllerProvider).seedFromPeople([user], requested);
     return { ...user, blacklistRelation: hasBlocked?.success ? hasBlocked.data : blacklistRelation };
   }
 

@@ -60,7 +60,7 @@ class FoundPeople extends PeopleListController {
     this.#keyword = keyword;
   }
 
-  protected override fetchPage(cursor: Cursor | undefined) {
+  protected override fetchPeople(cursor: Cursor | undefined) {
     return SearchRepository.findPeople(this.#keyword, cursor);
   }
 }

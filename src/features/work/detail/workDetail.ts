@@ -1,5 +1,5 @@
 import { currentUserIdProvider } from '../../../account/session/authController.ts';
-import { followControllerProvider } from '../../../community/people/follow.ts';
+import { followControllerProvider, nextFollowRevision } from '../../../community/people/follow.ts';
 import { interactionControllerProvider, nextRevision } from '../../../community/works/interactions.ts';
 import { WorkRepository, type Work, type WorkViewModel } from '../../../community/works/works.ts';
 import { parseDateTime, parseIntLenient, textOrEmpty, type JsonMap } from '../../../core/format.ts';
@@ -49,6 +49,7 @@ class WorkDetailController extends Controller<WorkDetailState> {
       return;
     }
     const requested = nextRevision();
+    const followsRequested = nextFollowRevision();
     const result = await WorkRepository.fetchWorkDetail(Number(this.#id));
     if (!ref.isCurrent || generation !== this.#generation) return;
     if (!result.success) {
@@ -63,7 +64,9 @@ class WorkDetailController extends Controller<WorkDetailState> {
     container
       .controller(interactionControllerProvider)
       .seedFromWorks([{ ...work, liked, collected }], requested, { isDetail: true });
-    container.controller(followControllerProvider).setFollowing(work.userId, followed);
+    container
+      .controller(followControllerProvider)
+      .seedFromPeople([{ id: work.userId, followState: followed ? 'followed' : 'none' }], followsRequested);
     this.state = { isLoading: false, isDeleted: false, work };
   }
 }
