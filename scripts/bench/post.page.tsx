@@ -24,6 +24,8 @@ const side = 2048;
 connectBrowserHost();
 await signInByPhone();
 await CanvasStorage.bindAccount(container.read(currentUserIdProvider)!);
+// As the engine stores them: pictures of the browser take several times as long to read.
+const layers = await Promise.all([1, 2].map(async (seed) => writePng(readPng(await paintLayer(side, seed))!)));
 const canvases: CanvasDocumentMeta[] = [];
 for (let index = 1; index <= 9; index += 1) canvases.push(await paintCanvas(index));
 pages.push({ content: <PublishProgressCard /> });
@@ -38,10 +40,10 @@ async function paintCanvas(index: number) {
     height: side,
   });
   const dirtyLayers = await Promise.all(
-    [1, 2].map(async (layerId) => {
+    layers.map(async (layer, place) => {
+      const layerId = place + 1;
       const imagePath = joinPath(folders.temporary, 'bench', `${index}-${layerId}.png`);
-      // As the engine stores it: pictures of the browser take several times as long to read.
-      await writeFile(imagePath, writePng(readPng(await paintLayer(side, index * 2 + layerId))!));
+      await writeFile(imagePath, layer);
       return { layerId, imagePath };
     }),
   );

@@ -34,8 +34,13 @@ function ask<Result>(worker: Worker, task: unknown): Promise<Result> {
 /** In milliseconds. */
 const idleTime = 10_000;
 
-/** One worker for tasks that follow each other closely, as while a slider moves. It goes when it has had none for a while. */
+/**
+ * One worker for tasks that follow each other closely, as while a slider moves: code that has run before is several times
+ * as fast. It goes when it has had none for a while.
+ */
 export class TaskWorker {
+  /** Tasks that haven't ended. */
+  load = 0;
   readonly #start: () => Worker;
   #worker: Worker | undefined;
   #last: Promise<unknown> = Promise.resolve();
@@ -46,6 +51,7 @@ export class TaskWorker {
   }
 
   run<Result = Bytes>(task: unknown): Promise<Result> {
+    this.load += 1;
     const result = this.#last.then(() => {
       clearTimeout(this.#timer);
       this.#worker ??= this.#start();
@@ -55,6 +61,7 @@ export class TaskWorker {
       // It may not have come to life.
       .catch(() => this.#end())
       .finally(() => {
+        this.load -= 1;
         clearTimeout(this.#timer);
         this.#timer = setTimeout(() => this.#end(), idleTime);
       });

@@ -164,7 +164,7 @@ function useAfter(condition: boolean, delay: number): boolean {
   return condition && hasPassed;
 }
 
-/** Gives the focus to what comes on top, and back to where it was. */
+/** Gives the focus to what comes on top, and back to where it was; a field that was left before that stays left. */
 function useFocusReturn(element: React.RefObject<HTMLDivElement | null>, isTop: boolean): void {
   const last = useRef<Element | null>(null);
   useEffect(() => {
@@ -173,7 +173,15 @@ function useFocusReturn(element: React.RefObject<HTMLDivElement | null>, isTop: 
     const target = last.current instanceof HTMLElement && last.current.isConnected ? last.current : layer;
     if (!layer?.contains(document.activeElement)) target?.focus({ preventScroll: true });
     const remember = (event: FocusEvent) => (last.current = event.target as Element);
+    const forget = ({ relatedTarget }: FocusEvent) => {
+      // What is being covered loses it too.
+      if (!relatedTarget && !layer?.inert) last.current = null;
+    };
     layer?.addEventListener('focusin', remember);
-    return () => layer?.removeEventListener('focusin', remember);
+    layer?.addEventListener('focusout', forget);
+    return () => {
+      layer?.removeEventListener('focusin', remember);
+      layer?.removeEventListener('focusout', forget);
+    };
   }, [element, isTop]);
 }

@@ -1,7 +1,7 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
-import { readFile } from '../../core/files.ts';
+import { fullStoreProblem, readFile } from '../../core/files.ts';
 import { debugPrint } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
@@ -176,7 +176,7 @@ export const publishTaskManagerProvider = controllerProvider(
 
 function reasonOf(error: unknown): string {
   if (error instanceof TransportError) return networkErrorMessage(error);
-  return error instanceof Error ? error.message : String(error);
+  return fullStoreProblem(error) ?? (error instanceof Error ? error.message : String(error));
 }
 
 const isUp = ({ imagePath, imageUrl }: ImageBlock) => imageUrl !== undefined || !imagePath.startsWith('/');

@@ -32,10 +32,10 @@ export function useBlockSorting(list: RefObject<HTMLElement | null>): void {
   const held = useRef<Carried>(undefined);
   const isSettling = useRef(false);
 
-  const follow = (carried: Carried) => {
-    const { row, from, rows, height, grip, finger } = carried;
+  const follow = (carried: Carried, y: number) => {
+    const { row, from, rows, height, grip } = carried;
     const taken = rows[from]!;
-    const top = finger.y - list.current!.getBoundingClientRect().top - grip;
+    const top = y - list.current!.getBoundingClientRect().top - grip;
     const middle = top + height / 2;
     const others = rows.filter((other) => other !== taken);
     const isAbove = (other: (typeof rows)[number]) => {
@@ -76,7 +76,8 @@ export function useBlockSorting(list: RefObject<HTMLElement | null>): void {
         const { top, bottom } = scroller.getBoundingClientRect();
         const { y } = carried.finger;
         scroller.scrollTop += y < top + scrollEdge ? -scrollStep : y > bottom - scrollEdge ? scrollStep : 0;
-        follow(carried);
+        // What lies around the blocks would hide it.
+        follow(carried, Math.max(top, Math.min(bottom, y)));
         carried.frame = requestAnimationFrame(step);
       };
       step();

@@ -9,12 +9,15 @@ import {
 } from '../../../core/files.ts';
 import { rgbFromColor } from '../../../core/format.ts';
 import { AppLogger } from '../../../core/log.ts';
-import { runTask } from '../../../core/task.ts';
+import { runTask, TaskWorker } from '../../../core/task.ts';
 import { findLayerPng, readFiles, safeSegment } from '../../layers/layerImages.ts';
 import { documentSize, layerExpectsPixels, type LayerInfo, type Size } from '../../layers/layerRecord.ts';
 import { loadCanvasLayers } from '../../layers/layerStore.ts';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
 import type { Flattening, FlatteningLayer } from './flattener.ts';
+
+/** In pixels. Larger canvases are put together one after the other, for each takes much memory. */
+export const smallCanvas = 2048 ** 2;
 
 /** For how long a picture for publishing is kept, in milliseconds. */
 const keptFor = 7 * 24 * 60 * 60_000;
@@ -96,9 +99,15 @@ function flatten(
       ground: { color: rgbFromColor(backgroundColor), isHidden },
       layers,
     };
-    return runTask(new Worker(new URL('./flattener.ts', import.meta.url), { type: 'module' }), task);
+    if (size.width * size.height > smallCanvas) return runTask(startFlattener(), task);
+    return flatteners.reduce((one, other) => (other.load < one.load ? other : one)).run(task);
   });
 }
+
+const startFlattener = () => new Worker(new URL('./flattener.ts', import.meta.url), { type: 'module' });
+
+/** Of small canvases, people often want many at once. */
+const flatteners = [new TaskWorker(startFlattener), new TaskWorker(startFlattener)];
 
 async function flatteningLayer(layer: LayerInfo, index: number, document: Size): Promise<FlatteningLayer> {
   const png = await findLayerPng(layer);

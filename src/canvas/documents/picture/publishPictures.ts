@@ -2,10 +2,7 @@ import type { LibraryPick } from '../../../media/studioPicks.ts';
 import { showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
-import { CanvasCompositeService } from './composite.ts';
-
-/** Larger canvases are put together one after the other, for each takes much memory. */
-const smallCanvas = 2048 ** 2;
+import { CanvasCompositeService, smallCanvas } from './composite.ts';
 
 /** Makes a picture of each canvas while the person waits. What fails is left out, and told. */
 export async function picturesForPublishing(
