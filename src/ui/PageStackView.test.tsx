@@ -73,3 +73,20 @@ test('a page stays until the one that takes its place has come in', async () => 
   expect(browserPage.getByText('旧').elements()).toHaveLength(1);
   await expect.element(browserPage.getByText('旧')).not.toBeInTheDocument();
 });
+
+test('the focus comes back to a field in which one was typing, not to one that was left', async () => {
+  const stack = new PageStack();
+  stack.push({ content: <input aria-label="标题" /> });
+  await render(<PageStackView stack={stack} />);
+  const field = browserPage.getByLabelText('标题').element() as HTMLInputElement;
+  for (const isLeft of [false, true]) {
+    field.focus();
+    if (isLeft) field.blur();
+    const sheet = stack.push({ content: <button>相册</button>, motion: quick });
+    await expect.element(browserPage.getByText('相册')).toBeVisible();
+    await expect.poll(() => document.activeElement).not.toBe(field);
+    sheet.close();
+    await expect.element(browserPage.getByText('相册')).not.toBeInTheDocument();
+    await expect.poll(() => document.activeElement === field).toBe(!isLeft);
+  }
+});
