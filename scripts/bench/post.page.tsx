@@ -25,7 +25,9 @@ connectBrowserHost();
 await signInByPhone();
 await CanvasStorage.bindAccount(container.read(currentUserIdProvider)!);
 // As the engine stores them: pictures of the browser take several times as long to read.
-const layers = await Promise.all([1, 2].map(async (seed) => writePng(readPng(await paintLayer(side, seed))!)));
+const layers = await Promise.all(
+  [1, 2].map(async (seed) => writePng(readPng(await paintLayer(side, seed))!)),
+);
 const canvases: CanvasDocumentMeta[] = [];
 for (let index = 1; index <= 9; index += 1) canvases.push(await paintCanvas(index));
 pages.push({ content: <PublishProgressCard /> });
