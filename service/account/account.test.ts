@@ -401,6 +401,7 @@ test('people choose a name, a picture and, once, a number of their own', async (
       user: { ...chosen, isZenvaIdModified: true },
     });
   }
+  expect(await other.refusal('/users/profile', { avatar })).toBe('头像上传失败，请重试');
   expect(await device.refusal('/users/profile', { zenvaId: 'other_one' })).toBe('Zenvo号只能修改一次');
   expect(await other.refusal('/users/profile', { zenvaId: 'qing_shi' })).toBe('该Zenvo号已被使用');
   for (const wrong of [
