@@ -4,6 +4,7 @@ import { AppLogger } from '../core/log.ts';
 import { openStream } from '../data/http.ts';
 import { BaseRepository, parseDone, parseMap, type ApiResult } from '../data/repository.ts';
 import { apiBaseUrl } from '../data/server.ts';
+import { TransportError } from '../data/transfer.ts';
 import { UploadService } from '../data/upload.ts';
 import { formatLogValue, logged } from './comfyLog.ts';
 import { AiFailure, aiFailureMessage, failureOf } from './failure.ts';
@@ -78,20 +79,20 @@ class ComfyRepository extends BaseRepository {
         .map(readWorkflow)
         .filter(({ id }) => id !== '');
     const query = { width: Math.round(width), height: Math.round(height) };
-    return logged('getWorkflows', path, query, this.get(path, read, query, { timeout: patience }));
+    return logged('getWorkflows', 'GET', path, query, this.get(path, read, query, { timeout: patience }));
   }
 
   uploadTicket(contentType: string, fileName: string) {
     const path = '/api/v1/comfy/upload-url';
     const body = { contentType, fileName };
     const call = this.post(path, (data) => v.parse(ticketSchema, data), body, { timeout: patience });
-    return logged('getUploadUrl', path, body, call);
+    return logged('getUploadUrl', 'POST', path, body, call);
   }
 
   setRealtimeDrawing(enabled: boolean, workflowId: string) {
     const path = '/api/v1/comfy/realtime';
     const body = { enabled, workflowId };
-    return logged('setRealtimeDrawing', path, body, this.post(path, parseDone, body));
+    return logged('setRealtimeDrawing', 'POST', path, body, this.post(path, parseDone, body));
   }
 
   createTask(request: TaskRequest, clientNonce: string, signal: AbortSignal): Promise<ApiResult<string>> {
@@ -118,6 +119,7 @@ class ComfyRepository extends BaseRepository {
     };
     return logged(
       'createComfyTask',
+      'POST',
       path,
       body,
       this.post(path, readId, body, { signal, timeout: patience }),
@@ -214,6 +216,18 @@ export async function followTask(
     if (attempt === mostReconnections) throw new AiFailure('连接中断,请稍后重试', true);
     await pause(1000 << attempt, both);
     if (both.aborted) throw end();
+  }
+}
+
+/** What is done on a line that breaks for a moment is done again. */
+export async function insist<T>(work: () => Promise<T>, signal: AbortSignal): Promise<T> {
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      return await work();
+    } catch (error) {
+      if (!(error instanceof TransportError) || attempt === mostReconnections || signal.aborted) throw error;
+      await pause(1000 << attempt, signal);
+    }
   }
 }
 

@@ -9,15 +9,20 @@ const longest = 1200;
 /** Logs a call and what came of it. */
 export async function logged<T>(
   operation: string,
+  method: 'GET' | 'POST',
   path: string,
   sent: object,
   call: Promise<ApiResult<T>>,
 ): Promise<ApiResult<T>> {
   const place = `[Comfy服务] [${operation}]`;
-  AppLogger.info(`${place}:发送请求 ${path} body=${formatLogValue(sent)}`);
+  const what = method === 'GET' ? 'query' : 'body';
+  AppLogger.info(`${place}:发送请求 ${method} ${path} ${what}=${formatLogValue(sent)}`);
   const result = await call;
   if (result.success) AppLogger.info(`${place}:收到响应 body=${formatLogValue(result.data)}`);
-  else AppLogger.warning(`${place}:请求失败 ${path} type=${result.errorKind} message=${result.message}`);
+  else
+    AppLogger.warning(
+      `${place}:请求失败 ${method} ${path} type=${result.errorKind} message=${result.message}`,
+    );
   return result;
 }
 

@@ -1,12 +1,12 @@
 import { TrackingService } from '../core/analytics.ts';
 import { AppLogger } from '../core/log.ts';
 import { container, Controller, controllerProvider, family } from '../core/state.ts';
-import { createTask, followTask, LostPicture, type AiWorkflow, type Size } from './comfy.ts';
+import { createTask, followTask, insist, LostPicture, type AiWorkflow, type Size } from './comfy.ts';
 import { AiFailure } from './failure.ts';
 import { aiHistoryProvider } from './history.ts';
 import { referenceImagesProvider } from './references.ts';
 import { forgetSentCanvas, sendCanvas, sendMask, uploadSizeOf, type InpaintMask } from './sentPictures.ts';
-import { AiGenTiming } from './timing.ts';
+import { AiGenTiming } from './timing.tsx';
 
 export interface Generation {
   readonly status: 'idle' | 'preparing' | 'generating' | 'error';
@@ -209,7 +209,7 @@ class GenerationController extends Controller<Generation> {
       // Before anybody sees it: what is seen can't be lost any more.
       const task = { taskId, prompt: prompt.trim(), liesOverDrawing: workflow.liesOverDrawing === true };
       const history = container.controller(aiHistoryProvider(this.#canvasId));
-      const keep = () => history.add(url, task, size);
+      const keep = () => insist(() => history.add(url, task, size), signal);
       const path = await timing.measure('结果保存', keep).catch((error: unknown) => {
         AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);
         throw new AiFailure('图片已生成，但未能保存到设备，请检查网络和存储空间后重试');

@@ -32,6 +32,9 @@ export function storeApiBaseUrl(address: string): void {
   chosenAddress = address;
 }
 
+/** A developer has chosen another server than that of the build. */
+export const isDeveloperApi = (): boolean => apiBaseUrl() !== settings.apiBaseUrl;
+
 export function isProductionApi(): boolean {
   const url = URL.parse(apiBaseUrl());
   return url?.protocol === 'https:' && url.host === settings.productionApiHost;

@@ -67,8 +67,9 @@ export function showOverlayNotice(message: string): void {
   show({ look: 'picture', picture: <img src={toastSuccess} alt="" />, message, stay: 2500 });
 }
 
-export function showIconToast(message: string, icon?: ReactNode): void {
-  show({ look: 'icon', picture: icon, message, stay: 2500 });
+/** It stays for a while, in milliseconds. */
+export function showIconToast(message: string, icon?: ReactNode, stay = 2500): void {
+  show({ look: 'icon', picture: icon, message, stay });
 }
 
 export function showCacheClearedToast(): void {

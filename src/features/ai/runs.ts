@@ -46,7 +46,7 @@ class RunController extends Controller<Runs> {
   #isPenDown = false;
   /** The drawing as the last run has seen it. */
   #photographed: Uint8Array<ArrayBuffer> | undefined;
-  /** Something was drawn that no run has seen yet. */
+  /** Something was drawn or wished for that no run has seen yet. */
   #isBehind = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** Drawing in real time begins when the current run has ended. */
@@ -134,7 +134,7 @@ class RunController extends Controller<Runs> {
       });
     }
     if (this.#isRealtimeNext) await this.setRealtime(true);
-    // Strokes that were drawn meanwhile are to be seen, too.
+    // What was wished for meanwhile is to be seen, too.
     else this.#plan();
   }
 
@@ -173,13 +173,14 @@ class RunController extends Controller<Runs> {
     this.#plan();
   }
 
+  /** Fills begin no run, nor do strokes during one: the next stroke brings them along. */
   #followPen({ type, data }: EngineEvent): void {
     if (type === 'strokeStarted' && data.source === undefined) {
       this.#isPenDown = true;
       clearTimeout(this.#timer);
-    } else if (type === 'strokeEnded' || type === 'strokeCancelled') {
+    } else if ((type === 'strokeEnded' && data.source === undefined) || type === 'strokeCancelled') {
       this.#isPenDown = false;
-      if (type === 'strokeEnded') this.#isBehind = true;
+      if (type === 'strokeEnded' && !this.#generation.isBusy) this.#isBehind = true;
       this.#plan();
     }
   }
