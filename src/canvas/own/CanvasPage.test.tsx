@@ -1,8 +1,9 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { at, button, places, reopen, swipe, type Place } from '../../../host/drawingPage/testPage.tsx';
 import { drawingEngine } from '../../../host/drawing.ts';
+import { device } from '../../core/device.ts';
 import { pages } from '../../core/navigation.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { createCanvasDocument, deleteCanvas, holdCanvas } from '../documents/canvasLifecycle.ts';
@@ -104,6 +105,16 @@ test('a canvas on the own page is saved and closed for the next one, and at the 
   await swipe(at(100, 160), at(220, 170));
   await closeOpenCanvas();
   expect(await isDrawnOn(secondId)).toBe(true);
+});
+
+test('the device lies on its side only while somebody draws', async () => {
+  const calls = vi.spyOn(device, 'call');
+  const asked = () => calls.mock.calls.findLast(([method]) => method === 'setPreferredOrientations')?.[1];
+  const leave = await open('own');
+  expect(asked()).toEqual(['landscapeLeft', 'landscapeRight']);
+  await leave();
+  expect(asked()).toContain('portraitUp');
+  calls.mockRestore();
 });
 
 test('an address that leads to no canvas of this person says why', async () => {

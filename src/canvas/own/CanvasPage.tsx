@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { lockLandscape, restoreOrientationAfterLandscapeLock } from '../../core/device.ts';
 import { popOrGoHome } from '../../core/navigation.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { EmptyView } from '../../ui/PagedList.tsx';
@@ -11,6 +12,12 @@ export function CanvasPage({ canvasId }: { readonly canvasId: string }) {
   const page = usePage();
   const [canvas, setCanvas] = useState<OwnCanvas>();
   const [problem, setProblem] = useState<string>();
+  const isDrawnOn = problem === undefined;
+  useEffect(() => {
+    if (!isDrawnOn) return undefined;
+    lockLandscape();
+    return restoreOrientationAfterLandscapeLock;
+  }, [isDrawnOn]);
   useEffect(() => {
     void openOwnCanvas(canvasId, page, setCanvas).then(setProblem);
   }, [canvasId, page]);

@@ -16,6 +16,12 @@ const pickedSide = 2048;
 /** So often a save reads the layers when the person changes several of them meanwhile. */
 const mostReadings = 3;
 
+interface Thumbnail {
+  readonly version: number;
+  readonly side: number;
+  readonly picture: Promise<Pixels>;
+}
+
 /** Reads the open document over the engine's channels. Which layers have changed it learns from the engine's events. */
 export class DocumentReader {
   readonly #size: Size;
@@ -25,6 +31,8 @@ export class DocumentReader {
   #deletions = 0;
   /** Of the document, whatever they are. */
   #changes = 0;
+  /** Each takes a picture of the whole layer, so it is kept for when the panel opens again. */
+  readonly #thumbnails = new Map<number, Thumbnail>();
   #picked: { readonly changes: number; readonly picture: Promise<Pixels> } | undefined;
 
   constructor(size: Size, canvas: NativeCanvasController) {
@@ -118,7 +126,20 @@ export class DocumentReader {
     throw new HostError('STROKE_IN_PROGRESS', 'The layers change while they are read');
   }
 
-  async thumbnail(layerId: number, side: number): Promise<Pixels> {
+  thumbnail(layerId: number, side: number): Promise<Pixels> {
+    const version = this.#versionOf(layerId);
+    const known = this.#thumbnails.get(layerId);
+    if (known?.version === version && known.side === side) return known.picture;
+    const picture = this.#drawThumbnail(layerId, side);
+    const thumbnail = { version, side, picture };
+    this.#thumbnails.set(layerId, thumbnail);
+    picture.catch(() => {
+      if (this.#thumbnails.get(layerId) === thumbnail) this.#thumbnails.delete(layerId);
+    });
+    return picture;
+  }
+
+  async #drawThumbnail(layerId: number, side: number): Promise<Pixels> {
     const { width, height } = this.#size;
     const scale = side / Math.max(width, height);
     const canvas = new OffscreenCanvas(Math.round(width * scale) || 1, Math.round(height * scale) || 1);
