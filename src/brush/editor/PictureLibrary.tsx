@@ -66,6 +66,7 @@ export function PictureLibrary({ kind, load }: PictureLibraryProps) {
                 fit={kind === 'shape' ? 'contain' : 'cover'}
                 decodeWidth={208}
                 placeholder={null}
+                errorBackground={null}
               />
             </button>
           ))}

@@ -42,10 +42,7 @@ export async function strokePreviews(brushes: readonly Brush[]): Promise<readonl
   const paths = await Promise.all(
     brushes.map(async (brush) => {
       const look = lookOf(brush);
-      const name = `${await nameOf(look)}.png`;
-      const url = packaged.get(name);
-      if (url !== undefined) return new URL(url, location.href).href;
-      const path = joinPath(folder, name);
+      const path = joinPath(folder, `${await nameOf(look)}.png`);
       if (drawn.has(path)) return path;
       missing.set(path, look);
       return null;
@@ -98,13 +95,19 @@ async function drawWaiting(): Promise<void> {
 
 async function keepPreview(path: string, look: Brush): Promise<boolean> {
   try {
-    const { properties } = await prepareBrush(look, 1);
-    await writeFile(path, await drawPreview({ width, height, drawMode: 1, properties }));
+    await writeFile(path, (await packagedPreview(path)) ?? (await drawPreview(look)));
     return true;
   } catch (error) {
     logFailure('keepPreview', error);
     return false;
   }
+}
+
+/** As a file, it is there without a network, too. */
+async function packagedPreview(path: string): Promise<Blob | undefined> {
+  const url = packaged.get(fileName(path));
+  const response = url === undefined ? undefined : await fetch(url).catch(() => undefined);
+  return response?.ok ? response.blob() : undefined;
 }
 
 const logFailure = (method: string, error: unknown) =>
@@ -122,7 +125,8 @@ function lookOf(brush: Brush): Brush {
 let lastId = 0;
 
 /** A stroke that the engine draws of a brush, as PNG. */
-export async function drawPreview(request: object): Promise<Uint8Array<ArrayBuffer>> {
+export async function drawPreview(look: Brush): Promise<Uint8Array<ArrayBuffer>> {
+  const { properties } = await prepareBrush(look, 1);
   // The picture comes as an event that tells only this of the request, and perhaps too late.
   const brushId = (lastId += 1);
   let stop: (() => void) | undefined;
@@ -133,7 +137,8 @@ export async function drawPreview(request: object): Promise<Uint8Array<ArrayBuff
     });
   });
   try {
-    await EnginePluginChannels.invoke('observeBrushPreview', { ...request, brushId });
+    const request = { width, height, drawMode: 1, properties, brushId };
+    await EnginePluginChannels.invoke('observeBrushPreview', request);
     const late = () => new DOMException('引擎未返回笔触预览', 'TimeoutError');
     return new Uint8Array(await inTime(drawn, 30_000, late));
   } finally {

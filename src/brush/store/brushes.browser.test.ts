@@ -60,7 +60,7 @@ function head(): Uint8Array<ArrayBuffer> {
   return writePng({ width: 8, height: 8, data });
 }
 
-test('the catalogue has the strokes of our brushes at once, and tells when those of others are drawn', async () => {
+test('the catalogue has every brush at once, and tells when their strokes are there', async () => {
   const notices: unknown[] = [];
   host
     .channel<object, DrawingPageMethods>(drawingPageChannel)
@@ -72,22 +72,24 @@ test('the catalogue has the strokes of our brushes at once, and tells when those
     ['软笔', 7],
     ['铅笔', 4],
   ]);
-  const paths = groups.flatMap(({ brushes }) => brushes.map(({ previewPath }) => previewPath));
-  // Where one is missing, `scripts/make-brush-strokes.ts` hasn't been run after a change.
-  expect(paths).not.toContain(null);
-  expect(new Set(paths).size).toBe(16);
-  expect((await catalog(2)).groups).toEqual(groups);
-
-  for (let i = 0; i < 14; i += 1) await library.add('pencil', '我的', { currentSize: 5 + i });
-  const ownPaths = async () =>
-    (await catalog()).groups[2]!.brushes.slice(0, 14).map(({ previewPath }) => previewPath);
-  expect(new Set(await ownPaths())).toEqual(new Set([null]));
-  // However often the list is read meanwhile.
+  await library.add('pencil', '我的', { currentSize: 5 });
+  // However often the list is read meanwhile, it isn't told of each stroke.
   await Promise.all([catalog(), catalog(2), catalog()]);
-  await expect.poll(() => notices, { timeout: 85_000 }).toEqual([session, session]);
-  for (const path of await ownPaths()) {
-    const { data } = readPng((await readBytes(path!))!)!;
+  const previews = async () =>
+    (await catalog()).groups.flatMap(({ brushes }) =>
+      brushes.map(({ brushId, previewPath }) => [brushId, previewPath] as const),
+    );
+  const paths = async () => (await previews()).map(([, path]) => path);
+  await expect.poll(paths, { timeout: 85_000 }).not.toContain(null);
+  expect(notices.length).toBeLessThan(5);
+  expect(new Set(await paths()).size).toBe(17);
+
+  for (const [brushId, path] of await previews()) {
+    const png = (await readBytes(path!))!;
+    const { data } = readPng(png)!;
     expect(data.filter((value, i) => i % 4 === 3 && value > 0).length).toBeGreaterThan(300);
+    // The app brings its own, with a palette. Where one doesn't, `scripts/make-brush-strokes.ts` has to be run again.
+    expect([brushId, png[25]]).toEqual([brushId, brushId.startsWith('export_') ? 3 : 6]);
   }
 });
 
