@@ -109,10 +109,14 @@ export class BrushController extends Controller<Brushes> {
     this.state = { ...this.state, [tool]: { ...this.state[tool], ...change } };
   }
 
-  #hand({ tool, ...brushes }: Brushes, hasNewImages: boolean): void {
+  #hand(brushes: Brushes, hasNewImages: boolean): void {
+    this.#try(this.#give(brushes, hasNewImages), '笔刷加载失败', true);
+  }
+
+  /** Until the engine has the brush, it goes on with the last one. */
+  async #give({ tool, ...brushes }: Brushes, hasNewImages: boolean): Promise<void> {
     const { properties } = brushes[tool];
-    const settings = { properties, erases: tool === 'eraser', hasNewImages };
-    this.#try(this.#engine.tools.brush.choose(settings), '笔刷加载失败', true);
+    await this.#engine.tools.brush.choose({ properties, erases: tool === 'eraser', hasNewImages });
   }
 
   chooseTool(tool: BrushKind): void {
@@ -129,20 +133,29 @@ export class BrushController extends Controller<Brushes> {
 
   async #chooseBrush(brushId: string, tool: BrushKind): Promise<void> {
     const { ref } = this;
-    const { catalog } = this.state[tool];
-    if (catalog) this.#change(tool, { catalog: { ...catalog, selectedBrushId: brushId } });
+    const { catalog, properties } = this.state[tool];
+    const mark = (selectedBrushId: string | null) => {
+      const { catalog: shown } = this.state[tool];
+      if (shown) this.#change(tool, { catalog: { ...shown, selectedBrushId } });
+    };
+    mark(brushId);
     this.#lastChoice += 1;
     const choice = this.#lastChoice;
     const request = this.#app.ask('applySelectedBrush', { brushId, drawMode: drawModes[tool] });
     const answer = await request.catch((error: unknown) => ({ ok: false, error: String(error) }) as const);
     if (!ref.isCurrent || choice !== this.#lastChoice) return;
-    if (!answer.ok) {
-      // The old brush is still in hand.
-      if (catalog) this.#change(tool, { catalog });
-      throw new Error(answer.error);
+    try {
+      if (!answer.ok) throw new Error(answer.error);
+      this.#change(tool, { properties: answer.payload.properties });
+      if (tool === this.state.tool) await this.#give(this.state, true);
+    } catch (error) {
+      if (ref.isCurrent && choice === this.#lastChoice) {
+        // The old brush is still in hand, and this one can be tapped again.
+        this.#change(tool, { properties });
+        mark(catalog?.selectedBrushId ?? null);
+      }
+      throw error;
     }
-    this.#change(tool, { properties: answer.payload.properties });
-    if (tool === this.state.tool) this.#hand(this.state, true);
   }
 
   /** Brushes have changed, and with a payload also the one that this tool has. */
