@@ -6,17 +6,19 @@ import { LoadingSpinner } from '../../ui/motion.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './PictureLibrary.module.css';
 
-/** What the person has chosen: a picture by its path, none, or that they bring one of their own. */
-export type PictureChoice = { readonly assetPath: string } | 'clear' | 'add';
+/** What the person has chosen: a picture by its path, or none. */
+export type PictureChoice = { readonly assetPath: string } | 'clear';
 
 interface PictureLibraryProps {
   readonly kind: 'shape' | 'texture';
   /** Fails where the pictures can't be had. */
   readonly load: () => Promise<BrushPictures>;
+  /** Has the person bring one of their own, and tells whether the brush has it now. */
+  readonly onAdd: () => Promise<boolean>;
 }
 
 /** The pictures that a brush can have as its head or its texture. Closes with the choice. */
-export function PictureLibrary({ kind, load }: PictureLibraryProps) {
+export function PictureLibrary({ kind, load, onAdd }: PictureLibraryProps) {
   const page = usePage();
   const [pictures, setPictures] = useState<BrushPictures>();
   const [hasFailed, setHasFailed] = useState(false);
@@ -30,6 +32,9 @@ export function PictureLibrary({ kind, load }: PictureLibraryProps) {
     setAttempt(attempt + 1);
   };
   const choose = (choice: PictureChoice) => page.close(choice);
+  const add = async () => {
+    if (await onAdd()) page.close();
+  };
   return (
     <section className={styles.library}>
       <header>
@@ -37,7 +42,7 @@ export function PictureLibrary({ kind, load }: PictureLibraryProps) {
           <MdClose />
         </button>
         <h2>{kind === 'shape' ? '图形库' : '纹理库'}</h2>
-        <button className={styles.add} onClick={() => choose('add')}>
+        <button className={styles.add} onClick={() => void add()}>
           <MdAddPhotoAlternate />
           添加图片
         </button>

@@ -61,13 +61,19 @@ export function TaperEditor({ brush, onChange, onChangeEnd }: TaperEditorProps) 
     );
   };
   return (
-    <div ref={strip} className={styles.strip}>
-      <svg viewBox={`0 0 ${width} ${height}`} preserveAspectRatio="none">
-        <path d={outlineOf([taperHS, taperHSP], [taperTS, taperTSP])} />
-        <path className={styles.guides} d={`M${places.taperHS} 0V${height}M${places.taperTS} 0V${height}`} />
-      </svg>
-      {handle('taperHS', '头部锥度')}
-      {handle('taperTS', '尾部锥度')}
+    <div className={styles.taper}>
+      <h4>压力维度</h4>
+      <div ref={strip} className={styles.strip}>
+        <svg viewBox={`0 0 ${width} ${height}`} preserveAspectRatio="none">
+          <path d={outlineOf([taperHS, taperHSP], [taperTS, taperTSP])} />
+          <path
+            className={styles.guides}
+            d={`M${places.taperHS} 0V${height}M${places.taperTS} 0V${height}`}
+          />
+        </svg>
+        {handle('taperHS', '头部锥度')}
+        {handle('taperTS', '尾部锥度')}
+      </div>
     </div>
   );
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { PictureLibrary, type PictureChoice } from '../../../brush/editor/PictureLibrary.tsx';
 import { BrushEditor } from '../../../brush/editor/BrushEditor.tsx';
 import { adjustSettings, completeBrush, readBrush, type Brush } from '../../../brush/model/brush.ts';
-import type { EditedBrush, OpenedBrush } from '../../../core/drawingPage.ts';
+import type { DrawingPageRequests, EditedBrush, OpenedBrush } from '../../../core/drawingPage.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
@@ -76,21 +76,23 @@ function Editing({ drawing, opened }: EditingProps) {
       if (!answer.ok) throw new Error(answer.error);
       return answer;
     };
-    const choice = (await showDialog(<PictureLibrary kind={kind} load={load} />)) as
-      | PictureChoice
-      | undefined;
+    /** Tells whether the brush has another picture now. */
+    const apply = async (request: ReturnType<DrawingPageRequests['pickBrushLibraryImage']>) => {
+      const isDone = await submit({ problem: '图片未能应用，请重试', isQuiet: true }, async () => {
+        const answer = await request;
+        if (!answer.ok) throw new Refusal(answer.error);
+        if (!answer.cancelled) show(answer);
+        return !answer.cancelled;
+      });
+      return isDone === true;
+    };
+    const add = () => apply(app.ask('pickBrushLibraryImage', { kind }, { timeout: Infinity }));
+    const library = <PictureLibrary kind={kind} load={load} onAdd={add} />;
+    const choice = (await showDialog(library)) as PictureChoice | undefined;
     if (!choice) return;
-    await submit({ problem: '图片未能应用，请重试', isQuiet: true }, async () => {
-      const answer =
-        choice === 'add'
-          ? await app.ask('pickBrushLibraryImage', { kind }, { timeout: Infinity })
-          : await app.ask(
-              'applyBrushLibrarySelection',
-              choice === 'clear' ? { kind, mode: 'clear' } : { kind, mode: 'asset', ...choice },
-            );
-      if (!answer.ok) throw new Refusal(answer.error);
-      if (!answer.cancelled) show(answer);
-    });
+    const chosen =
+      choice === 'clear' ? ({ mode: 'clear' } as const) : ({ mode: 'asset', ...choice } as const);
+    await apply(app.ask('applyBrushLibrarySelection', { kind, ...chosen }));
   };
   const finish = async () => {
     setProblem(undefined);
