@@ -31,9 +31,6 @@ function ask<Result>(worker: Worker, task: unknown): Promise<Result> {
   });
 }
 
-/** In milliseconds. */
-const idleTime = 10_000;
-
 /**
  * One worker for tasks that follow each other closely, as while a slider moves: code that has run before is several times
  * as fast. It goes when it has had none for a while.
@@ -42,12 +39,23 @@ export class TaskWorker {
   /** Tasks that haven't ended. */
   load = 0;
   readonly #start: () => Worker;
+  readonly #idleTime: number;
   #worker: Worker | undefined;
   #last: Promise<unknown> = Promise.resolve();
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(start: () => Worker) {
+  /** The time for which it stays without a task is in milliseconds. */
+  constructor(start: () => Worker, idleTime = 10_000) {
     this.#start = start;
+    this.#idleTime = idleTime;
+  }
+
+  /** Has the worker there for tasks that may come soon: its start takes longer than most of them. */
+  wake(): void {
+    this.#last = this.#last.then(() => {
+      this.#worker ??= this.#start();
+      this.#rest();
+    });
   }
 
   run<Result = Bytes>(task: unknown): Promise<Result> {
@@ -62,10 +70,14 @@ export class TaskWorker {
       .catch(() => this.#end())
       .finally(() => {
         this.load -= 1;
-        clearTimeout(this.#timer);
-        this.#timer = setTimeout(() => this.#end(), idleTime);
+        this.#rest();
       });
     return result;
+  }
+
+  #rest(): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.#end(), this.#idleTime);
   }
 
   #end(): void {

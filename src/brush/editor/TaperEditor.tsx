@@ -62,7 +62,7 @@ export function TaperEditor({ brush, onChange, onChangeEnd }: TaperEditorProps) 
   };
   return (
     <div className={styles.taper}>
-      <h4>压力维度</h4>
+      <h3>压力维度</h3>
       <div ref={strip} className={styles.strip}>
         <svg viewBox={`0 0 ${width} ${height}`} preserveAspectRatio="none">
           <path d={outlineOf([taperHS, taperHSP], [taperTS, taperTSP])} />

@@ -14,6 +14,8 @@ import { fingerprint } from './images.ts';
  * gone in a moment stay out of files.
  */
 export async function prepareBrush(brush: Brush, drawMode: DrawMode, isEnded = true): Promise<BrushPayload> {
+  // The next slider may be one that needs it.
+  if (!isEnded) baker.wake();
   const properties = engineSettings(await withImages(brush, isEnded));
   return { drawMode, resetImage: true, isEnded, properties };
 }
@@ -96,7 +98,11 @@ async function ownPicture(brush: Brush, kind: Picture): Promise<OwnPicture | und
 
 const engineTypes = { image: ZenvaBrushImageType.head, texture: ZenvaBrushImageType.texture } as const;
 
-const baker = new TaskWorker(() => new Worker(new URL('./baker.ts', import.meta.url), { type: 'module' }));
+/** It stays as long as somebody may look at what a change has done. */
+const baker = new TaskWorker(
+  () => new Worker(new URL('./baker.ts', import.meta.url), { type: 'module' }),
+  60_000,
+);
 
 interface BakedPicture {
   readonly path?: string;
