@@ -95,7 +95,7 @@ async function drawWaiting(): Promise<void> {
 
 async function keepPreview(path: string, look: Brush): Promise<boolean> {
   try {
-    await writeFile(path, (await packagedPreview(path)) ?? (await drawPreview(look)));
+    await writeFile(path, (await packagedPreview(path)) ?? (await drawLook(look)));
     return true;
   } catch (error) {
     logFailure('keepPreview', error);
@@ -108,6 +108,11 @@ async function packagedPreview(path: string): Promise<Blob | undefined> {
   const url = packaged.get(fileName(path));
   const response = url === undefined ? undefined : await fetch(url).catch(() => undefined);
   return response?.ok ? response.blob() : undefined;
+}
+
+async function drawLook(look: Brush): Promise<Uint8Array<ArrayBuffer>> {
+  const { properties } = await prepareBrush(look, 1);
+  return drawPreview({ width, height, drawMode: 1, properties });
 }
 
 const logFailure = (method: string, error: unknown) =>
@@ -125,8 +130,7 @@ function lookOf(brush: Brush): Brush {
 let lastId = 0;
 
 /** A stroke that the engine draws of a brush, as PNG. */
-export async function drawPreview(look: Brush): Promise<Uint8Array<ArrayBuffer>> {
-  const { properties } = await prepareBrush(look, 1);
+export async function drawPreview(request: object): Promise<Uint8Array<ArrayBuffer>> {
   // The picture comes as an event that tells only this of the request, and perhaps too late.
   const brushId = (lastId += 1);
   let stop: (() => void) | undefined;
@@ -137,8 +141,7 @@ export async function drawPreview(look: Brush): Promise<Uint8Array<ArrayBuffer>>
     });
   });
   try {
-    const request = { width, height, drawMode: 1, properties, brushId };
-    await EnginePluginChannels.invoke('observeBrushPreview', request);
+    await EnginePluginChannels.invoke('observeBrushPreview', { ...request, brushId });
     const late = () => new DOMException('引擎未返回笔触预览', 'TimeoutError');
     return new Uint8Array(await inTime(drawn, 30_000, late));
   } finally {
