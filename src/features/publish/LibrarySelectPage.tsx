@@ -73,9 +73,10 @@ export function LibrarySelectPage({ request }: LibrarySelectPageProps) {
           <div className={styles.bottom}>
             {selected.length > 0 && (
               <div className={styles.strip}>
-                {selected.map((canvas) => (
+                {selected.map((canvas, place) => (
                   <div key={canvas.id} className={styles.thumb}>
                     <CanvasThumbnailView canvas={canvas} fit="cover" />
+                    {!isSingle && <span className={styles.place}>{place + 1}</span>}
                     <button aria-label={`移除${canvas.name}`} onClick={() => toggle(canvas)}>
                       <MdClose />
                     </button>
