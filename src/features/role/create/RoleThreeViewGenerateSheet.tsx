@@ -45,7 +45,7 @@ export function RoleThreeViewGenerateSheet({ roleName, mediaItems }: RoleThreeVi
       bottom={
         <div className={styles.actions}>
           {errorMessage && (
-            <AppButton type="light" onTap={generate}>
+            <AppButton type="outline" onTap={generate}>
               重新生成
             </AppButton>
           )}

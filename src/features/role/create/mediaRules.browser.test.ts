@@ -44,6 +44,7 @@ test('pictures and films are taken by format, size and length', async () => {
   expect(await look('a.PNG', await pictureOf(1440, 720))).toMatchObject({ type: 'image', width: 1440 });
   expect(await look('b.png', await pictureOf(1440, 719))).toBe('图片最短边不能低于720px');
   expect(await look('c.heic', 'photo', 'image/heic')).toBe('图片仅支持 JPG、JPEG、PNG、WebP 格式');
+  expect(await look('c.pdf', 'letter', 'application/pdf')).toBe('仅支持上传图片或视频');
   expect(await look('d.jpg', new Uint8Array(20 * 1024 ** 2 + 1))).toBe('单张图片不能超过20MB');
   expect(await look('e.mp4', 'no film')).toBe('媒体处理失败，请重试');
 

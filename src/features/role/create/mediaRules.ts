@@ -54,6 +54,9 @@ export async function checkMedia(
     const file = await readFile(path);
     if (!file) return { ...about, detail: '', reason: '媒体文件读取失败，请重试' };
     const size = formatByteSize(file.size);
+    if (type !== '' && !/^(image|video)\//.test(type)) {
+      return { ...about, detail: size, reason: '仅支持上传图片或视频' };
+    }
     if (!rule.endings.includes(ending) && !rule.types.includes(type)) {
       return { ...about, detail: size, reason: rule.formatText };
     }

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { signInByPhone } from '../../../account/testPerson.ts';
 import { newRoleDrafts } from '../../../community/roles/roleDrafts.ts';
 import { RoleRepository } from '../../../community/roles/roles.ts';
-import { listFolder, readText, writeFile } from '../../../core/files.ts';
+import { listFolder, readText, removeFile, writeFile } from '../../../core/files.ts';
 import { container } from '../../../core/state.ts';
 import { breakRequests } from '../../../data/testService.ts';
 import { newMedia } from './mediaRules.ts';
@@ -56,6 +56,13 @@ test('a new role goes on where its tab has ended; what is dropped takes its file
   const files = await listFolder(threeViewAsset!.slice(0, threeViewAsset!.lastIndexOf('/')));
   expect(files.map(({ path }) => path)).toEqual([threeViewAsset]);
   third.close();
+
+  await removeFile(threeViewAsset!);
+  const fourth = await open(key);
+  expect(fourth.editor.state).toMatchObject({ name: '狐狸', threeViewAsset: null, hasSessionChanges: false });
+  // Told once, and no longer looked for.
+  expect(await newRoleDrafts.read('fox')).toMatchObject({ threeViewAsset: null });
+  fourth.close();
 });
 
 test('an id that leads out of its folder opens nothing', async () => {

@@ -294,6 +294,8 @@ class RoleEditorController extends Controller<RoleEditorState> {
     const unfinished = await draft.unfinished();
     const [savedForm, missing] = await withoutLostFiles(saved);
     const [unfinishedForm, missingToo] = await withoutLostFiles(unfinished);
+    // Nobody needs to hear of it again.
+    if (savedForm && missing > 0) await draft.save(savedForm);
     if (savedForm || unfinishedForm) {
       TrackingService.track('role_draft_restore', { source: 'local', conflict: false, result: 'success' });
     }
