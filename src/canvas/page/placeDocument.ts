@@ -22,7 +22,8 @@ export function placeDocument(
 ): DocumentPlace {
   const margins = {
     top: isExpanded ? 84 : 64,
-    right: Math.max(isExpanded ? 64 : 10, Math.min(taken.right, width / 2)),
+    // As much as the tools at the left, unless a panel has taken the middle away already.
+    right: Math.max(isExpanded && taken.left === 0 ? 64 : 10, Math.min(taken.right, width / 2)),
     bottom: isExpanded ? 20 : 16,
     left: 64 + taken.left,
   };
