@@ -14,8 +14,8 @@ export type DrawingPageMethods = {
   openNativeNewCanvas: (request: OpenCanvasRequest) => Promise<OpenCanvasAnswer>;
   /** The session ends: saves what is open and closes it. Answers at once where nothing is. */
   closeNativeNewCanvas: () => void | Promise<void>;
-  /** The list of brushes has changed. */
-  brushCatalogInvalidated: (notice: PageSession) => void;
+  /** The list of brushes has changed; a brush that is named here has come to be drawn with. */
+  brushCatalogInvalidated: (notice: PageSession & { readonly brushId?: string }) => void;
   /** After each `requestAiGeneration`, until the next one. */
   aiGenerationStateChanged: (
     notice: PageSession & {

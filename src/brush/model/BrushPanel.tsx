@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { MdAdd, MdMoreHoriz } from 'react-icons/md';
 import type { BrushCatalogGroup } from '../../core/drawingPage.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
@@ -101,14 +101,17 @@ const rowCount = 16;
 /** Some people have hundreds: only the rows around those in sight are there. */
 function Brushes({ brushes, selectedBrushId, onSelect, onEdit }: BrushesProps) {
   const list = useRef<HTMLDivElement>(null);
-  /** Where the chosen one is in sight. */
-  const [start] = useState(() =>
-    Math.max(0, brushes.findIndex(({ brushId }) => brushId === selectedBrushId) - 2),
-  );
-  const [top, setTop] = useState(start);
-  useLayoutEffect(() => {
-    list.current?.scrollTo({ top: start * rowHeight });
-  }, [start]);
+  const chosen = brushes.findIndex(({ brushId }) => brushId === selectedBrushId);
+  const [top, setTop] = useState(Math.max(0, chosen - 2));
+  const showChosen = useEffectEvent(() => {
+    if (!list.current || chosen < 0) return;
+    const { scrollTop, clientHeight } = list.current;
+    const middle = (chosen + 0.5) * rowHeight;
+    const isInSight = middle > scrollTop && middle < scrollTop + clientHeight;
+    if (!isInSight) list.current.scrollTo({ top: (chosen - 2) * rowHeight });
+  });
+  // It may be another one without a tap: after an import, or when the last one was deleted.
+  useLayoutEffect(() => showChosen(), [selectedBrushId]);
   if (brushes.length === 0) return <p className={styles.empty}>该组暂无笔刷</p>;
   const first = Math.max(0, Math.min(top - 4, brushes.length - rowCount));
   return (

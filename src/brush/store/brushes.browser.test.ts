@@ -225,7 +225,9 @@ test('a brush that was removed takes its files along, and the tool falls back to
   expect(await listFolder(heads)).toHaveLength(0);
   expect((await firstBrush(1)).properties.brushId).toBe('export_硬笔_基础');
   // Its id isn't given to another one, whose last size would be this one's.
-  expect(await library.add('pencil', '新的', {})).not.toBe(brushId);
+  expect(await library.add('hard_pen', '新的', {})).not.toBe(brushId);
+  // Nor does that one become anybody's eraser.
+  expect((await firstBrush(2)).properties.brushId).toBe('export_硬笔_基础');
 });
 
 test('a changed brush of ours can lose a setting, and be again as it came', async () => {

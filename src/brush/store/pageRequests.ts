@@ -9,7 +9,7 @@ import {
 import { AppEventBus } from '../../core/events.ts';
 import { rgbFromColor } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
-import { completeBrush, readBrush, type Brush } from '../model/brush.ts';
+import { completeBrush, readBrush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';
 import { drawingMemory } from '../model/memory.ts';
 import { headPicture, prepareBrush } from '../model/payload.ts';
@@ -28,6 +28,8 @@ export function rememberBrush(brushId: string, drawMode: DrawMode): void {
 
 /** The eraser is an eraser first, where there is one. */
 const eraserKind = 11076;
+/** It comes with the app: what somebody adds doesn't change a tool that they haven't given a brush. */
+const plainBrush = 'export_硬笔_基础';
 
 /** The brush that a tool goes on with: the last one or, where that is gone or was never chosen, a first one. */
 async function currentBrush(drawMode: DrawMode) {
@@ -35,11 +37,10 @@ async function currentBrush(drawMode: DrawMode) {
   const lastId = drawingMemory.lastBrush(drawMode === 2 ? 'eraser' : 'brush');
   const groups = await library.groups(tool);
   const brushes = groups.flatMap((group) => group.brushes);
-  const isFirst = (settings: Brush) =>
-    tool === 'eraser' ? settings.name === eraserKind : settings.brushId === 'export_硬笔_基础';
   const current =
     brushes.find(({ brushId }) => brushId === lastId) ??
-    brushes.find(({ settings }) => isFirst(settings)) ??
+    brushes.find(({ settings }) => tool === 'eraser' && settings.name === eraserKind) ??
+    brushes.find(({ brushId }) => brushId === plainBrush) ??
     brushes[0]!;
   return { groups, current };
 }
@@ -70,10 +71,12 @@ async function showGroups(groups: readonly BrushGroup[]): Promise<readonly Brush
 /** The page that shows the brushes. */
 let lastPage: PageSession | undefined;
 
-/** For an open canvas, where brushes have come in another way than by its panel. */
-export async function tellOfNewBrushes(): Promise<void> {
+/** For an open canvas, where brushes have come in another way than by its panel. It takes up the one that is given. */
+export async function tellOfNewBrushes(brushId?: string): Promise<void> {
+  if (!lastPage) return;
+  const notice = { ...lastPage, ...(brushId !== undefined && { brushId }) };
   // It may have closed.
-  if (lastPage) await tellPage('brushCatalogInvalidated', lastPage).catch(() => undefined);
+  await tellPage('brushCatalogInvalidated', notice).catch(() => undefined);
 }
 
 AppEventBus.listen(strokesDrawn, () => void tellOfNewBrushes());

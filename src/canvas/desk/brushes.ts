@@ -66,7 +66,11 @@ export class BrushController extends Controller<Brushes> {
     };
     this.#hand(first, true);
     this.#try(this.#engine.tools.brush.setColor([red, green, blue]), '颜色未能交给引擎');
-    this.ref.onDispose(this.#app.onNotice('brushCatalogInvalidated', () => void this.#loadCatalogs()));
+    const hear = async ({ brushId }: { readonly brushId?: string }) => {
+      await this.#loadCatalogs();
+      if (brushId !== undefined && this.ref.isCurrent) this.chooseBrush(brushId);
+    };
+    this.ref.onDispose(this.#app.onNotice('brushCatalogInvalidated', (notice) => void hear(notice)));
     this.#try(this.#loadColors(), '最近颜色读取失败');
     void this.#loadCatalogs();
     return first;

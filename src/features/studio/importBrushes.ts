@@ -1,3 +1,4 @@
+import { drawingMemory } from '../../brush/model/memory.ts';
 import { importBrushes } from '../../brush/store/catalogActions.ts';
 import { rememberBrush, tellOfNewBrushes } from '../../brush/store/pageRequests.ts';
 import { CanvasStorage } from '../../canvas/documents/canvasList.ts';
@@ -19,9 +20,12 @@ export async function importOpenedBrushes(path: string): Promise<void> {
   const waiting = '正在导入笔刷...';
   const imported = await submit({ waiting, problem: '导入笔刷失败' }, () => importBrushes(path));
   if (!imported) return;
-  if (canvasId === undefined) await tellOfNewBrushes();
+  const single = imported.isGroup ? undefined : imported.ids[0];
+  if (canvasId === undefined) await tellOfNewBrushes(single);
   else {
-    if (!imported.isGroup) rememberBrush(imported.ids[0]!, 1);
+    // That is where the studio opens it, whichever page was open last.
+    drawingMemory.place = 'host';
+    if (single !== undefined) rememberBrush(single, 1);
     openCompositionStudio();
     container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvasId);
   }
