@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { page, type Locator } from 'vitest/browser';
 import { StorageBox } from '../../src/core/storage.ts';
 import { BrushLibrary } from '../../src/brush/store/library.ts';
+import { tellOfNewBrushes } from '../../src/brush/store/pageRequests.ts';
 import { button, openTestCanvas, swipe, touch } from './testPage.tsx';
 
 const library = new BrushLibrary();
@@ -64,6 +65,10 @@ test('a brush that is held can be changed, and its stroke follows the finger', a
   await expect.element(button('钢笔')).toHaveAttribute('aria-pressed', 'true');
   const { settings } = (await library.find('export_硬笔_钢笔'))!;
   expect(settings.step).toBeCloseTo(Number(step));
+
+  // One that somebody has opened with the app is there to draw with.
+  await tellOfNewBrushes(await library.add('hard_pen', '带来的', {}));
+  await expect.element(button('带来的')).toHaveAttribute('aria-pressed', 'true');
   await button('返回').click();
   await leaving;
 });
