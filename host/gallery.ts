@@ -1,5 +1,5 @@
 import { fileExtension, readFile } from '../src/core/files.ts';
-import type { GalleryMethods, PickedFile, PickRequest } from '../src/core/gallery.ts';
+import type { GalleryMethods, GalleryNews, PickedFile, PickRequest } from '../src/core/gallery.ts';
 import { formatDateTime } from '../src/core/format.ts';
 import type { ChannelEnd } from '../src/core/host.ts';
 import { chooseFiles, keepCopy } from './chooseFiles.ts';
@@ -7,9 +7,11 @@ import { offerDownload } from './download.ts';
 
 /** The album of a browser: its file chooser, and the downloads. */
 export function answerGallery(host: ChannelEnd): void {
-  host.channel<object, GalleryMethods>('zenva.art/gallery').answer({
+  const channel = host.channel<GalleryNews, GalleryMethods>('zenva.art/gallery');
+  channel.answer({
     requestAccess: () => true,
-    pick,
+    // Nobody has to listen to the news.
+    pick: (request) => pick(request, (news) => void channel.call('copied', news).catch(() => undefined)),
     putImage: ({ path }) => save(path),
     putVideo: ({ path }) => save(path),
     openSettings: () => undefined,
@@ -28,12 +30,17 @@ function timeStamp(date: Date): string {
   return `${day}_${time.slice(0, 8)}`.replaceAll(/[-:]/g, '');
 }
 
-async function pick({ maxCount, allowsVideos, folder }: PickRequest): Promise<readonly PickedFile[]> {
-  const chosen = (await chooseFiles(maxCount, allowsVideos ? 'image/*,video/*' : 'image/*')).slice(
-    0,
-    maxCount,
-  );
+async function pick(
+  { maxCount, allowsVideos, folder }: PickRequest,
+  tell: GalleryNews['copied'],
+): Promise<readonly PickedFile[]> {
+  const chosen = await chooseFiles(maxCount, allowsVideos ? 'image/*,video/*' : 'image/*');
+  const isCut = chosen.length > maxCount;
+  const total = Math.min(chosen.length, maxCount);
   const picked: PickedFile[] = [];
-  for (const file of chosen) picked.push(await keepCopy(file, folder));
+  for (const file of chosen.slice(0, total)) {
+    picked.push(await keepCopy(file, folder));
+    tell({ done: picked.length, total, isCut });
+  }
   return picked;
 }

@@ -27,7 +27,17 @@ export type GalleryMethods = {
   openSettings: () => void | Promise<void>;
 };
 
-export const gallery = app.channel<GalleryMethods>('zenva.art/gallery');
+/** What the album tells after each file that it copies for a `pick`. */
+export type GalleryNews = {
+  copied: (progress: {
+    readonly done: number;
+    readonly total: number;
+    /** The person has chosen more than may be: the others are left out. */
+    readonly isCut: boolean;
+  }) => void;
+};
+
+export const gallery = app.channel<GalleryMethods, GalleryNews>('zenva.art/gallery');
 
 interface Rectangle {
   readonly x: number;

@@ -1,7 +1,8 @@
 import { openTemporaryFolder } from '../core/files.ts';
 import { gallery, type PickedFile } from '../core/gallery.ts';
 import { showUploadSourceSheet } from '../ui/dialogs.tsx';
-import { showFailure } from '../ui/notices.tsx';
+import { showLoading } from '../ui/loading.tsx';
+import { showFailure, showOverlayToast } from '../ui/notices.tsx';
 import { ensurePhotoPermission } from './album.ts';
 import { pickFromStudio } from './studioPicks.ts';
 
@@ -24,12 +25,23 @@ export async function folderOfPicked(): Promise<string> {
  */
 export async function pickFromAlbum(maxCount: number, allowsVideos = false): Promise<readonly PickedFile[]> {
   if (!(await ensurePhotoPermission())) return [];
+  const kind = allowsVideos ? '个文件' : '张图片';
+  let endWaiting = () => {};
+  const endNews = gallery.answer({
+    copied({ done, total, isCut }) {
+      endWaiting = showLoading(`正在导入${kind.slice(1)} ${done}/${total}\n请稍候...`);
+      if (isCut && done === total) showOverlayToast(`只添加了前${total}${kind}，其余的超出了上限`);
+    },
+  });
   try {
     const request = { maxCount, allowsVideos, folder: await folderOfPicked() };
     return await gallery.call('pick', request, { timeout: Infinity });
   } catch (error) {
     showFailure('图片没有添加', error);
     return [];
+  } finally {
+    endNews();
+    endWaiting();
   }
 }
 

@@ -11,6 +11,7 @@ import { showConfirmDialog, showUploadSourceSheet } from '../../ui/dialogs.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
+import { submit } from '../../ui/submit.ts';
 import { SwitchRow } from '../../ui/SwitchRow.tsx';
 import { adaptiveValue, unfocus, useLayout } from '../../ui/theme.ts';
 import styles from './BottomBar.module.css';
@@ -92,11 +93,11 @@ export async function addEditorImages(): Promise<void> {
   }
   unfocus();
   const add = async (picks: Promise<readonly PickedPicture[]>) => {
-    try {
-      await editor().insertPickedImages(await picks, at);
-    } catch (error) {
-      showFailure('图片没有添加', error);
-    }
+    const pictures = await picks;
+    if (pictures.length === 0) return;
+    await submit({ waiting: '正在添加图片...', problem: '图片没有添加' }, () =>
+      editor().insertPickedImages(pictures, at),
+    );
   };
   await showUploadSourceSheet({
     onStudio: () => add(pickFromStudio({ maxCount: remainingImageSlots })),
