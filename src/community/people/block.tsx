@@ -19,7 +19,10 @@ interface Blocked {
 const consequences = '不会推送该用户发布的内容，对方无法查看你的内容，也无法与你互动';
 
 /** Asks whether to block somebody, and does so. Answers whether they are blocked now. */
-export async function askToBlock(user: Blocked, description = consequences): Promise<boolean> {
+export async function askToBlock(
+  user: Blocked,
+  { description = consequences, doneText = '已拉黑该用户' } = {},
+): Promise<boolean> {
   const isSure = await showConfirmDialog({
     titleView: (
       <span className={styles.title}>
@@ -32,10 +35,10 @@ export async function askToBlock(user: Blocked, description = consequences): Pro
     cancelButtonType: 'light',
     maxWidth: 320,
   });
-  return isSure === true && blockUser(user.id);
+  return isSure === true && blockUser(user.id, doneText);
 }
 
-async function blockUser(userId: number): Promise<boolean> {
+async function blockUser(userId: number, doneText: string): Promise<boolean> {
   if (userId <= 0) {
     showOverlayToast('暂时无法拉黑该用户，请稍后重试');
     return false;
@@ -47,7 +50,7 @@ async function blockUser(userId: number): Promise<boolean> {
   if (!isBlocked) return false;
   AppEventBus.fire(userBlockChanged, { userId, blocked: true });
   AppLogger.info(`[作品详情拉黑][WorkDetailBlockHelper.blockAuthor] 拉黑成功并同步列表，用户ID: ${userId}`);
-  showOverlayToast('已拉黑该用户，相关内容已移除');
+  showOverlayToast(doneText);
   return true;
 }
 

@@ -1,11 +1,9 @@
 import * as v from 'valibot';
-import { parseProfile } from '../../community/people/people.ts';
 import { readRankEntries } from '../../community/roles/roleRank.ts';
-import { parseRole } from '../../community/roles/roles.ts';
-import { parseWork } from '../../community/works/works.ts';
 import { asJsonMap, textOrEmpty, unwrapDataMap, type JsonMap } from '../../core/format.ts';
 import { BaseRepository, type ApiResult, type Cursor, type CursorPage } from '../../data/repository.ts';
 import { jsonMap, listOf } from '../../data/schema.ts';
+import { readPersonHit, readRoleHit, readWorkHit } from './hits.ts';
 
 export type SearchSort = 'hot' | 'latest';
 
@@ -27,40 +25,39 @@ export const allowedCharacters = (text: string) =>
 const limit = 20;
 const search = '/api/v2/community/search';
 
-/** What a hit may lack that the records of works have. */
-const plainWork = { userId: 0, type: 1, title: '', coverUrl: '', createdAt: '', updatedAt: '' };
+type ReadHit<T> = (hit: JsonMap) => T | undefined;
 
-function listUnder(data: unknown, key: string): readonly JsonMap[] {
-  return v.parse(listOf(jsonMap), unwrapDataMap(data)[key]);
+function hitsUnder<T>(data: unknown, key: string, read: ReadHit<T>): readonly T[] {
+  const hits: readonly JsonMap[] = v.parse(listOf(jsonMap), unwrapDataMap(data)[key]);
+  return hits.flatMap((hit) => read(hit) ?? []);
 }
 
 /** Every call to the service that finds something. */
 class SearchCalls extends BaseRepository {
   findWorks(keyword: string, sort: SearchSort, cursor: Cursor | undefined) {
-    const parse = (hit: JsonMap) => parseWork({ ...plainWork, ...hit });
-    return this.#find({ type: 'content', keyword, sort }, 'contents', parse, cursor);
+    return this.#find({ type: 'content', keyword, sort }, 'contents', readWorkHit, cursor);
   }
 
   findPeople(keyword: string, cursor: Cursor | undefined) {
-    return this.#find({ type: 'user', keyword }, 'users', parseProfile, cursor);
+    return this.#find({ type: 'user', keyword }, 'users', readPersonHit, cursor);
   }
 
   findRoles(keyword: string, cursor: Cursor | undefined) {
-    return this.#find({ type: 'role', keyword }, 'roles', parseRole, cursor);
+    return this.#find({ type: 'role', keyword }, 'roles', readRoleHit, cursor);
   }
 
   /** One page of hits; its body says whether the service refuses the keyword. */
   #find<T>(
     query: Readonly<Record<string, string>>,
     key: string,
-    parse: (hit: JsonMap) => T,
+    readHit: ReadHit<T>,
     cursor: Cursor | undefined,
   ): Promise<ApiResult<CursorPage<T>>> {
     const read = (data: unknown) => {
       const body = unwrapDataMap(data);
       const isBlocked = body.blocked === true;
       return {
-        items: isBlocked ? [] : listUnder(data, key).map((hit) => parse(hit)),
+        items: isBlocked ? [] : hitsUnder(data, key, readHit),
         nextCursor: !isBlocked && body.hasMore === true ? textOrEmpty(body.nextCursorToken) : '',
         body: { isBlocked },
       };
@@ -74,12 +71,13 @@ class SearchCalls extends BaseRepository {
   }
 
   recommendPeople() {
-    const parse = (data: unknown) => listUnder(data, 'users').map((user) => parseProfile(user));
+    const parse = (data: unknown) => hitsUnder(data, 'users', readPersonHit);
     return this.get(`${search}/user-recommendations`, parse, { limit: 5 });
   }
 
   recommendRoles() {
-    const parse = (data: unknown) => listUnder(data, 'items').map(({ role }) => parseRole(role));
+    const readRole = ({ role }: JsonMap) => readRoleHit(asJsonMap(role) ?? {});
+    const parse = (data: unknown) => hitsUnder(data, 'items', readRole);
     return this.get(`${search}/role-rank`, parse, { period: 'week', limit: 10 });
   }
 }

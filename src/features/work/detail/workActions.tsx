@@ -14,8 +14,11 @@ import { showShareSheet } from '../../../media/ShareSheet.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';
 import type { WorkView } from './workDetail.ts';
 
-const blockedMeans =
-  '拉黑后，将不再向你展示该用户发布的内容，双方也无法继续关注或互动。你可以在“我的－黑名单”中解除拉黑。';
+const blocking = {
+  description:
+    '拉黑后，将不再向你展示该用户发布的内容，双方也无法继续关注或互动。你可以在“我的－黑名单”中解除拉黑。',
+  doneText: '已拉黑该用户，相关内容已移除',
+};
 
 /** Opens what can be done with a work: sharing it, and what its author or a reader may do besides. */
 export function ShareButton({ view, className }: { readonly view: WorkView; readonly className?: string }) {
@@ -45,7 +48,7 @@ async function share(view: WorkView, page: Entry): Promise<void> {
   const isOwner = me === view.authorId;
   const block = async () => {
     const author = { id: view.authorId, name: view.authorName, avatarUrl: view.authorAvatar };
-    if ((await askToBlock(author, blockedMeans)) && page.isOpen) popOrGoHome();
+    if ((await askToBlock(author, blocking)) && page.isOpen) popOrGoHome();
   };
   await showShareSheet({
     content,
