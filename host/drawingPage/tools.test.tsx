@@ -144,16 +144,19 @@ describe.each(places)('on the page of %s,', (place) => {
       this.files = files.files;
       this.dispatchEvent(new Event('change'));
     });
+    await engine.tools.selection.selectRectangle({ left: 0, top: 0, width: 50, height: 400 }, 'replace');
     await button('设置').click();
     await button('插入图片').click();
     await expect.element(button('完成')).toBeVisible();
+    // All of it, whatever was selected before.
+    await swipe(at(150, 200), at(150, 210));
     await button('完成').click();
-    expect(await boundsNow()).toEqual([undefined, [0, 125, 300, 150]]);
+    expect(await boundsNow()).toEqual([undefined, [0, 135, 300, 150]]);
     await leave();
     const { layers } = (await loadCanvasLayers(canvasId))!;
     expect(layers).toMatchObject([
       { name: '图层 1' },
-      { name: '插入图片', id: expect.stringMatching(/_insert$/), offsetX: 0, offsetY: 125, imageWidth: 300 },
+      { name: '插入图片', id: expect.stringMatching(/_insert$/), offsetX: 0, offsetY: 115, imageWidth: 300 },
     ]);
   });
 

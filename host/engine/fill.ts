@@ -18,9 +18,15 @@ export function findArea(
   const blue = ((seed >>> 16) & 255) * alpha;
   /** Colours come in runs, so most need no measuring. */
   let last = seed;
-  /** Parts of rows that may hold more of the area: where each starts and ends. */
-  const open = [start, start + 1];
+  /** Parts of rows that may hold more of the area: where each starts and ends, and how far the next row on is. */
+  const open: number[] = [];
+  const look = (begin: number, end: number, onward: number) => {
+    if (begin < end && begin >= 0 && begin < values.length) open.push(begin, end, onward);
+  };
+  look(start, start + 1, width);
+  look(start - width, start - width + 1, -width);
   while (open.length > 0) {
+    const onward = open.pop()!;
     const end = open.pop()!;
     const begin = open.pop()!;
     const rowStart = begin - (begin % width);
@@ -45,8 +51,10 @@ export function findArea(
         i += 1;
       }
       values.fill(255, left, i);
-      if (rowStart > 0) open.push(left - width, i - width);
-      if (rowEnd < values.length) open.push(left + width, i + width);
+      look(left + onward, i + onward, onward);
+      // Back from where this part was found, only what lies beyond it can be new.
+      look(left - onward, Math.min(i, begin) - onward, -onward);
+      look(Math.max(left, end) - onward, i - onward, -onward);
     }
   }
   return { width, height, values };

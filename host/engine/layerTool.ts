@@ -7,7 +7,7 @@ import { plainLook } from './events.ts';
 import { mergeLayers } from './merge.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
 import type { Studio } from './studio.ts';
-import { Surface, wordsOf } from '../../src/core/pixels/surface.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Makes, moves, merges and removes layers, and changes how they look: each time one step to undo. */
 export class LayerTool {
@@ -37,7 +37,7 @@ export class LayerTool {
       : png.read(image, { width, height }));
     const desk = await this.#studio.ready();
     const surface = new Surface(width, height);
-    surface.put(surface.whole, wordsOf(pixels));
+    surface.place(pixels, 0, 0);
     const layer = newLayer(desk, surface);
     return insertLayer(desk, name ? { ...layer, name } : layer, above);
   }

@@ -90,7 +90,9 @@ function pathOf(loops: readonly (readonly number[])[]): Path2D | undefined {
 
 function restOf({ width, height, values }: Selection): OffscreenCanvas {
   const image = new ImageData(width, height);
-  for (let i = 0; i < values.length; i += 1) image.data[i * 4 + 3] = (255 - values[i]!) * shade;
+  const words = new Uint32Array(image.data.buffer);
+  const shades = Uint32Array.from({ length: 256 }, (_, value) => ((255 - value) * shade) << 24);
+  for (let i = 0; i < values.length; i += 1) words[i] = shades[values[i]!]!;
   const canvas = new OffscreenCanvas(width, height);
   canvas.getContext('2d')!.putImageData(image, 0, 0);
   return canvas;

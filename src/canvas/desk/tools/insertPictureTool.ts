@@ -33,6 +33,8 @@ async function insertPicture(drawing: Drawing): Promise<void> {
     if (!prepared.ok) showOverlayToast(prepared.error ?? '插入图片失败，请稍后重试');
     else if (!prepared.cancelled) {
       await makeLayer(drawing, prepared);
+      // What was selected is no part of this picture: all of it is to be moved.
+      await drawing.engine.tools.selection.clear();
       await container.controller(transformOf(drawing)).begin();
     }
   } catch (error) {
