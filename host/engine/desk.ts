@@ -12,7 +12,7 @@ import type { Selection } from './selection.ts';
 export interface Surroundings {
   readonly pictures: RemoteTools<PictureTools>;
   readonly emit: (event: EngineEvent) => void;
-  /** Is told when something was painted. */
+  /** Is told when the picture looks different; of a value that moves, once it has come to rest. */
   readonly capture?: ((desk: Desk) => void) | undefined;
 }
 
@@ -26,6 +26,7 @@ export class Desk {
   isOpening = true;
   heedsSelection = true;
   #selection: Selection | undefined;
+  #isUnfilmed = false;
   readonly #surroundings: Surroundings;
   readonly #copy: SafeCopy;
 
@@ -93,7 +94,11 @@ export class Desk {
     for (const { id, surface } of after.layers) {
       if (surfaces.has(surface)) this.emit({ type: 'layerImageReady', data: { layerId: id } });
     }
-    if (painted.length > 0 && !this.isOpening) this.#surroundings.capture?.(this);
+    this.#isUnfilmed ||= area !== undefined && !this.isOpening;
+    if (this.#isUnfilmed && !this.drawing.isMoving) {
+      this.#isUnfilmed = false;
+      this.#surroundings.capture?.(this);
+    }
     const { undoSize, redoSize } = this.drawing;
     this.emit({ type: 'undoRedoChanged', data: { undoSize, redoSize } });
   };

@@ -60,6 +60,11 @@ export class Drawing {
     return this.#future.length;
   }
 
+  /** Whether a value, such as an opacity, follows a finger. */
+  get isMoving(): boolean {
+    return this.#still !== undefined;
+  }
+
   layer(id: number): Layer {
     const found = this.#stack.layers.find((layer) => layer.id === id);
     if (!found) throw new HostError('UNKNOWN_LAYER', `There is no layer ${id}`);

@@ -364,4 +364,14 @@ test('previews, enlarged pictures and frames of the playback come as they were a
   expect((await listFolder('/documents/playback/7/frames')).map((file) => file.path)).toContain(path);
   const frame = await createImageBitmap(new Blob([(await readBytes(path))!]));
   expect([frame.width, frame.height]).toEqual([200, 100]);
+
+  // A value that follows a finger makes one frame, where it comes to rest.
+  for (const [value, isEnded] of [
+    [0.8, false],
+    [0.5, false],
+    [0.5, true],
+  ] as const) {
+    await engine.call('setLayerProperty', { property: 4, value, layerId, isEnded });
+  }
+  expect(await ask('getCompositionPlaybackFrameCount')).toBe(count + 2);
 });
