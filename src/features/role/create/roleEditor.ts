@@ -320,10 +320,12 @@ export type RoleEditor = RoleEditorController;
 
 const originOf = (text: string): MediaOrigin => (text === 'studio' || text === 'generated' ? text : 'upload');
 
-/** Nothing where the service doesn't answer; it is asked again the next time. */
+/** Nothing where the service doesn't answer. Unless roles are open, it is asked again the next time. */
 async function configOrUsual(): Promise<RoleConfig | undefined> {
   try {
-    return await container.ready(roleConfigControllerProvider);
+    const config = await container.ready(roleConfigControllerProvider);
+    if (!config.enabled) container.invalidate(roleConfigControllerProvider);
+    return config;
   } catch (error) {
     AppLogger.error('[角色配置][RoleEditorController] 配置加载失败，使用本地默认限制', error);
     container.invalidate(roleConfigControllerProvider);
