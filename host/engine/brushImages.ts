@@ -1,4 +1,4 @@
-import { fileExists, folders, writeFile } from '../../src/core/files.ts';
+import { fileExists, folders, readBytes, writeFile } from '../../src/core/files.ts';
 import { bakedSpan, maskOf, type BrushImages, type Mask } from './brush/images.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 
@@ -14,10 +14,20 @@ const presets = import.meta.glob<string>('../../src/assets/brushes/*/*.png', {
 });
 const presetFolder = `${folders.support}/brush_presets`;
 
+const presetFile = (kind: PresetKind, name: string) =>
+  `${presetFolder}/${kind}/${name.replace(/\.png$/, '')}.png`;
+
 async function readPreset(kind: PresetKind, name: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
   const url = presets[`../../src/assets/brushes/${kind}/${name.replace(/\.png$/, '')}.png`];
-  const response = url && (await fetch(url));
-  return response ? new Uint8Array(await response.arrayBuffer()) : undefined;
+  if (!url) return undefined;
+  try {
+    return new Uint8Array(await (await fetch(url)).arrayBuffer());
+  } catch (error) {
+    // Without a network, the one that was put there does.
+    const kept = await readBytes(presetFile(kind, name));
+    if (!kept) throw error;
+    return kept;
+  }
 }
 
 /** Those that were put there since the page was loaded: another version of the app may have others. */
@@ -25,7 +35,7 @@ const writtenPresets = new Set<string>();
 
 /** Puts a head or texture of ours among the app's files, and answers where. */
 export async function presetPath(kind: PresetKind, name: string): Promise<string | undefined> {
-  const path = `${presetFolder}/${kind}/${name.replace(/\.png$/, '')}.png`;
+  const path = presetFile(kind, name);
   if (writtenPresets.has(path) && (await fileExists(path))) return path;
   const bytes = await readPreset(kind, name);
   if (!bytes) return undefined;

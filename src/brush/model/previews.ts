@@ -2,7 +2,7 @@ import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { fileName, folders, joinPath, listFolder, writeFile } from '../../core/files.ts';
 import { inTime } from '../../core/host.ts';
 import { logTaggedError } from '../../core/log.ts';
-import { EnginePluginChannels } from '../../engine/plugin.ts';
+import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
 import { previewSizeOf, type Brush } from './brush.ts';
 import { fingerprint } from './images.ts';
 import { prepareBrush } from './payload.ts';
@@ -95,6 +95,7 @@ async function drawWaiting(): Promise<void> {
 
 async function keepPreview(path: string, look: Brush): Promise<boolean> {
   try {
+    await keepPictures(look);
     await writeFile(path, (await packagedPreview(path)) ?? (await drawLook(look)));
     return true;
   } catch (error) {
@@ -108,6 +109,13 @@ async function packagedPreview(path: string): Promise<Blob | undefined> {
   const url = packaged.get(fileName(path));
   const response = url === undefined ? undefined : await fetch(url).catch(() => undefined);
   return response?.ok ? response.blob() : undefined;
+}
+
+/** Whoever has seen a brush can take it up without a network, too. */
+async function keepPictures({ image, texture }: Brush): Promise<void> {
+  const { head, texture: grain } = ZenvaBrushImageType;
+  if (image !== undefined) await EnginePluginChannels.resolveBrushImagePath(image, head);
+  if (texture !== undefined) await EnginePluginChannels.resolveBrushImagePath(texture, grain);
 }
 
 async function drawLook(look: Brush): Promise<Uint8Array<ArrayBuffer>> {
