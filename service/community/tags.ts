@@ -47,22 +47,29 @@ export const tags: Family = ({ store }, { guests }) => {
   });
 };
 
+/** Of one work. */
+const mostTags = 100;
+const longestName = 60;
+
 /** An author names tags by their ids, or new ones by their names. */
 export const tagChoice = v.union([
   v.object({ id: v.pipe(v.number(), v.safeInteger()) }),
-  v.object({ name: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(60)) }),
+  v.object({ name: v.pipe(v.string(), v.trim(), v.minLength(1)) }),
 ]);
 
-/** The ids of the tags that an author has named, in their order; those that nobody has used yet are made. */
+/**
+ * The ids of the tags that an author has named, in their order; those that nobody has used yet are made. Apps take them
+ * from the texts, where a whole paragraph may follow a "#": that is no tag, and no reason to refuse the work.
+ */
 export function chosenTags(
   store: Store,
   choices: readonly v.InferOutput<typeof tagChoice>[],
 ): readonly number[] {
-  const ids = choices.map((choice) => {
+  const ids = choices.slice(0, mostTags).map((choice) => {
     if ('id' in choice) return store.get<Tag>('select id from tags where id = ?', choice.id)?.id;
     const name = choice.name.replace(/^#+/, '');
     const key = tagKey(name);
-    if (key === '') return undefined;
+    if (key === '' || name.length > longestName) return undefined;
     store.run('insert or ignore into tags (key, name) values (?, ?)', key, name);
     return store.get<Tag>('select id from tags where key = ?', key)!.id;
   });

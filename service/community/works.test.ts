@@ -39,7 +39,8 @@ describe('a work', () => {
       author: { id: author.id },
       viewCount: 1,
     });
-    const other = await author.publish({ tags: [{ name: 'oc立绘' }, { name: '猫' }] });
+    const paragraph = { name: '井号后面没有空格的一整段话。'.repeat(9) };
+    const other = await author.publish({ tags: [{ name: 'oc立绘' }, paragraph, { name: '猫' }] });
     expect((await reader.get(`/works/${other}`)).work).toMatchObject({ hashtags: ['ＯＣ立绘', '猫'] });
     await author.post(`/works/${other}/delete-own`);
     const { tags } = await reader.get('/search?type=tag&keyword=OC');

@@ -66,7 +66,7 @@ const edited = v.object({
   title: v.pipe(text(100), v.trim(), v.minLength(1)),
   summary: v.optional(text(500), ''),
   contentBlocks: blocks,
-  tags: v.nullish(v.pipe(v.array(tagChoice), v.maxLength(100)), []),
+  tags: v.nullish(v.array(tagChoice), []),
   visibility: v.picklist([1, 2]),
   roleIds: v.optional(v.pipe(v.array(text(64)), v.maxLength(20)), []),
 });
