@@ -128,7 +128,8 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
         <button
           className={styles.generate}
           aria-label={isBusy ? '中止生成' : '生成'}
-          disabled={!isBusy && (!workflow || isRealtime)}
+          disabled={!isBusy && !workflow}
+          aria-disabled={isRealtime || undefined}
           onClick={() => (isBusy ? runs.abort() : void runs.generate())}
         >
           {isBusy ? <MdStop /> : <MdAutoAwesome />}

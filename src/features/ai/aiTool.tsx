@@ -48,7 +48,8 @@ function Beside() {
   const { isNew, isApplying } = useValue(runsOf(drawing));
   const runs = container.controller(runsOf(drawing));
   const { items, selectedPath } = useValue(aiHistoryProvider(canvasId));
-  const item = items.find(({ imagePath }) => imagePath === selectedPath);
+  // After a failure, the last picture is of no concern here.
+  const item = isNew || isRealtime ? items.find(({ imagePath }) => imagePath === selectedPath) : undefined;
   useEffect(() => {
     if (isOpen && isNew) runs.markSeen();
   }, [isOpen, isNew, runs]);
@@ -65,11 +66,7 @@ function Beside() {
   return (
     <aside className={styles.beside} aria-label="AI 画面">
       <button className={styles.picture} aria-label="打开 AI 面板" onClick={() => showPanel(drawing, true)}>
-        <ResultPicture
-          item={isNew || isRealtime ? item : undefined}
-          isBusy={isBusy && !(isRealtime && item)}
-          size={112}
-        />
+        <ResultPicture item={item} isBusy={isBusy && !(isRealtime && item)} size={112} />
         {status === 'error' && <span className={styles.failed}>生成失败</span>}
         {isRealtime && <span className={styles.live}>实时</span>}
       </button>

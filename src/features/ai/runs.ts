@@ -103,7 +103,6 @@ class RunController extends Controller<Runs> {
     const workflow = selectedWorkflow(this.#settings);
     if (!workflow) return;
     this.#isBehind = false;
-    this.#record((frame) => this.#drawing.app.ask('recordPlaybackAiLoading', frame));
     const order = {
       workflow,
       prompt: effectivePrompt(this.#settings),
@@ -111,7 +110,12 @@ class RunController extends Controller<Runs> {
       isRealtime,
       source: 'canvas',
     } as const;
-    const path = await this.#generation.start(order, this.#subject);
+    const run = this.#generation.start(order, this.#subject);
+    // Unless it was refused.
+    if (this.#generation.isBusy) {
+      this.#record((frame) => this.#drawing.app.ask('recordPlaybackAiLoading', frame));
+    }
+    const path = await run;
     if (!ref.isCurrent) return;
     const { status, error } = this.#generation.state;
     if (error && status !== 'error') {
@@ -148,6 +152,7 @@ class RunController extends Controller<Runs> {
     if (!workflow) return;
     if (isOn) {
       if (!workflow.isRealtimeSupported) return showOverlayToast('当前模型不支持实时绘制');
+      if (!effectivePrompt(this.#settings)) return showOverlayToast('请输入提示词');
       if (!(await mayUseAi())) return;
       if (this.#generation.isBusy) {
         const choice = await askHowToSwitch();
