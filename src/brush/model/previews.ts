@@ -32,24 +32,22 @@ export const strokesDrawn = new AppEvent('BrushStrokesDrawnEvent');
 
 /** Paths of pictures of the brushes' strokes, drawn once for each look that a brush has; nothing for those to come. */
 export async function strokePreviews(brushes: readonly Brush[]): Promise<readonly (string | null)[]> {
-  const files = await listFolder(folder).catch((error: unknown) => {
-    // Brushes can be chosen by their names.
-    logFailure('strokePreviews', error);
-    return [];
-  });
-  const drawn = new Set(files.map(({ path }) => path));
-  const missing = new Map<string, Brush>();
-  const paths = await Promise.all(
-    brushes.map(async (brush) => {
-      const look = lookOf(brush);
-      const path = joinPath(folder, `${await nameOf(look)}.png`);
-      if (drawn.has(path)) return path;
-      missing.set(path, look);
-      return null;
+  const [files, looks] = await Promise.all([
+    listFolder(folder).catch((error: unknown) => {
+      // Brushes can be chosen by their names.
+      logFailure('strokePreviews', error);
+      return [];
     }),
-  );
-  drawStrokes(missing);
-  return paths;
+    Promise.all(
+      brushes.map(async (brush) => {
+        const look = lookOf(brush);
+        return [joinPath(folder, `${await nameOf(look)}.png`), look] as const;
+      }),
+    ),
+  ]);
+  const drawn = new Set(files.map(({ path }) => path));
+  drawStrokes(new Map(looks.filter(([path]) => !drawn.has(path))));
+  return looks.map(([path]) => (drawn.has(path) ? path : null));
 }
 
 /** The list is read again and again while pictures are drawn. */
