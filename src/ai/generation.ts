@@ -58,6 +58,9 @@ class GenerationController extends Controller<Generation> {
   #lastStart = -Infinity;
   readonly #livePictures: string[] = [];
 
+  /** About a missing prompt: a joke is told once. */
+  #wasTeased = false;
+
   constructor(canvasId: string) {
     super();
     this.#canvasId = canvasId;
@@ -148,7 +151,11 @@ class GenerationController extends Controller<Generation> {
   #refusalOf({ isRealtime, prompt }: Order): { readonly code: string; readonly message: string } | undefined {
     const refuse = (code: string, message: string) => ({ code, message });
     if (!isRealtime && this.state.isRealtime) return refuse('realtime_active', '请先暂停实时绘制');
-    if (prompt.trim() === '') return refuse('empty_prompt', '请输入提示词');
+    if (prompt.trim() === '') {
+      const message = this.#wasTeased ? '请输入提示词' : '唉~ 提示词呢 ？ 是不是想偷懒？？';
+      if (!isRealtime) this.#wasTeased = true;
+      return refuse('empty_prompt', message);
+    }
     if (this.isBusy) return refuse('busy', 'AI 生成正在进行中，请稍候');
     if (!isRealtime && performance.now() - this.#lastStart < pauseBetweenRuns) {
       return refuse('rate_limited', '操作过于频繁，请稍候再试');

@@ -83,7 +83,8 @@ class RunController extends Controller<Runs> {
   async generate(): Promise<void> {
     const workflow = selectedWorkflow(this.#settings);
     if (!workflow) return showOverlayToast('请先选择模型');
-    if (!effectivePrompt(this.#settings)) return showOverlayToast('请输入提示词');
+    // Refused there, and counted.
+    if (!effectivePrompt(this.#settings)) return this.#start(false);
     TrackingService.track('canvas_ai_generate_click', {
       canvas_id: this.#canvasId,
       source: 'canvas',
