@@ -31,7 +31,8 @@ beforeEach(async () => {
 });
 
 const layers = page.getByRole('button', { name: '图层' });
-const isReady = () => expect.element(layers).toBeVisible();
+/** The first canvas loads the whole engine from its sources. */
+const isReady = () => expect.element(layers, { timeout: 60_000 }).toBeVisible();
 
 async function draw(): Promise<void> {
   const view = (await vi.waitUntil(() => document.querySelector('canvas'), 10_000)).parentElement!;
