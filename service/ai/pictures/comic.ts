@@ -1,4 +1,4 @@
-import { clamp, extreme, scaleOf, smoothStep, type Picture } from './planes.ts';
+import { clamp, extreme, mean, planeOf, scaleOf, smoothStep, type Picture } from './planes.ts';
 import { cleanLines } from './cleanLines.ts';
 import { smoothLight } from './mood.ts';
 
@@ -11,6 +11,12 @@ export function comicPage(picture: Picture, strength: number): Picture {
   // Lines are ink already, and must not get dots around them.
   const reach = Math.max(1, Math.round(3 * scale));
   const ground = extreme(extreme(light, picture, reach, 'highest'), picture, reach, 'lowest');
+  // Red and blue are dark to the eye, but never as ink: black would swallow the lines.
+  const value = mean(
+    planeOf(picture, (red, green, blue) => Math.max(red, green, blue)),
+    picture,
+    reach,
+  );
   const distance = Math.max(4, 7 * scale);
   const tones = [0, 0.22, 0.4, 0.62] as const;
   const data = new Uint8ClampedArray(picture.data.length);
@@ -24,7 +30,7 @@ export function comicPage(picture: Picture, strength: number): Picture {
       const radius = Math.sqrt(tone / Math.PI);
       const edge = 0.7 / distance;
       const dot = tone === 0 ? 0 : 1 - smoothStep(radius - edge, radius + edge, away);
-      const ink = dark > 0.68 ? 1 : Math.max(dot, lines[i * 4 + 3]! / 255);
+      const ink = dark > 0.68 && value[i]! < 0.4 ? 1 : Math.max(dot, lines[i * 4 + 3]! / 255);
       data[i * 4] = 255 - 229 * ink;
       data[i * 4 + 1] = 255 - 231 * ink;
       data[i * 4 + 2] = 255 - 223 * ink;
