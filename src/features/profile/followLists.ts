@@ -25,8 +25,9 @@ class FollowListController extends PeopleListController {
     this.ref.onDispose(
       AppEventBus.listen(userFollowChanged, ({ userId, following }) => {
         const isOwn = container.read(currentUserIdProvider) === this.#userId;
-        if (following || !isOwn || this.#kind !== 'following') return;
-        this.change({ items: this.state.items.filter(({ id }) => id !== userId) });
+        if (!isOwn || this.#kind !== 'following') return;
+        if (following) void this.renew();
+        else this.change({ items: this.state.items.filter(({ id }) => id !== userId) });
       }),
     );
     return super.build();
