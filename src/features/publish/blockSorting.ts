@@ -72,10 +72,14 @@ export function useBlockSorting(list: RefObject<HTMLElement | null>): void {
       list.current!.classList.add(styles.sorting!);
       navigator.vibrate?.(10);
       const scroller = row.closest('[data-scroller]')!;
+      // What is carried below the last block would make the page longer and longer.
+      const shrunk = rows[from]!.height - height;
+      const lowest = Math.max(scroller.scrollTop, scroller.scrollHeight - shrunk - scroller.clientHeight);
       const step = () => {
         const { top, bottom } = scroller.getBoundingClientRect();
         const { y } = carried.finger;
-        scroller.scrollTop += y < top + scrollEdge ? -scrollStep : y > bottom - scrollEdge ? scrollStep : 0;
+        const way = y < top + scrollEdge ? -scrollStep : y > bottom - scrollEdge ? scrollStep : 0;
+        scroller.scrollTop = Math.min(lowest, scroller.scrollTop + way);
         // What lies around the blocks would hide it.
         follow(carried, Math.max(top, Math.min(bottom, y)));
         carried.frame = requestAnimationFrame(step);
