@@ -19,7 +19,7 @@ export interface Layout extends ScreenSize {
   readonly isLandscape: boolean;
 }
 
-export function layoutOf({ width, height }: ScreenSize): Layout {
+function layoutOf({ width, height }: ScreenSize): Layout {
   return { width, height, isExpanded: isExpandedSize({ width, height }), isLandscape: width > height };
 }
 
@@ -80,25 +80,6 @@ export function coverHeightForAspect(layout: Layout, cover: ScreenSize, index: n
   const isKnown = cover.width >= 1 && cover.height >= 1;
   const aspect = isKnown ? cover.height / cover.width : index % 2 === 0 ? 4 / 3 : 3 / 4;
   return feedItemWidth(layout) * Math.min(4 / 3, Math.max(3 / 4, aspect));
-}
-
-const referenceSide = 834;
-
-export function compactScaleFactor({ width, height }: ScreenSize): number {
-  if (width <= 0 || height <= 0) return 1;
-  return Math.min(1, Math.min(width, height) / referenceSide);
-}
-
-const barHeight = 49.5;
-
-/** The height of a tab bar, in whole pixels of the device. */
-export function pixelSnappedBarHeight(pixelRatio = devicePixelRatio): number {
-  if (!Number.isFinite(pixelRatio) || pixelRatio <= 0) return barHeight;
-  return Math.round(barHeight * pixelRatio) / pixelRatio;
-}
-
-export function bottomActionAreaHeight({ isExpanded }: Layout): number {
-  return (isExpanded ? 64 : 40) + 1 + 44 + 12;
 }
 
 /** Takes the focus from a text field, which closes the keyboard. */

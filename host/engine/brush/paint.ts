@@ -6,7 +6,7 @@ import { tileArea } from './plane.ts';
  * decides whether a value between two whole numbers goes up or down.
  */
 
-export const dissolve = -2;
+const dissolve = -2;
 export const behind = -3;
 export const clear = -4;
 

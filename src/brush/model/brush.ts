@@ -58,7 +58,7 @@ const positive = (value: number) => (value > 0 ? value : undefined);
 /** In pixels of the document. */
 const size = (value: number) => (value > 0 ? Math.min(1024, value) : undefined);
 
-export const brushSettings = {
+const brushSettings = {
   brushId: text,
   /** The code of a kind of brush: some kinds smudge and mix. */
   name: { read: (value) => positive(readInteger(value) ?? 0), limit: asIs } as Setting<number>,

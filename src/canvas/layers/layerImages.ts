@@ -1,4 +1,3 @@
-import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { isPlainName, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { LayerInfo, Size } from './layerRecord.ts';
@@ -54,13 +53,6 @@ export async function findLayerPng({ imagePath }: LayerInfo): Promise<LayerPng |
   return imagePath ? validateLayerPng(resolveStoredPath(imagePath)) : undefined;
 }
 
-/** A layer's picture has been stored. */
-const layerImageSaved = new AppEvent<{
-  readonly canvasId: string;
-  readonly layerId: string;
-  readonly imagePath: string;
-}>('LayerImageSaved');
-
 /** Where a picture lies in its document: from the left, and from the bottom up to its lower edge. */
 export interface ImagePlace extends Size {
   readonly offsetX: number;
@@ -103,7 +95,6 @@ export const LayerImageService = {
           layers: layers.map((layer) => (layer.id === layerId ? { ...layer, ...shown } : layer)),
         }));
       }
-      AppEventBus.fire(layerImageSaved, { canvasId, layerId, imagePath });
       return imagePath;
     });
   },

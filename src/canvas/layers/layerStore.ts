@@ -1,7 +1,6 @@
 import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import { asJsonMap } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
-import { asyncProvider, container, family } from '../../core/state.ts';
 import { LayerInfo } from './layerRecord.ts';
 
 /*
@@ -45,14 +44,12 @@ export async function changeLayers(
       return recordsOf(canvasId, changed);
     },
   );
-  container.invalidate(layerPanelDataProvider(canvasId));
   return changed;
 }
 
 /** Gives the canvas these layers, whatever it had: without any, an empty one on white. */
 export async function resetCanvasLayerStore(canvasId: string, layers = firstLayers()): Promise<void> {
   await layerBox.change(recordsOf(canvasId, layers));
-  container.invalidate(layerPanelDataProvider(canvasId));
 }
 
 /** Forgets all that is kept for a canvas in this store. */
@@ -94,23 +91,3 @@ function readLayers(canvasId: string, values: readonly unknown[]): CanvasLayers 
     selectedLayerId: typeof selected === 'string' ? selected : undefined,
   };
 }
-
-export interface LayerPanelData {
-  readonly background: LayerInfo;
-  /** The bottom one first. */
-  readonly layers: readonly LayerInfo[];
-  readonly selected: LayerInfo | undefined;
-}
-
-/** A canvas's layers as its panel lists them; built anew after every change. */
-const layerPanelDataProvider = family((canvasId: string) =>
-  asyncProvider(
-    'layerPanelDataProvider',
-    async (): Promise<LayerPanelData> => {
-      const { background, layers, selectedLayerId } = (await loadCanvasLayers(canvasId)) ?? firstLayers();
-      const selected = layers.find(({ id }) => id === selectedLayerId) ?? layers.at(-1);
-      return { background, layers, selected };
-    },
-    { lifetime: 'watched' },
-  ),
-);
