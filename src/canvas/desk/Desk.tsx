@@ -153,7 +153,7 @@ function usePinnedWidth({ open, pinned }: Panels, hands: HandController): RefObj
   const place = useRef<HTMLDivElement>(null);
   const names = open.filter((name) => pinned.includes(name)).join();
   useEffect(() => {
-    const panels = place.current!.querySelectorAll<HTMLElement>(':scope > [data-pinned]');
+    const panels = place.current!.querySelectorAll<HTMLElement>(':scope > [data-pinned]:not([data-leaving])');
     const measure = () => {
       const widths = Array.from(panels, ({ offsetWidth }) => offsetWidth + panelGap);
       hands.setTaken({ right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0) });
@@ -224,7 +224,7 @@ function PanelPlace({ isOpen, isPinned, children }: PanelPlaceProps) {
       ref={place}
       className={styles.panel}
       data-leaving={!isOpen || undefined}
-      data-pinned={(isOpen && isPinned) || undefined}
+      data-pinned={isPinned || undefined}
       inert={!isOpen}
       onAnimationEnd={({ target, currentTarget }) => {
         if (target === currentTarget && !isOpen) setIsThere(false);
