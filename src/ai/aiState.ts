@@ -1,5 +1,7 @@
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { folders, joinPath, removeFile } from '../core/files.ts';
 import { asJsonMap, textOrEmpty, type JsonMap } from '../core/format.ts';
+import { SpUtil } from '../core/storage.ts';
 
 /** What the AI panel keeps for one canvas, as project files carry it. */
 export interface CanvasAiState {
@@ -27,8 +29,28 @@ const names = {
 
 const fields = Object.keys(names) as (keyof CanvasAiState)[];
 
+/** Where one of them is stored, for whoever keeps only that. */
+export const aiKeyOf = (canvasId: string, field: keyof CanvasAiState) => keyOf(canvasId, names[field]);
+
+/** Where the pictures lie that were made for a canvas. */
+export const historyFolderOf = (canvasId: string) => joinPath(folders.documents, 'ai_history', canvasId);
+
+/** The same for those that it refers to. */
+export const referenceFolderOf = (canvasId: string) =>
+  joinPath(folders.support, 'new_canvas_ai_reference_images', canvasId.replaceAll(/[^\w-]/g, '_'));
+
+/** The preference that says which picture was looked at last. */
+export const lookedAtKeyOf = (canvasId: string) => `ai_panel_last_selected_history_${canvasId}`;
+
+/** Removes what lies outside the canvas's records. */
+export async function removeAiFiles(canvasId: string): Promise<void> {
+  await removeFile(historyFolderOf(canvasId));
+  await removeFile(referenceFolderOf(canvasId));
+  SpUtil.remove(lookedAtKeyOf(canvasId));
+}
+
 export async function loadAiState(canvasId: string): Promise<CanvasAiState> {
-  const values = await layerBox.getAll(fields.map((field) => keyOf(canvasId, names[field])));
+  const values = await layerBox.getAll(fields.map((field) => aiKeyOf(canvasId, field)));
   return readAiState(Object.fromEntries(fields.map((field, i) => [field, values[i]])));
 }
 
@@ -37,9 +59,7 @@ export async function saveAiState(canvasId: string, state: CanvasAiState): Promi
   const isThere = (value: unknown) =>
     value !== undefined && value !== '' && (typeof value !== 'object' || Object.keys(value!).length > 0);
   const records = fields.filter((field) => isThere(state[field]));
-  await layerBox.change(
-    Object.fromEntries(records.map((field) => [keyOf(canvasId, names[field]), state[field]])),
-  );
+  await layerBox.change(Object.fromEntries(records.map((field) => [aiKeyOf(canvasId, field), state[field]])));
 }
 
 /** Of a map that may come from anywhere; what makes no sense is left out. */

@@ -1,4 +1,4 @@
-import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { layerBox } from '../core/canvasRecords.ts';
 import {
   fileExists,
   fileName,
@@ -13,6 +13,7 @@ import { logTaggedError } from '../core/log.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
 import { fetchPicture } from '../media/pictureBytes.ts';
+import { aiKeyOf, historyFolderOf, lookedAtKeyOf } from './aiState.ts';
 import type { Size } from './comfy.ts';
 
 /** A picture that was made for a canvas. It lies on the device. */
@@ -31,9 +32,6 @@ interface History {
   readonly selectedPath: string | undefined;
   readonly isLoading: boolean;
 }
-
-const recordsKey = (canvasId: string) => keyOf(canvasId, 'ai_history_images');
-const selectionKey = (canvasId: string) => `ai_panel_last_selected_history_${canvasId}`;
 
 /** Paths below the documents folder are stored without it. */
 const storedPathOf = (path: string) =>
@@ -62,7 +60,7 @@ class HistoryController extends Controller<History> {
   async load(): Promise<void> {
     const { ref } = this;
     try {
-      const stored = mapsIn(await layerBox.get(recordsKey(this.#canvasId)));
+      const stored = mapsIn(await layerBox.get(aiKeyOf(this.#canvasId, 'generatedImages')));
       const items: AiHistoryItem[] = [];
       for (const { imagePath, taskId, prompt, liesOverDrawing } of stored) {
         const path = textOrEmpty(imagePath) && resolveStoredPath(textOrEmpty(imagePath));
@@ -75,7 +73,7 @@ class HistoryController extends Controller<History> {
         });
       }
       if (!ref.isCurrent) return;
-      const last = SpUtil.getString(selectionKey(this.#canvasId));
+      const last = SpUtil.getString(lookedAtKeyOf(this.#canvasId));
       const isThere = (path: string | undefined) => items.some(({ imagePath }) => imagePath === path);
       const selectedPath =
         [this.state.selectedPath, last && resolveStoredPath(last)].find(isThere) || items[0]?.imagePath;
@@ -89,12 +87,14 @@ class HistoryController extends Controller<History> {
   /** Nothing takes the choice back. */
   select(path: string | undefined): void {
     this.state = { ...this.state, selectedPath: path };
-    if (path) SpUtil.set(selectionKey(this.#canvasId), storedPathOf(path));
+    if (path) SpUtil.set(lookedAtKeyOf(this.#canvasId), storedPathOf(path));
   }
 
   async remove(path: string): Promise<void> {
     const isOther = ({ imagePath }: JsonMap) => resolveStoredPath(textOrEmpty(imagePath)) !== path;
-    await layerBox.update(recordsKey(this.#canvasId), (stored) => mapsIn(stored).filter(isOther));
+    await layerBox.update(aiKeyOf(this.#canvasId, 'generatedImages'), (stored) =>
+      mapsIn(stored).filter(isOther),
+    );
     this.state = { ...this.state, items: this.state.items.filter(({ imagePath }) => imagePath !== path) };
     await removeFile(path);
   }
@@ -102,7 +102,7 @@ class HistoryController extends Controller<History> {
   /** Brings a picture to the device, and answers where it lies. At least as large as what was sent. */
   async add(url: string, task: Omit<AiHistoryItem, 'imagePath'>, sent: Size): Promise<string> {
     const picture = await enlargeTo(await fetchPicture(url, downloadPatience), sent);
-    const path = joinPath(folders.documents, 'ai_history', this.#canvasId, `ai_${Date.now()}.png`);
+    const path = joinPath(historyFolderOf(this.#canvasId), `ai_${Date.now()}.png`);
     await writeFile(path, picture);
     const record = {
       imagePath: storedPathOf(path),
@@ -112,7 +112,7 @@ class HistoryController extends Controller<History> {
       resultName: fileName(new URL(url).pathname),
     };
     const timeOf = ({ createdAt }: JsonMap) => parseDateTime(createdAt)?.getTime() ?? 0;
-    await layerBox.update(recordsKey(this.#canvasId), (stored) =>
+    await layerBox.update(aiKeyOf(this.#canvasId, 'generatedImages'), (stored) =>
       [...mapsIn(stored), record].toSorted((a, b) => timeOf(b) - timeOf(a)),
     );
     const items = [{ imagePath: path, ...task }, ...this.state.items];

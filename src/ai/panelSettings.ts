@@ -1,8 +1,8 @@
-import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { layerBox } from '../core/canvasRecords.ts';
 import { PersistScheduler } from '../core/deferredWriter.ts';
 import { AppLogger } from '../core/log.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
-import { loadAiState } from './aiState.ts';
+import { aiKeyOf, loadAiState } from './aiState.ts';
 import { fetchWorkflows, usualStrength, type AiWorkflow, type Size } from './comfy.ts';
 import { AiFailure } from './failure.ts';
 
@@ -126,9 +126,9 @@ class PanelSettingsController extends Controller<PanelSettings> {
     const { selectedId, prompts, strengths } = this.state;
     const typed = Object.fromEntries(Object.entries(prompts).filter(([, prompt]) => prompt.trim() !== ''));
     await layerBox.change({
-      [keyOf(this.#canvasId, 'ai_selected_workflow')]: selectedId,
-      [keyOf(this.#canvasId, 'ai_workflow_prompt')]: typed,
-      [keyOf(this.#canvasId, 'ai_workflow_redraw')]: strengths,
+      [aiKeyOf(this.#canvasId, 'selectedWorkflowId')]: selectedId,
+      [aiKeyOf(this.#canvasId, 'workflowPromptMap')]: typed,
+      [aiKeyOf(this.#canvasId, 'workflowRedrawMap')]: strengths,
     });
   }
 }

@@ -1,8 +1,7 @@
-import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { layerBox } from '../core/canvasRecords.ts';
 import {
   fileExtension,
   fileExists,
-  folders,
   joinPath,
   readFile,
   removeFile,
@@ -13,7 +12,7 @@ import { textOrEmpty } from '../core/format.ts';
 import { logTaggedError } from '../core/log.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { compressImageForUpload } from '../data/upload.ts';
-import { loadAiState } from './aiState.ts';
+import { aiKeyOf, loadAiState, referenceFolderOf } from './aiState.ts';
 import { uploadComfyImage } from './comfy.ts';
 import { AiFailure } from './failure.ts';
 import { hashOf } from './sentPictures.ts';
@@ -46,13 +45,8 @@ export async function cacheReferenceImage(
   // What not every browser shows becomes JPEG; the service takes no other formats.
   const picture = await compressImageForUpload(file);
   const id = `${picture.size}_${hashOf(new Uint8Array(await picture.arrayBuffer())).padStart(8, '0')}`;
-  const folder = joinPath(
-    folders.support,
-    'new_canvas_ai_reference_images',
-    canvasId.replaceAll(/[^\w-]/g, '_'),
-  );
   const extension = picture.type.replace('image/', '').replace('jpeg', 'jpg');
-  const localPath = joinPath(folder, `${id}.${extension}`);
+  const localPath = joinPath(referenceFolderOf(canvasId), `${id}.${extension}`);
   await writeFile(localPath, picture);
   return { id, localPath };
 }
@@ -180,7 +174,7 @@ class ReferenceController extends Controller<References> {
       ...(objectKey && { objectKey }),
     }));
     layerBox
-      .put(keyOf(this.#canvasId, 'ai_reference_images'), stored)
+      .put(aiKeyOf(this.#canvasId, 'referenceImages'), stored)
       .catch((error: unknown) =>
         logTaggedError(tag, 'save', `保存参考图失败 canvasId=${this.#canvasId}`, error),
       );

@@ -1,5 +1,6 @@
-import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { layerBox } from '../core/canvasRecords.ts';
 import { asJsonMap, textOrEmpty } from '../core/format.ts';
+import { aiKeyOf } from './aiState.ts';
 import { uploadComfyImage, type Size } from './comfy.ts';
 
 /* Pictures on their way to the service. */
@@ -29,7 +30,7 @@ export async function sendCanvas(
 ): Promise<string> {
   const size = uploadSizeOf(canvas);
   const sourceSignature = `q1360v1:${canvas.width}×${canvas.height}→${size.width}x${size.height}:${png.length}:${hashOf(png)}`;
-  const place = keyOf(canvasId, 'ai_upload_cache');
+  const place = aiKeyOf(canvasId, 'uploadCache');
   const last = asJsonMap(await layerBox.get(place).catch(() => undefined));
   const known = textOrEmpty(last?.objectKey);
   if (known && last?.sourceSignature === sourceSignature) return known;
@@ -42,7 +43,7 @@ export async function sendCanvas(
 
 /** The service has lost it: the next run sends it again. */
 export const forgetSentCanvas = (canvasId: string) =>
-  layerBox.put(keyOf(canvasId, 'ai_upload_cache'), undefined);
+  layerBox.put(aiKeyOf(canvasId, 'uploadCache'), undefined);
 
 /** On white. A browser that writes no WebP answers with PNG, which would be far larger than JPEG. */
 async function compress(png: Uint8Array<ArrayBuffer>, { width, height }: Size): Promise<Blob> {

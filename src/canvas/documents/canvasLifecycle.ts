@@ -1,3 +1,4 @@
+import { removeAiFiles } from '../../ai/aiState.ts';
 import { RoleCocreateSessionRepository } from '../../community/roles/cocreateSessions.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import {
@@ -12,7 +13,6 @@ import {
 } from '../../core/files.ts';
 import { hold } from '../../core/hold.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
-import { SpUtil } from '../../core/storage.ts';
 import {
   changeFiles,
   checkpointSlotPath,
@@ -26,6 +26,7 @@ import { deleteCanvasLayerStore, loadCanvasLayers, resetCanvasLayerStore } from 
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasCompositeService } from './picture/composite.ts';
 import { CanvasAutosaveService, previewPathOf, thumbnailPathOf } from './picture/preview.ts';
+import { archiveRootOf } from './playback/archive.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { backupFolderOf } from './snapshots.ts';
 import { beginWork, endWork, unfinishedWork } from './unfinished.ts';
@@ -116,15 +117,13 @@ async function removeContents(canvasId: string): Promise<void> {
       backupFolderOf(id),
       previewPathOf(id),
       thumbnailPathOf(id),
-      joinPath(folders.documents, 'playback', id),
-      joinPath(folders.documents, 'ai_history', id),
-      joinPath(folders.support, 'new_canvas_ai_reference_images', id),
+      archiveRootOf(id),
     ]) {
       await removeFile(path);
     }
+    await removeAiFiles(id);
   });
   await CanvasCompositeService.removeFromPublishCache(id);
-  SpUtil.remove(`ai_panel_last_selected_history_${id}`);
   RoleCocreateSessionRepository.remove(id);
   await endWork(id);
 }
