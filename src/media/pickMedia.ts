@@ -19,12 +19,20 @@ export async function folderOfPicked(): Promise<string> {
   return (await pickedFiles).path;
 }
 
-/**
- * Has the person choose from the album, after asking for leave; nothing where they choose nothing. When the device has
- * no room for the copies, they are told.
- */
+/** Has the person choose from the album, after asking for leave; nothing where they choose nothing, or can't. */
 export async function pickFromAlbum(maxCount: number, allowsVideos = false): Promise<readonly PickedFile[]> {
-  if (!(await ensurePhotoPermission())) return [];
+  return (await openAlbum(maxCount, allowsVideos)) ?? [];
+}
+
+/**
+ * The same for those who have a word for who chooses nothing: `undefined` where the album stays closed or the device has
+ * no room for the copies, of which the person has been told.
+ */
+export async function openAlbum(
+  maxCount: number,
+  allowsVideos = false,
+): Promise<readonly PickedFile[] | undefined> {
+  if (!(await ensurePhotoPermission())) return undefined;
   const kind = allowsVideos ? '个文件' : '张图片';
   let endWaiting = () => {};
   const endNews = gallery.answer({
@@ -38,7 +46,7 @@ export async function pickFromAlbum(maxCount: number, allowsVideos = false): Pro
     return await gallery.call('pick', request, { timeout: Infinity });
   } catch (error) {
     showFailure('图片没有添加', error);
-    return [];
+    return undefined;
   } finally {
     endNews();
     endWaiting();

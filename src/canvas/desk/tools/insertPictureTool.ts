@@ -1,7 +1,7 @@
 import type { PreparedPicture } from '../../../core/drawingPage.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
-import { pickImages } from '../../../media/pickMedia.ts';
+import { openAlbum } from '../../../media/pickMedia.ts';
 import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { Drawing } from '../drawing.ts';
@@ -22,13 +22,15 @@ async function insertPicture(drawing: Drawing): Promise<void> {
   if (isInserting) return;
   isInserting = true;
   try {
-    const [localImagePath] = await pickImages(1);
-    if (!localImagePath) {
+    const picked = await openAlbum(1);
+    if (!picked) return;
+    const [picture] = picked;
+    if (!picture) {
       showOverlayToast('未选择图片');
       return;
     }
     showLoading('正在插入图片');
-    const request = { ...placeFor(drawing), localImagePath };
+    const request = { ...placeFor(drawing), localImagePath: picture.path };
     const prepared = await drawing.app.ask('prepareInsertImage', request, { timeout: Infinity });
     if (!prepared.ok) showOverlayToast(prepared.error ?? '插入图片失败，请稍后重试');
     else if (!prepared.cancelled) {
