@@ -16,9 +16,9 @@ const faults: Readonly<Record<string, string>> = {
   follows: `select id from users where status = 'active' and
     (following_count <> (select count(*) from follows where follower_id = users.id)
       or follower_count <> (select count(*) from follows where followed_id = users.id))`,
-  tags: `select id from tags where work_count <> (select count(*) from work_tags where tag_id = tags.id)
-    or interaction_count <> (select coalesce(sum(like_count + collect_count + comment_count), 0)
-      from work_tags join works on works.id = work_id where tag_id = tags.id)`,
+  tags: `select id from tags where (work_count, view_count, interaction_count) <> (
+    select count(*), coalesce(sum(works.view_count), 0), coalesce(sum(like_count + collect_count + comment_count), 0)
+    from work_tags join works on works.id = work_id where tag_id = tags.id and is_open = 1)`,
   'orders within tags': `select works.id from work_tags join works on works.id = work_id
     where work_tags.heat <> works.heat or work_tags.fresh <> works.fresh`,
   'deleted comments without replies': 'select id from comments where is_deleted and reply_count = 0',
@@ -47,7 +47,12 @@ test('counts, orders and notifications stay right whatever people do', async () 
   const anyOf = (table: string) => any(idsIn(table)) ?? 0;
 
   const acts: readonly ((who: Member) => Promise<unknown>)[] = [
-    (who) => who.publish({ tags: [{ name: any(['猫', '狗', '鱼']) }, { name: '日常' }] }),
+    (who) =>
+      who.publish({
+        tags: [{ name: any(['猫', '狗', '鱼']) }, { name: '日常' }],
+        visibility: any([1, 1, 2]),
+      }),
+    (who) => who.get(`/works/${anyOf('works')}`),
     (who) => who.post('/interactions/like', { targetId: anyOf('works'), targetType: 1 }),
     (who) => who.post('/interactions/like', { targetId: anyOf('works'), targetType: 1 }),
     (who) => who.post('/interactions/collect', { targetId: anyOf('works') }),
@@ -63,7 +68,10 @@ test('counts, orders and notifications stay right whatever people do', async () 
     },
     (who) => who.post(`/comments/${anyOf('comments')}/delete`),
     (who) => who.post('/users/follow', { targetUserId: any(people).id }),
-    async (who) => who.put(`/works/${anyOf('works')}`, await who.work({ tags: [{ name: '鱼' }] })),
+    async (who) => {
+      const changes = { tags: [{ name: '鱼' }], visibility: any([1, 2]) };
+      return who.put(`/works/${anyOf('works')}`, await who.work(changes));
+    },
     (who) => (random(4) === 0 ? who.post(`/works/${anyOf('works')}/delete-own`) : Promise.resolve()),
     (who) =>
       random(9) === 0 ? who.post('/blacklist/add', { targetUserId: any(people).id }) : Promise.resolve(),

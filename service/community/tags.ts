@@ -8,6 +8,7 @@ export interface Tag {
   readonly name: string;
   /** Belongs to a running activity; whoever runs the service says so. */
   readonly is_trending: 0 | 1;
+  /** Of works that everybody may see, like all counts of a tag. */
   readonly work_count: number;
 }
 
@@ -21,8 +22,7 @@ export const tagRecord = ({ id, name, is_trending: isTrending, work_count: useCo
 });
 
 /** For SQL on tags: those that everybody may know of. What only private works stand under is nobody else's business. */
-export const openTags = `(tags.is_trending = 1 or exists (
-  select 1 from work_tags join works on works.id = work_id where tag_id = tags.id and is_open = 1))`;
+export const openTags = '(tags.is_trending = 1 or tags.work_count > 0)';
 
 /** What authors write their works under. */
 export const tags: Family = ({ store }, { guests }) => {

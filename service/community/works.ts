@@ -89,6 +89,7 @@ export const works: Family = (service, { members, guests }) => {
     datedRoles,
     "alter table works add column source text not null default ''",
     'alter table work_tags add column place integer not null default 0',
+    openWorksOfTags,
   ]);
   users.onEnd((userId) => store.deleteSome('works', 'user_id = ?', userId));
 
@@ -342,3 +343,35 @@ const datedRoles = `
     unique (work_id, role_id)
   );
   create index work_roles_of_role on work_roles (role_id, work_id);`;
+
+/** Tags count only works that everybody may see, however that changes. */
+const openWorksOfTags = `
+  drop trigger work_tags_insert_work_count;
+  drop trigger work_tags_delete_work_count;
+  drop trigger work_tags_insert_sums;
+  drop trigger work_tags_delete_sums;
+  drop trigger works_tell_tags;
+  ${['insert', 'delete']
+    .map((event) => {
+      const [row, sign] = event === 'insert' ? ['new', '+'] : ['old', '-'];
+      return `create trigger work_tags_${event}_counts after ${event} on work_tags begin
+        update tags set work_count = work_count ${sign} 1, view_count = tags.view_count ${sign} works.view_count,
+          interaction_count = interaction_count ${sign} (like_count + collect_count + comment_count)
+        from works where tags.id = ${row}.tag_id and works.id = ${row}.work_id and is_open = 1;
+      end;`;
+    })
+    .join('')}
+  create trigger works_tell_tags
+  after update of published_at, visibility, audit_status, view_count, like_count, collect_count, comment_count on works
+  begin
+    update work_tags set heat = new.heat, fresh = new.fresh where work_id = new.id;
+    update tags set work_count = work_count + new.is_open - old.is_open,
+      view_count = view_count + new.is_open * new.view_count - old.is_open * old.view_count,
+      interaction_count = interaction_count
+        + new.is_open * (new.like_count + new.collect_count + new.comment_count)
+        - old.is_open * (old.like_count + old.collect_count + old.comment_count)
+    where id in (select tag_id from work_tags where work_id = new.id);
+  end;
+  update tags set (work_count, view_count, interaction_count) = (
+    select count(*), coalesce(sum(works.view_count), 0), coalesce(sum(like_count + collect_count + comment_count), 0)
+    from work_tags join works on works.id = work_id where tag_id = tags.id and is_open = 1);`;
