@@ -74,7 +74,7 @@ const heard = `actor_id not in ${hiddenPeople} and (notifications.work_id = 0 or
  */
 export const notifications: Family = (service, { members }) => {
   const { store, users, every } = service;
-  store.migrate('notifications', [tables, roleLikes, quickEnds, recounts]);
+  store.migrate('notifications', [tables, roleLikes, quickEnds, recounts, quickCounts]);
   users.onEnd((userId) => store.deleteSome('notifications', 'user_id = ?1 or actor_id = ?1', userId));
   every(500, () => {
     sendNews(service);
@@ -303,6 +303,11 @@ const quickEnds = `
     delete from notifications where actor_id = old.follower_id and type = ${kind.follow}
       and target_id = old.follower_id and user_id = old.followed_id;
   end;`;
+
+/** The index has all that it takes to count what is unread: rows needn't be looked up. */
+const quickCounts = `
+  drop index unread_notifications;
+  create index unread_notifications on notifications (user_id, type, work_id, actor_id) where not is_read;`;
 
 /** Whose unread notifications have become fewer, or others, until they are told. */
 const recounts = `
