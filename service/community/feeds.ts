@@ -42,6 +42,7 @@ export const feeds: Family = (service, { guests, members }) => {
       primary key (user_id, work_id)
     ) without rowid;
     create index seen_works_by_age on seen_works (at);`,
+    'create index closed_works_of_author on works (user_id, fresh) where is_open = 0',
   ]);
   users.onEnd((userId) => store.run('delete from seen_works where user_id = ?', userId));
   every(day, () => store.run('delete from seen_works where at < ?', Date.now() - memory.time));
@@ -108,9 +109,16 @@ export const feeds: Family = (service, { guests, members }) => {
     .get('/community/works/latest-feed', (context) => {
       const viewerId = sessions.visitorId(context);
       const page = readPage(context, { fresh: Infinity, id: Infinity }, ({ fresh, id }, limit) =>
+        // Authors also find there what is under review, or hasn't passed it.
         store.all<{ readonly fresh: number; readonly id: number }>(
-          `select fresh, id from works
-           where is_open = 1 and (fresh, id) < (?2, ?3) and user_id not in ${hiddenPeople}
+          `select * from (
+             select fresh, id from works
+             where is_open = 1 and (fresh, id) < (?2, ?3) and user_id not in ${hiddenPeople}
+             order by fresh desc limit ?4)
+           union all select * from (
+             select fresh, id from works
+             where is_open = 0 and visibility = 1 and user_id = ?1 and (fresh, id) < (?2, ?3)
+             order by fresh desc limit ?4)
            order by fresh desc limit ?4`,
           viewerId ?? null,
           fresh,

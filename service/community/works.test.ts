@@ -114,6 +114,8 @@ describe('a work', () => {
       expect(await author.get(`/works/${id}`)).toMatchObject({ work: { id } });
     }
     expect(await author.ids(`/users/${author.id}/works`)).toEqual(hidden.toReversed());
+    // There, the author sees how the review goes.
+    expect((await author.ids('/works/latest-feed')).slice(0, 2)).toEqual(hidden.slice(1).toReversed());
   });
 });
 
