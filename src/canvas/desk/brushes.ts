@@ -6,7 +6,7 @@ import type {
   DrawMode,
   InitialSnapshot,
 } from '../../core/drawingPage.ts';
-import { rgbFromColor, type Argb } from '../../core/format.ts';
+import { colorFromRgb, rgbFromColor, type Argb } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
@@ -56,16 +56,16 @@ export class BrushController extends Controller<Brushes> {
 
   override build(): Brushes {
     const { initialBrush, initialEraserBrush } = this.#snapshot;
-    const [red, green, blue] = (initialBrush?.color ?? [18, 18, 18]) as [number, number, number];
+    const color = (initialBrush?.color ?? [18, 18, 18]).slice(0, 3) as [number, number, number];
     const first: Brushes = {
       tool: 'brush',
       brush: { properties: initialBrush?.properties ?? {}, catalog: undefined },
       eraser: { properties: initialEraserBrush?.properties ?? {}, catalog: undefined },
-      color: ((255 << 24) | (red << 16) | (green << 8) | blue) >>> 0,
+      color: colorFromRgb(color),
       recentColors: [],
     };
     this.#hand(first, true);
-    this.#try(this.#engine.tools.brush.setColor([red, green, blue]), '颜色未能交给引擎');
+    this.#try(this.#engine.tools.brush.setColor(color), '颜色未能交给引擎');
     const hear = async ({ brushId }: { readonly brushId?: string }) => {
       await this.#loadCatalogs();
       if (brushId !== undefined && this.ref.isCurrent) this.chooseBrush(brushId);

@@ -1,5 +1,5 @@
 import type { LayerActions, PanelBackground, PanelLayer } from '../layers/LayerPanel.tsx';
-import { rgbFromColor, type Argb } from '../../core/format.ts';
+import { colorFromRgb, rgbFromColor } from '../../core/format.ts';
 import { HostError } from '../../core/host.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
@@ -173,12 +173,10 @@ export class LayerController extends Controller<Layers> implements LayerActions 
 }
 
 function readSnapshot({ layers, activeId, ground }: Snapshot): Partial<Layers> {
-  const [red, green, blue] = ground.color;
-  const color: Argb = ((255 << 24) | (red << 16) | (green << 8) | blue) >>> 0;
   return {
     layers: layers.toReversed().map(({ layer: { id, ...look } }) => ({ ...look, id: String(id) })),
     versions: new Map(layers.map(({ layer, version }) => [String(layer.id), version])),
     selectedId: activeId > 0 ? String(activeId) : undefined,
-    background: { color, isHidden: ground.isHidden },
+    background: { color: colorFromRgb(ground.color), isHidden: ground.isHidden },
   };
 }

@@ -8,6 +8,7 @@ import {
   resolveStoredPath,
   writeFile,
 } from '../../core/files.ts';
+import { colorFromRgb } from '../../core/format.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { changeFiles, checkpointSlotPath, validateLayerPng } from '../layers/layerImages.ts';
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
@@ -302,8 +303,7 @@ function recordsOf(
       ? {
           ...LayerInfo.createBackground(),
           isHidden: background.isHidden,
-          backgroundColor:
-            ((255 << 24) | (byte(background.r) << 16) | (byte(background.g) << 8) | byte(background.b)) >>> 0,
+          backgroundColor: colorFromRgb([byte(background.r), byte(background.g), byte(background.b)]),
         }
       : stored.background,
     layers: stack.toReversed().map((entry, index): LayerInfo => {

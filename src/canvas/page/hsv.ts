@@ -1,4 +1,4 @@
-import type { Argb } from '../../core/format.ts';
+import { colorFromRgb, type Argb } from '../../core/format.ts';
 
 /** Hue in degrees; saturation and brightness from 0 to 1. */
 export interface Hsv {
@@ -29,5 +29,5 @@ export function colorFromHsv({ hue, saturation, brightness }: Hsv): Argb {
     const part = brightness * (1 - saturation * Math.max(0, Math.min(place, 4 - place, 1)));
     return Math.round(part * 255);
   };
-  return ((255 << 24) | (channel(5) << 16) | (channel(3) << 8) | channel(1)) >>> 0;
+  return colorFromRgb([channel(5), channel(3), channel(1)]);
 }

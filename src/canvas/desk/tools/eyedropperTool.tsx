@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react';
 import { clampLoupeCentre, EyedropperLoupe, liftPointForLoupe } from '../../page/EyedropperLoupe.tsx';
-import type { Argb } from '../../../core/format.ts';
+import { colorFromRgb, type Argb } from '../../../core/format.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
@@ -51,7 +51,7 @@ function Overlay() {
     const pixels = await engine.tools.view.look(isFinger ? centre : { x, y }, reach);
     if (isOver.current) return undefined;
     const [red, green, blue, alpha] = pixels.data.subarray(pixels.data.length / 2 - 2);
-    const found = alpha ? ((255 << 24) | (red! << 16) | (green! << 8) | blue!) >>> 0 : undefined;
+    const found = alpha ? colorFromRgb([red!, green!, blue!]) : undefined;
     setSeen({ ...centre, pixels, color: found ?? color });
     return found;
   };
