@@ -276,3 +276,9 @@ export function previewSizeOf(brush: Brush): number {
   if (previewSize <= 0) return most;
   return Math.min(largestSize, previewSize <= 1 ? previewSize * most : previewSize);
 }
+
+/** The height of pictures that show what a brush draws. */
+export const sampleHeight = 112;
+
+/** How thick a stroke shows there: fine pens and broad brushes look their part, and all fit in. */
+export const sampleSizeOf = (size: number) => 1 + 5 * Math.sqrt(size);

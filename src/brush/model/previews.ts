@@ -3,13 +3,12 @@ import { fileName, folders, joinPath, listFolder, writeFile } from '../../core/f
 import { inTime } from '../../core/host.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
-import { previewSizeOf, type Brush } from './brush.ts';
+import { previewSizeOf, sampleHeight as height, sampleSizeOf, type Brush } from './brush.ts';
 import { fingerprint } from './images.ts';
 import { prepareBrush } from './payload.ts';
 
 /** In pixels of the picture, which is shown at half its size. */
 const width = 480;
-const height = 112;
 
 /** Raised when the engine draws its sample strokes in another way. */
 const version = 2;
@@ -126,8 +125,7 @@ const logFailure = (method: string, error: unknown) =>
 
 /** What the sample shows, whatever size and opacity the person has set. */
 function lookOf(brush: Brush): Brush {
-  // Fine pens and broad brushes look their part, and all fit in.
-  const size = 1 + 5 * Math.sqrt(previewSizeOf(brush));
+  const size = sampleSizeOf(previewSizeOf(brush));
   // An eraser shows the stroke that it would draw, too.
   const isUseColor = brush.isUseColor || undefined;
   return { ...brush, currentSize: size, previewSize: size, opacity: 1, isUseColor };
