@@ -108,6 +108,20 @@ describe.each(places)('on the page of %s,', (place) => {
     await leave();
   });
 
+  test('a button that is held has the next touch say which layer is moved', async () => {
+    await paint();
+    await engine.tools.layers.createLayer();
+    await button('变换').click({ delay: 700 });
+    await expect.element(page.getByText('点按要变换的图层')).toBeVisible();
+    await touch('touchStart', [at(150, 150)]);
+    await touch('touchEnd');
+    await expect.element(button('完成')).toBeVisible();
+    await swipe(at(150, 150), at(150, 190));
+    await button('完成').click();
+    expect(await boundsNow()).toEqual([[100, 140, 100, 100], undefined]);
+    await leave();
+  });
+
   test('a step back ends a transform in which nothing was moved, and takes back nothing else', async () => {
     await paint();
     await button('变换').click();

@@ -1,13 +1,10 @@
 import { useEffect, useEffectEvent, useRef, type PointerEvent, type ReactNode } from 'react';
 import { container } from '../../core/state.ts';
 import type { Point } from './engine.ts';
-import { Pointers, type PointerInput } from './pointers.ts';
+import { inputOf, Pointers, sampleOf, type PointerInput } from './pointers.ts';
 import { useDrawing } from './tool.ts';
 import styles from './ToolGround.module.css';
 import { moveByWheel } from './wheel.ts';
-
-/** Tools don't ask how a pen is held. */
-const evenPress = { pressure: 1, tilt: 0, azimuth: 0, twist: 0 };
 
 interface ToolGroundProps {
   /** A finger, a pen or a mouse has come down, and moved or lifted since. False where it finds nothing to do. */
@@ -64,26 +61,14 @@ export function ToolGround({ onPress, onDrag, onRelease, onCancel, onHover, ...l
   }, [engine]);
 
   const follow = (phase: PointerInput['phase']) => (event: PointerEvent<HTMLElement>) => {
-    const { nativeEvent: native, currentTarget, pointerId: id } = event;
-    const kind =
-      native.pointerType === 'pen' || native.pointerType === 'touch' ? native.pointerType : 'mouse';
+    const { nativeEvent: native, currentTarget } = event;
     if (phase === 'down') {
-      if (kind === 'mouse' && native.button !== 0) return;
-      currentTarget.setPointerCapture(id);
+      if (native.pointerType === 'mouse' && native.button !== 0) return;
+      currentTarget.setPointerCapture(native.pointerId);
     }
-    const { left, top } = currentTarget.getBoundingClientRect();
-    if (phase === 'move' && native.buttons === 0) {
-      onHover?.({ x: native.clientX - left, y: native.clientY - top });
-      return;
-    }
-    const passed = phase === 'move' ? (native.getCoalescedEvents?.() ?? []) : [];
-    const samples = (passed.length > 0 ? passed : [native]).map(({ clientX, clientY, timeStamp: time }) => ({
-      x: clientX - left,
-      y: clientY - top,
-      time,
-      ...evenPress,
-    }));
-    pointers.current?.handle({ id, kind, phase, samples });
+    const origin = currentTarget.getBoundingClientRect();
+    if (phase === 'move' && native.buttons === 0) onHover?.(sampleOf(native, origin));
+    else pointers.current?.handle(inputOf(native, phase, origin));
   };
   return (
     <div

@@ -2,6 +2,7 @@ import { useRef, useState, type PointerEvent, type ReactNode } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
 import { formatCssColor, type Argb } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
+import { useLongPress } from '../../ui/longPress.ts';
 import styles from './ToolCapsule.module.css';
 
 interface TopBarProps {
@@ -54,32 +55,14 @@ interface ToolButtonProps {
   readonly children: ReactNode;
 }
 
-/** In milliseconds. */
-const holdTime = 500;
-
 export function ToolButton({ label, isOn, onTap, onHold, children }: ToolButtonProps) {
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** The click that follows a hold is none. */
-  const wasHeld = useRef(false);
-  const stop = () => clearTimeout(timer.current);
   return (
     <button
+      {...useLongPress(onHold)}
       className={styles.tool}
       aria-label={label}
       aria-pressed={isOn}
-      onPointerDown={() => {
-        wasHeld.current = false;
-        if (!onHold) return;
-        timer.current = setTimeout(() => {
-          wasHeld.current = true;
-          onHold();
-        }, holdTime);
-      }}
-      onPointerUp={stop}
-      onPointerLeave={stop}
-      onPointerCancel={stop}
       onClick={() => {
-        if (wasHeld.current) return;
         AppLogger.debug(`[LiquidToolCapsulePanel] 点击工具按钮 ${label}`);
         onTap();
       }}
