@@ -45,6 +45,7 @@ export function HashtagText({ text, tags, onTag }: HashtagTextProps) {
       event.stopPropagation();
       onTag(tag);
     };
+    const start = 1 + new Intl.Segmenter().segment(tag).containing(0)!.segment.length;
     return (
       <span
         key={index}
@@ -55,7 +56,9 @@ export function HashtagText({ text, tags, onTag }: HashtagTextProps) {
         onClick={open}
         onKeyDown={(event) => event.key === 'Enter' && open(event)}
       >
-        {part}
+        {/* A line may end within a tag, but not after its "#". */}
+        <span className={styles.start}>{part.slice(0, start)}</span>
+        {part.slice(start)}
       </span>
     );
   });
