@@ -70,6 +70,8 @@ export interface Post {
   readonly aiGenerated: boolean;
   readonly statement: CreationStatement;
   readonly linkedRoles: readonly LinkedRole[];
+  /** 1 for everybody; an edit leaves a work as private as it was. */
+  readonly visibility: number;
   /** The published work that is being edited. */
   readonly editingWorkId?: number | undefined;
   /** Under which it was sent before: its answer may have been lost. */
@@ -90,6 +92,7 @@ export const emptyPost: Post = {
     originalAuthor: '',
   },
   linkedRoles: [],
+  visibility: 1,
 };
 
 /** What a post may have. */
@@ -139,6 +142,7 @@ export function toDraftPayload(post: Post): JsonMap {
     coverHeight: cover?.coverHeight ?? null,
     editingWorkId: post.editingWorkId ?? null,
     roleIds: post.linkedRoles.map(({ roleId }) => roleId),
+    visibility: post.visibility,
     requestId: post.requestId ?? null,
   };
 }
@@ -177,6 +181,7 @@ const payloadSchema = v.object({
   ),
   editingWorkId: optionalInteger,
   roleIds: listOf(v.string()),
+  visibility: v.nullish(v.number(), emptyPost.visibility),
   requestId: optionalText,
 });
 
@@ -233,6 +238,7 @@ export function postOfWork(work: Work): Post {
       sourceDeclaration: work.sourceDeclared,
       originalAuthor: work.sourceAuthor,
     },
+    visibility: work.visibility,
     editingWorkId: work.id,
   });
   return { ...post, linkedRoles: work.roles.map((role) => toLinkedRole(parseRole(role))) };
@@ -253,7 +259,7 @@ export function requestBodyOf(post: Post): JsonMap {
       return { type: 2, ...place, imageUrl, objectKey, isZenvaAi, coverWidth, coverHeight };
     }),
     tags: collectPublishTags(post).map(({ id, name }) => (id === undefined ? { name } : { id })),
-    visibility: 1,
+    visibility: post.visibility,
     aiUsed: post.aiGenerated,
     originalityType: statement.sourceDeclaration ? 2 : 1,
     sourceAuthor: statement.originalAuthor || null,

@@ -4,7 +4,7 @@ import { signInByPhone } from '../../account/testPerson.ts';
 import { writeFile } from '../../core/files.ts';
 import { container } from '../../core/state.ts';
 import { breakRequests } from '../../data/testService.ts';
-import { emptyPost, DraftStorage, readDraftPayload, toDraftPayload, type Post } from './post.ts';
+import { emptyPost, DraftStorage, postOfWork, readDraftPayload, toDraftPayload, type Post } from './post.ts';
 import { publishTaskManagerProvider } from './publishing.ts';
 import { publishTestWork } from './testWork.ts';
 import { WorkRepository } from './works.ts';
@@ -77,6 +77,19 @@ test('changes to a work that was deleted meanwhile make a new one', async () => 
   await manager().start(draft, { ...post, editingWorkId });
   await expect.poll(() => task()?.status).toBe('success');
   expect(await works()).toMatchObject([{ title: '晚风' }]);
+});
+
+test('a private work is as private after a change', async () => {
+  const workId = await publishTestWork('日记', 2);
+  const stored = async () => {
+    const result = await WorkRepository.fetchWorkDetail(workId);
+    if (!result.success) throw new Error(result.message);
+    return result.data.work;
+  };
+  const post = { ...postOfWork(await stored()), title: '日记（改）' };
+  await manager().start((await DraftStorage.open())!, readDraftPayload(toDraftPayload(post)));
+  await expect.poll(() => task()?.status).toBe('success');
+  expect(await stored()).toMatchObject({ title: '日记（改）', visibility: 2 });
 });
 
 test('pictures that are up aren’t sent again, also after the tab has ended', async () => {

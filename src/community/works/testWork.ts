@@ -2,14 +2,14 @@ import { sendRequest } from '../../data/http.ts';
 import { UploadService } from '../../data/upload.ts';
 
 /** Publishes a small work in the name of whoever is signed in; answers its id. */
-export async function publishTestWork(title = '晚风'): Promise<number> {
+export async function publishTestWork(title = '晚风', visibility = 1): Promise<number> {
   const canvas = new OffscreenCanvas(40, 30);
   canvas.getContext('2d')!.fillRect(0, 0, 20, 30);
   const { fileUrl } = await UploadService.uploadWorkImage(await canvas.convertToBlob());
   const body = {
     title,
     contentBlocks: [{ type: 2, sort: 0, id: 1, imageUrl: fileUrl }],
-    visibility: 1,
+    visibility,
     aiUsed: false,
     originalityType: 1,
     allowAiTraining: false,
