@@ -138,6 +138,12 @@ export class Strokes {
     desk.emit({ type: 'strokeCancelled', data: { layerId: layer.id } });
   }
 
+  /** The document is being closed. */
+  close(): void {
+    this.cancel();
+    this.#before = undefined;
+  }
+
   #finish(): void {
     this.#running?.stroke.release();
     this.#running = undefined;

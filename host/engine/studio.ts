@@ -64,7 +64,7 @@ export class Studio {
   }
 
   close(): void {
-    this.strokes.cancel();
+    this.strokes.close();
     this.settle?.();
     this.#desk?.close();
     this.#desk = undefined;

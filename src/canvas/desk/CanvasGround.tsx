@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
 import { container } from '../../core/state.ts';
 import { useLayout } from '../../ui/theme.ts';
+import { PictureView } from '../page/PictureView.tsx';
 import { isInPlace, placeDocument, type TakenRoom } from '../page/placeDocument.ts';
 import styles from './CanvasGround.module.css';
 import type { Drawing } from './drawing.ts';
@@ -23,11 +24,7 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
   const [isPresented, setIsPresented] = useState(false);
   const [isGrown, setIsGrown] = useState(!request.sourceRect);
   const isShown = isPresented && isGrown;
-  const [url] = useState(
-    () =>
-      request.previewBytes && URL.createObjectURL(new Blob([request.previewBytes], { type: 'image/png' })),
-  );
-  const { documentWidth: width, documentHeight: height, sourceRect } = request;
+  const { documentWidth: width, documentHeight: height, previewBytes, sourceRect } = request;
   const layout = useLayout();
   const [taken, setTaken] = useState<TakenRoom>();
   useEffect(() => drawing && container.listen(drawing.hands, (hands) => setTaken(hands.taken)), [drawing]);
@@ -105,12 +102,6 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
     growth.onfinish = () => setIsGrown(true);
   }, [sourceRect]);
 
-  // The preview is let go of once the canvas shows, or when the page closes before that.
-  useEffect(() => {
-    if (!url || isShown) return undefined;
-    return () => URL.revokeObjectURL(url);
-  }, [isShown, url]);
-
   return (
     <>
       <div
@@ -130,7 +121,7 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
           className={styles.place}
           style={{ left: x, top: y, width: shownWidth, aspectRatio: `${width} / ${height}` }}
         >
-          {url && <img src={url} alt="" />}
+          {previewBytes && <PictureView picture={previewBytes} />}
         </div>
       )}
     </>

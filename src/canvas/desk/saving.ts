@@ -1,5 +1,5 @@
 import type { SaveCanvasRequest } from '../../core/drawingPage.ts';
-import { openTemporaryFolder } from '../../core/files.ts';
+import { isStoreFull, openTemporaryFolder } from '../../core/files.ts';
 import { HostError } from '../../core/host.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
@@ -102,7 +102,7 @@ export class SaveController extends Controller<Saving> {
       const code = error instanceof HostError ? error.code : '';
       if (code !== 'STROKE_IN_PROGRESS') {
         AppLogger.error('[画布][SaveController] 保存失败', error);
-        const isFull = code === 'STORAGE_FULL';
+        const isFull = code === 'STORAGE_FULL' || isStoreFull(error);
         const problem = isFull ? '存储空间不足，请清理空间后重试' : '保存过程异常，请稍后重试';
         this.state = { ...this.state, problem };
       }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { at, button, places, reopen, swipe, type Place } from '../../../host/drawingPage/testPage.tsx';
+import { at, button, places, reopen, swipe, touch, type Place } from '../../../host/drawingPage/testPage.tsx';
 import { drawingEngine } from '../../../host/drawing.ts';
 import { device } from '../../core/device.ts';
 import { pages } from '../../core/navigation.ts';
@@ -105,6 +105,15 @@ test('a canvas on the own page is saved and closed for the next one, and at the 
   await swipe(at(100, 160), at(220, 170));
   await closeOpenCanvas();
   expect(await isDrawnOn(secondId)).toBe(true);
+});
+
+test.for(places)('a stroke that is on its way when the session ends is saved, %s', async (place) => {
+  await open(place);
+  await touch('touchStart', [at(100, 160)]);
+  for (const x of [120, 140, 160]) await touch('touchMove', [at(x, 165)]);
+  await closeOpenCanvas();
+  expect(await isDrawnOn(canvasId)).toBe(true);
+  await touch('touchEnd');
 });
 
 test('the device lies on its side only while somebody draws', async () => {

@@ -279,10 +279,12 @@ export class ChannelEngine implements DrawingEngine {
     },
     view: {
       stop: async () => {
-        // A stroke can wait for what was asked for before it; this is answered only after that.
+        // A stroke can wait for what was asked for before it; this is answered only after that …
         await this.#canvas.getCompositionPlaybackFrameCount();
         await CanvasTransformChannel.setDrawingEnabled(false);
         await CanvasTransformChannel.setDrawingEnabled(true);
+        // … and once more after the engine has told of the stroke's end: else nobody would save it.
+        await this.#canvas.getCompositionPlaybackFrameCount();
       },
       toDocument: async (x, y) => {
         const place = this.#viewport.toDocument({ x, y });

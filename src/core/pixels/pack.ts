@@ -371,8 +371,11 @@ function writeHeader(out: BitWriter, lengths: Uint8Array, isLast: boolean): void
   for (const length of [...lengths, 0, 0, 0, 1]) out.write(reverseBits(length, 4), 4);
 }
 
-/** Memory of the last picture, for the next one: it is slow when it is first written to. */
-let spare = new Uint16Array();
+/**
+ * Memory of the last picture, for the next one: it is slow when it is first written to. It is as large as a layer, so
+ * it goes when nobody writes any more.
+ */
+let spare: WeakRef<Uint16Array<ArrayBuffer>> | undefined;
 
 class BitWriter {
   readonly #out: Uint16Array<ArrayBuffer>;
@@ -382,8 +385,9 @@ class BitWriter {
 
   constructor(bytes: number) {
     const length = Math.ceil(bytes * 0.6);
-    this.#out = spare.length >= length ? spare : new Uint16Array(length);
-    spare = new Uint16Array();
+    const last = spare?.deref();
+    this.#out = last && last.length >= length ? last : new Uint16Array(length);
+    spare = undefined;
   }
 
   /** Up to 16 bits. */
@@ -457,7 +461,7 @@ class BitWriter {
     const bytes = new Uint8Array(before + end + 4 + after);
     bytes.set(new Uint8Array(this.#out.buffer, 0, end), before);
     new DataView(bytes.buffer).setUint32(before + end, checksum);
-    spare = this.#out;
+    spare = new WeakRef(this.#out);
     return bytes;
   }
 }

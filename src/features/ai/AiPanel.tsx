@@ -14,6 +14,7 @@ import { generationProvider } from '../../ai/generation.ts';
 import { aiHistoryProvider } from '../../ai/history.ts';
 import { panelSettingsProvider, selectedWorkflow } from '../../ai/panelSettings.ts';
 import { useDrawing, type PanelFrame } from '../../canvas/desk/tool.ts';
+import { PictureView } from '../../canvas/page/PictureView.tsx';
 import { container } from '../../core/state.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
@@ -170,7 +171,7 @@ function HistoryGrid() {
             else history.select(imagePath === selectedPath ? undefined : imagePath);
           }}
         >
-          {liesOverDrawing && canvas !== undefined && <img src={canvas} alt="" />}
+          {liesOverDrawing && canvas !== undefined && <PictureView picture={canvas} />}
           <AppCachedImage
             url={imagePath}
             decodeWidth={Math.round(120 * devicePixelRatio)}

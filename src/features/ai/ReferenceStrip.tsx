@@ -1,6 +1,7 @@
 import { MdAdd, MdClose } from 'react-icons/md';
 import { mostReferences, referenceImagesProvider, type ReferenceImage } from '../../ai/references.ts';
 import { useDrawing } from '../../canvas/desk/tool.ts';
+import { PictureView } from '../../canvas/page/PictureView.tsx';
 import { container } from '../../core/state.ts';
 import { chooseImages } from '../../media/pickMedia.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
@@ -23,7 +24,7 @@ export function ReferenceStrip() {
   return (
     <div className={styles.strip} aria-label={`参考图片，共${images.length + 1}张`}>
       <figure>
-        {canvas !== undefined && <img src={canvas} alt="" />}
+        {canvas !== undefined && <PictureView picture={canvas} />}
         <figcaption>图片1</figcaption>
       </figure>
       {images.map((image, index) => (

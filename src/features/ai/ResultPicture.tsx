@@ -4,6 +4,7 @@ import { generationProvider } from '../../ai/generation.ts';
 import type { AiHistoryItem } from '../../ai/history.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
 import { useDrawing } from '../../canvas/desk/tool.ts';
+import { PictureView } from '../../canvas/page/PictureView.tsx';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/motion.tsx';
@@ -27,7 +28,7 @@ export function ResultPicture({ item, isBusy, size }: ResultPictureProps) {
   const last = useLastItem(item);
   return (
     <div className={styles.picture}>
-      {showsCanvas && canvas !== undefined && <img src={canvas} alt="" />}
+      {showsCanvas && canvas !== undefined && <PictureView picture={canvas} />}
       {[last, item].map(
         (one) =>
           one && (
@@ -87,11 +88,15 @@ function useLastItem(item: AiHistoryItem | undefined): AiHistoryItem | undefined
 /** In milliseconds: who goes on drawing needs the engine more. */
 const calm = 700;
 
-/** The drawing as it is, as the address of a small picture. */
-export function useCanvasPicture(drawing: Drawing, size: number, isNeeded = true): string | undefined {
+/** A small picture of the drawing as it is. */
+export function useCanvasPicture(
+  drawing: Drawing,
+  size: number,
+  isNeeded = true,
+): Uint8Array<ArrayBuffer> | undefined {
   const { engine, document, layers } = drawing;
   const { versions, layers: looks, background } = useValue(layers);
-  const [picture, setPicture] = useState<string>();
+  const [picture, setPicture] = useState<Uint8Array<ArrayBuffer>>();
   const isFirst = picture === undefined;
   const isThere = useRef(true);
   useEffect(() => {
@@ -107,11 +112,10 @@ export function useCanvasPicture(drawing: Drawing, size: number, isNeeded = true
       );
       const png = await engine.tools.document.workImage(width!, height!);
       // The engine answers in order, so this is newer than what is shown, also when more has changed since.
-      if (isThere.current) setPicture(URL.createObjectURL(new Blob([png], { type: 'image/png' })));
+      if (isThere.current) setPicture(png);
     };
     const timer = setTimeout(() => void take().catch(() => undefined), isFirst ? 0 : calm);
     return () => clearTimeout(timer);
   }, [engine, document, versions, looks, background, size, isNeeded, isFirst]);
-  useEffect(() => (picture === undefined ? undefined : () => URL.revokeObjectURL(picture)), [picture]);
   return picture;
 }
