@@ -177,20 +177,24 @@ export function asyncProvider<T>(
   return controllerProvider(name, () => new Loader(), options);
 }
 
-export type Family<K, P> = (key: K) => P;
+export type Family<Keys extends readonly unknown[], P> = (...keys: Keys) => P;
 
-/** One provider for each key, for example a controller for each work. Nothing is kept of those that nobody uses. */
-export function family<K extends string | number, P extends Provider<unknown>>(
-  make: (key: K) => P,
-): Family<K, P> {
-  const members = new Map<K, WeakRef<P>>();
-  const unused = new FinalizationRegistry<K>((key) => {
+/**
+ * One provider for each key, for example a controller for each work, or for each pair of keys. Nothing is kept of those
+ * that nobody uses.
+ */
+export function family<Keys extends readonly (string | number)[], P extends Provider<unknown>>(
+  make: (...keys: Keys) => P,
+): Family<Keys, P> {
+  const members = new Map<string, WeakRef<P>>();
+  const unused = new FinalizationRegistry<string>((key) => {
     if (!members.get(key)?.deref()) members.delete(key);
   });
-  const member = (key: K): P => {
+  const member = (...keys: Keys): P => {
+    const key = JSON.stringify(keys);
     const known = members.get(key)?.deref();
     if (known) return known;
-    const provider = make(key);
+    const provider = make(...keys);
     provider.family = member;
     provider.lifetime ??= 'watched';
     members.set(key, new WeakRef(provider));
@@ -355,7 +359,7 @@ export class Container {
   }
 
   /** Has a provider, or all of a family, built anew: at once where it is watched, else when next asked for. */
-  invalidate(target: Provider<unknown> | Family<never, unknown>): void {
+  invalidate(target: Provider<unknown> | Family<never[], unknown>): void {
     for (const node of this.#nodes.values()) {
       if (node.provider !== target && node.provider.family !== target) continue;
       // What an old build still awaits must not write into the time until the next one.

@@ -9,23 +9,19 @@ const sameName = (name: unknown) => textOrEmpty(name).toLowerCase();
 
 /** The id of a tag of which only the name is known; nothing where there is no such tag. */
 export const tagIdentityControllerProvider = family((name: string) =>
-  asyncProvider(
-    `tagIdentityControllerProvider(${name})`,
-    async () => {
-      const result = await WorkRepository.searchTags(name);
-      if (!result.success) {
-        AppLogger.warning(
-          `[标签页面][TagIdentityController._resolve] 解析标签ID失败，标签名称: ${name}，原因: ${result.message}`,
-        );
-        throw new Error('解析标签失败，请重试');
-      }
-      const ids = result.data
-        .filter((tag) => sameName(tag.name) === sameName(name))
-        .map((tag) => parseIntLenient(tag.id) ?? 0);
-      return ids.find((id) => id > 0);
-    },
-    { lifetime: 'watched' },
-  ),
+  asyncProvider(`tagIdentityControllerProvider(${name})`, async () => {
+    const result = await WorkRepository.searchTags(name);
+    if (!result.success) {
+      AppLogger.warning(
+        `[标签页面][TagIdentityController._resolve] 解析标签ID失败，标签名称: ${name}，原因: ${result.message}`,
+      );
+      throw new Error('解析标签失败，请重试');
+    }
+    const ids = result.data
+      .filter((tag) => sameName(tag.name) === sameName(name))
+      .map((tag) => parseIntLenient(tag.id) ?? 0);
+    return ids.find((id) => id > 0);
+  }),
 );
 
 /** As the service numbers them. */
@@ -57,14 +53,9 @@ class TagFeedController extends WorkListController {
   }
 }
 
-const feedsBySort = {
-  hot: family((tagId: number) => tagFeed(tagId, 'hot')),
-  latest: family((tagId: number) => tagFeed(tagId, 'latest')),
-};
-
-function tagFeed(tagId: number, sort: TagFeedSort) {
-  const name = `tagFeedControllerProvider(${tagId}, ${sort})`;
-  return controllerProvider(name, () => new TagFeedController(tagId, sort), { lifetime: 'watched' });
-}
-
-export const tagFeedControllerProvider = (tagId: number, sort: TagFeedSort) => feedsBySort[sort](tagId);
+export const tagFeedControllerProvider = family((tagId: number, sort: TagFeedSort) =>
+  controllerProvider(
+    `tagFeedControllerProvider(${tagId}, ${sort})`,
+    () => new TagFeedController(tagId, sort),
+  ),
+);

@@ -134,11 +134,9 @@ class NotificationListController extends PagedListController<NotificationItem> {
   }
 }
 
-const lists = family((types: string) =>
+export const notificationListControllerProvider = family((...types: readonly number[]) =>
   controllerProvider(
-    `notificationListControllerProvider(${types})`,
-    () => new NotificationListController(types.split(',').map(Number)),
+    `notificationListControllerProvider(${types.join(',')})`,
+    () => new NotificationListController(types),
   ),
 );
-
-export const notificationListControllerProvider = (...types: readonly number[]) => lists(types.join(','));

@@ -38,15 +38,7 @@ class FollowListController extends PeopleListController {
   }
 }
 
-const lists = {
-  following: family((userId: number) => followList(userId, 'following')),
-  followers: family((userId: number) => followList(userId, 'followers')),
-};
-
-const followList = (userId: number, kind: FollowListKind) =>
-  controllerProvider(`followListProvider(${userId}, ${kind})`, () => new FollowListController(userId, kind), {
-    lifetime: 'watched',
-  });
-
 /** Whom somebody follows, or who follows them. */
-export const followListProvider = (userId: number, kind: FollowListKind) => lists[kind](userId);
+export const followListProvider = family((userId: number, kind: FollowListKind) =>
+  controllerProvider(`followListProvider(${userId}, ${kind})`, () => new FollowListController(userId, kind)),
+);

@@ -21,7 +21,7 @@ import { searchHistoryControllerProvider } from './searchHistory.ts';
 import {
   foundPeopleProvider,
   foundRolesProvider,
-  foundWorksProviders,
+  foundWorksProvider,
   recommendedPeopleProvider,
   recommendedRolesProvider,
   recommendedWorksProvider,
@@ -45,9 +45,12 @@ interface ListControls {
 
 /** Asks again for what is shown. */
 export function refreshResults(keyword: string, { tab, sort }: ResultsView): void {
-  const providers = [foundWorksProviders[sort], foundPeopleProvider, foundRolesProvider];
-  const provider: Provider<unknown, ListControls> = providers[tab]!(keyword);
-  void container.controller(provider).refresh();
+  const lists: readonly Provider<unknown, ListControls>[] = [
+    foundWorksProvider(keyword, sort),
+    foundPeopleProvider(keyword),
+    foundRolesProvider(keyword),
+  ];
+  void container.controller(lists[tab]!).refresh();
 }
 
 interface SearchResultsViewProps {
@@ -78,7 +81,7 @@ export function SearchResultsView({ keyword, view, onView, onBlocked }: SearchRe
     <SearchResultTabView
       key="works"
       {...{ keyword, onBlocked }}
-      provider={foundWorksProviders[sort](keyword)}
+      provider={foundWorksProvider(keyword, sort)}
       kind={works}
     />,
     <SearchResultTabView

@@ -65,11 +65,10 @@ class FoundPeople extends PeopleListController {
   }
 }
 
-const foundWorks = (sort: SearchSort) =>
-  family((keyword: string) => controllerProvider(`foundWorks(${sort})`, () => new FoundWorks(keyword, sort)));
-
 /** What is found for a keyword. */
-export const foundWorksProviders = { hot: foundWorks('hot'), latest: foundWorks('latest') };
+export const foundWorksProvider = family((keyword: string, sort: SearchSort) =>
+  controllerProvider('foundWorks', () => new FoundWorks(keyword, sort)),
+);
 export const foundRolesProvider = family((keyword: string) =>
   controllerProvider('foundRoles', () => new FoundRoles(keyword)),
 );

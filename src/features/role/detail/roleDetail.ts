@@ -100,14 +100,6 @@ class RoleWorkController extends WorkListController {
   }
 }
 
-const worksByScope = {
-  mine: family((id: string) => roleWorks(id, 'mine')),
-  cocreate: family((id: string) => roleWorks(id, 'cocreate')),
-};
-
-function roleWorks(id: string, scope: RoleWorkScope) {
-  const name = `roleWorkControllerProvider(${id}, ${scope})`;
-  return controllerProvider(name, () => new RoleWorkController(id, scope), { lifetime: 'watched' });
-}
-
-export const roleWorkControllerProvider = (id: string, scope: RoleWorkScope) => worksByScope[scope](id);
+export const roleWorkControllerProvider = family((id: string, scope: RoleWorkScope) =>
+  controllerProvider(`roleWorkControllerProvider(${id}, ${scope})`, () => new RoleWorkController(id, scope)),
+);
