@@ -3,8 +3,12 @@ import { asJsonMap, parseIntLenient, toByteList, type JsonMap } from '../core/fo
 import { HostError } from '../core/host.ts';
 import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { EngineEvent } from './events.ts';
-import { parseLayerPixelReadout, parseLayerStackSnapshot } from './layerReplies.ts';
-import type { LayerPixelReadout, LayerStackSnapshot } from './layerReplies.ts';
+import {
+  parseLayerPixelReadout,
+  parseLayerStackSnapshot,
+  type LayerPixelReadout,
+  type LayerStackSnapshot,
+} from './layerReplies.ts';
 import type { Rgb } from './legacy.ts';
 import { EnginePluginChannels, type BrushSettings } from './plugin.ts';
 

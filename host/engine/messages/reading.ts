@@ -1,8 +1,7 @@
 import * as v from 'valibot';
 import { HostError } from '../../../src/core/host.ts';
 import type { BrushSettings } from '../brushTool.ts';
-import type { Recording } from '../../../src/canvas/desk/engine.ts';
-import type { Combination } from '../../../src/canvas/desk/engine.ts';
+import type { Combination, Recording } from '../../../src/canvas/desk/engine.ts';
 
 /** What answers the methods of one channel. */
 export type Answers = Readonly<Record<string, (argument: unknown) => unknown>>;

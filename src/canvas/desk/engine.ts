@@ -4,8 +4,8 @@ import type { Ground, Layer } from '../../core/pixels/stack.ts';
 
 /*
  * The drawing engine as the desk knows it. Each page brings its own way to it; calls that not every way has are
- * optional, and where one is missing the desk doesn't offer what needs it. Places on the screen are logical pixels of the engine's view, places in the
- * document its own pixels.
+ * optional, and where one is missing the desk doesn't offer what needs it. Places on the screen are logical pixels of
+ * the engine's view, places in the document its own pixels.
  */
 
 export interface DrawingEngine {

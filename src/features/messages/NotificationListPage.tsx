@@ -3,7 +3,11 @@ import collectedPicture from '../../assets/empty-collected.svg';
 import likedPicture from '../../assets/empty-liked.svg';
 import messagesPicture from '../../assets/empty-messages.svg';
 import peoplePicture from '../../assets/empty-people.svg';
-import { NotificationType, type UnreadCount } from '../../community/messages/notifications.ts';
+import {
+  NotificationType,
+  type UnreadCount,
+  type NotificationItem,
+} from '../../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
 import { container } from '../../core/state.ts';
 import { useSelected, useValue } from '../../ui/hooks.ts';
@@ -13,7 +17,6 @@ import { useIsCovered } from '../../ui/PageStackView.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
 import { notificationListControllerProvider } from './notificationList.ts';
 import { CommentNotificationRow, FavoriteRow, FollowNotificationRow, LikeRow } from './notificationRows.tsx';
-import type { NotificationItem } from '../../community/messages/notifications.ts';
 
 const { like, collect, comment, reply, follow } = NotificationType;
 

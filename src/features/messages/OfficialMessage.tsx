@@ -1,7 +1,6 @@
 import { useRef } from 'react';
 import { MdAutoAwesome, MdCampaign, MdNotifications } from 'react-icons/md';
-import type { NotificationItem } from '../../community/messages/notifications.ts';
-import { NotificationType } from '../../community/messages/notifications.ts';
+import { NotificationType, type NotificationItem } from '../../community/messages/notifications.ts';
 import { useExposure } from '../../community/works/exposure.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { parseDateTime, twoDigits } from '../../core/format.ts';

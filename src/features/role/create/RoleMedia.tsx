@@ -9,8 +9,12 @@ import { LoadingSpinner } from '../../../ui/motion.tsx';
 import { openRoleMediaPreview } from '../detail/sharing.ts';
 import { newMedia } from './mediaRules.ts';
 import { addRoleMedia, chooseAvatar, chooseCover, chooseThreeView } from './pickRoleMedia.tsx';
-import type { RoleEditor, RoleEditorKey, RoleEditorState } from './roleEditor.ts';
-import { roleEditorControllerProvider } from './roleEditor.ts';
+import {
+  roleEditorControllerProvider,
+  type RoleEditor,
+  type RoleEditorKey,
+  type RoleEditorState,
+} from './roleEditor.ts';
 import styles from './RoleMedia.module.css';
 import { useTileSorting } from './tileSorting.ts';
 
