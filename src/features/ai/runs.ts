@@ -12,6 +12,7 @@ import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts'
 import { isLoggedIn } from '../../account/session/authController.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
 import type { EngineEvent } from '../../canvas/desk/engine.ts';
+import { addStoredLayer } from '../../canvas/desk/storedLayer.ts';
 import { perDrawing } from '../../canvas/desk/tool.ts';
 import { closeOpenCanvas } from '../../canvas/env/turns.ts';
 import { TrackingService } from '../../core/analytics.ts';
@@ -256,15 +257,13 @@ class RunController extends Controller<Runs> {
     }
   }
 
-  /** Lays a picture over the drawing, as a layer of its own. The layer is there and stored, or neither. */
+  /** Lays a picture over the drawing, as a layer of its own. */
   async apply({ imagePath, taskId = '' }: AiHistoryItem): Promise<void> {
     if (this.state.isApplying) return;
     const { ref } = this;
     this.state = { ...this.state, isApplying: true };
     const { app, engine, document, hands } = this.#drawing;
-    const { layers } = engine.tools;
     const size = { documentWidth: document.width, documentHeight: document.height };
-    let unstored: number | undefined;
     try {
       await container.controller(hands).finish();
       const prepared = await app.ask(
@@ -279,24 +278,21 @@ class RunController extends Controller<Runs> {
         return;
       }
       const { enhancedImagePath: pngPath, layerName: name } = prepared;
-      const sdkLayerId = await layers.createLayerWithImage(pngPath, undefined, name);
-      unstored = sdkLayerId;
-      document.aiLayers.add(sdkLayerId);
-      const stored = await app.ask('commitAppliedAiLayer', { sdkLayerId, pngPath, name, ...size });
-      if (!stored.ok) throw new Error(stored.error);
-      unstored = undefined;
+      const layerId = await addStoredLayer(engine, pngPath, name, (sdkLayerId) => {
+        document.aiLayers.add(sdkLayerId);
+        return app.ask('commitAppliedAiLayer', { sdkLayerId, pngPath, name, ...size });
+      });
       TrackingService.track('canvas_ai_apply_success', {
         canvas_id: this.#canvasId,
         task_id: taskId,
         image_id: taskId,
-        layer_id: stored.hiveId,
+        layer_id: layerId,
         source_step: imagePath === this.#generation.state.imagePath ? 'result_preview' : 'history',
         duration_ms: 0,
       });
       showOverlayToast('AI 图片已应用到新图层');
       if (ref.isCurrent) this.state = { ...this.state, isNew: false };
     } catch (error) {
-      if (unstored !== undefined) await layers.deleteLayers([unstored]).catch(() => undefined);
       showFailure('应用 AI 图片失败', error);
     } finally {
       if (ref.isCurrent) this.state = { ...this.state, isApplying: false };

@@ -1,10 +1,10 @@
-import type { PreparedPicture } from '../../../core/drawingPage.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
 import { openAlbum } from '../../../media/pickMedia.ts';
 import { hideLoading, showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { Drawing } from '../drawing.ts';
+import { addStoredLayer } from '../storedLayer.ts';
 import type { DeskTool } from '../tool.ts';
 import { transformOf } from './transform.ts';
 
@@ -34,7 +34,10 @@ async function insertPicture(drawing: Drawing): Promise<void> {
     const prepared = await drawing.app.ask('prepareInsertImage', request, { timeout: Infinity });
     if (!prepared.ok) showOverlayToast(prepared.error ?? '插入图片失败，请稍后重试');
     else if (!prepared.cancelled) {
-      await makeLayer(drawing, prepared);
+      const { ok: _, cancelled: __, ...layer } = prepared;
+      await addStoredLayer(drawing.engine, layer.docPngPath, layerName, (sdkLayerId) =>
+        drawing.app.ask('commitInsertedImageLayer', { ...layer, sdkLayerId, name: layerName }),
+      );
       // What was selected is no part of this picture: all of it is to be moved.
       await drawing.engine.tools.selection.clear();
       await container.controller(transformOf(drawing)).begin();
@@ -73,15 +76,4 @@ function placeFor({ document, viewport }: Drawing) {
     visibleDocWidth: right - left,
     visibleDocHeight: bottom - top,
   };
-}
-
-/** The layer is there and stored, or neither. */
-async function makeLayer({ engine, app }: Drawing, prepared: PreparedPicture): Promise<void> {
-  const { layers } = engine.tools;
-  const sdkLayerId = await layers.createLayerWithImage(prepared.docPngPath, undefined, layerName);
-  const { ok: _, cancelled: __, ...picture } = prepared;
-  const stored = await app.ask('commitInsertedImageLayer', { ...picture, sdkLayerId, name: layerName });
-  if (stored.ok) return;
-  await layers.deleteLayers([sdkLayerId]);
-  throw new Error(stored.error);
 }
