@@ -11,13 +11,17 @@ import { browserPath, median, servePage } from './pages.ts';
 
 const runs = 15;
 
-/** How much and how long it takes until somebody who has used the app before, but has no copy of it, sees a tab. */
+/**
+ * How much and how long it takes until somebody who has used the app before, but has no copy of it, sees a tab. The feed
+ * that they saw last is there to show.
+ */
 export default async function measureStartup() {
   const [app, bare] = [await servePage(), await servePage('bare.page.tsx')];
   const browser = await startUnwatchedBrowser();
   try {
     const times = { app: [] as number[], bare: [] as number[] };
     let scripts: readonly string[] = [];
+    await browser.open(app.url, feedIsKept);
     // In turns, so that both meet the same moods of the machine. The first time is for the browser to come to itself.
     for (let run = 0; run <= runs; run += 1) {
       const [opened, openedBare] = [await browser.open(app.url), await browser.open(bare.url)];
@@ -67,6 +71,15 @@ const watchForTab = `
     })();
   });`;
 
+/** The feed is stored when it comes, at the same time as its pictures are shown. */
+const feedIsKept = `
+  new Promise((resolve) => {
+    (function look() {
+      const hasFeed = [...document.images].some(({ src, complete }) => src.startsWith('blob:') && complete);
+      setTimeout(hasFeed ? resolve : look, 1000);
+    })();
+  })`;
+
 /**
  * As people have it. The driver of our tests listens to all that a page logs and requests, and the browser then looks
  * up where in the scripts each comes from: that alone doubles the time of a start.
@@ -109,7 +122,7 @@ async function startUnwatchedBrowser() {
   };
   const other = await newPage();
   return {
-    async open(url: string): Promise<Opened> {
+    async open(url: string, lastThing?: string): Promise<Opened> {
       await send('Network.clearBrowserCache', {}, other.sessionId);
       const { targetId, sessionId } = await newPage();
       await send('Page.enable', {}, sessionId);
@@ -117,6 +130,7 @@ async function startUnwatchedBrowser() {
       await send('Page.navigate', { url }, sessionId);
       const wait = { expression: 'firstTab', awaitPromise: true, returnByValue: true };
       const { result } = await send<{ result: { value: Opened } }>('Runtime.evaluate', wait, sessionId);
+      if (lastThing) await send('Runtime.evaluate', { expression: lastThing, awaitPromise: true }, sessionId);
       await send('Target.closeTarget', { targetId });
       return result.value;
     },
