@@ -8,7 +8,7 @@ import { container } from '../../../core/state.ts';
 import { storeApiBaseUrl, apiBaseUrl } from '../../../data/server.ts';
 import { commentListControllerProvider } from './commentList.ts';
 import { CommentRepository } from './comments.ts';
-import { readUnsent } from './unsent.ts';
+import { UnsentComments } from './unsent.ts';
 
 async function picture(): Promise<Blob> {
   const canvas = new OffscreenCanvas(30, 40);
@@ -59,7 +59,9 @@ test('what somebody writes shows at once, and waits on the device until the serv
   ];
   await expect.poll(shown).toEqual(unsent);
   // One of them has reached the service all the same: only the answer was lost.
-  const [lost] = (await readUnsent(first.userId, workId)).filter(({ parentId }) => parentId === first.id);
+  const [lost] = (await new UnsentComments(first.userId, workId).restore()).filter(
+    ({ parentId }) => parentId === first.id,
+  );
   const { requestId } = lost!;
   await CommentRepository.createComment({ workId, content: '断线', parentId: first.id, requestId });
   interactions.seedFromWorks([{ ...work, commentCount: 2 }], nextRevision(), { isDetail: true });

@@ -5,15 +5,23 @@ import {
   turnTo,
 } from '../../../community/works/interactions.ts';
 import { TrackingService } from '../../../core/analytics.ts';
-import { readFile } from '../../../core/files.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../../data/repository.ts';
-import { UploadService } from '../../../data/upload.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { CommentRepository, type CommentItem, type ReplyItem } from './comments.ts';
-import { forgetUnsent, keepUnsent, readUnsent, type UnsentComment } from './unsent.ts';
+import {
+  addComment,
+  editComment,
+  editThread,
+  hasComment,
+  keepThread,
+  mergeReplies,
+  removeComment,
+  type CommentPlace,
+} from './threads.ts';
+import { UnsentComments, type UnsentComment } from './unsent.ts';
 
 /** The comment that a page was opened for: a reply is found in the thread of its parent. */
 interface CommentHighlight {
@@ -60,8 +68,7 @@ function nextTemporaryId(): number {
 class CommentListController extends PagedListController<CommentItem> {
   readonly #workId: number;
   readonly #liking = new Set<number>();
-  /** Of those that the service hasn't confirmed, by their temporary ids. */
-  readonly #drafts = new Map<number, UnsentComment>();
+  #unsent!: UnsentComments;
 
   constructor(workId: number) {
     super({
@@ -74,7 +81,8 @@ class CommentListController extends PagedListController<CommentItem> {
   }
 
   override build(): PagedListState<CommentItem> {
-    this.ref.watch(currentUserIdProvider);
+    // Guests write nothing.
+    this.#unsent = new UnsentComments(this.ref.watch(currentUserIdProvider) ?? 0, this.#workId);
     void this.#restoreUnsent();
     return super.build();
   }
@@ -123,9 +131,9 @@ class CommentListController extends PagedListController<CommentItem> {
 
   /** Tries once more to send one that has failed. */
   async resend({ id }: ReplyItem): Promise<boolean> {
-    const draft = this.#drafts.get(id);
+    const draft = this.#unsent.get(id);
     if (!draft) return false;
-    this.#remove(draft.parentId, id);
+    this.hide(draft);
     return this.#send(draft);
   }
 
@@ -135,44 +143,27 @@ class CommentListController extends PagedListController<CommentItem> {
     if (!user) return false;
     const release = ref.hold();
     const workId = this.#workId;
-    this.#drafts.set(draft.id, draft);
     this.#place(draft, 'sending');
     this.#count(1);
     try {
-      // A full device can still send.
-      await keepUnsent(user.id, workId, draft).catch(() => undefined);
-      const images = await this.#upload(draft);
-      const result = await CommentRepository.createComment({
-        workId,
-        content: draft.content,
-        requestId: draft.requestId,
-        ...(images.length > 0 && { imageUrls: images }),
-        ...(draft.parentId !== 0 && { parentId: draft.parentId }),
-        ...(draft.replyTo && {
-          replyToUserId: draft.replyTo.userId,
-          replyToCommentId: draft.replyTo.commentId,
-        }),
-      });
-      if (!result.success) throw new Error(result.message);
-      await forgetUnsent(user.id, workId, draft.id).catch(() => undefined);
-      this.#drafts.delete(draft.id);
-      if (this.#isListed(draft.parentId, result.data)) {
+      const id = await this.#unsent.send(draft, (uploadProgress) => this.#edit(draft, { uploadProgress }));
+      if (hasComment(this.state.items, { ...draft, id })) {
         // The service has had it all along: only its answer was lost.
-        this.#remove(draft.parentId, draft.id);
+        this.hide(draft);
         this.#count(-1);
       } else {
-        this.#edit(draft.parentId, draft.id, { id: result.data, status: 'success', uploadProgress: 1 });
+        this.#edit(draft, { id, status: 'success', uploadProgress: 1 });
       }
       TrackingService.track('work_comment', {
         work_id: workId,
-        comment_id: result.data,
+        comment_id: id,
         ...(draft.parentId !== 0 && { parent_id: draft.parentId }),
       });
       return true;
     } catch (error) {
       AppLogger.error(`[作品详情评论][CommentListController.send] 发布异常，作品ID: ${workId}`, error);
       if (!ref.isCurrent) return false;
-      this.#edit(draft.parentId, draft.id, { status: 'failed' });
+      this.#edit(draft, { status: 'failed' });
       this.#count(-1);
       showOverlayToast((error as Error).message || '发送失败');
       return false;
@@ -181,50 +172,32 @@ class CommentListController extends PagedListController<CommentItem> {
     }
   }
 
-  /** Answers the addresses of the pictures. What has arrived isn't sent again with the next try. */
-  async #upload(draft: UnsentComment): Promise<readonly string[]> {
-    const images = [...draft.images];
-    for (const [index, image] of images.entries()) {
-      if (!image.startsWith('/')) continue;
-      const file = await readFile(image);
-      if (!file) throw new Error('图片已失效，请删除后重新选择');
-      const { fileUrl } = await UploadService.uploadCommentImage(file, (fraction) =>
-        this.#edit(draft.parentId, draft.id, { uploadProgress: (index + fraction) / images.length }),
-      );
-      images[index] = fileUrl;
-      this.#drafts.set(draft.id, { ...draft, images: [...images] });
-    }
-    return images;
-  }
-
   /** Answers whether the comment is gone. */
-  async delete({ id, parentId, status }: ReplyItem): Promise<boolean> {
-    const userId = container.read(currentUserIdProvider);
-    if (status === 'failed') {
+  async delete(comment: ReplyItem): Promise<boolean> {
+    if (comment.status === 'failed') {
       // The service has never had it.
-      this.#drafts.delete(id);
-      this.#remove(parentId, id);
-      if (userId) await forgetUnsent(userId, this.#workId, id);
+      this.hide(comment);
+      await this.#unsent.forget(comment.id);
       return true;
     }
-    const result = await CommentRepository.deleteComment(id);
+    const result = await CommentRepository.deleteComment(comment.id);
     if (!result.success) return false;
-    this.#remove(parentId, id);
+    this.hide(comment);
     this.#count(-1);
     return true;
   }
 
-  /** Hides one that the person has reported. */
-  hide({ id, parentId }: ReplyItem): void {
-    this.#remove(parentId, id);
+  /** Takes one out of the list: what the person has reported, too. */
+  hide(comment: CommentPlace): void {
+    this.change({ items: removeComment(this.state.items, comment) });
   }
 
   /** Likes a comment, or takes that back; one request at a time, and the service's word counts. */
   async toggleLike(comment: ReplyItem, isWorkAuthor: boolean): Promise<void> {
-    const { id, parentId, status } = comment;
+    const { id, status } = comment;
     if (status !== 'success' || comment.isDeleted || this.#liking.has(id)) return;
     const show = (liked: boolean) =>
-      this.#edit(parentId, id, {
+      this.#edit(comment, {
         liked,
         likeCount: Math.max(0, comment.likeCount + Number(liked) - Number(comment.liked)),
         ...(isWorkAuthor && { likedByAuthor: liked }),
@@ -271,15 +244,9 @@ class CommentListController extends PagedListController<CommentItem> {
 
   async #restoreUnsent(): Promise<void> {
     const { ref } = this;
-    const userId = container.read(currentUserIdProvider);
-    if (!userId) return;
-    const unsent = await readUnsent(userId, this.#workId).catch(() => []);
-    if (!ref.isCurrent || unsent.length === 0) return;
-    const waiting = unsent.filter(({ id }) => !this.#drafts.has(id));
-    for (const draft of waiting) {
-      this.#drafts.set(draft.id, draft);
-      if (draft.parentId === 0) this.#place(draft, 'failed');
-    }
+    const waiting = await this.#unsent.restore();
+    if (!ref.isCurrent || waiting.length === 0) return;
+    for (const draft of waiting) if (draft.parentId === 0) this.#place(draft, 'failed');
     // Replies need the comment that they belong to.
     await this.refresh();
     if (!ref.isCurrent) return;
@@ -314,84 +281,20 @@ class CommentListController extends PagedListController<CommentItem> {
       uploadProgress: 0,
       isOwnNew: true,
     };
-    if (parentId === 0) {
-      const thread = { replies: [], isExpanded: false, isLoadingReplies: false };
-      this.change({ items: [{ ...comment, ...thread }, ...this.state.items] });
-      return;
-    }
-    this.#changeThread(parentId, (parent) => ({
-      replies: [...parent.replies, comment],
-      replyCount: parent.replyCount + 1,
-    }));
+    this.change({ items: addComment(this.state.items, comment) });
   }
 
-  #isListed(parentId: number, id: number): boolean {
-    const { items } = this.state;
-    const among = parentId === 0 ? items : items.find((comment) => comment.id === parentId)?.replies;
-    return among?.some((comment) => comment.id === id) ?? false;
-  }
-
-  #remove(parentId: number, id: number): void {
-    if (parentId === 0) {
-      this.change({ items: this.state.items.filter((comment) => comment.id !== id) });
-      return;
-    }
-    this.#changeThread(parentId, ({ replies, replyCount }) => ({
-      replies: replies.filter((reply) => reply.id !== id),
-      replyCount: Math.max(0, replyCount - 1),
-    }));
-  }
-
-  #edit(parentId: number, id: number, changes: Partial<ReplyItem>): void {
-    if (parentId === 0) {
-      this.#editThread(id, changes);
-      return;
-    }
-    this.#changeThread(parentId, ({ replies }) => ({
-      replies: replies.map((reply) => (reply.id === id ? { ...reply, ...changes } : reply)),
-    }));
+  #edit(comment: CommentPlace, changes: Partial<ReplyItem>): void {
+    this.change({ items: editComment(this.state.items, comment, changes) });
   }
 
   #editThread(id: number, changes: Partial<CommentItem>): void {
-    this.#changeThread(id, () => changes);
-  }
-
-  #changeThread(id: number, next: (comment: CommentItem) => Partial<CommentItem>): void {
-    if (!this.ref.isCurrent) return;
-    const items = this.state.items.map((comment) =>
-      comment.id === id ? { ...comment, ...next(comment) } : comment,
-    );
-    this.change({ items });
+    this.change({ items: editThread(this.state.items, id, changes) });
   }
 
   #count(change: number): void {
     container.controller(interactionControllerProvider).adjustWorkCount(this.#workId, change);
   }
-}
-
-/** A comment that is loaded anew keeps the thread that was opened, and what was written in it here. */
-function keepThread(comment: CommentItem, before: CommentItem | undefined): CommentItem {
-  if (!before) return comment;
-  const { isExpanded, isLoadingReplies, nextReplyCursor } = before;
-  const unconfirmed = before.replies.filter((reply) => reply.status !== 'success').length;
-  return {
-    ...comment,
-    isExpanded,
-    isLoadingReplies,
-    nextReplyCursor,
-    replyCount: comment.replyCount + unconfirmed,
-    replies: mergeReplies(before.replies, comment.replies),
-  };
-}
-
-/** Replies stay in their order, new ones follow, and those that were written here come last. */
-function mergeReplies(shown: readonly ReplyItem[], fetched: readonly ReplyItem[]): readonly ReplyItem[] {
-  const listed = new Set(fetched.map(({ id }) => id));
-  const own = shown.filter((reply) => reply.isOwnNew && !listed.has(reply.id));
-  const byId = new Map(
-    [...shown.filter((reply) => !own.includes(reply)), ...fetched, ...own].map((reply) => [reply.id, reply]),
-  );
-  return [...byId.values()];
 }
 
 export const commentListControllerProvider = family((workId: number) =>

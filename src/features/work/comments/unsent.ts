@@ -1,7 +1,8 @@
 import * as v from 'valibot';
+import { readFile } from '../../../core/files.ts';
 import { StorageBox } from '../../../core/storage.ts';
-
-/* Comments that the service doesn't have yet. They stay on the device until it does, or until they are deleted. */
+import { UploadService } from '../../../data/upload.ts';
+import { CommentRepository } from './comments.ts';
 
 const box = new StorageBox('unsent_comments');
 
@@ -17,21 +18,71 @@ const schema = v.object({
 
 export type UnsentComment = Readonly<v.InferOutput<typeof schema>>;
 
-const prefixOf = (userId: number, workId: number) => `${userId}/${workId}/`;
+/** Somebody's comments on a work that the service doesn't have yet. They stay on the device until it does. */
+export class UnsentComments {
+  readonly #workId: number;
+  readonly #prefix: string;
+  readonly #comments = new Map<number, UnsentComment>();
 
-export async function keepUnsent(userId: number, workId: number, comment: UnsentComment): Promise<void> {
-  await box.put(`${prefixOf(userId, workId)}${comment.id}`, comment);
-}
+  constructor(userId: number, workId: number) {
+    this.#workId = workId;
+    this.#prefix = `${userId}/${workId}/`;
+  }
 
-export async function forgetUnsent(userId: number, workId: number, id: number): Promise<void> {
-  await box.delete(`${prefixOf(userId, workId)}${id}`);
-}
+  get(id: number): UnsentComment | undefined {
+    return this.#comments.get(id);
+  }
 
-export async function readUnsent(userId: number, workId: number): Promise<readonly UnsentComment[]> {
-  const prefix = prefixOf(userId, workId);
-  const records = await box.entries();
-  return records.flatMap(([key, value]) => {
-    const read = v.safeParse(schema, value);
-    return key.startsWith(prefix) && read.success ? [read.output] : [];
-  });
+  /** Answers those that an earlier start of the app has left. */
+  async restore(): Promise<readonly UnsentComment[]> {
+    const records = await box.entries().catch(() => []);
+    const found = records.flatMap(([key, value]) => {
+      const read = v.safeParse(schema, value);
+      return key.startsWith(this.#prefix) && read.success ? [read.output] : [];
+    });
+    const left = found.filter(({ id }) => !this.#comments.has(id));
+    for (const comment of left) this.#comments.set(comment.id, comment);
+    return left;
+  }
+
+  /** Answers the id that the service has given it. How far its pictures are is told from 0 to 1. */
+  async send(comment: UnsentComment, onProgress: (progress: number) => void): Promise<number> {
+    const { id, content, parentId, replyTo, requestId } = comment;
+    this.#comments.set(id, comment);
+    // A full device can still send.
+    await box.put(`${this.#prefix}${id}`, comment).catch(() => undefined);
+    const imageUrls = await this.#upload(comment, onProgress);
+    const result = await CommentRepository.createComment({
+      workId: this.#workId,
+      content,
+      requestId,
+      ...(imageUrls.length > 0 && { imageUrls }),
+      ...(parentId !== 0 && { parentId }),
+      ...(replyTo && { replyToUserId: replyTo.userId, replyToCommentId: replyTo.commentId }),
+    });
+    if (!result.success) throw new Error(result.message);
+    await this.forget(id).catch(() => undefined);
+    return result.data;
+  }
+
+  async forget(id: number): Promise<void> {
+    this.#comments.delete(id);
+    await box.delete(`${this.#prefix}${id}`);
+  }
+
+  /** What has arrived isn't sent again with the next try. */
+  async #upload(comment: UnsentComment, onProgress: (progress: number) => void): Promise<readonly string[]> {
+    const images = [...comment.images];
+    for (const [index, image] of images.entries()) {
+      if (!image.startsWith('/')) continue;
+      const file = await readFile(image);
+      if (!file) throw new Error('图片已失效，请删除后重新选择');
+      const { fileUrl } = await UploadService.uploadCommentImage(file, (share) =>
+        onProgress((index + share) / images.length),
+      );
+      images[index] = fileUrl;
+      this.#comments.set(comment.id, { ...comment, images: [...images] });
+    }
+    return images;
+  }
 }
