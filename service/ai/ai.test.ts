@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testCommunity, type Member } from '../../scripts/testCommunity.ts';
 import type { Ticket } from '../uploads.ts';
 import { Tasks } from './tasks.ts';
@@ -134,6 +134,28 @@ test('who sends many tasks keeps nobody else waiting', async () => {
   expect(() => start(1)).toThrow('前面还有任务');
   start(2);
   await expect.poll(() => begun).toEqual([1, 2, 1, 1, 1, 1]);
+});
+
+test('a server that never answers keeps waiting only those who have asked it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const tasks = new Tasks();
+    const events: unknown[] = [];
+    const follow = (id: string) => tasks.follow(1, id, '', (event) => events.push(event), vi.fn());
+    const never = (_: unknown, signal: AbortSignal) =>
+      new Promise<string>((_, reject) => signal.addEventListener('abort', () => reject(new Error('ended'))));
+    follow(tasks.start(1, 'never', never, 'server'));
+    follow(tasks.start(1, 'quick', async () => 'made', 'here'));
+    await vi.advanceTimersByTimeAsync(1);
+    expect(events.at(-1)).toMatchObject({ status: 'completed', outputUrl: 'made' });
+    await vi.advanceTimersByTimeAsync(250_000);
+    expect(events.at(-1)).toMatchObject({ errorMsg: '生成超时，请稍后重试' });
+    follow(tasks.start(1, 'next', async () => 'made too', 'server'));
+    await vi.advanceTimersByTimeAsync(1);
+    expect(events.at(-1)).toMatchObject({ outputUrl: 'made too' });
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('the three views of a role begin with its picture, also on a canvas that is still empty', async () => {

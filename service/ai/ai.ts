@@ -110,7 +110,8 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
         return uploads.urlAt(origin, result);
       };
       try {
-        return ok(context, { taskId: tasks.start(userId, clientNonce, work) });
+        const place = isHandedOn(workflowId) ? 'server' : 'here';
+        return ok(context, { taskId: tasks.start(userId, clientNonce, work, place) });
       } catch (error) {
         throw error instanceof TaskProblem ? new Refusal(429, error.message) : error;
       }

@@ -1,6 +1,10 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { serverMaker } from './generationServer.ts';
@@ -8,12 +12,13 @@ import type { Job } from './tasks.ts';
 
 /*
  * A server that answers as generation servers do: it keeps what is uploaded, and gives back the picture that the graph
- * names, turned round, so that the right bytes must have gone both ways.
+ * names, in negative, so that the right bytes must have gone both ways.
  */
 const files = new Map<string, Buffer>();
 const calls: string[] = [];
 let socket: { send(text: string): void } | undefined;
 let stays = false;
+let answersNonsense = false;
 
 async function answerRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
   const { pathname, searchParams } = new URL(request.url!, 'http://server');
@@ -36,11 +41,15 @@ async function answerRequest(request: IncomingMessage, response: ServerResponse)
       response.writeHead(400).end('{}');
       return;
     }
-    files.set('result', Buffer.from(file.toReversed()));
+    files.set(
+      'result',
+      answersNonsense ? Buffer.from('<html>') : await sharp(file).negate().jpeg().toBuffer(),
+    );
     answer({ prompt_id: 'task', number: 1 });
     const tell = (type: string, data: object) =>
       socket!.send(JSON.stringify({ type, data: { prompt_id: 'task', ...data } }));
     setTimeout(() => {
+      if (answersNonsense) for (const text of ['<html>', 'null', '{"type":1}']) socket!.send(text);
       tell('progress', { value: 1, max: 4 });
       if (!stays) tell('executing', { node: null });
     }, 20);
@@ -55,19 +64,29 @@ const server = createServer((request, response) => void answerRequest(request, r
 beforeAll(async () => {
   new WebSocketServer({ server }).on('connection', (connected) => (socket = connected));
   await new Promise<void>((resolve) => server.listen(0, resolve));
+  writeFileSync(
+    picture,
+    await sharp({ create: { ...size, channels: 3, background: 'white' } })
+      .png()
+      .toBuffer(),
+  );
 });
 afterAll(() => {
+  rmSync(folder, { recursive: true });
   server.closeAllConnections();
   server.close();
 });
 
+const folder = mkdtempSync(join(tmpdir(), 'zenvo-generation-'));
+const picture = join(folder, 'picture.png');
+const size = { width: 8, height: 8 };
 const template = { 1: { class_type: 'LoadImage', inputs: { image: '' }, _meta: { title: 'image' } } };
 const job: Job = {
   workflowId: 'own',
   prompt: '',
   strength: 0.5,
-  size: { width: 1, height: 1 },
-  picture: import.meta.filename,
+  size,
+  picture,
   mask: undefined,
   references: [],
   isLive: false,
@@ -86,8 +105,15 @@ const make = (
 test('a picture goes to the server, and comes back as what has become of it', async () => {
   const onProgress = vi.fn();
   const result = await make({}, undefined, onProgress);
-  expect(Buffer.from(result.toReversed()).toString()).toContain('comes back as what has become of it');
+  expect((await sharp(result).metadata()).format).toBe('png');
+  expect((await sharp(result).stats()).dominant).toEqual({ r: 8, g: 8, b: 8 });
   expect(onProgress).toHaveBeenCalledWith(0.25);
+});
+
+test('a server that answers nonsense only fails the task', async () => {
+  answersNonsense = true;
+  await expect(make()).rejects.toThrow('生成服务器没有返回图片');
+  answersNonsense = false;
 });
 
 test('a task that nobody waits for is taken from the server, too', async () => {
@@ -98,5 +124,5 @@ test('a task that nobody waits for is taken from the server, too', async () => {
 });
 
 test('a workflow that has no place for other pictures says so', async () => {
-  await expect(make({ references: [import.meta.filename] })).rejects.toThrow('参考图工作流缺少 title=image1');
+  await expect(make({ references: [picture] })).rejects.toThrow('参考图工作流缺少 title=image1');
 });

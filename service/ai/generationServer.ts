@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import sharp from 'sharp';
 import * as v from 'valibot';
 import { WebSocket } from 'ws';
 import { TaskProblem, type Job, type Maker } from './tasks.ts';
@@ -44,15 +45,19 @@ export function readWorkflows(folder: string): readonly ServerWorkflow[] {
     });
 }
 
-const messageSchema = v.object({
-  type: v.string(),
-  data: v.looseObject({
-    prompt_id: v.optional(v.string()),
-    value: v.optional(v.number()),
-    max: v.optional(v.number()),
-    node: v.optional(v.nullable(v.string())),
+const messageSchema = v.pipe(
+  v.string(),
+  v.parseJson(),
+  v.object({
+    type: v.string(),
+    data: v.looseObject({
+      prompt_id: v.optional(v.string()),
+      value: v.optional(v.number()),
+      max: v.optional(v.number()),
+      node: v.optional(v.nullable(v.string())),
+    }),
   }),
-});
+);
 const uploadedSchema = v.object({ name: v.string(), subfolder: v.optional(v.string(), '') });
 const queuedSchema = v.object({ prompt_id: v.string() });
 const historySchema = v.record(
@@ -69,30 +74,37 @@ const historySchema = v.record(
   }),
 );
 
-export function serverMaker(address: string, template: Graph): Maker {
-  const ask = async (path: string, init?: RequestInit): Promise<unknown> => {
-    const response = await fetch(address + path, init).catch(() => undefined);
+/** Asks the server until the signal says that nobody waits any longer: some never answer. */
+const asking = (address: string, signal: AbortSignal) => {
+  const fetchFrom = async (path: string, init?: RequestInit): Promise<Response> => {
+    const response = await fetch(address + path, { ...init, signal }).catch(() => undefined);
     if (!response) throw new TaskProblem('生成服务器无法连接，请稍后重试');
     if (!response.ok) throw new TaskProblem(`生成服务器拒绝了任务（HTTP ${response.status}）`);
-    return response.json().catch(() => undefined);
+    return response;
   };
+  const ask = async (path: string, init?: RequestInit): Promise<unknown> =>
+    (await fetchFrom(path, init)).json().catch(() => undefined);
   const post = (path: string, body: object) =>
     ask(path, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(body),
     });
-  const upload = async (path: string) => {
-    const form = new FormData();
-    form.append('image', new Blob([await readFile(path)]), `${randomUUID()}-${basename(path)}`);
-    const { name, subfolder } = v.parse(
-      uploadedSchema,
-      await ask('/upload/image', { method: 'POST', body: form }),
-    );
-    return subfolder ? `${subfolder}/${name}` : name;
-  };
+  return { fetchFrom, ask, post };
+};
 
+export function serverMaker(address: string, template: Graph): Maker {
   return async (job, onProgress, signal) => {
+    const { fetchFrom, ask, post } = asking(address, signal);
+    const upload = async (path: string) => {
+      const form = new FormData();
+      form.append('image', new Blob([await readFile(path)]), `${randomUUID()}-${basename(path)}`);
+      const { name, subfolder } = v.parse(
+        uploadedSchema,
+        await ask('/upload/image', { method: 'POST', body: form }),
+      );
+      return subfolder ? `${subfolder}/${name}` : name;
+    };
     const graph = await fill(structuredClone(template), job, upload);
     const clientId = randomUUID();
     const socket = new WebSocket(`${address.replace(/^http/, 'ws')}/ws?clientId=${clientId}`);
@@ -106,7 +118,7 @@ export function serverMaker(address: string, template: Graph): Maker {
         socket.on('close', () => fail('生成服务器中断了连接，请重试'));
         socket.on('message', (message: Buffer, isBinary) => {
           if (isBinary) return;
-          const news = v.safeParse(messageSchema, JSON.parse(message.toString()));
+          const news = v.safeParse(messageSchema, message.toString());
           if (!news.success || (news.output.data.prompt_id ?? id) !== id) return;
           const { type, data } = news.output;
           if (type === 'progress' && data.max) onProgress(Math.min(1, (data.value ?? 0) / data.max));
@@ -121,11 +133,10 @@ export function serverMaker(address: string, template: Graph): Maker {
       const history = v.parse(historySchema, await ask(`/history/${encodeURIComponent(id)}`));
       const [image] = Object.values(history[id]?.outputs ?? {}).flatMap(({ images = [] }) => images);
       if (!image) throw new TaskProblem('生成服务器没有返回图片');
-      const response = await fetch(`${address}/view?${new URLSearchParams(image)}`);
-      if (!response.ok) throw new TaskProblem('生成服务器没有返回图片');
-      return new Uint8Array(await response.arrayBuffer());
+      const result = await fetchFrom(`/view?${new URLSearchParams(image)}`);
+      return await asPng(await result.arrayBuffer());
     } catch (error) {
-      if (id !== undefined && signal.aborted) await abandon(id, ask, post);
+      if (id !== undefined && signal.aborted) await abandon(id, address);
       throw error;
     } finally {
       socket.removeAllListeners('close');
@@ -134,12 +145,21 @@ export function serverMaker(address: string, template: Graph): Maker {
   };
 }
 
+/** Whatever the server says that it is. */
+async function asPng(picture: ArrayBuffer): Promise<Uint8Array> {
+  try {
+    return await sharp(picture).png({ compressionLevel: 4 }).toBuffer();
+  } catch {
+    throw new TaskProblem('生成服务器没有返回图片');
+  }
+}
+
+/** In milliseconds: the next task waits meanwhile. */
+const patienceAtEnd = 5000;
+
 /** Takes the task out of the queue, and stops it where it is the one at work: others may use the server too. */
-async function abandon(
-  id: string,
-  ask: (path: string) => Promise<unknown>,
-  post: (path: string, body: object) => Promise<unknown>,
-): Promise<void> {
+async function abandon(id: string, address: string): Promise<void> {
+  const { ask, post } = asking(address, AbortSignal.timeout(patienceAtEnd));
   try {
     await post('/queue', { delete: [id] });
     const queue = JSON.stringify(

@@ -22,6 +22,9 @@ export type Maker = (
   signal: AbortSignal,
 ) => Promise<Uint8Array>;
 
+/** Where tasks are worked on: each place has one at a time, and a slow server keeps nobody here waiting. */
+type Place = 'here' | 'server';
+
 /** Ends a task with words for the person. */
 export class TaskProblem extends Error {}
 
@@ -41,20 +44,23 @@ interface Task {
   readonly listeners: Set<(event: TaskEvent) => void>;
   readonly ending: AbortController;
   readonly work: (onProgress: (part: number) => void, signal: AbortSignal) => Promise<string>;
+  readonly place: Place;
   isOver: boolean;
   leaving: NodeJS.Timeout | undefined;
 }
 
 /** Nobody waits for a task that has had no listener for so long; the app comes back after 1, 2 and 4 seconds. */
 const patience = 10_000;
-/** Longer than the app would wait for any. */
+/** Shorter than the app would wait for any. */
+const longestWork = 4 * 60_000;
+/** Longer than that. */
 const remembered = 10 * 60_000;
 const longestQueue = 30;
 /** So many of them may be one person's, who has some devices, and ends some runs. */
 const mostOfOne = 4;
 
 /**
- * Tasks wait here for their turn, one at a time, and tell whoever follows them what becomes of them. People take turns,
+ * Tasks wait here for their turn, and tell whoever follows them what becomes of them. People take turns,
  * so who sends many keeps nobody else waiting.
  */
 export class Tasks {
@@ -62,10 +68,10 @@ export class Tasks {
   readonly #queue: Task[] = [];
   /** When each person last had a turn. */
   readonly #turns = new Map<number, number>();
-  #running: Task | undefined;
+  readonly #busy = new Set<Place>();
 
   /** Answers the task's id; the same for a request that is sent again. `work` answers where the picture lies. */
-  start(userId: number, nonce: string, work: Task['work']): string {
+  start(userId: number, nonce: string, work: Task['work'], place: Place = 'here'): string {
     const known = [...this.#tasks.values()].find((task) => task.userId === userId && task.nonce === nonce);
     if (known) return known.id;
     const own = this.#queue.filter((task) => task.userId === userId);
@@ -76,6 +82,7 @@ export class Tasks {
       userId,
       nonce,
       work,
+      place,
       events: [],
       listeners: new Set(),
       ending: new AbortController(),
@@ -86,7 +93,7 @@ export class Tasks {
     setTimeout(() => this.#tasks.delete(task.id), remembered).unref();
     this.#queue.push(task);
     this.#awaitListener(task);
-    void this.#next();
+    void this.#next(place);
     return task.id;
   }
 
@@ -126,21 +133,31 @@ export class Tasks {
   #awaitListener(task: Task): void {
     clearTimeout(task.leaving);
     task.leaving = setTimeout(() => {
-      task.ending.abort();
-      const place = this.#queue.indexOf(task);
-      if (place >= 0) this.#queue.splice(place, 1);
-      this.#tell(task, { errorCode: 'TASK_ABANDONED', errorMsg: '任务已取消' });
+      const index = this.#queue.indexOf(task);
+      if (index >= 0) this.#queue.splice(index, 1);
+      this.#end(task, 'TASK_ABANDONED', '任务已取消');
     }, patience).unref();
   }
 
-  async #next(): Promise<void> {
-    if (this.#running) return;
+  #end(task: Task, errorCode: string, errorMsg: string): void {
+    task.ending.abort();
+    this.#tell(task, { errorCode, errorMsg });
+  }
+
+  async #next(place: Place): Promise<void> {
+    if (this.#busy.has(place)) return;
     const turnOf = (task: Task) => this.#turns.get(task.userId) ?? 0;
-    const [task] = this.#queue.toSorted((one, other) => turnOf(one) - turnOf(other));
+    const [task] = this.#queue
+      .filter((waiting) => waiting.place === place)
+      .toSorted((one, other) => turnOf(one) - turnOf(other));
     if (!task) return;
     this.#queue.splice(this.#queue.indexOf(task), 1);
     this.#turns.set(task.userId, performance.now());
-    this.#running = task;
+    this.#busy.add(place);
+    const limit = setTimeout(
+      () => this.#end(task, 'TASK_TIMEOUT', '生成超时，请稍后重试'),
+      longestWork,
+    ).unref();
     try {
       this.#tell(task, { status: 'running', progress: 0 });
       const onProgress = (progress: number) => this.#tell(task, { status: 'running', progress });
@@ -151,8 +168,9 @@ export class Tasks {
       const errorMsg = error instanceof TaskProblem ? error.message : '画面处理失败，请重试';
       this.#tell(task, { errorCode: 'TASK_FAILED', errorMsg });
     }
-    this.#running = undefined;
-    void this.#next();
+    clearTimeout(limit);
+    this.#busy.delete(place);
+    void this.#next(place);
   }
 
   #tell(task: Task, news: News): void {
