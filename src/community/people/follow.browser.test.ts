@@ -4,7 +4,8 @@ import { signInByPhone } from '../../account/testPerson.ts';
 import { container } from '../../core/state.ts';
 import { apiBaseUrl } from '../../data/server.ts';
 import '../../data/testService.ts';
-import { followControllerProvider, nextFollowRevision } from './follow.ts';
+import { nextRevision } from '../revisions.ts';
+import { followControllerProvider } from './follow.ts';
 import { PeopleRepository } from './people.ts';
 
 test('who taps to follow somebody does, also where another device was quicker', async () => {
@@ -20,10 +21,10 @@ test('what another device has changed is known with the next record, but no olde
   const { id } = await new TestDevice(apiBaseUrl()).signIn();
   const follows = container.controller(followControllerProvider);
   const isFollowed = () => container.read(followControllerProvider).get(id)?.following;
-  const before = nextFollowRevision();
+  const before = nextRevision();
   await follows.toggleFollow(id, false);
   follows.seedFromPeople([{ id, followState: 'none' }], before);
   expect(isFollowed()).toBe(true);
-  follows.seedFromPeople([{ id, followState: 'none' }], nextFollowRevision());
+  follows.seedFromPeople([{ id, followState: 'none' }], nextRevision());
   expect(isFollowed()).toBe(false);
 });

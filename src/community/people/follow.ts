@@ -6,6 +6,7 @@ import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { isOfThisAccount, nextRevision } from '../revisions.ts';
 import { PeopleRepository, type UserProfile } from './people.ts';
 
 /*
@@ -26,29 +27,10 @@ export const userFollowChanged = new AppEvent<{
   readonly following: boolean;
 }>('UserFollowChangedEvent');
 
-/** Orders what the person does and what the service says, whenever that arrives. */
-let revision = 0;
-
-function tick(): number {
-  revision += 1;
-  return revision;
-}
-
-/** Take one before a request for people, and hand it to `seedFromPeople` with the answer. */
-export function nextFollowRevision(): number {
-  // The state has to be there first: it drops what was asked for before its account came.
-  container.read(followControllerProvider);
-  return tick();
-}
-
 class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
-  /** What was asked for before this account came says nothing about it. */
-  #firstRevision = 0;
-
   override build(): ReadonlyMap<number, FollowEntry> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
-    this.#firstRevision = tick();
     ref.onDispose(
       AppEventBus.listen(userFollowChanged, ({ userId, following }) => this.#setFollowing(userId, following)),
     );
@@ -62,9 +44,9 @@ class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
     return new Map();
   }
 
-  /** Takes over what the service says of people, unless the person has done something since `requested`. */
+  /** Takes over what the service says of people, unless the person has done something since `requested`, a revision. */
   seedFromPeople(people: readonly Pick<UserProfile, 'id' | 'followState'>[], requested: number): void {
-    if (requested < this.#firstRevision) return;
+    if (!isOfThisAccount(requested)) return;
     const next = new Map(this.state);
     for (const { id, followState } of people) {
       const following = followState !== 'none';
@@ -78,7 +60,7 @@ class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
   #setFollowing(userId: number, following: boolean, pending = false): void {
     const entry = this.state.get(userId);
     if (entry?.following === following && entry.pending === pending) return;
-    this.state = new Map(this.state).set(userId, { following, pending, revision: tick() });
+    this.state = new Map(this.state).set(userId, { following, pending, revision: nextRevision() });
   }
 
   /**

@@ -2,7 +2,8 @@ import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import { container } from '../../core/state.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
-import { followControllerProvider, nextFollowRevision } from './follow.ts';
+import { nextRevision } from '../revisions.ts';
+import { followControllerProvider } from './follow.ts';
 import type { UserProfile } from './people.ts';
 
 /** A list of people, as the signed-in person sees them. It hands on what the service says of follows. */
@@ -18,7 +19,7 @@ export abstract class PeopleListController extends PagedListController<UserProfi
   }
 
   protected override fetchPage(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<UserProfile>>> {
-    this.#requested = nextFollowRevision();
+    this.#requested = nextRevision();
     return this.fetchPeople(cursor);
   }
 

@@ -6,6 +6,7 @@ import { AppLogger } from '../../core/log.ts';
 import { Controller, container, controllerProvider } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { isOfThisAccount, nextRevision } from '../revisions.ts';
 import { isRoleGone, isUnderReview, RoleRepository, type RoleListItem } from './roles.ts';
 
 /*
@@ -18,49 +19,32 @@ interface RoleInteractionState {
   readonly likeCount: number;
   /** A change is on its way. */
   readonly pending: boolean;
-  /** When the person has changed it, or the service was asked, in the order of `nextRoleVersion`. */
-  readonly version: number;
+  /** When the person has changed it, or the service was asked, as a revision. */
+  readonly revision: number;
 }
 
 /** Carries a role as it is after a like, or after one was taken back. */
 export const roleLikeChanged = new AppEvent<RoleListItem>('RoleLikeChangedEvent');
 
-let version = 0;
-
-function tick(): number {
-  version += 1;
-  return version;
-}
-
-/** Take one before a request for roles, and hand it to `seedFromRoles` with the answer. */
-export function nextRoleVersion(): number {
-  // The state has to be there first: it drops what was asked for before its account came.
-  container.read(roleInteractionControllerProvider);
-  return tick();
-}
-
 /** So many are kept. Those that nobody has touched for long are as their own records say. */
 const mostEntries = 500;
 
 class RoleInteractionController extends Controller<ReadonlyMap<string, RoleInteractionState>> {
-  #firstVersion = 0;
-
   override build(): ReadonlyMap<string, RoleInteractionState> {
     this.ref.watch(currentUserIdProvider);
-    this.#firstVersion = tick();
     return new Map();
   }
 
-  /** Takes over what the service says, unless the person has done something since `asked`. */
-  seedFromRoles(roles: readonly RoleListItem[], asked: number): void {
-    if (asked < this.#firstVersion) return;
+  /** Takes over what the service says, unless the person has done something since `requested`, a revision. */
+  seedFromRoles(roles: readonly RoleListItem[], requested: number): void {
+    if (!isOfThisAccount(requested)) return;
     const isNewer = ({ roleId }: RoleListItem) => {
       const entry = this.state.get(roleId);
-      return !entry || (!entry.pending && entry.version <= asked);
+      return !entry || (!entry.pending && entry.revision <= requested);
     };
     this.#write(
       roles.filter(isNewer).map(({ roleId, liked, likeCount }) => {
-        return [roleId, { liked, likeCount, pending: false, version: asked }] as const;
+        return [roleId, { liked, likeCount, pending: false, revision: requested }] as const;
       }),
     );
   }
@@ -72,7 +56,7 @@ class RoleInteractionController extends Controller<ReadonlyMap<string, RoleInter
   async toggleLike(role: RoleListItem): Promise<{ readonly problem?: string } | undefined> {
     const { ref } = this;
     const { roleId } = role;
-    const before = this.state.get(roleId) ?? { ...role, pending: false, version: 0 };
+    const before = this.state.get(roleId) ?? { ...role, pending: false, revision: 0 };
     if (before.pending || !container.read(currentUserIdProvider)) return undefined;
     const liked = !before.liked;
     const likeCount = Math.max(0, before.likeCount + (liked ? 1 : -1));
@@ -92,8 +76,8 @@ class RoleInteractionController extends Controller<ReadonlyMap<string, RoleInter
     return { problem: result.message || '点赞失败，请稍后重试' };
   }
 
-  #settle(role: RoleListItem, like: Omit<RoleInteractionState, 'version'>): void {
-    this.#write([[role.roleId, { ...like, version: tick() }]]);
+  #settle(role: RoleListItem, like: Omit<RoleInteractionState, 'revision'>): void {
+    this.#write([[role.roleId, { ...like, revision: nextRevision() }]]);
     AppEventBus.fire(roleLikeChanged, { ...role, liked: like.liked, likeCount: like.likeCount });
   }
 

@@ -3,12 +3,13 @@ import { AppEventBus } from '../../core/events.ts';
 import { container, controllerProvider, family } from '../../core/state.ts';
 import { PagedListController, type ListLabels, type PagedListState } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
-import { nextRoleVersion, roleInteractionControllerProvider, roleLikeChanged } from './roleLikes.ts';
+import { nextRevision } from '../revisions.ts';
+import { roleInteractionControllerProvider, roleLikeChanged } from './roleLikes.ts';
 import { isOpenRole, RoleRepository, roleUpdated, type RoleListItem, type RoleListKind } from './roles.ts';
 
 /** A list of roles, shown as cards. It follows what happens to them elsewhere. */
 export abstract class RoleListController extends PagedListController<RoleListItem> {
-  /** When the last page was asked for, in the order of `nextRoleVersion`. */
+  /** When the last page was asked for, as a revision. */
   protected requested = 0;
   /** Roles that have changed, and when: a page that is older than that doesn't know it. */
   readonly #changes = new Map<string, readonly [RoleListItem, number]>();
@@ -45,14 +46,14 @@ export abstract class RoleListController extends PagedListController<RoleListIte
 
   #follow(role: RoleListItem): void {
     const { roleId } = role;
-    this.#changes.set(roleId, [role, nextRoleVersion()]);
+    this.#changes.set(roleId, [role, nextRevision()]);
     if (!this.holds(role)) this.remove(roleId);
     else if (!this.isListed(roleId)) this.takeIn(role);
     else this.change({ items: this.state.items.map((item) => (item.roleId === roleId ? role : item)) });
   }
 
   protected override fetchPage(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<RoleListItem>>> {
-    this.requested = nextRoleVersion();
+    this.requested = nextRevision();
     return this.fetchRoles(cursor);
   }
 
@@ -60,8 +61,8 @@ export abstract class RoleListController extends PagedListController<RoleListIte
   protected override itemsOf(page: CursorPage<RoleListItem>): readonly RoleListItem[] {
     container.controller(roleInteractionControllerProvider).seedFromRoles(page.items, this.requested);
     return page.items.flatMap((item) => {
-      const [changed, version] = this.#changes.get(item.roleId) ?? [item, 0];
-      if (version < this.requested) return item;
+      const [changed, revision] = this.#changes.get(item.roleId) ?? [item, 0];
+      if (revision < this.requested) return item;
       return this.holds(changed) ? changed : [];
     });
   }
@@ -146,7 +147,7 @@ class MineLikedRolesController extends RoleListController {
     const likes = container.read(roleInteractionControllerProvider);
     const newer = this.state.items.filter(({ roleId }) => {
       const like = likes.get(roleId);
-      return like?.liked === true && like.version > this.requested;
+      return like?.liked === true && like.revision > this.requested;
     });
     return super
       .merge(shown.length > 0 ? shown : newer, fetched)

@@ -4,7 +4,8 @@ import { TestDevice } from '../../../scripts/testDevice.ts';
 import { signInByPhone } from '../../account/testPerson.ts';
 import { container } from '../../core/state.ts';
 import { apiBaseUrl } from '../../data/server.ts';
-import { interactionControllerProvider, InteractionRepository, nextRevision } from './interactions.ts';
+import { nextRevision } from '../revisions.ts';
+import { interactionControllerProvider, InteractionRepository } from './interactions.ts';
 import { publishTestWork } from './testWork.ts';
 import { WorkRepository, type Work } from './works.ts';
 

@@ -8,6 +8,7 @@ import { Controller, container, controllerProvider } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
 import { BaseRepository, type ApiResult } from '../../data/repository.ts';
 import { showFavoriteSuccessNotice, showOverlayToast } from '../../ui/notices.tsx';
+import { isOfThisAccount, nextRevision } from '../revisions.ts';
 import { WorkRepository, type Work } from './works.ts';
 
 /*
@@ -61,21 +62,6 @@ export const workLikeChanged = new AppEvent<{
 export const workCollectChanged = new AppEvent<{ readonly workId: number; readonly collected: boolean }>(
   'WorkCollectChangedEvent',
 );
-
-/** Orders what the person does and what the service says, whenever that arrives. */
-let revision = 0;
-
-function tick(): number {
-  revision += 1;
-  return revision;
-}
-
-/** Take one before a request for works, and hand it to `seedFromWorks` with the answer. */
-export function nextRevision(): number {
-  // The state has to be there first: it drops what was asked for before its account came.
-  container.read(interactionControllerProvider);
-  return tick();
-}
 
 /** How something is after it was turned over, as far as the service tells. */
 interface InteractionToggleResult {
@@ -132,8 +118,6 @@ const dropped: LikeSyncResult = { confirmed: false, applied: false };
 
 class InteractionController extends Controller<Interactions> {
   #userId: number | undefined;
-  /** What was asked for before this account came says nothing about it. */
-  #firstRevision = 0;
   /** One request at a time for each work. */
   readonly #likes = new Map<number, Promise<LikeSyncResult>>();
   readonly #collecting = new Set<number>();
@@ -142,7 +126,6 @@ class InteractionController extends Controller<Interactions> {
   override build(): Interactions {
     const { ref } = this;
     this.#userId = ref.watch(currentUserIdProvider);
-    this.#firstRevision = tick();
     ref.listen(networkControllerProvider, (network) => {
       if (!isOffline(network)) void this.#sendWaiting();
     });
@@ -150,15 +133,15 @@ class InteractionController extends Controller<Interactions> {
   }
 
   /**
-   * Takes over what the service says of works, unless the person has done something since `requested`. Pages of lists
-   * may know nothing of collections and comments; a work's own page does.
+   * Takes over what the service says of works, unless the person has done something since `requested`, a revision.
+   * Pages of lists may know nothing of collections and comments; a work's own page does.
    */
   seedFromWorks(
     works: readonly (WorkCounts & { readonly id: number })[],
     requested: number,
     { isDetail = false } = {},
   ): void {
-    if (requested < this.#firstRevision) return;
+    if (!isOfThisAccount(requested)) return;
     const next = new Map(this.state);
     for (const work of works) {
       const entry = next.get(work.id);
@@ -191,7 +174,7 @@ class InteractionController extends Controller<Interactions> {
     this.#write(workId, entry, {
       liked,
       likeSyncPhase: isSettled ? 'idle' : isAway() ? 'uncertain' : 'syncing',
-      localRevision: tick(),
+      localRevision: nextRevision(),
     });
     this.#publish(workId, isSettled);
     return isSettled ? converged : this.#syncLike(workId, wasUncertain);
@@ -285,7 +268,7 @@ class InteractionController extends Controller<Interactions> {
         this.#write(workId, now, {
           liked: now.confirmedLiked,
           likeSyncPhase: 'idle',
-          serverRevision: tick(),
+          serverRevision: nextRevision(),
         });
         this.#publish(workId, true);
         return { ...dropped, message: message || '操作失败，请稍后重试' };
@@ -295,7 +278,7 @@ class InteractionController extends Controller<Interactions> {
       this.#write(workId, now, {
         confirmedLiked: active,
         confirmedLikeCount: Math.max(0, count ?? now.confirmedLikeCount + change),
-        serverRevision: tick(),
+        serverRevision: nextRevision(),
       });
       if (!mustConfirm) {
         if (change !== 0) TrackingService.track(active ? 'work_like' : 'work_unlike', { work_id: workId });

@@ -3,7 +3,8 @@ import { AppEventBus } from '../../core/events.ts';
 import { container } from '../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
-import { interactionControllerProvider, nextRevision } from './interactions.ts';
+import { nextRevision } from '../revisions.ts';
+import { interactionControllerProvider } from './interactions.ts';
 import { toWorkCard, workDeleted, WorkRepository, type Work, type WorkViewModel } from './works.ts';
 
 /**
@@ -11,7 +12,7 @@ import { toWorkCard, workDeleted, WorkRepository, type Work, type WorkViewModel 
  * hands on what the service says of likes.
  */
 export abstract class WorkListController extends PagedListController<WorkViewModel, Work> {
-  /** When the last page was asked for, in the order of `nextRevision`. */
+  /** When the last page was asked for, as a revision. */
   protected requested = 0;
 
   protected abstract fetchWorks(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<Work>>>;

@@ -1,7 +1,8 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { NotificationRepository, type NotificationItem } from '../../community/messages/notifications.ts';
 import { refreshUnreadCount } from '../../community/messages/unreadCounts.ts';
-import { followControllerProvider, nextFollowRevision } from '../../community/people/follow.ts';
+import { followControllerProvider } from '../../community/people/follow.ts';
+import { nextRevision } from '../../community/revisions.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, controllerProvider, family } from '../../core/state.ts';
@@ -41,7 +42,7 @@ class NotificationListController extends PagedListController<NotificationItem> {
   protected override async fetchPage(
     cursor: Cursor | undefined,
   ): Promise<ApiResult<CursorPage<NotificationItem>>> {
-    this.#requested = nextFollowRevision();
+    this.#requested = nextRevision();
     const places =
       cursor === undefined
         ? this.#types.map((type) => [type, undefined] as const)

@@ -1,10 +1,7 @@
 import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
-import {
-  followControllerProvider,
-  nextFollowRevision,
-  userFollowChanged,
-} from '../../community/people/follow.ts';
+import { followControllerProvider, userFollowChanged } from '../../community/people/follow.ts';
 import { PeopleRepository, type UserProfile } from '../../community/people/people.ts';
+import { nextRevision } from '../../community/revisions.ts';
 import { WorkListController } from '../../community/works/workList.ts';
 import { WorkRepository } from '../../community/works/works.ts';
 import { AppEventBus } from '../../core/events.ts';
@@ -46,7 +43,7 @@ class UserProfileController extends AsyncController<UserProfile> {
   }
 
   protected override async load(): Promise<UserProfile> {
-    const requested = nextFollowRevision();
+    const requested = nextRevision();
     const [profile, hasBlocked] = await Promise.all([
       PeopleRepository.getUserProfile(this.#userId),
       isLoggedIn() ? PeopleRepository.hasBlocked(this.#userId) : undefined,

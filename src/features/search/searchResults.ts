@@ -1,9 +1,11 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { followControllerProvider } from '../../community/people/follow.ts';
 import { PeopleListController } from '../../community/people/peopleList.ts';
-import { nextRoleVersion, roleInteractionControllerProvider } from '../../community/roles/roleLikes.ts';
+import { nextRevision } from '../../community/revisions.ts';
+import { roleInteractionControllerProvider } from '../../community/roles/roleLikes.ts';
 import { RoleListController } from '../../community/roles/roleLists.ts';
 import { isOpenRole, type RoleListItem } from '../../community/roles/roles.ts';
-import { interactionControllerProvider, nextRevision } from '../../community/works/interactions.ts';
+import { interactionControllerProvider } from '../../community/works/interactions.ts';
 import { WorkListController } from '../../community/works/workList.ts';
 import { toWorkCard, WorkRepository } from '../../community/works/works.ts';
 import {
@@ -92,9 +94,9 @@ export const recommendedRolesProvider = asyncProvider(
   'recommendedRolesProvider',
   async (ref) => {
     ref.watch(currentUserIdProvider);
-    const asked = nextRoleVersion();
+    const requested = nextRevision();
     const roles = dataOf(await SearchRepository.recommendRoles());
-    container.controller(roleInteractionControllerProvider).seedFromRoles(roles, asked);
+    container.controller(roleInteractionControllerProvider).seedFromRoles(roles, requested);
     return roles;
   },
   { lifetime: 'watched' },
@@ -103,7 +105,10 @@ export const recommendedPeopleProvider = asyncProvider(
   'recommendedPeopleProvider',
   async (ref) => {
     ref.watch(currentUserIdProvider);
-    return dataOf(await SearchRepository.recommendPeople());
+    const requested = nextRevision();
+    const people = dataOf(await SearchRepository.recommendPeople());
+    container.controller(followControllerProvider).seedFromPeople(people, requested);
+    return people;
   },
   { lifetime: 'watched' },
 );

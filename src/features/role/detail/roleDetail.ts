@@ -1,5 +1,6 @@
 import { currentUserIdProvider } from '../../../account/session/authController.ts';
-import { nextRoleVersion, roleInteractionControllerProvider } from '../../../community/roles/roleLikes.ts';
+import { nextRevision } from '../../../community/revisions.ts';
+import { roleInteractionControllerProvider } from '../../../community/roles/roleLikes.ts';
 import {
   RoleRepository,
   roleUpdated,
@@ -23,7 +24,7 @@ import { dataOf, isNotFound } from '../../../ui/submit.ts';
 /** A role as the signed-in person sees it, in step with what happens to it anywhere in the app. */
 class RoleDetailController extends AsyncController<RoleListItem> {
   readonly #id: string;
-  /** When the role has last changed, in the order of `nextRoleVersion`. */
+  /** When the role has last changed, as a revision. */
   #changed = 0;
 
   constructor(id: string) {
@@ -37,7 +38,7 @@ class RoleDetailController extends AsyncController<RoleListItem> {
     ref.onDispose(
       AppEventBus.listen(roleUpdated, (role) => {
         if (role.roleId !== this.#id) return;
-        this.#changed = nextRoleVersion();
+        this.#changed = nextRevision();
         this.setValue(role);
       }),
     );
@@ -51,7 +52,7 @@ class RoleDetailController extends AsyncController<RoleListItem> {
 
   protected override async load(): Promise<RoleListItem> {
     const { ref } = this;
-    const asked = nextRoleVersion();
+    const requested = nextRevision();
     const result = await RoleRepository.fetchRole(this.#id);
     if (!result.success) {
       AppLogger.warning(
@@ -59,11 +60,11 @@ class RoleDetailController extends AsyncController<RoleListItem> {
       );
     }
     const role = dataOf(result);
-    container.controller(roleInteractionControllerProvider).seedFromRoles([role], asked);
+    container.controller(roleInteractionControllerProvider).seedFromRoles([role], requested);
     const { value } = this.state;
     // The service may count this visit: the page shows the heat that comes of it.
     if (!value) setTimeout(() => ref.isCurrent && void this.renew());
-    return value && asked < this.#changed ? value : role;
+    return value && requested < this.#changed ? value : role;
   }
 
   /** Its owner has taken it back, or deleted it. */

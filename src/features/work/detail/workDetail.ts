@@ -1,6 +1,7 @@
 import { currentUserIdProvider } from '../../../account/session/authController.ts';
-import { followControllerProvider, nextFollowRevision } from '../../../community/people/follow.ts';
-import { interactionControllerProvider, nextRevision } from '../../../community/works/interactions.ts';
+import { followControllerProvider } from '../../../community/people/follow.ts';
+import { nextRevision } from '../../../community/revisions.ts';
+import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { WorkRepository, type Work, type WorkViewModel } from '../../../community/works/works.ts';
 import { parseDateTime, parseIntLenient, textOrEmpty, type JsonMap } from '../../../core/format.ts';
 import { AppLogger } from '../../../core/log.ts';
@@ -49,7 +50,6 @@ class WorkDetailController extends Controller<WorkDetailState> {
       return;
     }
     const requested = nextRevision();
-    const followsRequested = nextFollowRevision();
     const result = await WorkRepository.fetchWorkDetail(Number(this.#id));
     if (!ref.isCurrent || generation !== this.#generation) return;
     if (!result.success) {
@@ -66,7 +66,7 @@ class WorkDetailController extends Controller<WorkDetailState> {
       .seedFromWorks([{ ...work, liked, collected }], requested, { isDetail: true });
     container
       .controller(followControllerProvider)
-      .seedFromPeople([{ id: work.userId, followState: followed ? 'followed' : 'none' }], followsRequested);
+      .seedFromPeople([{ id: work.userId, followState: followed ? 'followed' : 'none' }], requested);
     this.state = { isLoading: false, isDeleted: false, work };
   }
 }
