@@ -60,8 +60,6 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     });
     // The draft of whoever has signed out waits for them.
     ref.onDispose(() => void this.#job?.draft.leave());
-    this.#job = undefined;
-    this.#waitsForLine = false;
     return undefined;
   }
 

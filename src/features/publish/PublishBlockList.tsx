@@ -12,7 +12,8 @@ import { openImageViewer } from '../../media/imageViewer.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { useBlockSorting } from './blockSorting.ts';
-import { editor, publishEditorControllerProvider, textLengthOf, type PublishEditorState } from './editor.ts';
+import { textLengthOf } from './blocks.ts';
+import { editor, publishEditorControllerProvider, type PublishEditorState } from './editor.ts';
 import styles from './PublishBlockList.module.css';
 import { TagField } from './TagField.tsx';
 

@@ -26,14 +26,14 @@ import { latestFeedRequested, publishTaskManagerProvider } from '../../community
 import { WorkRepository } from '../../community/works/works.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEventBus } from '../../core/events.ts';
-import { fullStoreProblem, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
+import { fullStoreProblem } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
-import { containsAigcMetadata } from '../../media/aigcReader.ts';
-import { fetchPicture, imageExtensionOf } from '../../media/pictureBytes.ts';
 import type { LibraryPick } from '../../media/studioPicks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../ui/submit.ts';
+import { fitText, withoutEmptyTexts, withTextsAround } from './blocks.ts';
+import { download, examine } from './pictures.ts';
 
 /** A picture for a post: of the studio, or just a file from the album. */
 export type PickedPicture = Pick<LibraryPick, 'path'> & Partial<LibraryPick>;
@@ -57,12 +57,6 @@ export interface PublishEditorState {
   readonly isSubmitting: boolean;
 }
 
-/** In bytes; the service takes no more. */
-const largestPicture = 50 * 1024 ** 2;
-
-/** An address that doesn't answer stays in the draft; in milliseconds. */
-const downloadTime = 15_000;
-
 /** The post that is being written. It is kept as a draft with every change, from its first picture on. */
 class PublishEditorController extends Controller<PublishEditorState> {
   #draft: OpenDraft | undefined;
@@ -74,8 +68,6 @@ class PublishEditorController extends Controller<PublishEditorState> {
     ref.watch(currentUserIdProvider);
     // Who goes without a word finds it at the next start.
     ref.onDispose(() => void this.#draft?.leave());
-    this.#draft = undefined;
-    this.#hasChanged = false;
     return { post: emptyPost, phase: 'loading', problems: {}, isSubmitting: false };
   }
 
@@ -184,36 +176,26 @@ class PublishEditorController extends Controller<PublishEditorState> {
   /** Shortens what would make the texts of all blocks too long. */
   updateBlockText(id: string, text: string): void {
     const { blocks } = this.state.post;
+    const textContent = fitText(blocks, id, text);
+    if (textContent !== text) showOverlayToast('字数已达上限');
     this.change({
-      blocks: blocks.map((block) => {
-        if (block.id !== id || isImage(block)) return block;
-        const room = postLimits.text - (textLengthOf(blocks) - lengthOf(block));
-        if (text.length <= room || text.length <= block.textContent.length) {
-          return { ...block, textContent: text };
-        }
-        showOverlayToast('字数已达上限');
-        const fitting = wholeCharacters(text, Math.max(0, room));
-        return fitting.length > block.textContent.length ? { ...block, textContent: fitting } : block;
-      }),
+      blocks: blocks.map((block) => (block.id === id && !isImage(block) ? { ...block, textContent } : block)),
     });
   }
 
   /** Selects a picture, and makes room for text above and below where there is none. */
   openImageSlots(id: string): void {
     this.tidyTextBlocks();
-    const blocks = [...this.state.post.blocks];
-    const at = blocks.findIndex((block) => block.id === id);
-    if (at < 0) return;
-    if (blocks[at + 1]?.type !== 'text') blocks.splice(at + 1, 0, emptyText());
-    if (blocks[at - 1]?.type !== 'text') blocks.splice(at, 0, emptyText());
-    this.#replace({ blocks });
+    const { blocks } = this.state.post;
+    if (!blocks.some((block) => block.id === id)) return;
+    this.#replace({ blocks: withTextsAround(blocks, id) });
     this.state = { ...this.state, selectedId: id };
   }
 
   /** Ends the selection, and takes away texts that were left empty. */
   tidyTextBlocks(): void {
     const { post, selectedId } = this.state;
-    const blocks = post.blocks.filter((block) => isImage(block) || !isBlankText(block.textContent));
+    const blocks = withoutEmptyTexts(post.blocks);
     if (blocks.length < post.blocks.length) this.#replace({ blocks });
     if (selectedId !== undefined) this.state = { ...this.state, selectedId: undefined };
   }
@@ -401,44 +383,3 @@ export const publishEditorControllerProvider = controllerProvider(
 );
 
 export const editor = () => container.controller(publishEditorControllerProvider);
-
-const emptyText = () => ({ type: 'text', id: `txt_${crypto.randomUUID()}`, textContent: '' }) as const;
-
-const lengthOf = (block: PublishBlock) =>
-  isImage(block) || isBlankText(block.textContent) ? 0 : block.textContent.length;
-
-export const textLengthOf = (blocks: readonly PublishBlock[]) =>
-  blocks.reduce((sum, block) => sum + lengthOf(block), 0);
-
-/** The beginning of a text, which ends between two characters as people see them. */
-function wholeCharacters(text: string, longest: number): string {
-  return text.slice(0, new Intl.Segmenter().segment(text).containing(longest)?.index);
-}
-
-async function examine(path: string, needsSize: boolean) {
-  const file = await readFile(path);
-  if (!file) return { problem: '图片已丢失' };
-  if (file.size > largestPicture) return { problem: '图片超过50MB' };
-  if (!needsSize) return {};
-  const picture = await createImageBitmap(file).catch(() => undefined);
-  if (!picture) return { problem: '无法识别的图片' };
-  const { width: coverWidth, height: coverHeight } = picture;
-  picture.close();
-  return { size: { coverWidth, coverHeight }, isAi: await containsAigcMetadata(file) };
-}
-
-/** Brings a picture to the draft; its address stays where that fails. */
-async function download(url: string, draft: OpenDraft): Promise<string> {
-  const folder = await openTemporaryFolder();
-  try {
-    const picture = await fetchPicture(url, downloadTime);
-    const path = `${folder.path}/picture.${await imageExtensionOf(picture)}`;
-    await writeFile(path, picture);
-    return await draft.keepFile(path);
-  } catch (error) {
-    AppLogger.warning(`[草稿图片][DraftImageService] 网络图片下载失败，将降级保留原 URL: ${String(error)}`);
-    return url;
-  } finally {
-    await folder.release();
-  }
-}

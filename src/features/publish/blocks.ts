@@ -1,0 +1,40 @@
+import { isBlankText, isImage, postLimits, type PublishBlock } from '../../community/works/post.ts';
+
+/* The texts of a post, which stand between its pictures. */
+
+type Blocks = readonly PublishBlock[];
+
+const emptyText = () => ({ type: 'text', id: `txt_${crypto.randomUUID()}`, textContent: '' }) as const;
+
+const lengthOf = (block: PublishBlock) =>
+  isImage(block) || isBlankText(block.textContent) ? 0 : block.textContent.length;
+
+export const textLengthOf = (blocks: Blocks) => blocks.reduce((sum, block) => sum + lengthOf(block), 0);
+
+/** As much of a text as its block can take: all texts together have a limit. */
+export function fitText(blocks: Blocks, id: string, text: string): string {
+  const block = blocks.find((other) => other.id === id);
+  if (!block || isImage(block)) return text;
+  const { textContent: before } = block;
+  const room = postLimits.text - (textLengthOf(blocks) - lengthOf(block));
+  if (text.length <= room || text.length <= before.length) return text;
+  const fitting = wholeCharacters(text, Math.max(0, room));
+  return fitting.length > before.length ? fitting : before;
+}
+
+/** The beginning of a text, which ends between two characters as people see them. */
+function wholeCharacters(text: string, longest: number): string {
+  return text.slice(0, new Intl.Segmenter().segment(text).containing(longest)?.index);
+}
+
+/** Has a text above and below a picture, to be written in. */
+export const withTextsAround = (blocks: Blocks, id: string): Blocks =>
+  blocks.flatMap((block, at) => {
+    if (block.id !== id) return block;
+    const above = blocks[at - 1]?.type === 'text' ? [] : emptyText();
+    const below = blocks[at + 1]?.type === 'text' ? [] : emptyText();
+    return [above, block, below].flat();
+  });
+
+export const withoutEmptyTexts = (blocks: Blocks): Blocks =>
+  blocks.filter((block) => isImage(block) || !isBlankText(block.textContent));
