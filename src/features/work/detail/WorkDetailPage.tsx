@@ -7,32 +7,18 @@ import {
   type RefObject,
   type UIEvent,
 } from 'react';
-import { MdArrowBackIosNew, MdBrush, MdChatBubbleOutline, MdStar, MdStarBorder } from 'react-icons/md';
-import { guardCommunityAction, guardRestrictedAccount, requireLogin } from '../../../account/guards.ts';
-import { LoginPromptCard } from '../../../account/LoginPromptCard.tsx';
-import {
-  authControllerProvider,
-  currentUserIdProvider,
-  isLoggedIn,
-} from '../../../account/session/authController.ts';
+import { MdArrowBackIosNew } from 'react-icons/md';
+import { guardCommunityAction } from '../../../account/guards.ts';
 import emptyPicture from '../../../assets/empty-list.svg';
-import { UserFollowButton } from '../../../community/people/FollowButton.tsx';
-import {
-  guardedToggleCollect,
-  guardedToggleLike,
-  interactionControllerProvider,
-} from '../../../community/works/interactions.ts';
-import { LikeButton } from '../../../community/works/LikeButton.tsx';
+import { guardedToggleLike, interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { RecommendTracker } from '../../../community/works/recommendTracker.ts';
 import type { WorkViewModel } from '../../../community/works/works.ts';
 import { AppEventBus } from '../../../core/events.ts';
-import { formatCompactCount } from '../../../core/format.ts';
-import { openUserProfile, popOrGoHome } from '../../../core/navigation.ts';
+import { popOrGoHome } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { userBlockChanged } from '../../../data/user.ts';
-import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { showSheet } from '../../../ui/dialogs.tsx';
-import { useSelected, useValue } from '../../../ui/hooks.ts';
+import { useValue } from '../../../ui/hooks.ts';
 import { AppPageFrame } from '../../../ui/PageFrame.tsx';
 import { LoadingView, NetworkErrorView } from '../../../ui/PagedList.tsx';
 import { useIsCovered, usePage } from '../../../ui/PageStackView.tsx';
@@ -42,7 +28,7 @@ import { openCommentInput } from '../comments/CommentInput.tsx';
 import { commentHighlightProvider } from '../comments/commentList.ts';
 import { CommentSection } from '../comments/CommentSection.tsx';
 import { useHearts } from './HeartOverlay.tsx';
-import { ShareButton } from './workActions.tsx';
+import { ActionBar, AuthorBar, GuestPrompt } from './WorkBars.tsx';
 import { WorkInfo, WorkMedia } from './WorkContent.tsx';
 import { viewOf, workDetailControllerProvider, type WorkView } from './workDetail.ts';
 import styles from './WorkDetailPage.module.css';
@@ -311,95 +297,6 @@ function CommentsSheet({ id, preview }: { readonly id: string; readonly preview:
         <Comments view={view} />
       </ScrollArea>
       <ActionBar view={view} onComments={() => openCommentInput(Number(id))} />
-    </div>
-  );
-}
-
-function AuthorBar({ view, hasBack = false }: { readonly view: WorkView; readonly hasBack?: boolean }) {
-  const { authorId, authorName, authorAvatar, work } = view;
-  const me = useValue(currentUserIdProvider);
-  return (
-    <header className={styles.author}>
-      {hasBack && (
-        <button aria-label="返回" onClick={popOrGoHome}>
-          <MdArrowBackIosNew size={20} />
-        </button>
-      )}
-      <button className={styles.person} onClick={() => authorId > 0 && void openUserProfile(authorId)}>
-        <AvatarImage url={authorAvatar} size={36} />
-        <span>{authorName}</span>
-      </button>
-      {authorId > 0 && authorId !== me && (
-        <UserFollowButton
-          userId={authorId}
-          followState={work?.author?.followState ?? 'none'}
-          isCompact
-          isOutlined
-          width={72}
-        />
-      )}
-      <ShareButton view={view} />
-    </header>
-  );
-}
-
-function GuestPrompt({ view }: { readonly view: WorkView }) {
-  const isGuest = useSelected(authControllerProvider, (auth) => !isLoggedIn(auth));
-  if (!isGuest || !view.work) return null;
-  return (
-    <div className={styles.prompt}>
-      <LoginPromptCard onTap={requireLogin} />
-    </div>
-  );
-}
-
-interface ActionBarProps {
-  readonly view: WorkView;
-  readonly onComments: () => unknown;
-}
-
-const noEntry = { liked: false, likeCount: 0, collected: false, collectCount: 0, commentCount: 0 };
-
-function ActionBar({ view, onComments }: ActionBarProps) {
-  const id = Number(view.id);
-  const entry = useSelected(interactionControllerProvider, (all) => all.get(id)) ?? noEntry;
-  const { liked, likeCount, collected, collectCount, commentCount } = entry;
-  // Guests may read what others say.
-  const say = async () => (await requireLogin()) && !guardRestrictedAccount() && onComments();
-  return (
-    <div className={styles.actions}>
-      <button className={styles.say} onClick={() => void say()}>
-        <MdBrush />
-        <span>快来聊聊吧...</span>
-      </button>
-      <LikeButton
-        isActive={liked}
-        count={likeCount}
-        iconSize={24}
-        countFontSize={14}
-        countColor="var(--text-70)"
-        onTap={() => guardedToggleLike(id, { liked, likeCount })}
-      />
-      <button
-        className={styles.count}
-        aria-label={`评论，${commentCount}条`}
-        onClick={() => void onComments()}
-      >
-        <MdChatBubbleOutline />
-        {commentCount > 0 && formatCompactCount(commentCount).replace('万', 'w')}
-      </button>
-      <LikeButton
-        isActive={collected}
-        count={collectCount}
-        iconSize={24}
-        countFontSize={14}
-        countColor="var(--text-70)"
-        activeIcon={<MdStar />}
-        inactiveIcon={<MdStarBorder />}
-        activeColor="#ffb800"
-        name="收藏"
-        onTap={() => guardedToggleCollect(id)}
-      />
     </div>
   );
 }

@@ -1,0 +1,121 @@
+import { MdArrowBackIosNew, MdBrush, MdChatBubbleOutline, MdStar, MdStarBorder } from 'react-icons/md';
+import { guardRestrictedAccount, requireLogin } from '../../../account/guards.ts';
+import { LoginPromptCard } from '../../../account/LoginPromptCard.tsx';
+import {
+  authControllerProvider,
+  currentUserIdProvider,
+  isLoggedIn,
+} from '../../../account/session/authController.ts';
+import { UserFollowButton } from '../../../community/people/FollowButton.tsx';
+import {
+  guardedToggleCollect,
+  guardedToggleLike,
+  interactionControllerProvider,
+} from '../../../community/works/interactions.ts';
+import { LikeButton } from '../../../community/works/LikeButton.tsx';
+import { formatCompactCount } from '../../../core/format.ts';
+import { openUserProfile, popOrGoHome } from '../../../core/navigation.ts';
+import { AvatarImage } from '../../../ui/Avatar.tsx';
+import { useSelected, useValue } from '../../../ui/hooks.ts';
+import { ShareButton } from './workActions.tsx';
+import styles from './WorkBars.module.css';
+import type { WorkView } from './workDetail.ts';
+
+/* What stays in sight around a work while it scrolls. */
+
+interface AuthorBarProps {
+  readonly view: WorkView;
+  /** Whether the way back begins the bar. */
+  readonly hasBack?: boolean;
+}
+
+export function AuthorBar({ view, hasBack = false }: AuthorBarProps) {
+  const { authorId, authorName, authorAvatar, work } = view;
+  const me = useValue(currentUserIdProvider);
+  return (
+    <header className={styles.author} data-back={hasBack || undefined}>
+      {hasBack && (
+        <button aria-label="返回" onClick={popOrGoHome}>
+          <MdArrowBackIosNew size={20} />
+        </button>
+      )}
+      <button className={styles.person} onClick={() => authorId > 0 && void openUserProfile(authorId)}>
+        <AvatarImage url={authorAvatar} size={36} />
+        <span>{authorName}</span>
+      </button>
+      {authorId > 0 && authorId !== me && (
+        <UserFollowButton
+          userId={authorId}
+          followState={work?.author?.followState ?? 'none'}
+          isCompact
+          isOutlined
+          width={72}
+        />
+      )}
+      <ShareButton view={view} />
+    </header>
+  );
+}
+
+/** Guests are asked to sign in. */
+export function GuestPrompt({ view }: { readonly view: WorkView }) {
+  const isGuest = useSelected(authControllerProvider, (auth) => !isLoggedIn(auth));
+  if (!isGuest || !view.work) return null;
+  return (
+    <div className={styles.prompt}>
+      <LoginPromptCard onTap={requireLogin} />
+    </div>
+  );
+}
+
+interface ActionBarProps {
+  readonly view: WorkView;
+  readonly onComments: () => unknown;
+}
+
+const noEntry = { liked: false, likeCount: 0, collected: false, collectCount: 0, commentCount: 0 };
+
+/** What a reader can say of a work, and how many have. */
+export function ActionBar({ view, onComments }: ActionBarProps) {
+  const id = Number(view.id);
+  const entry = useSelected(interactionControllerProvider, (all) => all.get(id)) ?? noEntry;
+  const { liked, likeCount, collected, collectCount, commentCount } = entry;
+  // Guests may read what others say.
+  const say = async () => (await requireLogin()) && !guardRestrictedAccount() && onComments();
+  return (
+    <div className={styles.actions}>
+      <button className={styles.say} onClick={() => void say()}>
+        <MdBrush />
+        <span>快来聊聊吧...</span>
+      </button>
+      <LikeButton
+        isActive={liked}
+        count={likeCount}
+        iconSize={24}
+        countFontSize={14}
+        countColor="var(--text-70)"
+        onTap={() => guardedToggleLike(id, { liked, likeCount })}
+      />
+      <button
+        className={styles.count}
+        aria-label={`评论，${commentCount}条`}
+        onClick={() => void onComments()}
+      >
+        <MdChatBubbleOutline />
+        {commentCount > 0 && formatCompactCount(commentCount).replace('万', 'w')}
+      </button>
+      <LikeButton
+        isActive={collected}
+        count={collectCount}
+        iconSize={24}
+        countFontSize={14}
+        countColor="var(--text-70)"
+        activeIcon={<MdStar />}
+        inactiveIcon={<MdStarBorder />}
+        activeColor="#ffb800"
+        name="收藏"
+        onTap={() => guardedToggleCollect(id)}
+      />
+    </div>
+  );
+}
