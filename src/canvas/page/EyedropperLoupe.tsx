@@ -1,7 +1,7 @@
-import { useEffect, useRef } from 'react';
 import { formatCssColor, type Argb } from '../../core/format.ts';
 import type { Pixels } from '../../core/pixels/geometry.ts';
 import styles from './EyedropperLoupe.module.css';
+import { PixelsView } from './PixelsView.tsx';
 
 /** Half of its width, in logical pixels. */
 const radius = 42;
@@ -33,15 +33,9 @@ interface EyedropperLoupeProps extends Point {
 
 /** Magnifies the canvas around a point, in a ring of the colour that is there. */
 export function EyedropperLoupe({ x, y, color, pixels }: EyedropperLoupeProps) {
-  const lens = useRef<HTMLCanvasElement>(null);
-  const { width, height, data } = pixels;
-  useEffect(() => {
-    const image = new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height);
-    lens.current!.getContext('2d')!.putImageData(image, 0, 0);
-  }, [data, width, height]);
   return (
     <div className={styles.loupe} style={{ left: x, top: y, borderColor: formatCssColor(color) }}>
-      <canvas ref={lens} width={width} height={height} />
+      <PixelsView pixels={pixels} />
     </div>
   );
 }

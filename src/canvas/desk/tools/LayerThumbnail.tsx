@@ -1,4 +1,6 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useState } from 'react';
+import type { Pixels } from '../../../core/pixels/geometry.ts';
+import { PixelsView } from '../../page/PixelsView.tsx';
 import type { DrawingEngine } from '../engine.ts';
 
 /** In logical pixels. */
@@ -13,24 +15,19 @@ interface LayerThumbnailProps {
 }
 
 export function LayerThumbnail({ engine, document, layerId, version }: LayerThumbnailProps) {
-  const canvas = useRef<HTMLCanvasElement>(null);
+  const [pixels, setPixels] = useState<Pixels>();
   useEffect(() => {
     let isCurrent = true;
-    const draw = async () => {
-      const pixels = await engine.tools.document.thumbnail(Number(layerId), side * 2);
-      const { width, height, data } = pixels;
-      if (!isCurrent || !canvas.current) return;
-      Object.assign(canvas.current, { width, height });
-      const image = new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height);
-      canvas.current.getContext('2d')!.putImageData(image, 0, 0);
-    };
-    // The layer may be gone by now.
-    draw().catch(() => undefined);
+    engine.tools.document.thumbnail(Number(layerId), side * 2).then(
+      (answer) => isCurrent && setPixels(answer),
+      // The layer may be gone by now.
+      () => undefined,
+    );
     return () => {
       isCurrent = false;
     };
   }, [engine, layerId, version]);
   const scale = side / Math.max(document.width, document.height);
   const size = { width: document.width * scale, height: document.height * scale };
-  return <canvas ref={canvas} style={{ ...size, background: '#ffffff' }} />;
+  return <PixelsView pixels={pixels} style={{ ...size, background: '#ffffff' }} />;
 }

@@ -1,0 +1,21 @@
+import { useLayoutEffect, useRef, type CSSProperties } from 'react';
+import type { Pixels } from '../../core/pixels/geometry.ts';
+
+interface PixelsViewProps {
+  /** Until there are some, the place is empty. */
+  readonly pixels: Pixels | undefined;
+  readonly className?: string | undefined;
+  readonly style?: CSSProperties;
+}
+
+/** A picture that the engine has answered, as it is: it never becomes a file. */
+export function PixelsView({ pixels, ...look }: PixelsViewProps) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  useLayoutEffect(() => {
+    if (!pixels) return;
+    const { width, height, data } = pixels;
+    const image = new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height);
+    canvas.current!.getContext('2d')!.putImageData(image, 0, 0);
+  }, [pixels]);
+  return <canvas ref={canvas} width={pixels?.width} height={pixels?.height} {...look} />;
+}
