@@ -2,10 +2,10 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { keyOf, layerBox } from '../../src/core/canvasRecords.ts';
-import { placeDocument } from '../../src/canvas/page/placeDocument.ts';
+import { placeDocument } from '../../src/canvas/desk/placeDocument.ts';
 import { currentLayout } from '../../src/ui/theme.ts';
 import type { Engine } from '../engine/index.ts';
-import { button, openTestCanvas, places, reopen, swipe, touch } from './testPage.tsx';
+import { button, openTestCanvas, phone, places, reopen, swipe, touch } from './testPage.tsx';
 
 const workers = new Map<string, Worker>();
 globalThis.Worker = class extends Worker {
@@ -168,17 +168,15 @@ describe.each(places)('on the page of %s,', (place) => {
       const { x, y } = placeDocument(currentLayout(), { width: 300, height: 400 });
       return (await engine.tools.view.toDocument(x, y)).map(Math.round);
     };
-    const upright = [innerWidth, innerHeight] as const;
     await page.viewport(844, 390);
     await expect.poll(middle).toEqual([150, 200]);
-    await page.viewport(...upright);
+    await page.viewport(...phone);
     await expect.poll(middle).toEqual([150, 200]);
     await button('返回').click();
     await leaving;
   });
 
   test('the document makes room for a panel that stays', async () => {
-    const upright = [innerWidth, innerHeight] as const;
     await page.viewport(1180, 820);
     await button('图层').click();
     const panel = page.getByRole('region', { name: '图层' }).element();
@@ -186,7 +184,6 @@ describe.each(places)('on the page of %s,', (place) => {
     const edge = async () => (await engine.tools.view.toDocument(panel.getBoundingClientRect().left, 400))[0];
     await button('固定面板').click();
     await expect.poll(edge).toBeGreaterThan(300);
-    await page.viewport(...upright);
     await button('返回').click();
     await leaving;
   });

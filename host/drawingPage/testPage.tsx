@@ -6,7 +6,7 @@ import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
 import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
-import { placeDocument } from '../../src/canvas/page/placeDocument.ts';
+import { placeDocument } from '../../src/canvas/desk/placeDocument.ts';
 import { currentLayout } from '../../src/ui/theme.ts';
 import { connectDeskTools } from '../../src/canvas/desk/tool.ts';
 import { closeOpenCanvas } from '../../src/canvas/env/turns.ts';
@@ -39,7 +39,11 @@ export async function reopen(place: Place, canvasId: string): Promise<void> {
   await closeOpenCanvas();
 }
 
+/** The screen that each test begins with, whatever size the one before has left. */
+export const phone = [414, 896] as const;
+
 export async function openTestCanvas(place: Place = 'host') {
+  await page.viewport(...phone);
   await CanvasStorage.bindAccount(7);
   const size = { width: 300, height: 400 };
   const canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;

@@ -192,7 +192,6 @@ describe.each(places)('on the page of %s,', (place) => {
   });
 
   test('on a tablet the document makes room for the AI panel at its left, however it was moved', async () => {
-    const upright = [innerWidth, innerHeight] as const;
     await page.viewport(1180, 820);
     // Opened once, it is open on all canvases.
     if (place === 'host') await button('AI').click();
@@ -207,7 +206,6 @@ describe.each(places)('on the page of %s,', (place) => {
     await expect.poll(() => onDocument(800)).toBeGreaterThan(before + 50);
     await button('AI').click();
     await expect.poll(() => onDocument(800)).toBeCloseTo(before, 0);
-    await page.viewport(...upright);
     await leave();
   });
 

@@ -3,7 +3,7 @@ import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
 import { container } from '../../core/state.ts';
 import { useLayout } from '../../ui/theme.ts';
 import { PictureView } from '../page/PictureView.tsx';
-import { isInPlace, placeDocument, type TakenRoom } from '../page/placeDocument.ts';
+import { isInPlace, placeDocument, type TakenRoom } from './placeDocument.ts';
 import styles from './CanvasGround.module.css';
 import type { Drawing } from './drawing.ts';
 import type { DrawingEngine } from './engine.ts';

@@ -1,15 +1,14 @@
-import { useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { container } from '../../core/state.ts';
-import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useValue } from '../../ui/hooks.ts';
-import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
-import { Panels } from '../page/panels.ts';
+import { Panels } from './panels.ts';
 import { ToolCapsule, TopBar } from '../page/ToolCapsule.tsx';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
-import type { HandController } from './hands.ts';
+import { usePinnedWidth, useSideWidth } from './panelRoom.ts';
+import { leave, useSavingWhenHidden } from './session.ts';
 import { useShortcuts } from './shortcuts.ts';
 import { DeskContext, type DeskTool } from './tool.ts';
 
@@ -143,59 +142,6 @@ function useCanvasPress() {
   return { isPenDown: id !== undefined, lastPress };
 }
 
-/** Beside each panel, and between them and the edge of the screen. */
-const panelGap = 12;
-/** In milliseconds: who pulls a panel wider does so in many steps. */
-const restTime = 368;
-
-/** The canvas makes room for panels that stay. */
-function usePinnedWidth({ open, pinned }: Panels, hands: HandController): RefObject<HTMLDivElement | null> {
-  const place = useRef<HTMLDivElement>(null);
-  const names = open.filter((name) => pinned.includes(name)).join();
-  useEffect(() => {
-    const panels = place.current!.querySelectorAll<HTMLElement>(':scope > [data-pinned]:not([data-leaving])');
-    const measure = () => {
-      const widths = Array.from(panels, ({ offsetWidth }) => offsetWidth + panelGap);
-      hands.setTaken({ right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0) });
-    };
-    measure();
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const resized = new ResizeObserver(() => {
-      clearTimeout(timer);
-      timer = setTimeout(measure, restTime);
-    });
-    for (const panel of panels) resized.observe(panel);
-    return () => {
-      clearTimeout(timer);
-      resized.disconnect();
-    };
-  }, [names, hands]);
-  return place;
-}
-
-/** Controls at the left edge move aside at once, the canvas when the panel has its width. */
-function useSideWidth(hands: HandController): RefObject<HTMLDivElement | null> {
-  const place = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    const side = place.current!;
-    const page = side.closest(`.${styles.controls}`)!.parentElement!;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const resized = new ResizeObserver(() => {
-      const left = side.offsetWidth && side.offsetWidth + panelGap;
-      page.style.setProperty('--side', `${left}px`);
-      clearTimeout(timer);
-      const isSwitched = (left === 0) !== (hands.state.taken.left === 0);
-      timer = setTimeout(() => hands.setTaken({ left }), isSwitched ? 0 : restTime);
-    });
-    resized.observe(side);
-    return () => {
-      clearTimeout(timer);
-      resized.disconnect();
-    };
-  }, [hands]);
-  return place;
-}
-
 interface PanelPlaceProps {
   readonly isOpen: boolean;
   readonly isPinned: boolean;
@@ -245,50 +191,4 @@ function SaveProblem({ saving }: Pick<Drawing, 'saving'>) {
       <button onClick={() => void container.controller(saving).save()}>重试</button>
     </div>
   );
-}
-
-/** Waiting for less isn't worth a word, in milliseconds. */
-const patience = 600;
-
-/** Saves, and answers whether the page may close. */
-async function leave({ engine, saving, brushes, hands }: Drawing): Promise<boolean> {
-  container.controller(brushes).rememberColor();
-  for (;;) {
-    const timer = setTimeout(() => showLoading('正在保存'), patience);
-    // A stroke may still wait for its brush, as when a canvas was opened a moment ago.
-    await engine.tools.view.stop().catch(() => undefined);
-    await container.controller(hands).finish();
-    const isSaved = await container.controller(saving).save();
-    clearTimeout(timer);
-    hideLoading();
-    if (isSaved) return true;
-    const answer = await showConfirmDialog({
-      title: '作品还没有保存',
-      content: container.read(saving).problem ?? '保存未完成，请重试',
-      confirmText: '重试',
-      cancelText: '不保存离开',
-    });
-    if (answer !== true) return answer === false;
-  }
-}
-
-/** A hidden page may never be seen again. Who closes or reloads it before all is saved is asked first. */
-function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
-  useEffect(() => {
-    const save = () => {
-      if (document.visibilityState !== 'hidden') return;
-      container.controller(brushes).rememberColor();
-      app.ask('flushForLifecycle', {}).catch(() => undefined);
-      void container.controller(saving).save('requestFlushFast');
-    };
-    const ask = (event: Event) => {
-      if (!container.controller(saving).isSafe) event.preventDefault();
-    };
-    document.addEventListener('visibilitychange', save);
-    addEventListener('beforeunload', ask);
-    return () => {
-      document.removeEventListener('visibilitychange', save);
-      removeEventListener('beforeunload', ask);
-    };
-  }, [app, brushes, saving]);
 }

@@ -2,8 +2,8 @@ import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 import { panelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { currentLayout } from '../../ui/theme.ts';
-import { Panels } from '../page/panels.ts';
-import type { TakenRoom } from '../page/placeDocument.ts';
+import { Panels } from './panels.ts';
+import type { TakenRoom } from './placeDocument.ts';
 
 interface Hands {
   /** The tool that the next touch of the canvas works with. */

@@ -1,8 +1,10 @@
+import { useEffect } from 'react';
 import type { OpenCanvasAnswer, OpenCanvasRequest } from '../../core/drawingPage.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { Entry } from '../../core/pageStack.ts';
 import { container } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import type { Drawing } from './drawing.ts';
 
@@ -56,4 +58,50 @@ async function finish({ app, engine, saving }: Drawing): Promise<OpenCanvasAnswe
   await app.ask('flushRecentBrushColors', {}).catch(() => undefined);
   await app.ask('completeExit', {});
   return { saved, previewPath: container.read(saving).previewPath };
+}
+
+/** Waiting for less isn't worth a word, in milliseconds. */
+const patience = 600;
+
+/** Saves for a person who wants to leave, and answers whether the page may close. */
+export async function leave({ engine, saving, brushes, hands }: Drawing): Promise<boolean> {
+  container.controller(brushes).rememberColor();
+  for (;;) {
+    const timer = setTimeout(() => showLoading('正在保存'), patience);
+    // A stroke may still wait for its brush, as when a canvas was opened a moment ago.
+    await engine.tools.view.stop().catch(() => undefined);
+    await container.controller(hands).finish();
+    const isSaved = await container.controller(saving).save();
+    clearTimeout(timer);
+    hideLoading();
+    if (isSaved) return true;
+    const answer = await showConfirmDialog({
+      title: '作品还没有保存',
+      content: container.read(saving).problem ?? '保存未完成，请重试',
+      confirmText: '重试',
+      cancelText: '不保存离开',
+    });
+    if (answer !== true) return answer === false;
+  }
+}
+
+/** A hidden page may never be seen again. Who closes or reloads it before all is saved is asked first. */
+export function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
+  useEffect(() => {
+    const save = () => {
+      if (document.visibilityState !== 'hidden') return;
+      container.controller(brushes).rememberColor();
+      app.ask('flushForLifecycle', {}).catch(() => undefined);
+      void container.controller(saving).save('requestFlushFast');
+    };
+    const ask = (event: Event) => {
+      if (!container.controller(saving).isSafe) event.preventDefault();
+    };
+    document.addEventListener('visibilitychange', save);
+    addEventListener('beforeunload', ask);
+    return () => {
+      document.removeEventListener('visibilitychange', save);
+      removeEventListener('beforeunload', ask);
+    };
+  }, [app, brushes, saving]);
 }

@@ -1,7 +1,7 @@
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
 import { currentLayout, useLayout } from '../../../ui/theme.ts';
-import { isInPlace, placeDocument } from '../../page/placeDocument.ts';
+import { isInPlace, placeDocument } from '../placeDocument.ts';
 import type { Drawing } from '../drawing.ts';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool } from '../tool.ts';

@@ -1,4 +1,4 @@
-import type { Viewport } from '../desk/viewport.ts';
+import type { Viewport } from './viewport.ts';
 import type { Layout, ScreenSize } from '../../ui/theme.ts';
 
 /** Where a whole document lies: its middle and its width in logical pixels. */

@@ -1,0 +1,62 @@
+import { useEffect, useRef, type RefObject } from 'react';
+import type { Panels } from './panels.ts';
+import styles from './Desk.module.css';
+import type { HandController } from './hands.ts';
+
+/* The room that panels take from the canvas. */
+
+/** Beside each panel, and between them and the edge of the screen. */
+const panelGap = 12;
+/** In milliseconds: who pulls a panel wider does so in many steps. */
+const restTime = 368;
+
+/** The canvas makes room for panels that stay. */
+export function usePinnedWidth(
+  { open, pinned }: Panels,
+  hands: HandController,
+): RefObject<HTMLDivElement | null> {
+  const place = useRef<HTMLDivElement>(null);
+  const names = open.filter((name) => pinned.includes(name)).join();
+  useEffect(() => {
+    const panels = place.current!.querySelectorAll<HTMLElement>(':scope > [data-pinned]:not([data-leaving])');
+    const measure = () => {
+      const widths = Array.from(panels, ({ offsetWidth }) => offsetWidth + panelGap);
+      hands.setTaken({ right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0) });
+    };
+    measure();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const resized = new ResizeObserver(() => {
+      clearTimeout(timer);
+      timer = setTimeout(measure, restTime);
+    });
+    for (const panel of panels) resized.observe(panel);
+    return () => {
+      clearTimeout(timer);
+      resized.disconnect();
+    };
+  }, [names, hands]);
+  return place;
+}
+
+/** Controls at the left edge move aside at once, the canvas when the panel has its width. */
+export function useSideWidth(hands: HandController): RefObject<HTMLDivElement | null> {
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const side = place.current!;
+    const page = side.closest(`.${styles.controls}`)!.parentElement!;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const resized = new ResizeObserver(() => {
+      const left = side.offsetWidth && side.offsetWidth + panelGap;
+      page.style.setProperty('--side', `${left}px`);
+      clearTimeout(timer);
+      const isSwitched = (left === 0) !== (hands.state.taken.left === 0);
+      timer = setTimeout(() => hands.setTaken({ left }), isSwitched ? 0 : restTime);
+    });
+    resized.observe(side);
+    return () => {
+      clearTimeout(timer);
+      resized.disconnect();
+    };
+  }, [hands]);
+  return place;
+}
