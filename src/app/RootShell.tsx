@@ -52,6 +52,15 @@ const MyProfile = onDemand(async () => (await import('../features/profile/MyProf
 /** The home page comes first; in milliseconds. */
 const preloadDelay = 1500;
 
+/** Posts and roles are also made where there is no line: only sending them waits for it. */
+const madeOffline = [
+  () => import('../features/publish/PublishOverlay.tsx'),
+  () => import('../features/publish/PublishPage.tsx'),
+  () => import('../features/publish/LibrarySelectPage.tsx'),
+  () => import('../features/role/create/RoleEditorPage.tsx'),
+  () => import('../media/CropPage.tsx'),
+];
+
 interface Tab {
   readonly path: string;
   readonly label: string;
@@ -155,6 +164,7 @@ export function RootShell() {
       CompositionPage.preload();
       MessagesPage.preload();
       MyProfile.preload();
+      for (const load of madeOffline) load().catch(leaveForNextTime);
     }, preloadDelay);
     return () => clearTimeout(timer);
   }, []);

@@ -92,7 +92,7 @@ export function RolesClosed({ children }: { readonly children: ReactNode }) {
   const { value: config } = useValue(roleConfigControllerProvider);
   if (config?.enabled !== false) return children;
   const ask = () => container.invalidate(roleConfigControllerProvider);
-  return <EmptyView message={rolesClosed} top="48px" actionLabel="重新加载" onAction={ask} />;
+  return <EmptyView message={rolesClosed} top="24px" actionLabel="重新加载" onAction={ask} />;
 }
 
 /** Leads back to the role that was begun last. */
@@ -133,7 +133,7 @@ export const RoleLibrary = () => (
   <RolesClosed>
     <RolesTab
       provider={mineRoleControllerProvider('library')}
-      empty={<EmptyView message="角色库还是空的" top="48px" />}
+      empty={<EmptyView message="角色库还是空的" top="24px" />}
     >
       {drawKept}
     </RolesTab>
@@ -143,7 +143,7 @@ export const RoleLibrary = () => (
 export const LikedRoles = () => (
   <RolesTab
     provider={mineLikedRolesControllerProvider}
-    empty={<EmptyView message="还没有点赞过角色卡" top="48px" />}
+    empty={<EmptyView message="还没有点赞过角色卡" top="24px" />}
   >
     {drawLiked}
   </RolesTab>
