@@ -52,7 +52,7 @@ export async function openTestCanvas(place: Place = 'host') {
   const leaving = reopen(place, canvasId);
   await expect.element(button('图层'), { timeout: 30_000 }).toBeVisible();
   // The engine has its view a moment after the buttons are there.
-  await expect.poll(() => document.querySelector('canvas')).not.toBeNull();
+  await expect.poll(() => document.querySelector('[data-shown] canvas')).not.toBeNull();
   return { canvasId, leaving, engine: await drawingEngine() };
 }
 
