@@ -62,6 +62,11 @@ export class Entry {
     return this.stack.entries.includes(this);
   }
 
+  /** Whether something else lies on it. */
+  get isCovered(): boolean {
+    return this.isOpen && this.stack.top !== this;
+  }
+
   /** Closes the entry, with all that lies above it. */
   close(value?: unknown): void {
     this.stack.close(this, value);

@@ -1,4 +1,5 @@
 import { drawingPage, type OpenCanvasAnswer, type PhysicalRect } from '../../core/drawingPage.ts';
+import { pages } from '../../core/navigation.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import type { Size } from '../layers/layerRecord.ts';
 import { openCanvasOn, type OpenProblem } from './openCanvas.ts';
@@ -12,11 +13,14 @@ export async function openNativeCanvas(
   size: Size,
   thumbnail?: Element | null,
 ): Promise<OpenCanvasAnswer | OpenProblem> {
+  const page = pages.top;
   const sourceRect = thumbnail ? physicalRectOf(thumbnail) : undefined;
   const answer = await openCanvasOn(
     {
       place: 'host',
       async open(request, bridge) {
+        // Who has gone on to something else meanwhile would find it waiting below the canvas.
+        if (page?.isCovered) return { saved: false };
         const unbind = bridge.bindNewCanvasNativeChannel();
         try {
           const asked = { ...request, ...(sourceRect && { sourceRect }) };

@@ -118,3 +118,23 @@ test('a new canvas has the chosen size and mode, and is opened', async () => {
   expect(canvas).toMatchObject({ width: 1282, height: 2364, creationMode: 'atmosphere_painting' });
   expect(opened).toContain(canvas!.id);
 });
+
+test('the last canvas doesn’t open again above what somebody has begun meanwhile', async () => {
+  await openStudio('A');
+  await expect.poll(shown).toBe('A');
+  const [canvas] = await CanvasStorage.getCanvasListAsync();
+  const request = async () => {
+    container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvas!.id);
+    await expect.poll(() => container.read(compositionPageUiProvider).pendingOpenCanvasId).toBeUndefined();
+  };
+  // Nobody is there who could open a canvas.
+  const tried = screen.getByText('打开原生画布失败，请重试');
+  const asked = request();
+  await button('创建画布').click();
+  await asked;
+  await expect.element(button(/^9:16/)).toBeVisible();
+  expect(tried.query()).toBeNull();
+  pages.top!.close();
+  await request();
+  await expect.element(tried).toBeVisible();
+});

@@ -3,6 +3,7 @@ import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/c
 import { CanvasDocumentRestoreService } from '../../canvas/documents/restore.ts';
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { AppLogger } from '../../core/log.ts';
+import { pages } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -72,11 +73,13 @@ export function useRequestedCanvas(scroller: Element | null): void {
 }
 
 async function openRequestedCanvas(canvasId: string, scroller: Element): Promise<void> {
+  const page = pages.top;
   try {
     const canvas = await CanvasStorage.findCanvasById(canvasId);
     if (canvas) {
       await reveal(canvasId, scroller);
-      await openStudioCanvas(canvas);
+      // By now, the person may be at something else.
+      if (!page?.isCovered) await openStudioCanvas(canvas);
     } else AppLogger.warning(`[作品库][openRequestedCanvas] 待打开作品不在列表 canvasId=${canvasId}`);
   } catch (error) {
     AppLogger.error(`[作品库][openRequestedCanvas] 打开失败 canvasId=${canvasId}`, error);
