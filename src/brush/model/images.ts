@@ -1,4 +1,7 @@
 import { isPngBytes, toByteList } from '../../core/format.ts';
+import { readPicture } from '../../core/pixels/png.ts';
+
+export type Picture = Uint8Array<ArrayBuffer>;
 
 /** A picture inside a brush: bytes, or a PNG written as Base64 or hexadecimal text. */
 export function decodePicture(value: unknown): Uint8Array | undefined {
@@ -34,4 +37,48 @@ export async function fingerprint(origin: unknown, bytes?: Uint8Array): Promise<
   if (bytes) whole.set(bytes, text.length);
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', whole));
   return Array.from(digest.subarray(0, 12), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}
+
+/** More than that can't be seen in a stroke. */
+const largestSide = 1024;
+/** In pixels. A small file can hold a picture that takes all memory. */
+const largestArea = 8192 ** 2;
+
+/**
+ * A picture as a brush can keep it. One of a sensible size stays as it is, to the byte; nothing comes of what can't be
+ * read.
+ */
+export async function usablePicture(bytes: Uint8Array | undefined): Promise<Picture | undefined> {
+  if (!bytes?.length) return undefined;
+  const picture = new Uint8Array(bytes);
+  try {
+    const { width, height } = sizeOf(picture);
+    if (width * height > largestArea) return undefined;
+    if (width > 0 && Math.max(width, height) <= 2 * largestSide) {
+      await readPicture(picture);
+      return picture;
+    }
+    return await shrink(picture);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Of a PNG, as it says itself; others are left to the browser. */
+export function sizeOf(picture: Uint8Array | undefined) {
+  if (!picture || picture.length < 24 || !isPngBytes(picture)) return { width: 0, height: 0 };
+  const view = new DataView(picture.buffer, picture.byteOffset);
+  return { width: view.getUint32(16), height: view.getUint32(20) };
+}
+
+async function shrink(picture: Picture): Promise<Picture> {
+  const bitmap = await createImageBitmap(new Blob([picture]), { imageOrientation: 'from-image' });
+  const scale = Math.min(1, largestSide / Math.max(bitmap.width, bitmap.height));
+  const side = (length: number) => Math.max(1, Math.round(length * scale));
+  const canvas = new OffscreenCanvas(side(bitmap.width), side(bitmap.height));
+  const context = canvas.getContext('2d')!;
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
+  bitmap.close();
+  return new Uint8Array(await (await canvas.convertToBlob({ type: 'image/png' })).arrayBuffer());
 }

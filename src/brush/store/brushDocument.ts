@@ -2,9 +2,9 @@ import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/format.ts';
 import { FileProblem } from '../../core/fileProblem.ts';
 import { readBytes } from '../../core/files.ts';
 import { limitBrush, omitSettings, readBrush, type Brush } from '../model/brush.ts';
+import { sizeOf, usablePicture } from '../model/images.ts';
 import { brushKinds } from './builtIn/kinds.ts';
 import { flattenBrush, isNestedBrush } from './nestedBrush.ts';
-import { usablePicture } from './pictures.ts';
 
 /*
  * Brushes on their way from one person to another: a ".qtm" file is JSON, as it stands or scrambled. It holds the
@@ -27,6 +27,8 @@ const scrambleKey = new TextEncoder().encode('zenvo-brush');
 export const largestDocument = 64 * 1024 * 1024;
 /** They are deleted one by one, and the panel has to stay quick. */
 const mostBrushes = 2000;
+/** In all pictures of a file together. A small file can hold so many that reading them takes the rest of the day. */
+const mostPixels = 1024 ** 3;
 
 export const documentExtension = '.qtm';
 
@@ -90,20 +92,44 @@ export async function readBrushDocument(file: Blob): Promise<BrushDocument> {
     const items: readonly unknown[] = Array.isArray(root.brushes) ? root.brushes : [];
     if (items.length === 0) throw new Error('qtm 笔刷组 brushes 须为非空数组');
     if (items.length > mostBrushes) throw new FileProblem(`笔刷过多，一次最多导入 ${mostBrushes} 支`);
-    const brushes: NamedBrush[] = [];
-    for (const value of items) {
+    const read = items.map((value) => {
       const item = asJsonMap(value);
       if (!item) throw new Error('qtm 组内笔刷项须为对象');
-      brushes.push(await readItem(item, asJsonMap(item.brush) ?? item));
+      return readItem(item, asJsonMap(item.brush) ?? item);
+    });
+    const pixels = read.reduce((sum, { settings }) => sum + pixelsOf(settings), 0);
+    if (pixels > mostPixels) throw new FileProblem('笔刷图片过多，无法导入');
+    const brushes: NamedBrush[] = [];
+    for (const { title, settings } of read) {
+      brushes.push({ title, settings: await withUsablePictures(settings) });
     }
     return { isGroup: true, brushes };
   }
   const brush = isTagged ? asJsonMap(root.brush) : root;
   if (!brush) throw new Error('qtm 缺少 brush 或 brushes 字段');
-  const item = await readItem(root, brush);
-  const isAnything = !isTagged && Object.values(item.settings).every((value) => value === undefined);
+  const { title, settings: read } = readItem(root, brush);
+  const settings = await withUsablePictures(read);
+  const isAnything = !isTagged && Object.values(settings).every((value) => value === undefined);
   if (isAnything) throw new Error('qtm 没有任何笔刷属性');
-  return { isGroup: false, brushes: [item] };
+  return { isGroup: false, brushes: [{ title, settings }] };
+}
+
+/** Tells it without reading them. */
+function pixelsOf({ imagePNGData, texturePNGData, dualBrush }: Brush): number {
+  const own = [imagePNGData, texturePNGData].map((picture) => {
+    const { width, height } = sizeOf(picture);
+    return width * height;
+  });
+  return own[0]! + own[1]! + (dualBrush ? pixelsOf(dualBrush) : 0);
+}
+
+async function withUsablePictures({ dualBrush, ...brush }: Brush): Promise<Brush> {
+  return {
+    ...brush,
+    imagePNGData: await usablePicture(brush.imagePNGData),
+    texturePNGData: await usablePicture(brush.texturePNGData),
+    dualBrush: dualBrush && (await withUsablePictures(dualBrush)),
+  };
 }
 
 function parse(bytes: Uint8Array<ArrayBuffer>): unknown {
@@ -116,15 +142,15 @@ function parse(bytes: Uint8Array<ArrayBuffer>): unknown {
   }
 }
 
-async function readItem({ displayName }: JsonMap, map: JsonMap): Promise<NamedBrush> {
+function readItem({ displayName }: JsonMap, map: JsonMap): NamedBrush {
   const isNested = isNestedBrush(map);
-  const settings = await readSettings(isNested ? flattenBrush(map) : map);
+  const settings = readSettings(isNested ? flattenBrush(map) : map);
   const name = textOrEmpty(displayName).trim() || (isNested ? textOrEmpty(map.name).trim() : '');
   const kind = settings.name === undefined ? undefined : brushKinds[settings.name];
   return { title: name.slice(0, 50) || kind || '导入笔刷', settings };
 }
 
-async function readSettings(map: JsonMap, isDual = false): Promise<Brush> {
+function readSettings(map: JsonMap, isDual = false): Brush {
   // Some programs also write the pictures that they have made of the source.
   const read = readBrush({
     ...map,
@@ -136,8 +162,6 @@ async function readSettings(map: JsonMap, isDual = false): Promise<Brush> {
   const dual = isDual ? undefined : asJsonMap(map.dualBrush);
   return {
     ...limitBrush(omitSettings(read, 'brushId', 'imagePath', 'texturePath')),
-    imagePNGData: await usablePicture(read.imagePNGData),
-    texturePNGData: await usablePicture(read.texturePNGData),
-    dualBrush: dual && (await readSettings(dual, true)),
+    dualBrush: dual && readSettings(dual, true),
   };
 }

@@ -10,14 +10,16 @@ import {
   writeFile,
 } from '../../core/files.ts';
 import { logTaggedError } from '../../core/log.ts';
+import { runTask } from '../../core/task.ts';
 import { shareFile } from '../../media/channels.ts';
 import { folderOfPicked } from '../../media/pickMedia.ts';
+import { showLoading } from '../../ui/loading.tsx';
 import { Refusal } from '../../ui/submit.ts';
 import {
   documentExtension,
   largestDocument,
-  readBrushDocument,
   writeBrushDocument,
+  type BrushDocument,
 } from './brushDocument.ts';
 import { isBuiltIn, type LibraryBrush } from './builtIn.ts';
 import { BrushLibrary } from './library.ts';
@@ -76,14 +78,18 @@ const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise
 
   async import({ groupId, drawMode }) {
     const folder = await openTemporaryFolder();
+    let endWaiting = () => {};
     try {
       const request = { extensions: [documentExtension], folder: folder.path };
       const file = await filePicker.call('pick', request, { timeout: Infinity });
       if (!file) return { message: '已取消导入', cancelled: true };
+      // What the picker has shown took the place of what people saw before.
+      endWaiting = showLoading('正在导入笔刷...');
       const { ids, isGroup } = await importBrushes(file.path, groupId);
       if (!isGroup) rememberBrush(ids[0]!, drawMode);
       return { message: isGroup ? `已导入 ${ids.length} 支笔刷` : '已导入笔刷', hasChanged: true };
     } finally {
+      endWaiting();
       await folder.release();
     }
   },
@@ -140,7 +146,8 @@ export async function importBrushes(path: string, groupId?: string): Promise<Imp
   try {
     const file = await readFile(path);
     if (!file?.size) throw new FileProblem('笔刷文件为空');
-    const { brushes, isGroup } = await readBrushDocument(file);
+    const reader = new Worker(new URL('./documentReader.ts', import.meta.url), { type: 'module' });
+    const { brushes, isGroup } = await runTask<BrushDocument>(reader, file);
     const ids = await library.newIds(brushes.length);
     const added = brushes.map((brush, i): LibraryBrush => ({ ...brush, brushId: ids[i]! }));
     const [first] = await library.groups();

@@ -47,6 +47,14 @@ function picture(side = 16): Uint8Array<ArrayBuffer> {
   return writePng({ width: side, height: side, data });
 }
 
+/** The beginning of a PNG that says how large it is. */
+function hugePicture(): string {
+  const png = writePng({ width: 1, height: 1, data: new Uint8ClampedArray(4) });
+  new DataView(png.buffer).setUint32(16, 8192);
+  new DataView(png.buffer).setUint32(20, 8192);
+  return btoa(String.fromCharCode(...png));
+}
+
 async function fileOf(content: BlobPart): Promise<string> {
   const path = joinPath(folders.temporary, `${crypto.randomUUID()}.qtm`);
   await writeFile(path, content);
@@ -194,6 +202,11 @@ test.each([
   ['holds no brush', '{"format":"canvas_qtm","kind":"single"}', '导入失败，请检查 .qtm 文件是否有效'],
   ['is about something else', '{"name":"zenvo","scripts":{}}', '导入失败，请检查 .qtm 文件是否有效'],
   ['holds too many', `{"brushes":[${Array(2001).fill('{}').join()}]}`, '笔刷过多，一次最多导入 2000 支'],
+  [
+    'holds pictures that would take all day',
+    `{"brushes":[${Array(20).fill(`{"imagePNGData":"${hugePicture()}"}`).join()}]}`,
+    '笔刷图片过多，无法导入',
+  ],
   ['has one bad brush', '{"brushes":[{"step":1},3]}', '导入失败，请检查 .qtm 文件是否有效'],
   [
     'is from a newer version',

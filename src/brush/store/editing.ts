@@ -4,6 +4,7 @@ import { isStoreFull, readBytes } from '../../core/files.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { isEqual } from '../../core/state.ts';
 import { pickImages } from '../../media/pickMedia.ts';
+import { showLoading } from '../../ui/loading.tsx';
 import {
   adjustSettings,
   completeBrush,
@@ -12,18 +13,12 @@ import {
   readBrush,
   type Brush,
 } from '../model/brush.ts';
+import { usablePicture } from '../model/images.ts';
 import { headPicture, prepareBrush, texturePicture } from '../model/payload.ts';
 import { newBrush } from './builtIn/newBrush.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests } from './pageRequests.ts';
-import {
-  choosePicture,
-  keepPicture,
-  listPictures,
-  ownPicture,
-  usablePicture,
-  withoutPicture,
-} from './pictures.ts';
+import { choosePicture, keepPicture, listPictures, ownPicture, withoutPicture } from './pictures.ts';
 
 const tag = '原生笔刷属性编辑';
 const defaultTitle = '新建笔刷';
@@ -197,13 +192,22 @@ export const brushEditRequests: EditRequests = {
   },
 
   async pickBrushLibraryImage({ kind }) {
+    const brushId = editing?.brushId;
     const [path] = await pickImages(1);
     if (!path) return { ok: true, cancelled: true };
-    const picture = await usablePicture(await readBytes(path));
-    if (!picture) return refuse('图片无法读取');
-    // It can be chosen again for other brushes.
-    await keepPicture(kind, picture);
-    return editing ? change(ownPicture(kind, picture)) : notEditing;
+    // Large photos take a while.
+    const endWaiting = showLoading();
+    try {
+      const picture = await usablePicture(await readBytes(path));
+      if (!picture) return refuse('图片无法读取');
+      // It can be chosen again for other brushes.
+      await keepPicture(kind, picture);
+      // The album leaves the page free: by now, the person may be at another brush, or at none.
+      if (!editing || editing.brushId !== brushId) return { ok: true, cancelled: true };
+      return await change(ownPicture(kind, picture));
+    } finally {
+      endWaiting();
+    }
   },
 };
 

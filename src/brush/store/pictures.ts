@@ -8,14 +8,11 @@ import {
   readBytes,
   writeFile,
 } from '../../core/files.ts';
-import { readPicture } from '../../core/pixels/png.ts';
 import type { Brush } from '../model/brush.ts';
-import { fingerprint } from '../model/images.ts';
+import { fingerprint, type Picture } from '../model/images.ts';
 import { brushImages, headPaths, texturePaths } from './builtIn/images.ts';
 
 /* The pictures that brushes are made of: those that come with the app, and what the person has added. */
-
-type Picture = Uint8Array<ArrayBuffer>;
 
 const ownFolders = {
   shape: joinPath(folders.documents, 'brush_user_library', 'shapes'),
@@ -29,51 +26,6 @@ const keys = { shape: 'image', texture: 'texture' } as const;
 const engineFolders = ['assets/headImage/', 'assets/bgTexture/'];
 const engineName = (path: string) =>
   engineFolders.some((folder) => path.startsWith(folder)) ? fileName(path) : undefined;
-
-/** More than that can't be seen in a stroke. */
-const largestSide = 1024;
-/** In pixels. A small file can hold a picture that takes all memory. */
-const largestArea = 8192 ** 2;
-
-/**
- * A picture as a brush can keep it. One of a sensible size stays as it is, to the byte; nothing comes of what can't be
- * read.
- */
-export async function usablePicture(bytes: Uint8Array | undefined): Promise<Picture | undefined> {
-  if (!bytes?.length) return undefined;
-  const picture = new Uint8Array(bytes);
-  try {
-    const { width, height } =
-      new DataView(picture.buffer).getUint32(0) === 0x89504e47 ? sizeOfPng(picture) : noSize;
-    if (width * height > largestArea) return undefined;
-    if (width > 0 && Math.max(width, height) <= 2 * largestSide) {
-      await readPicture(picture);
-      return picture;
-    }
-    return await shrink(picture);
-  } catch {
-    return undefined;
-  }
-}
-
-const noSize = { width: 0, height: 0 };
-
-function sizeOfPng(png: Picture) {
-  const view = new DataView(png.buffer);
-  return { width: view.getUint32(16), height: view.getUint32(20) };
-}
-
-async function shrink(picture: Picture): Promise<Picture> {
-  const bitmap = await createImageBitmap(new Blob([picture]), { imageOrientation: 'from-image' });
-  const scale = Math.min(1, largestSide / Math.max(bitmap.width, bitmap.height));
-  const side = (length: number) => Math.max(1, Math.round(length * scale));
-  const canvas = new OffscreenCanvas(side(bitmap.width), side(bitmap.height));
-  const context = canvas.getContext('2d')!;
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
-  bitmap.close();
-  return new Uint8Array(await (await canvas.convertToBlob({ type: 'image/png' })).arrayBuffer());
-}
 
 /** Puts a picture among the person's own, once, and answers its path. */
 export async function keepPicture(kind: BrushPictureKind, picture: Picture): Promise<string> {
