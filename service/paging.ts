@@ -1,6 +1,7 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
 import { badRequest, queryOf } from './reply.ts';
+import type { Store, Value } from './store.ts';
 
 const largestPage = 50;
 
@@ -47,6 +48,30 @@ export function readPage<Place extends Readonly<Record<string, number>>, Row ext
   if (columns.length === 1) return { items, hasMore, nextCursor: next[0] ?? 0 };
   const nextCursorToken = hasMore ? Buffer.from(JSON.stringify(next)).toString('base64url') : '';
   return { items, hasMore, nextCursor: 0, nextCursorToken };
+}
+
+/**
+ * The same for lists of works, people or roles, by their ids. The SQL selects "id" and "place", a number by which the list
+ * is ordered, the largest first; ?1 is the viewer, ?2 the place below which the page begins, ?3 the limit, and the
+ * values follow.
+ */
+export function readIds(
+  store: Store,
+  context: Context,
+  viewerId: number | undefined,
+  sql: string,
+  ...values: readonly Value[]
+): Page<number> {
+  const page = readPage(context, { place: Infinity }, ({ place }, limit) =>
+    store.all<{ readonly id: number; readonly place: number }>(
+      sql,
+      viewerId ?? null,
+      place,
+      limit,
+      ...values,
+    ),
+  );
+  return { ...page, items: page.items.map((row) => row.id) };
 }
 
 function placeOf(token: string): readonly number[] {

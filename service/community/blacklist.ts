@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import type { Family } from '../api.ts';
 import { authorsOf } from '../authors.ts';
-import { readPage } from '../paging.ts';
+import { readIds } from '../paging.ts';
 import { badRequest, bodyOf, notFound, ok, queryOf } from '../reply.ts';
 
 /**
@@ -70,15 +70,13 @@ export const blacklist: Family = (service, { members }) => {
     })
     .get('/community/blacklist/list', (context) => {
       const { userId } = context.var;
-      const { items, nextCursor } = readPage(context, { id: Infinity }, ({ id }, limit) =>
-        store.all<{ readonly id: number; readonly blocked_id: number }>(
-          'select id, blocked_id from blocks where blocker_id = ? and id < ? order by id desc limit ?',
-          userId,
-          id,
-          limit,
-        ),
+      const { items: ids, nextCursor } = readIds(
+        store,
+        context,
+        userId,
+        `select blocked_id as id, blocks.id as place from blocks
+         where blocker_id = ?1 and blocks.id < ?2 order by place desc limit ?3`,
       );
-      const ids = items.map((item) => item.blocked_id);
       const people = authorsOf(service, context, ids, userId);
       return ok(context, { list: ids.map((id) => people.get(id)), nextCursor });
     });

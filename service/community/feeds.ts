@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
 import type { Family } from '../api.ts';
-import { readPage, type Page } from '../paging.ts';
+import { readIds, readPage, type Page } from '../paging.ts';
 import { bodyOf, idOf, ok, queryOf } from '../reply.ts';
 import { hiddenPeople } from './blacklist.ts';
 import { worksOf } from './workRecords.ts';
@@ -16,12 +16,6 @@ const memory = { works: 200, time: 7 * day };
 
 /** For how long after its publication the author finds the own work outlined among the latest. */
 const highlightTime = 5 * minute;
-
-/** A work, and its place in the list. */
-interface Row {
-  readonly id: number;
-  readonly place: number;
-}
 
 const tagQuery = v.object({
   tagId: v.optional(v.pipe(v.string(), v.toNumber(), v.integer())),
@@ -47,10 +41,8 @@ export const feeds: Family = (service, { guests, members }) => {
   users.onEnd((userId) => store.run('delete from seen_works where user_id = ?', userId));
   every(day, () => store.run('delete from seen_works where at < ?', Date.now() - memory.time));
 
-  const answer = (context: Context, viewerId: number | undefined, page: Page<Row>, more?: object) => {
-    const ids = page.items.map((row) => row.id);
-    return ok(context, { ...page, ...more, items: worksOf(service, context, viewerId, ids) });
-  };
+  const answer = (context: Context, viewerId: number | undefined, page: Page<number>, more?: object) =>
+    ok(context, { ...page, ...more, items: worksOf(service, context, viewerId, page.items) });
 
   /**
    * When each person has begun to read the recommended feed from its top. What they have seen since then keeps its
@@ -58,10 +50,10 @@ export const feeds: Family = (service, { guests, members }) => {
    */
   const begun = new Map<number, number>();
 
-  const recommended = (context: Context, viewerId: number | undefined) =>
-    readPage(context, { place: Infinity }, ({ place }, limit) => {
+  const recommended = (context: Context, viewerId: number | undefined): Page<number> => {
+    const page = readPage(context, { place: Infinity }, ({ place }, limit) => {
       if (viewerId !== undefined && place === Infinity) begun.set(viewerId, Date.now());
-      return store.all<Row>(
+      return store.all<{ readonly id: number; readonly place: number }>(
         `select * from (
            select id, heat as place from works
            where is_open = 1 and heat < ?2 and user_id not in ${hiddenPeople}
@@ -80,18 +72,18 @@ export const feeds: Family = (service, { guests, members }) => {
         seenBefore * 1000,
       );
     });
+    return { ...page, items: page.items.map((row) => row.id) };
+  };
 
   const tagged = (context: Context, viewerId: number | undefined, tagId: number, order: 'heat' | 'fresh') =>
-    readPage(context, { place: Infinity }, ({ place }, limit) =>
-      store.all<Row>(
-        `select works.id, work_tags.${order} as place from work_tags join works on works.id = work_id
-         where tag_id = ?2 and work_tags.${order} < ?3 and is_open = 1 and user_id not in ${hiddenPeople}
-         order by work_tags.${order} desc limit ?4`,
-        viewerId ?? null,
-        tagId,
-        place,
-        limit,
-      ),
+    readIds(
+      store,
+      context,
+      viewerId,
+      `select works.id, work_tags.${order} as place from work_tags join works on works.id = work_id
+       where tag_id = ?4 and work_tags.${order} < ?2 and is_open = 1 and user_id not in ${hiddenPeople}
+       order by work_tags.${order} desc limit ?3`,
+      tagId,
     );
 
   guests
@@ -166,16 +158,13 @@ export const feeds: Family = (service, { guests, members }) => {
   // The author sees all of the own works there, others what is open to them.
   guests.get('/community/users/:id{\\d+}/works', (context) => {
     const viewerId = sessions.visitorId(context);
-    const author = idOf(context);
-    const page = readPage(context, { place: Infinity }, ({ place }, limit) =>
-      store.all<Row>(
-        `select id, shelf as place from works where user_id = ?2 and shelf < ?3 and ${visibleWorks}
-         order by shelf desc limit ?4`,
-        viewerId ?? null,
-        author,
-        place,
-        limit,
-      ),
+    const page = readIds(
+      store,
+      context,
+      viewerId,
+      `select id, shelf as place from works where user_id = ?4 and shelf < ?2 and ${visibleWorks}
+       order by shelf desc limit ?3`,
+      idOf(context),
     );
     return answer(context, viewerId, page);
   });
@@ -183,19 +172,17 @@ export const feeds: Family = (service, { guests, members }) => {
   members.get('/community/works/follow-feed', (context) => {
     const { userId } = context.var;
     // The next works can only come from those whose own next works are the newest.
-    const page = readPage(context, { place: Infinity }, ({ place }, limit) =>
-      store.all<Row>(
-        `with authors as (
-           select followed_id as author, (
-             select max(fresh) from works where is_open = 1 and user_id = followed_id and fresh < ?2) as newest
-           from follows where follower_id = ?1 order by newest desc limit ?3)
-         select works.id, fresh as place from authors join works on works.id in (
-           select id from works where is_open = 1 and user_id = author and fresh < ?2 order by fresh desc limit ?3)
-         order by place desc limit ?3`,
-        userId,
-        place,
-        limit,
-      ),
+    const page = readIds(
+      store,
+      context,
+      userId,
+      `with authors as (
+         select followed_id as author, (
+           select max(fresh) from works where is_open = 1 and user_id = followed_id and fresh < ?2) as newest
+         from follows where follower_id = ?1 order by newest desc limit ?3)
+       select works.id, fresh as place from authors join works on works.id in (
+         select id from works where is_open = 1 and user_id = author and fresh < ?2 order by fresh desc limit ?3)
+       order by place desc limit ?3`,
     );
     return answer(context, userId, page);
   });

@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import type { Family, Service } from '../api.ts';
 import { authorsOf } from '../authors.ts';
-import { readPage } from '../paging.ts';
+import { readIds } from '../paging.ts';
 import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
 import { isRestricted } from '../users.ts';
 import { hiddenPeople, targetUser } from './blacklist.ts';
@@ -92,38 +92,34 @@ export const people: Family = (service, { guests, members }) => {
     return ok(context, { following });
   });
 
-  /** Rows have a place in the list and a person; ?1 is the viewer, ?2 whose list it is, ?3 the place, ?4 the limit. */
+  /** Whose list it is, ?4, comes after what `readIds` hands in. */
   const list = (path: string, sql: string) =>
     members.get(`/community/users/:id{\\d+}/${path}`, (context) => {
       const { userId } = context.var;
-      const owner = idOf(context);
-      const page = readPage(context, { place: Infinity }, ({ place }, limit) =>
-        store.all<{ readonly place: number; readonly person: number }>(sql, userId, owner, place, limit),
-      );
-      const ids = page.items.map((row) => row.person);
-      return ok(context, { ...page, items: peopleOf(service, context, userId, ids) });
+      const page = readIds(store, context, userId, sql, idOf(context));
+      return ok(context, { ...page, items: peopleOf(service, context, userId, page.items) });
     });
 
   list(
     'following',
-    `select id as place, followed_id as person from follows
-     where follower_id = ?2 and id < ?3 and person not in ${hiddenPeople} and ?2 not in ${hiddenPeople}
-     order by id desc limit ?4`,
+    `select followed_id as id, follows.id as place from follows
+     where follower_id = ?4 and place < ?2 and followed_id not in ${hiddenPeople} and ?4 not in ${hiddenPeople}
+     order by place desc limit ?3`,
   );
   list(
     'followers',
-    `select id as place, follower_id as person from follows
-     where followed_id = ?2 and id < ?3 and person not in ${hiddenPeople} and ?2 not in ${hiddenPeople}
-     order by id desc limit ?4`,
+    `select follower_id as id, follows.id as place from follows
+     where followed_id = ?4 and place < ?2 and follower_id not in ${hiddenPeople} and ?4 not in ${hiddenPeople}
+     order by place desc limit ?3`,
   );
   // Those who have published nothing come last: their places are smaller than those of any work.
   list(
     'following/updated',
-    `select place, person from (
-       select followed_id as person, coalesce(
-         (select max(fresh) from works where is_open = 1 and user_id = followed_id), id) as place
-       from follows where follower_id = ?2
-     ) where place < ?3 and person not in ${hiddenPeople} and ?2 not in ${hiddenPeople}
-     order by place desc limit ?4`,
+    `select id, place from (
+       select followed_id as id, coalesce(
+         (select max(fresh) from works where is_open = 1 and user_id = followed_id), follows.id) as place
+       from follows where follower_id = ?4
+     ) where place < ?2 and id not in ${hiddenPeople} and ?4 not in ${hiddenPeople}
+     order by place desc limit ?3`,
   );
 };

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import type { Family } from '../api.ts';
-import { readPage } from '../paging.ts';
+import { readIds } from '../paging.ts';
 import { bodyOf, idOf, ok, queryOf, Refusal } from '../reply.ts';
 import { visibleComment } from './comments.ts';
 import { collects, commentLikes, reactionTable, turnRound, workLikes } from './reactionTables.ts';
@@ -49,18 +49,14 @@ export const reactions: Family = (service, { members }) => {
         const { items: roles, ...page } = keptRoles(service, context, userId, 'role_likes');
         return ok(context, { ...page, roles });
       }
-      const page = readPage(context, { id: Infinity }, ({ id }, limit) =>
-        store.all<{ readonly id: number; readonly work_id: number }>(
-          `select reaction.id, work_id from ${table} reaction join works on works.id = work_id
-           where reaction.user_id = ?1 and reaction.id < ?2 and ${visibleWorks}
-           order by reaction.id desc limit ?3`,
-          userId,
-          id,
-          limit,
-        ),
+      const page = readIds(
+        store,
+        context,
+        userId,
+        `select work_id as id, reaction.id as place from ${table} reaction join works on works.id = work_id
+         where reaction.user_id = ?1 and reaction.id < ?2 and ${visibleWorks} order by place desc limit ?3`,
       );
-      const ids = page.items.map((row) => row.work_id);
-      return ok(context, { ...page, items: worksOf(service, context, userId, ids) });
+      return ok(context, { ...page, items: worksOf(service, context, userId, page.items) });
     });
   }
 };

@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
 import type { Family, Service } from '../api.ts';
-import { readPage } from '../paging.ts';
+import { readIds } from '../paging.ts';
 import { badRequest, bodyOf, idOf, notFound, ok, queryOf, Refusal } from '../reply.ts';
 import { countRows } from '../store.ts';
 import { hiddenPeople } from './blacklist.ts';
@@ -40,7 +40,7 @@ const saved = v.object({
 const roleIds = v.pipe(v.array(v.string()), v.maxLength(50));
 const noRole = () => notFound('角色不存在或已被隐藏');
 
-/** One page of roles; rows have a place in the list and a role; ?1 is the viewer, ?2 the place, ?3 the limit. */
+/** One page of roles, whose SQL is that of `readIds`. */
 function rolePage(
   service: Service,
   context: Context,
@@ -48,17 +48,8 @@ function rolePage(
   sql: string,
   ...values: readonly number[]
 ) {
-  const page = readPage(context, { place: Infinity }, ({ place }, limit) =>
-    service.store.all<{ readonly place: number; readonly role: number }>(
-      sql,
-      viewerId ?? null,
-      place,
-      limit,
-      ...values,
-    ),
-  );
-  const ids = page.items.map((row) => row.role);
-  return { ...page, items: rolesOf(service, context, viewerId, ids) };
+  const page = readIds(service.store, context, viewerId, sql, ...values);
+  return { ...page, items: rolesOf(service, context, viewerId, page.items) };
 }
 
 /** The roles that somebody has liked, or taken into the library. */
@@ -72,7 +63,7 @@ export const keptRoles = (
     service,
     context,
     userId,
-    `select ${table}.id as place, role_id as role from ${table} join roles on roles.id = role_id
+    `select role_id as id, ${table}.id as place from ${table} join roles on roles.id = role_id
      where ${table}.user_id = ?1 and ${table}.id < ?2 and ${visibleRoles} order by ${table}.id desc limit ?3`,
   );
 
@@ -138,30 +129,27 @@ export const roles: Family = (service, { guests, members }) => {
       const roleId = idOf(context);
       checkVisible(viewerId, roleId);
       const { tab } = queryOf(context, v.object({ tab: v.optional(v.literal('mine')) }));
-      const page = readPage(context, { id: Infinity }, ({ id }, limit) =>
-        store.all<{ readonly id: number }>(
-          `select works.id from work_roles join works on works.id = work_id
-           where role_id = ?2 and work_id < ?3 and ${tab ? 'works.user_id = ?1' : visibleWorks}
-           order by work_id desc limit ?4`,
-          viewerId ?? null,
-          roleId,
-          id,
-          limit,
-        ),
+      const page = readIds(
+        store,
+        context,
+        viewerId,
+        `select works.id, work_id as place from work_roles join works on works.id = work_id
+         where role_id = ?4 and work_id < ?2 and ${tab ? 'works.user_id = ?1' : visibleWorks}
+         order by work_id desc limit ?3`,
+        roleId,
       );
-      const ids = page.items.map((row) => row.id);
-      return ok(context, { ...page, items: worksOf(service, context, viewerId, ids) });
+      return ok(context, { ...page, items: worksOf(service, context, viewerId, page.items) });
     });
 
   guests.get('/community/users/:id{\\d+}/roles', (context) => {
-    const sql = `select id as place, id as role from roles where user_id = ?4 and id < ?2
+    const sql = `select id, id as place from roles where user_id = ?4 and id < ?2
       and ${openRoles} and user_id not in ${hiddenPeople} order by id desc limit ?3`;
     return ok(context, rolePage(service, context, sessions.visitorId(context), sql, idOf(context)));
   });
 
   members
     .get('/community/roles/mine', (context) => {
-      const sql = `select id as place, id as role from roles
+      const sql = `select id, id as place from roles
         where user_id = ?1 and id < ?2 and status <> 'deleted' order by id desc limit ?3`;
       return ok(context, rolePage(service, context, context.var.userId, sql));
     })
