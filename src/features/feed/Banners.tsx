@@ -11,6 +11,7 @@ import { listOf, optionalText, requiredInteger } from '../../data/schema.ts';
 import { AppCachedImage, ImagePlaceholder } from '../../ui/AppImage.tsx';
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
 import { useIsCovered } from '../../ui/PageStackView.tsx';
+import { slideTo } from '../../ui/slide.ts';
 import styles from './Banners.module.css';
 
 const bannerSchema = v.object({
@@ -74,7 +75,7 @@ export function HomeBannerSection() {
     const { clientWidth = 0 } = row.current ?? {};
     // Nobody sees a hidden tab, and whoever holds a banner wants to look at it.
     if (clientWidth === 0 || document.hidden || row.current!.matches(':active, :focus-within')) return;
-    row.current!.scrollTo({ left: ((current + 1) % count) * clientWidth, behavior: 'smooth' });
+    slideTo(row.current!, ((current + 1) % count) * clientWidth);
   });
   useEffect(() => {
     if (count < 2 || isCovered) return undefined;

@@ -15,6 +15,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { openLocation } from '../../core/navigation.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { useShowBottomBar } from '../../ui/motion.tsx';
+import { slideTo } from '../../ui/slide.ts';
 import { FeedPage } from './FeedPage.tsx';
 import styles from './HomePage.module.css';
 import type { HomeFeedType } from './homeFeeds.ts';
@@ -50,11 +51,12 @@ function HomeFeeds() {
   /** A tapped tab counts at once, whatever the feeds pass on their way to it. */
   const target = useRef<HomeFeedType>(undefined);
 
-  const select = (type: HomeFeedType, behavior: ScrollBehavior = 'smooth') => {
+  const select = (type: HomeFeedType, isAtOnce = false) => {
     const { clientWidth, scrollLeft } = track.current!;
     const left = indexOf(type) * clientWidth;
     target.current = left === scrollLeft ? undefined : type;
-    track.current!.scrollTo({ left, behavior });
+    if (isAtOnce) track.current!.scrollTo({ left, behavior: 'instant' });
+    else slideTo(track.current!, left);
     setSelected(type);
   };
   const tap = async (type: HomeFeedType) => {
@@ -98,7 +100,7 @@ function HomeFeeds() {
             onScrollCapture={(event) => header.follow(type, event)}
           >
             {opened.includes(type) && (
-              <FeedPage type={type} isShown={type === selected} onShow={() => select(type, 'instant')} />
+              <FeedPage type={type} isShown={type === selected} onShow={() => select(type, true)} />
             )}
           </section>
         ))}

@@ -7,6 +7,7 @@ import { container } from '../../core/state.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { EmptyView, NetworkErrorView } from '../../ui/PagedList.tsx';
+import { slideTo } from '../../ui/slide.ts';
 import styles from './DiscoveryBoard.module.css';
 import { searchHomeControllerProvider } from './searchResults.ts';
 
@@ -39,8 +40,7 @@ export function DiscoveryBoard({ onChoose }: { readonly onChoose: (keyword: stri
       <EmptyView message="暂无发现内容" actionLabel="重新加载" onAction={reload} top="48px" />
     );
   }
-  const show = (index: number) =>
-    track.current!.scrollTo({ left: index * track.current!.clientWidth, behavior: 'smooth' });
+  const show = (index: number) => slideTo(track.current!, index * track.current!.clientWidth);
   return (
     <section className={styles.section}>
       <div className={styles.titles}>
