@@ -2,9 +2,8 @@ import { readBrush } from './brush/brush.ts';
 import { drawSample, paintedLines } from './brush/sample.ts';
 import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
-import type { Size } from './pictures.ts';
 import type { Studio } from './studio.ts';
-import type { Pixels } from '../../src/core/pixels/geometry.ts';
+import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
 import type { Color } from '../../src/canvas/desk/engine.ts';
 import type { Pen } from './strokes.ts';
 

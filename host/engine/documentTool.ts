@@ -1,6 +1,5 @@
 import { plainLook } from './events.ts';
-import type { Pixels } from '../../src/core/pixels/geometry.ts';
-import type { Size } from './pictures.ts';
+import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
 import { Later } from './remote.ts';
 import type { Checkpoint, LayerFile, SavedLayer, Snapshot } from '../../src/canvas/desk/engine.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';

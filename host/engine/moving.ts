@@ -1,6 +1,6 @@
 import { layerBlends } from '../../src/core/pixels/blend.ts';
 import { Compositor, visibleGroups, type Group } from '../../src/core/pixels/compositor.ts';
-import type { Rect } from '../../src/core/pixels/geometry.ts';
+import type { Rect, Size } from '../../src/core/pixels/geometry.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import type { Placement } from '../../src/canvas/desk/placement.ts';
@@ -198,11 +198,6 @@ export class MovingPicture {
 function applyLook(context: OffscreenCanvasRenderingContext2D, { blend, opacity }: Look): void {
   context.globalAlpha = opacity;
   context.globalCompositeOperation = operations[blend] ?? 'source-over';
-}
-
-interface Size {
-  readonly width: number;
-  readonly height: number;
 }
 
 function compose(stack: Stack, { width, height, whole }: Surface): Surface {

@@ -1,6 +1,6 @@
 import { HostError } from '../../src/core/host.ts';
 import { readBytes, writeFile } from '../../src/core/files.ts';
-import type { Pixels, Rect } from '../../src/core/pixels/geometry.ts';
+import type { Pixels, Rect, Size } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import { showLife } from './alive.ts';
 import { readPicture, writePng } from '../../src/core/pixels/png.ts';
@@ -37,11 +37,6 @@ export interface StoredPicture {
   readonly path: string;
   readonly left: number;
   readonly top: number;
-}
-
-export interface Size {
-  readonly width: number;
-  readonly height: number;
 }
 
 /** Without a size, pictures keep their own. */

@@ -1,6 +1,6 @@
-import type { Combination, Point, SelectedPart, SimilarOptions } from '../../src/canvas/desk/engine.ts';
+import type { Combination, SelectedPart, SimilarOptions } from '../../src/canvas/desk/engine.ts';
 import { HostError } from '../../src/core/host.ts';
-import { intersect, type Pixels, type Rect } from '../../src/core/pixels/geometry.ts';
+import { intersect, type Pixels, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import type { Desk } from './desk.ts';
 import { takePatches } from './drawing.ts';

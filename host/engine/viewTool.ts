@@ -1,5 +1,4 @@
-import type { Point } from '../../src/canvas/desk/engine.ts';
-import type { Pixels } from '../../src/core/pixels/geometry.ts';
+import type { Pixels, Point } from '../../src/core/pixels/geometry.ts';
 import type { Desk } from './desk.ts';
 import type { Canvases } from './display.ts';
 import type { PenPoint } from './brush/stroke.ts';

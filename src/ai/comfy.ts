@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { asJsonMap, extractItemsList, parseIntLenient, textOrEmpty, type JsonMap } from '../core/format.ts';
 import { AppLogger } from '../core/log.ts';
+import type { Size } from '../core/pixels/geometry.ts';
 import { openStream } from '../data/http.ts';
 import { BaseRepository, parseDone, parseMap, type ApiResult } from '../data/repository.ts';
 import { apiBaseUrl } from '../data/server.ts';
@@ -10,11 +11,6 @@ import { formatLogValue, logged } from './comfyLog.ts';
 import { AiFailure, aiFailureMessage, failureOf } from './failure.ts';
 
 /* The talk with the generation service: what it offers, pictures for it, tasks, and the stream that tells of one. */
-
-export interface Size {
-  readonly width: number;
-  readonly height: number;
-}
 
 /** What a workflow works on; the numbers are the service's. */
 const taskTypes = { normalDrawing: 1, localInpaint: 2, referenceImage: 3 } as const;

@@ -1,7 +1,8 @@
 import { TrackingService } from '../core/analytics.ts';
 import { AppLogger } from '../core/log.ts';
+import type { Size } from '../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider, family } from '../core/state.ts';
-import { createTask, followTask, insist, LostPicture, type AiWorkflow, type Size } from './comfy.ts';
+import { createTask, followTask, insist, LostPicture, type AiWorkflow } from './comfy.ts';
 import { AiFailure } from './failure.ts';
 import { aiHistoryProvider } from './history.ts';
 import { referenceImagesProvider } from './references.ts';

@@ -10,11 +10,11 @@ import {
 } from '../core/files.ts';
 import { asJsonMap, parseDateTime, textOrEmpty, type JsonMap } from '../core/format.ts';
 import { logTaggedError } from '../core/log.ts';
+import type { Size } from '../core/pixels/geometry.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
 import { fetchPicture } from '../media/pictureBytes.ts';
 import { aiKeyOf, historyFolderOf, lookedAtKeyOf } from './aiState.ts';
-import type { Size } from './comfy.ts';
 
 /** A picture that was made for a canvas. It lies on the device. */
 export interface AiHistoryItem {

@@ -1,9 +1,10 @@
 import { layerBox } from '../core/canvasRecords.ts';
 import { PersistScheduler } from '../core/deferredWriter.ts';
 import { AppLogger } from '../core/log.ts';
+import type { Size } from '../core/pixels/geometry.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { aiKeyOf, loadAiState } from './aiState.ts';
-import { fetchWorkflows, usualStrength, type AiWorkflow, type Size } from './comfy.ts';
+import { fetchWorkflows, usualStrength, type AiWorkflow } from './comfy.ts';
 import { AiFailure } from './failure.ts';
 
 /** What the AI panel of one canvas is set to. */

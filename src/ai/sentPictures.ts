@@ -1,7 +1,8 @@
 import { layerBox } from '../core/canvasRecords.ts';
 import { asJsonMap, textOrEmpty } from '../core/format.ts';
+import type { Size } from '../core/pixels/geometry.ts';
 import { aiKeyOf } from './aiState.ts';
-import { uploadComfyImage, type Size } from './comfy.ts';
+import { uploadComfyImage } from './comfy.ts';
 
 /* Pictures on their way to the service. */
 

@@ -1,3 +1,5 @@
+import type { Size } from '../core/pixels/geometry.ts';
+
 /** What a film is like, and its first picture. */
 export interface FilmFacts {
   readonly width: number;
@@ -11,10 +13,7 @@ export interface FilmFacts {
 const patience = 12_000;
 
 /** Looks into a film; fails where the device can't play it. The picture is no larger than the given size. */
-export async function readFilmFacts(
-  film: Blob,
-  largest: { readonly width: number; readonly height: number },
-): Promise<FilmFacts> {
+export async function readFilmFacts(film: Blob, largest: Size): Promise<FilmFacts> {
   const player = document.createElement('video');
   player.muted = true;
   player.playsInline = true;

@@ -1,6 +1,7 @@
 import aiMark from '../assets/mark-ai.svg';
 import noAiMark from '../assets/mark-no-ai.svg';
 import brandMark from '../assets/watermark-brand.svg';
+import type { Point, Size } from '../core/pixels/geometry.ts';
 import { loadAsset } from './pictureBytes.ts';
 
 /* What is drawn on a picture that leaves the app: whose it is, and whether an AI had a hand in it. */
@@ -35,7 +36,7 @@ export interface WatermarkLayout {
     readonly width: number;
     readonly height: number;
   };
-  readonly textOffset: { readonly x: number; readonly y: number };
+  readonly textOffset: Point;
   /** From the top of the logo to the lower edge of the picture. */
   readonly bandHeight: number;
   /** The size that one unit of the design has. */
@@ -102,7 +103,7 @@ export async function drawWatermark(
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 /** The size of a mark on a picture of some scale. */
-export function watermarkLogoSize(image: { readonly width: number; readonly height: number }, scale: number) {
+export function watermarkLogoSize(image: Size, scale: number) {
   const width = clamp(144 * scale, 48, 160);
   return { width, height: (width * image.height) / image.width };
 }

@@ -1,3 +1,5 @@
+import type { Point } from '../core/pixels/geometry.ts';
+
 /** What the fingers of a viewer do. The zoomed picture, the row of pages and the way out each take a part of it. */
 export interface ViewerTarget {
   readonly frame: HTMLElement;
@@ -11,11 +13,6 @@ export interface ViewerTarget {
   /** From 0, where the page stands still, to 1, where nothing of its ground is left. */
   readonly slid: (share: number) => void;
   readonly closed: () => void;
-}
-
-interface Point {
-  readonly x: number;
-  readonly y: number;
 }
 
 const dragStart = 8;

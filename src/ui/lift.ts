@@ -1,9 +1,5 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react';
-
-export interface Point {
-  readonly x: number;
-  readonly y: number;
-}
+import type { Point } from '../core/pixels/geometry.ts';
 
 interface Carrying {
   /** Answers whether the item may be carried. */

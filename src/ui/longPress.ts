@@ -1,15 +1,11 @@
 import { useEffect, useRef, type MouseEvent, type PointerEvent } from 'react';
+import type { Point } from '../core/pixels/geometry.ts';
 
 /** How long a finger rests until it counts, in milliseconds, and how far it may move. */
 const holdTime = 500;
 const slop = 8;
 
-export interface PressPoint {
-  readonly x: number;
-  readonly y: number;
-}
-
-interface Press extends PressPoint {
+interface Press extends Point {
   readonly timer: ReturnType<typeof setTimeout>;
   hasHeld: boolean;
 }
@@ -35,14 +31,14 @@ function ignoreNextClick(): void {
  * For an element that does something when it is held, or clicked with the other button. The tap that ends a long press
  * opens nothing. Without an action the browser's own menu stays.
  */
-export function useLongPress(onHold: ((point: PressPoint) => unknown) | undefined) {
+export function useLongPress(onHold: ((point: Point) => unknown) | undefined) {
   const press = useRef<Press>(undefined);
   const release = () => {
     clearTimeout(press.current?.timer);
     press.current = undefined;
   };
   useEffect(() => release, []);
-  const hold = (point: PressPoint) => {
+  const hold = (point: Point) => {
     if (press.current) press.current.hasHeld = true;
     ignoreNextClick();
     onHold?.(point);

@@ -1,12 +1,8 @@
 import { useEffect, useRef, type MouseEvent } from 'react';
+import type { Point } from '../core/pixels/geometry.ts';
 
 /** A second tap within this time makes a double tap, in milliseconds. */
 const doubleTapTime = 280;
-
-interface Point {
-  readonly x: number;
-  readonly y: number;
-}
 
 /** For elements that tell one tap from two. A single one waits a moment; the keyboard's doesn't. */
 export function useTaps({

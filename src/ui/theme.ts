@@ -1,25 +1,21 @@
 import { useSyncExternalStore } from 'react';
+import type { Size } from '../core/pixels/geometry.ts';
 
 /* Layout classes and the sizes that follow from the screen. Sizes are logical pixels. */
-
-export interface ScreenSize {
-  readonly width: number;
-  readonly height: number;
-}
 
 /** From this length of the shorter side on, the layout is expanded; below it is compact. */
 const expandedSide = 600;
 
-function isExpandedSize({ width, height }: ScreenSize): boolean {
+function isExpandedSize({ width, height }: Size): boolean {
   return Math.min(Math.abs(width), Math.abs(height)) >= expandedSide;
 }
 
-export interface Layout extends ScreenSize {
+export interface Layout extends Size {
   readonly isExpanded: boolean;
   readonly isLandscape: boolean;
 }
 
-function layoutOf({ width, height }: ScreenSize): Layout {
+function layoutOf({ width, height }: Size): Layout {
   return { width, height, isExpanded: isExpandedSize({ width, height }), isLandscape: width > height };
 }
 
@@ -76,7 +72,7 @@ export function feedItemWidth(layout: Layout): number {
 }
 
 /** The height of a card's cover; covers of unknown size take turns between low and tall. */
-export function coverHeightForAspect(layout: Layout, cover: ScreenSize, index: number): number {
+export function coverHeightForAspect(layout: Layout, cover: Size, index: number): number {
   const isKnown = cover.width >= 1 && cover.height >= 1;
   const aspect = isKnown ? cover.height / cover.width : index % 2 === 0 ? 4 / 3 : 3 / 4;
   return feedItemWidth(layout) * Math.min(4 / 3, Math.max(3 / 4, aspect));

@@ -1,4 +1,5 @@
 import { HostError, missingHandler } from '../../../src/core/host.ts';
+import type { Size } from '../../../src/core/pixels/geometry.ts';
 import type { Hover } from '../canvasView.ts';
 import type { EngineEvent, ViewportMatrix } from '../../../src/canvas/desk/engine.ts';
 import type { Engine, MessageHandler } from '../index.ts';
@@ -17,7 +18,7 @@ const viewChannel = 'canvas_transform';
  */
 export class AppLink {
   readonly engine: Engine;
-  document: { readonly width: number; readonly height: number } | undefined;
+  document: Size | undefined;
   /** Stored layers are being put in place. */
   isLoading = false;
   hasFailed = false;

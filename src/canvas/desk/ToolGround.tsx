@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, type PointerEvent, type ReactNode } from 'react';
+import type { Point } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
-import type { Point } from './engine.ts';
 import { inputOf, Pointers, sampleOf, type PointerInput } from './pointers.ts';
 import { useDrawing } from './tool.ts';
 import styles from './ToolGround.module.css';

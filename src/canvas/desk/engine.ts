@@ -1,4 +1,4 @@
-import type { Pixels, Rect } from '../../core/pixels/geometry.ts';
+import type { Pixels, Point, Rect, Size } from '../../core/pixels/geometry.ts';
 import type { Matrix3 } from '../../core/pixels/matrix.ts';
 import type { Ground, Layer } from '../../core/pixels/stack.ts';
 
@@ -33,11 +33,6 @@ interface EngineView {
   readonly origin: { readonly left: number; readonly top: number };
   /** So much is taken at the left edge: the document moves aside by half of it, however the person has moved it. */
   setLeftReserve(width: number): void;
-}
-
-export interface Point {
-  readonly x: number;
-  readonly y: number;
 }
 
 export type Color = readonly [red: number, green: number, blue: number];
@@ -143,10 +138,7 @@ interface BrushCalls {
   }): Promise<void>;
   setColor(color: Color): Promise<void>;
   /** A stroke that shows what a brush is like, in ink on clear ground. */
-  sample(
-    properties: Readonly<Record<string, unknown>>,
-    size: { readonly width: number; readonly height: number },
-  ): Promise<Pixels>;
+  sample(properties: Readonly<Record<string, unknown>>, size: Size): Promise<Pixels>;
 }
 
 /** What a new shape does to the selection; `invert` turns over what lies inside the shape. */

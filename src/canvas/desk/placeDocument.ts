@@ -1,5 +1,6 @@
+import type { Size } from '../../core/pixels/geometry.ts';
 import type { Viewport } from './viewport.ts';
-import type { Layout, ScreenSize } from '../../ui/theme.ts';
+import type { Layout } from '../../ui/theme.ts';
 
 /** Where a whole document lies: its middle and its width in logical pixels. */
 interface DocumentPlace {
@@ -17,7 +18,7 @@ export interface TakenRoom {
 /** Clear of the tools, and of what stays at the edges. */
 export function placeDocument(
   { width, height, isExpanded }: Layout,
-  document: ScreenSize,
+  document: Size,
   taken: TakenRoom = { left: 0, right: 0 },
 ): DocumentPlace {
   const margins = {
@@ -43,7 +44,7 @@ export function placeDocument(
 }
 
 /** Whether the document lies there upright; nobody would see a difference of less than two pixels. */
-export function isInPlace(shown: Viewport, document: ScreenSize, place: DocumentPlace): boolean {
+export function isInPlace(shown: Viewport, document: Size, place: DocumentPlace): boolean {
   const middle = shown.toScreen({ x: document.width / 2, y: document.height / 2 });
   return (
     Math.abs(shown.angle) < 0.5 &&

@@ -13,6 +13,7 @@ import {
 } from '../../core/files.ts';
 import { hold } from '../../core/hold.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 import {
   changeFiles,
   checkpointSlotPath,
@@ -21,7 +22,7 @@ import {
   readFiles,
   safeSegment,
 } from '../layers/layerImages.ts';
-import { LayerInfo, type Size } from '../layers/layerRecord.ts';
+import { LayerInfo } from '../layers/layerRecord.ts';
 import { deleteCanvasLayerStore, loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasCompositeService } from './picture/composite.ts';

@@ -4,12 +4,12 @@ import type { DrawingPageRequests, PreparedPicture } from '../../core/drawingPag
 import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../core/files.ts';
 import { asJsonMap, toByteList } from '../../core/format.ts';
 import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../../core/log.ts';
-import type { Rect } from '../../core/pixels/geometry.ts';
+import type { Rect, Size } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
 import { EnginePluginChannels } from '../../engine/plugin.ts';
 import { folderOfPicked, pickImages } from '../../media/pickMedia.ts';
 import { LayerImageService } from '../layers/layerImages.ts';
-import { LayerInfo, type Size } from '../layers/layerRecord.ts';
+import { LayerInfo } from '../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers } from '../layers/layerStore.ts';
 import { fileProblemOf } from './importProblems.ts';
 import { nameLayer } from './save.ts';

@@ -2,6 +2,7 @@ import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import { copyFile, fileName, listFolder, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { formatDateTime } from '../../core/format.ts';
 import { logTaggedInfo } from '../../core/log.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 import {
   changeFiles,
   checkpointFolderOf,
@@ -10,7 +11,7 @@ import {
   validateLayerPng,
   type LayerPng,
 } from '../layers/layerImages.ts';
-import { documentSize, layerExpectsPixels, LayerInfo, type Size } from '../layers/layerRecord.ts';
+import { documentSize, layerExpectsPixels, LayerInfo } from '../layers/layerRecord.ts';
 import {
   DamagedLayersError,
   loadCanvasLayers,

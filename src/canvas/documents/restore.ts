@@ -2,6 +2,7 @@ import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import type { RestoreDocument, RestoredLayer } from '../../core/drawingPage.ts';
 import { listFolder, removeFile, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 import { isEqual } from '../../core/state.ts';
 import {
   changeFiles,
@@ -11,7 +12,7 @@ import {
   safeSegment,
   type LayerPng,
 } from '../layers/layerImages.ts';
-import { documentSize, layerExpectsPixels, type LayerInfo, type Size } from '../layers/layerRecord.ts';
+import { documentSize, layerExpectsPixels, type LayerInfo } from '../layers/layerRecord.ts';
 import { DamagedLayersError, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
 import { mendCanvas } from './mend.ts';

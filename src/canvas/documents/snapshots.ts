@@ -12,6 +12,7 @@ import {
 } from '../../core/files.ts';
 import { asJsonMap, formatDateTime } from '../../core/format.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 import {
   findLayerPng,
   readFiles,
@@ -19,7 +20,7 @@ import {
   validateLayerPng,
   type LayerPng,
 } from '../layers/layerImages.ts';
-import { documentSize, layerExpectsPixels, LayerInfo, type Size } from '../layers/layerRecord.ts';
+import { documentSize, layerExpectsPixels, LayerInfo } from '../layers/layerRecord.ts';
 import { loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
 

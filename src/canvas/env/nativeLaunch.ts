@@ -1,7 +1,7 @@
 import { drawingPage, type OpenCanvasAnswer, type PhysicalRect } from '../../core/drawingPage.ts';
 import { pages } from '../../core/navigation.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import type { Size } from '../layers/layerRecord.ts';
 import { openCanvasOn, type OpenProblem } from './openCanvas.ts';
 
 /**

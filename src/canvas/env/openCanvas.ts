@@ -4,13 +4,13 @@ import { loadPageAnswers, type OpenCanvasAnswer, type OpenCanvasRequest } from '
 import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
 import { canvasGoneMessage, canvasInUseMessage, holdCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { exportWatermarkProvider } from '../documents/exportMarks.ts';
 import { safeSegment } from '../layers/layerImages.ts';
-import type { Size } from '../layers/layerRecord.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';
 import { rememberOpenCanvas } from './reopening.ts';
 import { takeTurn } from './turns.ts';

@@ -1,6 +1,7 @@
 import { isPlainName, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
-import type { LayerInfo, Size } from './layerRecord.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
+import type { LayerInfo } from './layerRecord.ts';
 import { changeLayers, loadCanvasLayers } from './layerStore.ts';
 
 /* The pictures of layers: a PNG file each. A new picture never overwrites the file that a stored layer shows. */

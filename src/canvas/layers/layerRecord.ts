@@ -1,4 +1,5 @@
 import { formatDateTime, parseDateTime, type Argb, type JsonMap } from '../../core/format.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 
 /**
  * A layer as it is stored with its canvas. Its id holds for ever and names its files; the engine's own number,
@@ -137,11 +138,6 @@ export function newLayerId(index: number): string {
 /** Whether there should be a picture file. */
 export function layerExpectsPixels({ imagePath, imageWidth = 0, imageHeight = 0 }: LayerInfo): boolean {
   return Boolean(imagePath) || (imageWidth > 0 && imageHeight > 0);
-}
-
-export interface Size {
-  readonly width: number;
-  readonly height: number;
 }
 
 /** A document's size in whole pixels. */

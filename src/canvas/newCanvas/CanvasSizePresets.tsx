@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react';
-import type { Size } from '../layers/layerRecord.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 import styles from './CanvasSizePresets.module.css';
 
 export interface CanvasSizePreset extends Size {

@@ -1,13 +1,12 @@
 import { joinPath, writeFile } from '../../core/files.ts';
 import { HostError } from '../../core/host.ts';
-import type { Pixels } from '../../core/pixels/geometry.ts';
+import type { Pixels, Point, Size } from '../../core/pixels/geometry.ts';
 import { readPicture, writePng } from '../../core/pixels/png.ts';
 import type { NativeCanvasController } from '../../engine/controller.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { LayerPixelReadout } from '../../engine/layerReplies.ts';
-import type { Checkpoint, Color, LayerEntry, Point, SavedLayer, Snapshot } from '../desk/engine.ts';
+import type { Checkpoint, Color, LayerEntry, SavedLayer, Snapshot } from '../desk/engine.ts';
 import type { Viewport } from '../desk/viewport.ts';
-import type { Size } from '../layers/layerRecord.ts';
 
 /** Longer side of a work's preview, at most. */
 const previewSide = 1024;

@@ -1,8 +1,7 @@
+import type { Point, Size } from '../../core/pixels/geometry.ts';
 import { CanvasTransformChannel } from '../../engine/viewport.ts';
-import type { Point } from '../desk/engine.ts';
 import { Placement } from '../desk/placement.ts';
 import type { Viewport } from '../desk/viewport.ts';
-import type { Size } from '../layers/layerRecord.ts';
 
 /**
  * Moves the document on the engine's view. The engine is told where it shall lie, not how far to move it, so this side

@@ -1,5 +1,5 @@
 import { formatCssColor, type Argb } from '../../core/format.ts';
-import type { Pixels } from '../../core/pixels/geometry.ts';
+import type { Pixels, Point } from '../../core/pixels/geometry.ts';
 import styles from './EyedropperLoupe.module.css';
 import { PixelsView } from './PixelsView.tsx';
 
@@ -7,11 +7,6 @@ import { PixelsView } from './PixelsView.tsx';
 const radius = 42;
 /** How far the loupe stands above the finger. */
 const lift = 18.2;
-
-interface Point {
-  readonly x: number;
-  readonly y: number;
-}
 
 /** Where the loupe's middle goes, so that all of it stays in an area. */
 export function clampLoupeCentre({ x, y }: Point, width: number, height: number): Point {

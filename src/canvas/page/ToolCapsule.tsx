@@ -2,6 +2,7 @@ import { useRef, useState, type PointerEvent, type ReactNode } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
 import { formatCssColor, type Argb } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
+import type { Point } from '../../core/pixels/geometry.ts';
 import { useLongPress } from '../../ui/longPress.ts';
 import styles from './ToolCapsule.module.css';
 
@@ -84,7 +85,7 @@ const dragStart = 8;
 
 /** Opens the colours, and can be dragged: the colour is poured out where it is dropped. */
 export function ColorButton({ color, isOn, onTap, onDrop }: ColorButtonProps) {
-  const start = useRef<{ readonly x: number; readonly y: number } | undefined>(undefined);
+  const start = useRef<Point | undefined>(undefined);
   /** The click that follows a drag is none. */
   const hasDragged = useRef(false);
   const [drag, setDrag] = useState<{ readonly x: number; readonly y: number; readonly isOut: boolean }>();

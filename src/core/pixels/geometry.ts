@@ -1,15 +1,21 @@
-/** Whole document pixels. */
-export interface Rect {
-  readonly left: number;
-  readonly top: number;
+export interface Size {
   readonly width: number;
   readonly height: number;
 }
 
+export interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+/** Whole document pixels. */
+export interface Rect extends Size {
+  readonly left: number;
+  readonly top: number;
+}
+
 /** Straight RGBA, rows from top to bottom. */
-export interface Pixels {
-  readonly width: number;
-  readonly height: number;
+export interface Pixels extends Size {
   readonly data: Uint8ClampedArray;
 }
 

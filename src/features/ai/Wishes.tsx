@@ -11,6 +11,7 @@ import {
 import { useDrawing } from '../../canvas/desk/tool.ts';
 import { selectionOf } from '../../canvas/desk/tools/selection.ts';
 import { CanvasStorage } from '../../canvas/documents/canvasList.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
 import { showChoices } from '../../ui/ChoiceSheet.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
@@ -22,10 +23,7 @@ import { runsOf, signIn } from './runs.ts';
 import styles from './Wishes.module.css';
 
 /** Gets what can be chosen for a canvas. */
-export async function loadSettings(
-  canvasId: string,
-  size: { readonly width: number; readonly height: number },
-): Promise<void> {
+export async function loadSettings(canvasId: string, size: Size): Promise<void> {
   // A guest has nothing to choose from yet.
   if (!isLoggedIn()) return;
   const canvas = await CanvasStorage.findCanvasById(canvasId).catch(() => undefined);

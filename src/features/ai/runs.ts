@@ -1,4 +1,4 @@
-import { setRealtimeDrawing, type Size } from '../../ai/comfy.ts';
+import { setRealtimeDrawing } from '../../ai/comfy.ts';
 import { generationProvider, type Subject } from '../../ai/generation.ts';
 import type { AiHistoryItem } from '../../ai/history.ts';
 import {
@@ -20,6 +20,7 @@ import { joinPath, openTemporaryFolder, readFile, writeFile } from '../../core/f
 import { HostError } from '../../core/host.ts';
 import { AppLogger } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showFailure, showOverlayToast } from '../../ui/notices.tsx';

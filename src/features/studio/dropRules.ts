@@ -1,4 +1,4 @@
-import type { Point } from '../../ui/lift.ts';
+import type { Point } from '../../core/pixels/geometry.ts';
 import { parseStudioItemKey } from './layout.ts';
 import type { Drop } from './state.ts';
 

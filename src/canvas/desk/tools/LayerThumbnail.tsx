@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { Pixels } from '../../../core/pixels/geometry.ts';
+import type { Pixels, Size } from '../../../core/pixels/geometry.ts';
 import { PixelsView } from '../../page/PixelsView.tsx';
 import type { DrawingEngine } from '../engine.ts';
 
@@ -8,7 +8,7 @@ const side = 44;
 
 interface LayerThumbnailProps {
   readonly engine: DrawingEngine;
-  readonly document: { readonly width: number; readonly height: number };
+  readonly document: Size;
   readonly layerId: string;
   /** Another one where the layer's pixels have changed. */
   readonly version: number;

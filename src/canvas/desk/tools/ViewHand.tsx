@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import type { Point } from '../../../core/pixels/geometry.ts';
 import type { DrawingEngine } from '../engine.ts';
 import styles from './ViewHand.module.css';
 
@@ -9,7 +10,7 @@ interface ViewHandProps {
 
 /** Moves or turns the document with one pointer, for those who have no second finger on it. */
 export function ViewHand({ engine, action }: ViewHandProps) {
-  const last = useRef<{ readonly x: number; readonly y: number } | undefined>(undefined);
+  const last = useRef<Point | undefined>(undefined);
   return (
     <div
       className={styles.hand}

@@ -1,6 +1,5 @@
-import type { Rect } from '../../../core/pixels/geometry.ts';
+import type { Point, Rect } from '../../../core/pixels/geometry.ts';
 import type { Matrix3 } from '../../../core/pixels/matrix.ts';
-import type { Point } from '../engine.ts';
 
 /** The corners of a rectangle that may be turned: top left, top right, bottom right, bottom left. */
 export type Frame = readonly [Point, Point, Point, Point];

@@ -1,8 +1,9 @@
 import { AppLogger } from '../../../core/log.ts';
+import type { Point } from '../../../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { Drawing } from '../drawing.ts';
-import type { Combination, Point } from '../engine.ts';
+import type { Combination } from '../engine.ts';
 import { onlyNewest } from '../onlyNewest.ts';
 import { perDrawing } from '../tool.ts';
 

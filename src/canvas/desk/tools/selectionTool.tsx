@@ -9,12 +9,12 @@ import {
   MdOpenInFull,
   MdRemoveCircleOutline,
 } from 'react-icons/md';
+import type { Point } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { FloatingPanel } from '../../../ui/FloatingPanel.tsx';
 import { useValue } from '../../../ui/hooks.ts';
 import { ToolButton } from '../../page/ToolCapsule.tsx';
-import type { Point } from '../engine.ts';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { ToolGround } from '../ToolGround.tsx';

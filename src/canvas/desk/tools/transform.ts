@@ -1,10 +1,9 @@
 import { HostError } from '../../../core/host.ts';
 import { AppLogger } from '../../../core/log.ts';
-import type { Rect } from '../../../core/pixels/geometry.ts';
+import type { Point, Rect } from '../../../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { Drawing } from '../drawing.ts';
-import type { Point } from '../engine.ts';
 import { perDrawing } from '../tool.ts';
 import { frameAround, matrixOf, type Frame } from './frame.ts';
 

@@ -9,9 +9,10 @@ import {
 } from '../../../core/files.ts';
 import { rgbFromColor } from '../../../core/format.ts';
 import { AppLogger } from '../../../core/log.ts';
+import type { Size } from '../../../core/pixels/geometry.ts';
 import { runTask, TaskWorker } from '../../../core/task.ts';
 import { findLayerPng, readFiles, safeSegment } from '../../layers/layerImages.ts';
-import { documentSize, layerExpectsPixels, type LayerInfo, type Size } from '../../layers/layerRecord.ts';
+import { documentSize, layerExpectsPixels, type LayerInfo } from '../../layers/layerRecord.ts';
 import { loadCanvasLayers } from '../../layers/layerStore.ts';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
 import type { Flattening, FlatteningLayer } from './flattener.ts';

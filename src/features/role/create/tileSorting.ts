@@ -1,6 +1,7 @@
 import { useRef, type RefObject } from 'react';
 import { flushSync } from 'react-dom';
-import { useLift, type Point } from '../../../ui/lift.ts';
+import type { Point } from '../../../core/pixels/geometry.ts';
+import { useLift } from '../../../ui/lift.ts';
 import { unfocus } from '../../../ui/theme.ts';
 import styles from './RoleMedia.module.css';
 

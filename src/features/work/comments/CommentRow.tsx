@@ -4,6 +4,7 @@ import { guardCommunityAction, requireLogin } from '../../../account/guards.ts';
 import { currentUserIdProvider, isLoggedIn } from '../../../account/session/authController.ts';
 import { formatCompactCount, formatRelativeTime } from '../../../core/format.ts';
 import { openReportPage, openUserProfile } from '../../../core/navigation.ts';
+import type { Point } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { displayAuthorName } from '../../../data/user.ts';
 import { openImageViewer } from '../../../media/imageViewer.ts';
@@ -11,7 +12,7 @@ import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { copyText } from '../../../ui/copyText.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
-import { useLongPress, type PressPoint } from '../../../ui/longPress.ts';
+import { useLongPress } from '../../../ui/longPress.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { Refusal, submit } from '../../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
@@ -209,7 +210,7 @@ function CommentImages({ comment, work }: Pick<CommentRowProps, 'comment' | 'wor
   );
 }
 
-function showMenu(comment: ReplyItem, work: CommentedWork, point: PressPoint): void {
+function showMenu(comment: ReplyItem, work: CommentedWork, point: Point): void {
   const me = container.read(currentUserIdProvider);
   const isMine = me !== undefined && comment.author.id === me;
   const canDelete = isMine || (me !== undefined && me === work.authorId);

@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react';
 import { pages } from '../../../core/navigation.ts';
-import type { PressPoint } from '../../../ui/longPress.ts';
+import type { Point } from '../../../core/pixels/geometry.ts';
 import { usePage } from '../../../ui/PageStackView.tsx';
 import styles from './bubbleMenu.module.css';
 
@@ -13,7 +13,7 @@ const height = 40;
 const edge = 16;
 
 /** Offers what can be done with a comment, beside the finger that holds it. */
-export async function showBubbleMenu(actions: readonly BubbleAction[], point: PressPoint): Promise<void> {
+export async function showBubbleMenu(actions: readonly BubbleAction[], point: Point): Promise<void> {
   const menu = pages.push({
     content: <BubbleMenu actions={actions} point={point} />,
     isOpaque: false,
@@ -28,7 +28,7 @@ function BubbleMenu({
   point,
 }: {
   readonly actions: readonly BubbleAction[];
-  readonly point: PressPoint;
+  readonly point: Point;
 }) {
   const page = usePage();
   // Every label has two characters.

@@ -1,5 +1,6 @@
 import { useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import { MdFavorite } from 'react-icons/md';
+import type { Point } from '../../../core/pixels/geometry.ts';
 import styles from './HeartOverlay.module.css';
 
 interface Heart {
@@ -13,7 +14,7 @@ interface Hearts {
   /** Lies above what can be liked. */
   readonly overlay: ReactNode;
   /** Lets a heart rise from a point of the screen. */
-  readonly burst: (point: { readonly x: number; readonly y: number }) => void;
+  readonly burst: (point: Point) => void;
 }
 
 /** The hearts that rise where somebody taps twice; each goes by itself. */

@@ -3,6 +3,7 @@ import { MdExpandLess, MdExpandMore } from 'react-icons/md';
 import { isLoggedIn } from '../../../account/session/authController.ts';
 import { formatShortDate, parseIntLenient, textOrEmpty } from '../../../core/format.ts';
 import { openTagPage } from '../../../core/navigation.ts';
+import type { Point } from '../../../core/pixels/geometry.ts';
 import { openImageViewer } from '../../../media/imageViewer.ts';
 import { AppVideoPlayer } from '../../../media/VideoPlayer.tsx';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
@@ -15,7 +16,7 @@ import { WorkRoleAvatarEntry } from './WorkRoles.tsx';
 
 interface WorkMediaProps {
   readonly view: WorkView;
-  readonly onDoubleTap: (point: { readonly x: number; readonly y: number }) => unknown;
+  readonly onDoubleTap: (point: Point) => unknown;
 }
 
 /** The pictures, films and paragraphs of a work. */
