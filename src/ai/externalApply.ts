@@ -1,7 +1,7 @@
 import { isLoggedIn } from '../account/session/authController.ts';
 import { isSessionEnding } from '../account/session/endSession.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
-import { fullStoreProblem, joinPath, writeFile } from '../core/files.ts';
+import { fullStoreProblem, isLocalFile, joinPath, writeFile } from '../core/files.ts';
 import { asJsonMap, textOrEmpty } from '../core/format.ts';
 import { AppLogger, logTaggedError, logTaggedInfo } from '../core/log.ts';
 import { folderOfPicked } from '../media/pickMedia.ts';
@@ -86,8 +86,7 @@ export const CanvasExternalApplyCoordinator = {
     const session = await CanvasExternalApplySessionRegistry.sessionFor(canvasId);
     if (!session) return { handled: false, closeAfterApply: false };
     try {
-      const isHere = imagePath.startsWith('/');
-      const path = isHere ? imagePath : await persistThreeView(await fetchPicture(imagePath));
+      const path = isLocalFile(imagePath) ? imagePath : await persistThreeView(await fetchPicture(imagePath));
       const receiver = await loadReceiver();
       await receiver.take(session.editor, path);
       AppLogger.info(`${place} 已用生成图回传，画布ID: ${canvasId}`);

@@ -30,6 +30,11 @@ export function isPlainName(name: string): boolean {
   return /^[\w-][\w.-]{0,127}$/.test(name);
 }
 
+/** Whether what names a picture or a film is the path of a file on this device, not an address. */
+export function isLocalFile(source: string): boolean {
+  return source.startsWith('/');
+}
+
 /** A stored path: below the documents, unless it is absolute. */
 export function resolveStoredPath(path: string): string {
   return path.startsWith('/') ? path : `${folders.documents}/${path}`;

@@ -178,12 +178,10 @@ function decodeSegment(segment: string): string {
   }
 }
 
-export function isHttpUrl(text: string | null | undefined): boolean {
-  if (!text) return false;
-  try {
-    const { protocol, host } = new URL(text.trim());
-    return host !== '' && (protocol === 'http:' || protocol === 'https:');
-  } catch {
-    return false;
-  }
+/** An address of the web, from which pages, pictures and films can be loaded; nothing for any other text. */
+export function parseHttpUrl(text: unknown): URL | undefined {
+  const trimmed = typeof text === 'string' ? text.trim() : '';
+  return /^https?:\/\//i.test(trimmed) ? (URL.parse(trimmed) ?? undefined) : undefined;
 }
+
+export const isHttpUrl = (text: unknown) => parseHttpUrl(text) !== undefined;

@@ -1,3 +1,4 @@
+import { isHttpUrl, parseHttpUrl } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import { settings } from '../core/settings.ts';
 
@@ -45,14 +46,9 @@ export function cacheKeyFor(url: string, width?: number): string {
   return isResized ? `${key}#w${resizeWidthBucket(width)}` : key;
 }
 
-function parseHttpUrl(text: string | null | undefined): URL | undefined {
-  const trimmed = text?.trim() ?? '';
-  return /^https?:\/\//.test(trimmed) ? (URL.parse(trimmed) ?? undefined) : undefined;
-}
-
 /** The address without surrounding blanks, where a picture or video can be loaded from it. */
 export function validHttpUrl(value: unknown): string | undefined {
-  return typeof value === 'string' && parseHttpUrl(value) ? value.trim() : undefined;
+  return typeof value === 'string' && isHttpUrl(value) ? value.trim() : undefined;
 }
 
 /** Whether the address carries a signature, which any change would break. */

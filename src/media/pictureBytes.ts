@@ -1,9 +1,9 @@
-import { readFile } from '../core/files.ts';
+import { isLocalFile, readFile } from '../core/files.ts';
 import { transfer } from '../data/transfer.ts';
 
-/** A picture as it is, from an address or, where it begins with "/", from the device. */
+/** A picture as it is, from an address or from the device. */
 export async function fetchPicture(source: string, timeout?: number): Promise<Blob> {
-  if (source.startsWith('/')) {
+  if (isLocalFile(source)) {
     const file = await readFile(source);
     if (!file) throw new Error(`${source} is not there`);
     return file;

@@ -1,4 +1,5 @@
-import { readFile } from '../core/files.ts';
+import { isLocalFile, readFile } from '../core/files.ts';
+import { isHttpUrl } from '../core/links.ts';
 import { transfer } from '../data/transfer.ts';
 
 /* Short films from the network, which play from the device: it keeps the last few for a week. */
@@ -13,8 +14,6 @@ export interface VideoSource {
   /** How the storage names the film, where its address changes with each signature. */
   readonly objectKey?: string | undefined;
 }
-
-const isHttpUrl = (source: string) => /^https?:\/\//.test(source);
 
 /** The same film has the same key, whatever its address carries for this time alone. */
 export function mediaCacheKey({ source, objectKey }: VideoSource): string {
@@ -31,7 +30,7 @@ export async function loadVideo(
   { isFresh = false, signal }: { readonly isFresh?: boolean; readonly signal?: AbortSignal } = {},
 ): Promise<Blob> {
   const { source } = video;
-  if (source.startsWith('/')) {
+  if (isLocalFile(source)) {
     const file = await readFile(source);
     if (!file) throw new Error(`${source} is not there`);
     return file;

@@ -1,5 +1,6 @@
 import { useState, type CSSProperties, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
 import { MdRefresh } from 'react-icons/md';
+import { isLocalFile } from '../core/files.ts';
 import styles from './AppImage.module.css';
 import { usePicture } from './usePicture.ts';
 
@@ -70,7 +71,7 @@ export function AppCachedImage({
         />
       )}
       {src === undefined && (hasFailed ? errorBackground : placeholder)}
-      {hasFailed && !url.startsWith('/') && <Reload onTap={retry} inWords={showReloadButton} />}
+      {hasFailed && !isLocalFile(url) && <Reload onTap={retry} inWords={showReloadButton} />}
     </span>
   );
 }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { readFile } from '../core/files.ts';
+import { isLocalFile, readFile } from '../core/files.ts';
 import { loadPicture, pictureInMemory, type PictureRequest } from '../data/pictures.ts';
 
 export interface PictureState {
@@ -32,7 +32,7 @@ export function evictLocalImageFromCache(pathOrUrl: string | null | undefined): 
   otherTabs.postMessage(path);
 }
 
-/** A picture from the network or, where the address begins with "/", from a file on the device. */
+/** A picture from the network, or from a file on the device. */
 export function usePicture({ url, width, businessTag }: PictureRequest): PictureState {
   const [retried, setRetried] = useState({ url, times: 0 });
   const [outcome, setOutcome] = useState<Outcome>();
@@ -42,7 +42,7 @@ export function usePicture({ url, width, businessTag }: PictureRequest): Picture
     const stop = new AbortController();
     const { signal } = stop;
     const hasWaited = pictureInMemory({ url, width }) === undefined;
-    const opened = url.startsWith('/')
+    const opened = isLocalFile(url)
       ? openFile(url, signal)
       : loadPicture({ url, width, businessTag }, signal, attempt > 0);
     opened.then(

@@ -9,6 +9,7 @@ import { openReportPage, openTagPage, openUserProfile, openWorkDetail } from '..
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
+import { useExposure } from '../../ui/exposure.ts';
 import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { PressScaleWrapper } from '../../ui/motion.tsx';
@@ -20,7 +21,6 @@ import {
   useLayout,
   type Layout,
 } from '../../ui/theme.ts';
-import { useExposure } from './exposure.ts';
 import { guardedToggleLike, interactionControllerProvider } from './interactions.ts';
 import { LikeButton } from './LikeButton.tsx';
 import styles from './WorkCard.module.css';

@@ -1,7 +1,7 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
-import { fullStoreProblem, readFile } from '../../core/files.ts';
+import { fullStoreProblem, isLocalFile, readFile } from '../../core/files.ts';
 import { debugPrint } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
@@ -177,7 +177,7 @@ function reasonOf(error: unknown): string {
   return fullStoreProblem(error) ?? (error instanceof Error ? error.message : String(error));
 }
 
-const isUp = ({ imagePath, imageUrl }: ImageBlock) => imageUrl !== undefined || !imagePath.startsWith('/');
+const isUp = ({ imagePath, imageUrl }: ImageBlock) => imageUrl !== undefined || !isLocalFile(imagePath);
 
 function taskOf(post: Post): PublishTask {
   const images = imagesOf(post);

@@ -1,11 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import * as v from 'valibot';
 import { TrackingService } from '../../core/analytics.ts';
-import { readLink } from '../../core/links.ts';
+import { isHttpUrl, readLink } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
 import { openLocation, openWebViewPage } from '../../core/navigation.ts';
 import { asyncProvider, container } from '../../core/state.ts';
-import { validHttpUrl } from '../../data/imageUrl.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import { listOf, optionalText, requiredInteger } from '../../data/schema.ts';
 import { AppCachedImage, ImagePlaceholder } from '../../ui/AppImage.tsx';
@@ -44,7 +43,7 @@ export const bannerControllerProvider = asyncProvider('bannerControllerProvider'
     );
     return [];
   }
-  const usable = result.data.filter(({ coverUrl }) => validHttpUrl(coverUrl) !== undefined);
+  const usable = result.data.filter(({ coverUrl }) => isHttpUrl(coverUrl));
   if (usable.length < result.data.length) {
     const dropped = result.data.filter((banner) => !usable.includes(banner)).map(({ id }) => id);
     AppLogger.warning(

@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
-import { useExposure } from '../../community/works/exposure.ts';
 import { RecommendTracker } from '../../community/works/recommendTracker.ts';
 import { reportItem, reviewStatusOf, WorkCard, workCardHeight } from '../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
@@ -8,6 +7,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { parseIntLenient } from '../../core/format.ts';
 import { container } from '../../core/state.ts';
+import { useExposure } from '../../ui/exposure.ts';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { afterwards } from '../../ui/onDemand.tsx';

@@ -1,7 +1,6 @@
 import { useRef } from 'react';
 import { MdAutoAwesome, MdCampaign, MdNotifications } from 'react-icons/md';
 import { NotificationType, type NotificationItem } from '../../community/messages/notifications.ts';
-import { useExposure } from '../../community/works/exposure.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { parseDateTime, twoDigits } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
@@ -10,6 +9,7 @@ import { container } from '../../core/state.ts';
 import { validHttpUrl } from '../../data/imageUrl.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
+import { useExposure } from '../../ui/exposure.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { notificationListControllerProvider } from './notificationList.ts';
 import styles from './OfficialMessage.module.css';

@@ -8,7 +8,7 @@ import {
 } from '../../community/roles/roleDrafts.ts';
 import { createRole } from '../../community/roles/RolesTab.tsx';
 import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
-import { fileExists } from '../../core/files.ts';
+import { fileExists, isLocalFile } from '../../core/files.ts';
 import {
   formatShortDate,
   parseDateTime,
@@ -163,7 +163,7 @@ function formatDraftTime(text: string): string {
 
 async function openDraftIfIntact({ id, content }: SavedDraft): Promise<void> {
   const paths = imagesOf(readDraftPayload(content)).map(({ imagePath }) => imagePath);
-  const files = paths.filter((path) => path.startsWith('/'));
+  const files = paths.filter(isLocalFile);
   const areThere = await Promise.all(files.map(fileExists));
   // One that is missing says so in the editor, where it can be replaced.
   if (files.length > 0 && !areThere.includes(true)) showOverlayToast('草稿图片已丢失，无法继续编辑');

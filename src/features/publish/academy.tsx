@@ -3,9 +3,9 @@ import { MdClose, MdPlayArrow } from 'react-icons/md';
 import * as v from 'valibot';
 import academyTitle from '../../assets/academy.svg';
 import { device } from '../../core/device.ts';
+import { isHttpUrl } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
 import { asyncProvider } from '../../core/state.ts';
-import { validHttpUrl } from '../../data/imageUrl.ts';
 import { prefetchToDisk } from '../../data/pictures.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import { flag, integer, listOf, text } from '../../data/schema.ts';
@@ -50,7 +50,7 @@ const newbieTutorialsControllerProvider = asyncProvider('newbieTutorialsControll
     return [];
   }
   const { found, items } = result.data;
-  const usable = items.filter((item) => validHttpUrl(item.coverUrl) && validHttpUrl(item.videoUrl));
+  const usable = items.filter((item) => isHttpUrl(item.coverUrl) && isHttpUrl(item.videoUrl));
   if (usable.length < items.length) {
     AppLogger.warning(`${tag}._fetch 已过滤无效封面/视频条目，原始=${items.length}，有效=${usable.length}`);
   }

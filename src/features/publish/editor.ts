@@ -26,7 +26,7 @@ import { latestFeedRequested, publishTaskManagerProvider } from '../../community
 import { WorkRepository } from '../../community/works/works.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEventBus } from '../../core/events.ts';
-import { fullStoreProblem } from '../../core/files.ts';
+import { fullStoreProblem, isLocalFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import type { LibraryPick } from '../../media/studioPicks.ts';
@@ -115,7 +115,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const { post } = this.state;
     const blocks = await Promise.all(
       post.blocks.map(async (block) =>
-        isImage(block) && !block.imagePath.startsWith('/')
+        isImage(block) && !isLocalFile(block.imagePath)
           ? { ...block, imagePath: await download(block.imagePath, draft) }
           : block,
       ),
@@ -323,7 +323,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
   async #refreshExpiredImageUrls(): Promise<void> {
     const { ref } = this;
     const { editingWorkId } = this.state.post;
-    const isRemote = ({ imagePath }: ImageBlock) => !imagePath.startsWith('/');
+    const isRemote = ({ imagePath }: ImageBlock) => !isLocalFile(imagePath);
     if (editingWorkId === undefined || !imagesOf(this.state.post).some(isRemote)) return;
     const result = await WorkRepository.fetchWorkDetail(editingWorkId);
     if (!result.success || !ref.isCurrent) return;
@@ -342,7 +342,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
   async #examine(images: readonly ImageBlock[]): Promise<void> {
     const { ref } = this;
     for (const { id, imagePath, coverWidth, coverHeight } of images) {
-      if (!imagePath.startsWith('/')) continue;
+      if (!isLocalFile(imagePath)) continue;
       const found = await examine(imagePath, coverWidth === undefined || coverHeight === undefined);
       if (!ref.isCurrent) return;
       if (found.problem) {

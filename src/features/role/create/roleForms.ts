@@ -1,6 +1,6 @@
 import { roleFormOf, type RoleForm } from '../../../community/roles/roleDrafts.ts';
 import type { MediaAsset, RoleListItem } from '../../../community/roles/roles.ts';
-import { fileExists } from '../../../core/files.ts';
+import { fileExists, isLocalFile } from '../../../core/files.ts';
 import type { JsonMap } from '../../../core/format.ts';
 
 /* What the editor begins with. */
@@ -31,7 +31,7 @@ export function renewed(form: RoleForm, saved: RoleForm): RoleForm {
     ]),
   ]);
   const addressOf = (url: string, key: string | null) =>
-    (!url.startsWith('/') && key !== null && addresses.get(key)) || url;
+    (!isLocalFile(url) && key !== null && addresses.get(key)) || url;
   return {
     ...form,
     avatarUrl: form.avatarUrl && addressOf(form.avatarUrl, form.avatarObjectKey),
@@ -52,7 +52,7 @@ export async function withoutLostFiles(
   const form = roleFormOf(content);
   let missing = 0;
   const ifThere = async (path: string | null) => {
-    if (!path?.startsWith('/') || (await fileExists(path))) return path;
+    if (path === null || !isLocalFile(path) || (await fileExists(path))) return path;
     missing += 1;
     return null;
   };

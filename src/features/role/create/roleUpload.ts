@@ -1,6 +1,6 @@
 import type { RoleForm } from '../../../community/roles/roleDrafts.ts';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
-import { fileExtension, readFile } from '../../../core/files.ts';
+import { fileExtension, isLocalFile, readFile } from '../../../core/files.ts';
 import type { JsonMap } from '../../../core/format.ts';
 import { isOffline, networkControllerProvider } from '../../../data/network.ts';
 import { container } from '../../../core/state.ts';
@@ -17,13 +17,11 @@ interface WaitingFile {
   readonly take: (objectKey: string, form: RoleForm) => Partial<RoleForm>;
 }
 
-const isLocal = (path: string | null): path is string => path?.startsWith('/') === true;
-
 /** The files that are still to be sent, each once. */
 function waitingFilesOf(form: RoleForm): readonly WaitingFile[] {
   const files: WaitingFile[] = [];
   const add = (path: string | null, objectKey: string | null, file: Omit<WaitingFile, 'path'>) => {
-    if (isLocal(path) && objectKey === null) files.push({ path, ...file });
+    if (path !== null && isLocalFile(path) && objectKey === null) files.push({ path, ...file });
   };
   for (const { id, type, source, objectKey, cover, coverObjectKey, durationSeconds } of form.mediaItems) {
     const change = (changes: Partial<MediaAsset>, { mediaItems }: RoleForm) => ({

@@ -10,6 +10,7 @@ import { referenceWorkflow } from '../../../ai/panelSettings.ts';
 import { mostReferences } from '../../../ai/references.ts';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
+import { isLocalFile } from '../../../core/files.ts';
 import { AppLogger, logTaggedInfo, logTaggedWarning } from '../../../core/log.ts';
 import { Controller, controllerProvider } from '../../../core/state.ts';
 import { compressImageForUpload } from '../../../data/upload.ts';
@@ -109,7 +110,7 @@ async function load(source: string): Promise<Blob> {
   try {
     return await fetchPicture(source);
   } catch (error) {
-    const isHere = source.startsWith('/');
+    const isHere = isLocalFile(source);
     throw new RoleThreeViewGenerationError(isHere ? 'reference_missing' : 'reference_load_failed', error);
   }
 }

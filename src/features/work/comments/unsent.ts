@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { readFile } from '../../../core/files.ts';
+import { isLocalFile, readFile } from '../../../core/files.ts';
 import { StorageBox } from '../../../core/storage.ts';
 import { UploadService } from '../../../data/upload.ts';
 import { CommentRepository } from './comments.ts';
@@ -74,7 +74,7 @@ export class UnsentComments {
   async #upload(comment: UnsentComment, onProgress: (progress: number) => void): Promise<readonly string[]> {
     const images = [...comment.images];
     for (const [index, image] of images.entries()) {
-      if (!image.startsWith('/')) continue;
+      if (!isLocalFile(image)) continue;
       const file = await readFile(image);
       if (!file) throw new Error('图片已失效，请删除后重新选择');
       const { fileUrl } = await UploadService.uploadCommentImage(file, (share) =>
