@@ -108,6 +108,14 @@ describe('uploads', () => {
     ]);
   });
 
+  test('of a damaged picture comes what can be read', async () => {
+    const { uploadUrl, fileUrl } = await ticketFor();
+    const sent = await picture();
+    expect(await put(uploadUrl, sent.subarray(0, sent.length - 200))).toBe(200);
+    const smaller = await fetch(`${fileUrl}?x-oss-process=image/resize,w_360/quality,q_80/format,webp`);
+    expect(smaller.status).toBe(200);
+  });
+
   test('a film comes in the pieces that are asked for', async () => {
     const { uploadUrl, fileUrl } = await ticketFor('video/mp4');
     const film = Buffer.concat([Buffer.from('0000ftypisom'), Buffer.alloc(3_000_000, 'film')]);

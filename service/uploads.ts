@@ -9,12 +9,18 @@ import { Hono, type Context } from 'hono';
 import { cors } from 'hono/cors';
 import sharp from 'sharp';
 import { badRequest, originOf, Refusal } from './reply.ts';
+import { Turns } from './turns.ts';
+
+// Else it keeps the last hundred files open: of a large JPEG, each can hold hundreds of megabytes.
+sharp.cache(false);
 
 const megabyte = 1024 ** 2;
 const largest = { picture: 50 * megabyte, film: 100 * megabyte };
 /** What one account may send on one day, lest it fill the disk for everybody. */
 const largestDay = 2000 * megabyte;
 const largestPicture = { limitInputPixels: 100_000_000 };
+/** In pixels of all its frames. Of larger ones, smaller copies show the first frame: packing them takes too long. */
+const largestAnimation = 20_000_000;
 const ticketLife = 15 * 60_000;
 
 /** What people may upload; the formats of pictures are named as the picture library names them. */
@@ -47,7 +53,8 @@ export class Uploads {
   readonly #folder: string;
   /** A new work's picture is asked for by many at once. */
   readonly #copiesInMaking = new Map<string, Promise<void>>();
-  #turns: readonly [Promise<void>, Promise<void>] = [Promise.resolve(), Promise.resolve()];
+  /** Two at a time: more would take all the threads in which files are read, and everybody would wait. */
+  readonly #turns = new Turns(2);
   /** How much has come today, by account. */
   #received = { day: 0, sizes: new Map<string, number>() };
   /** Tickets count for as long as the service runs. */
@@ -195,18 +202,12 @@ export class Uploads {
     if (width === undefined || isFilm(key)) throw new Refusal(400, '不支持的图片处理参数', 400);
     const copy = join(this.#folder, 'smaller', `w${width}`, `${key}.webp`);
     if (existsSync(copy)) return copy;
-    const making = this.#copiesInMaking.get(copy) ?? this.#inTurn(() => makeCopy(file, Number(width), copy));
+    const owner = Number(key.split('/')[1]);
+    const making =
+      this.#copiesInMaking.get(copy) ?? this.#turns.take(owner, () => makeCopy(file, Number(width), copy));
     this.#copiesInMaking.set(copy, making);
     await making.finally(() => this.#copiesInMaking.delete(copy));
     return copy;
-  }
-
-  /** Two at a time: more would take all the threads in which files are read, and everybody would wait. */
-  #inTurn(action: () => Promise<void>): Promise<void> {
-    const [next, other] = this.#turns;
-    const done = next.then(action);
-    this.#turns = [other, done.catch(() => undefined)];
-    return done;
   }
 
   /** Counts what comes, for what a request says of its length needn't be true. */
@@ -246,7 +247,10 @@ export class Uploads {
 async function makeCopy(file: string, width: number, copy: string): Promise<void> {
   const partial = `${copy}.${randomBytes(4).toString('hex')}`;
   await mkdir(dirname(copy), { recursive: true });
-  await sharp(file, { ...largestPicture, animated: true })
+  const { width: frameWidth, height: frameHeight, pages = 1 } = await sharp(file, largestPicture).metadata();
+  const animated = frameWidth * frameHeight * pages <= largestAnimation;
+  // Of a damaged file, what can be read: browsers show that, too.
+  await sharp(file, { ...largestPicture, animated, failOn: 'none' })
     .autoOrient()
     .resize({ width, withoutEnlargement: true })
     .webp({ quality: 80 })

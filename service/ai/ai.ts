@@ -4,11 +4,12 @@ import type { Family } from '../api.ts';
 import { badRequest, bodyOf, ok, originOf, queryOf, Refusal } from '../reply.ts';
 import { readWorkflows, serverMaker } from './generationServer.ts';
 import { callPainter, paint } from './ownMaker.ts';
-import { TaskProblem, Tasks, type Maker } from './tasks.ts';
+import { TaskProblem, Tasks, type Maker, type Work } from './tasks.ts';
 import { ownWorkflows } from './workflows.ts';
 
 const key = v.pipe(v.string(), v.maxLength(200));
-const side = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(8192));
+/** The app sends pictures of 1360 at most. */
+const side = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(2048));
 const taskSchema = v.object({
   objectKey: key,
   workflowId: v.string(),
@@ -98,7 +99,7 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
         isLive: drawingLive.has(userId),
       };
       const origin = originOf(context);
-      const work: Parameters<Tasks['start']>[2] = async (onProgress, signal) => {
+      const work: Work = async (onProgress, signal) => {
         const result = await uploads.keep(
           taskType === 3 ? 'ai' : 'made',
           userId,

@@ -11,6 +11,9 @@ import type { Job } from './tasks.ts';
 
 /* A thread of its own for the arithmetic on pictures: one job at a time, answered with a PNG or with why there is none. */
 
+// Loading the library here has turned it on again for the whole service (uploads.ts).
+sharp.cache(false);
+
 /** Said to whoever has asked. */
 class Refusal extends Error {}
 
@@ -45,7 +48,9 @@ async function make(job: Job): Promise<Picture> {
       if (!job.mask) throw new Refusal('请先用选区工具圈出要修补的地方');
       return repair(picture, await readMask(job.mask, picture), strength);
     case 'ref-dev': {
-      const references = await Promise.all(job.references.map((path) => read(path)));
+      // One after the other: each may take much memory until it is smaller.
+      const references: Picture[] = [];
+      for (const path of job.references) references.push(await read(path));
       if (prompt.includes('三视图')) {
         // A canvas that was opened for them is still empty: the role's own pictures come with it.
         const figures = [picture, ...references].filter((figure) => !isBlank(figure));
@@ -89,11 +94,14 @@ function isBlank({ data }: Picture): boolean {
   return true;
 }
 
+/** Of a damaged file, what can be read: browsers show that, too. */
+const readable = { limitInputPixels: 100_000_000, failOn: 'none' } as const;
+
 /** As large as the app sends pictures; others come from elsewhere. */
 const longestSide = 1360;
 
 async function read(path: string): Promise<Picture> {
-  const { data, info } = await sharp(path, { limitInputPixels: 100_000_000 })
+  const { data, info } = await sharp(path, readable)
     .autoOrient()
     .resize(longestSide, longestSide, { fit: 'inside', withoutEnlargement: true })
     .flatten({ background: '#ffffff' })
@@ -110,7 +118,7 @@ async function read(path: string): Promise<Picture> {
 
 /** The mask has the document's size, and is clear where the picture is to be painted again. */
 async function readMask(path: string, { width, height }: Size): Promise<Uint8Array> {
-  const alpha = await sharp(path, { limitInputPixels: 100_000_000 })
+  const alpha = await sharp(path, readable)
     .ensureAlpha()
     .extractChannel(3)
     .resize(width, height, { fit: 'fill' })

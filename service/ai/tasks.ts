@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { Turns } from '../turns.ts';
 import type { Size } from './pictures/planes.ts';
 
 /** One picture to be made. All places are paths of files. */
@@ -34,6 +35,9 @@ export type TaskEvent = { readonly eventId: string } & (
   | { readonly errorCode: string; readonly errorMsg: string }
 );
 
+/** Answers where the picture lies. */
+export type Work = (onProgress: (part: number) => void, signal: AbortSignal) => Promise<string>;
+
 type News<Event = TaskEvent> = Event extends TaskEvent ? Omit<Event, 'eventId'> : never;
 
 interface Task {
@@ -43,8 +47,7 @@ interface Task {
   readonly events: TaskEvent[];
   readonly listeners: Set<(event: TaskEvent) => void>;
   readonly ending: AbortController;
-  readonly work: (onProgress: (part: number) => void, signal: AbortSignal) => Promise<string>;
-  readonly place: Place;
+  hasBegun: boolean;
   isOver: boolean;
   leaving: NodeJS.Timeout | undefined;
 }
@@ -59,41 +62,35 @@ const longestQueue = 30;
 /** So many of them may be one person's, who has some devices, and ends some runs. */
 const mostOfOne = 4;
 
-/**
- * Tasks wait here for their turn, and tell whoever follows them what becomes of them. People take turns,
- * so who sends many keeps nobody else waiting.
- */
+/** Tasks wait here for their turn, and tell whoever follows them what becomes of them. */
 export class Tasks {
   readonly #tasks = new Map<string, Task>();
-  readonly #queue: Task[] = [];
-  /** When each person last had a turn. */
-  readonly #turns = new Map<number, number>();
-  readonly #busy = new Set<Place>();
+  readonly #turns: Readonly<Record<Place, Turns>> = { here: new Turns(1), server: new Turns(1) };
 
-  /** Answers the task's id; the same for a request that is sent again. `work` answers where the picture lies. */
-  start(userId: number, nonce: string, work: Task['work'], place: Place = 'here'): string {
-    const known = [...this.#tasks.values()].find((task) => task.userId === userId && task.nonce === nonce);
+  /** Answers the task's id; the same for a request that is sent again. */
+  start(userId: number, nonce: string, work: Work, place: Place = 'here'): string {
+    const all = [...this.#tasks.values()];
+    const known = all.find((task) => task.userId === userId && task.nonce === nonce);
     if (known) return known.id;
-    const own = this.#queue.filter((task) => task.userId === userId);
-    if (own.length >= mostOfOne || this.#queue.length >= longestQueue)
+    const waiting = all.filter((task) => !task.hasBegun && !task.isOver);
+    const own = waiting.filter((task) => task.userId === userId);
+    if (own.length >= mostOfOne || waiting.length >= longestQueue)
       throw new TaskProblem('前面还有任务，请稍候');
     const task: Task = {
       id: randomUUID(),
       userId,
       nonce,
-      work,
-      place,
       events: [],
       listeners: new Set(),
       ending: new AbortController(),
+      hasBegun: false,
       isOver: false,
       leaving: undefined,
     };
     this.#tasks.set(task.id, task);
     setTimeout(() => this.#tasks.delete(task.id), remembered).unref();
-    this.#queue.push(task);
     this.#awaitListener(task);
-    void this.#next(place);
+    void this.#turns[place].take(userId, () => this.#run(task, work));
     return task.id;
   }
 
@@ -132,11 +129,7 @@ export class Tasks {
 
   #awaitListener(task: Task): void {
     clearTimeout(task.leaving);
-    task.leaving = setTimeout(() => {
-      const index = this.#queue.indexOf(task);
-      if (index >= 0) this.#queue.splice(index, 1);
-      this.#end(task, 'TASK_ABANDONED', '任务已取消');
-    }, patience).unref();
+    task.leaving = setTimeout(() => this.#end(task, 'TASK_ABANDONED', '任务已取消'), patience).unref();
   }
 
   #end(task: Task, errorCode: string, errorMsg: string): void {
@@ -144,16 +137,9 @@ export class Tasks {
     this.#tell(task, { errorCode, errorMsg });
   }
 
-  async #next(place: Place): Promise<void> {
-    if (this.#busy.has(place)) return;
-    const turnOf = (task: Task) => this.#turns.get(task.userId) ?? 0;
-    const [task] = this.#queue
-      .filter((waiting) => waiting.place === place)
-      .toSorted((one, other) => turnOf(one) - turnOf(other));
-    if (!task) return;
-    this.#queue.splice(this.#queue.indexOf(task), 1);
-    this.#turns.set(task.userId, performance.now());
-    this.#busy.add(place);
+  async #run(task: Task, work: Work): Promise<void> {
+    if (task.isOver) return;
+    task.hasBegun = true;
     const limit = setTimeout(
       () => this.#end(task, 'TASK_TIMEOUT', '生成超时，请稍后重试'),
       longestWork,
@@ -161,16 +147,13 @@ export class Tasks {
     try {
       this.#tell(task, { status: 'running', progress: 0 });
       const onProgress = (progress: number) => this.#tell(task, { status: 'running', progress });
-      const outputUrl = await task.work(onProgress, task.ending.signal);
-      this.#tell(task, { status: 'completed', outputUrl });
+      this.#tell(task, { status: 'completed', outputUrl: await work(onProgress, task.ending.signal) });
     } catch (error) {
       if (!(error instanceof TaskProblem) && !task.ending.signal.aborted) console.error('AI task', error);
       const errorMsg = error instanceof TaskProblem ? error.message : '画面处理失败，请重试';
       this.#tell(task, { errorCode: 'TASK_FAILED', errorMsg });
     }
     clearTimeout(limit);
-    this.#busy.delete(place);
-    void this.#next(place);
   }
 
   #tell(task: Task, news: News): void {
