@@ -1,5 +1,5 @@
 import { setRealtimeDrawing } from '../../ai/comfy.ts';
-import { generationProvider, type Subject } from '../../ai/generation.ts';
+import { generationProvider } from '../../ai/generation.ts';
 import type { AiHistoryItem } from '../../ai/history.ts';
 import {
   effectivePrompt,
@@ -7,7 +7,6 @@ import {
   selectedWorkflow,
   strengthOf,
 } from '../../ai/panelSettings.ts';
-import type { InpaintMask } from '../../ai/sentPictures.ts';
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { isLoggedIn } from '../../account/session/authController.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
@@ -16,14 +15,13 @@ import { addStoredLayer } from '../../canvas/desk/storedLayer.ts';
 import { perDrawing } from '../../canvas/desk/tool.ts';
 import { closeOpenCanvas } from '../../canvas/env/turns.ts';
 import { TrackingService } from '../../core/analytics.ts';
-import { joinPath, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
-import { HostError } from '../../core/host.ts';
+import { joinPath, openTemporaryFolder, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';
-import type { Size } from '../../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
+import { CanvasSubject } from './canvasSubject.ts';
 import { askHowToSwitch } from './NoticeCard.tsx';
 
 interface Runs {
@@ -32,40 +30,26 @@ interface Runs {
   readonly isNew: boolean;
 }
 
-/** In milliseconds: what a stroke waits for the next one, … */
+/** How long a stroke waits for the next one, in milliseconds. */
 const calm = 900;
-/** … and how long a run waits for the end of a stroke. */
-const strokePatience = 5000;
-const pause = 120;
-
-const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
 
 /** Has pictures made of one open canvas, by hand or after each stroke, and lays them over it. */
 class RunController extends Controller<Runs> {
   readonly #drawing: Drawing;
   readonly #canvasId: string;
-  readonly #subject: Subject;
+  readonly #subject: CanvasSubject;
   #isPenDown = false;
-  /** The drawing as the last run has seen it. */
-  #photographed: Uint8Array<ArrayBuffer> | undefined;
   /** Something was drawn or wished for that no run has seen yet. */
   #isBehind = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** Drawing in real time begins when the current run has ended. */
   #isRealtimeNext = false;
-  /** What was selected last, and the layer that has it. */
-  #isolated: { readonly mask: string; readonly layerId: number } | undefined;
 
   constructor(drawing: Drawing) {
     super();
     this.#drawing = drawing;
     this.#canvasId = drawing.document.canvasId;
-    this.#subject = {
-      document: drawing.document,
-      picture: (size) => this.#photograph(size),
-      mask: () => drawing.engine.tools.selection.read(),
-      isolate: (mask) => this.#isolate(mask),
-    };
+    this.#subject = new CanvasSubject(drawing, () => this.#isPenDown);
   }
 
   override build(): Runs {
@@ -133,7 +117,7 @@ class RunController extends Controller<Runs> {
         const folder = await openTemporaryFolder();
         try {
           const imagePath = joinPath(folder.path, 'result.png');
-          await writeFile(imagePath, await this.#asShown(path, isOver));
+          await writeFile(imagePath, await this.#subject.asShown(path, isOver));
           await this.#drawing.app.ask('recordPlaybackAiResult', { ...frame, imagePath });
         } finally {
           await folder.release();
@@ -203,61 +187,6 @@ class RunController extends Controller<Runs> {
     }, calm);
   }
 
-  /** A stroke may be under way: it comes onto the picture when it has ended. */
-  async #photograph(wanted: Size): Promise<Uint8Array<ArrayBuffer> | undefined> {
-    const { document } = this.#drawing;
-    // The engine is quick only at halves of its own size. What is too large yet is scaled when it is packed.
-    const part = 2 ** Math.floor(Math.log2(document.width / wanted.width));
-    const [width, height] = [document.width / part, document.height / part].map(Math.ceil) as [
-      number,
-      number,
-    ];
-    const end = performance.now() + strokePatience;
-    for (;;) {
-      try {
-        if (!this.#isPenDown) {
-          this.#photographed = await this.#drawing.engine.tools.document.workImage(width, height);
-          return this.#photographed;
-        }
-      } catch (error) {
-        if (!(error instanceof HostError) || error.code !== 'STROKE_IN_PROGRESS') throw error;
-      }
-      if (performance.now() > end) return undefined;
-      await wait(pause);
-    }
-  }
-
-  /** The selected part of the picture as it was, on a layer of its own; once for each selection. */
-  async #isolate(mask: InpaintMask): Promise<() => Promise<void>> {
-    const { layers, document } = this.#drawing.engine.tools;
-    const key = `${mask.left} ${mask.top} ${mask.width} ${mask.height} ${mask.values.reduce((a, b) => (a * 31 + b) | 0, 0)}`;
-    const known = this.#isolated;
-    if (known?.mask === key) {
-      const { layers: present } = await document.snapshot();
-      if (present.some(({ layer }) => layer.id === known.layerId)) return async () => undefined;
-    }
-    const { width, height } = this.#drawing.document;
-    const bitmap = await createImageBitmap(new Blob([await document.workImage(width, height)]));
-    const canvas = new OffscreenCanvas(width, height);
-    const context = canvas.getContext('2d')!;
-    const shape = new ImageData(mask.width, mask.height);
-    for (let i = 0; i < mask.values.length; i += 1) shape.data[i * 4 + 3] = mask.values[i]!;
-    context.putImageData(shape, mask.left, mask.top);
-    context.globalCompositeOperation = 'source-in';
-    context.drawImage(bitmap, 0, 0);
-    bitmap.close();
-    const folder = await openTemporaryFolder();
-    try {
-      const path = joinPath(folder.path, 'selection.png');
-      await writeFile(path, await canvas.convertToBlob({ type: 'image/png' }));
-      const layerId = await layers.createLayerWithImage(path, undefined, '选区图层');
-      this.#isolated = { mask: key, layerId };
-      return () => layers.deleteLayers([layerId]);
-    } finally {
-      await folder.release();
-    }
-  }
-
   /** Lays a picture over the drawing, as a layer of its own. */
   async apply({ imagePath, taskId = '' }: AiHistoryItem): Promise<void> {
     if (this.state.isApplying) return;
@@ -312,22 +241,6 @@ class RunController extends Controller<Runs> {
       if (archive.ok) await tell({ anchorFrameCount: archive.frameCount });
     };
     record().catch((error: unknown) => AppLogger.error('[AiPanel] 记录回放失败', error));
-  }
-
-  /** A picture with clear parts, upon the drawing that it was made of, or on paper. */
-  async #asShown(path: string, isOver: boolean): Promise<Blob> {
-    const layers = [isOver && this.#photographed, await readFile(path)].filter((layer) => !!layer);
-    const pictures = await Promise.all(layers.map((layer) => createImageBitmap(new Blob([layer]))));
-    const { width, height } = pictures.at(-1)!;
-    const canvas = new OffscreenCanvas(width, height);
-    const context = canvas.getContext('2d')!;
-    context.fillStyle = 'white';
-    context.fillRect(0, 0, width, height);
-    for (const picture of pictures) {
-      context.drawImage(picture, 0, 0, width, height);
-      picture.close();
-    }
-    return canvas.convertToBlob({ type: 'image/png' });
   }
 }
 
