@@ -260,13 +260,9 @@ function referencesPayload(canvasId: string): AiReferences {
   };
 }
 
-/** What the page begins with: all that is still being read comes as a notice. */
-export function aiPanelOf(canvasId: string): AiPanelState & {
-  readonly isGenerating: boolean;
-  readonly generationStatus: Generation['status'];
-  readonly isRealtimeDrawingEnabled: boolean;
-} {
-  const { status, isRealtime, imagePath } = generationOf(canvasId).state;
+/** What the panel shows, as far as it has been read. */
+function panelOf(canvasId: string): AiPanelState {
+  const { imagePath } = generationOf(canvasId).state;
   const { items, selectedPath, isLoading } = container.read(aiHistoryProvider(canvasId));
   return {
     ...settingsPayload(canvasId),
@@ -275,6 +271,14 @@ export function aiPanelOf(canvasId: string): AiPanelState & {
     historyItems: items.map((item) => ({ imagePath: item.imagePath, prompt: item.prompt ?? null })),
     selectedHistoryPath: selectedPath ?? null,
     previewImagePath: imagePath ?? selectedPath ?? null,
+  };
+}
+
+/** What the page begins with: all that is still being read comes as a notice. */
+export function firstPanelOf(canvasId: string) {
+  const { status, isRealtime } = generationOf(canvasId).state;
+  return {
+    ...panelOf(canvasId),
     isGenerating: status === 'preparing' || status === 'generating',
     generationStatus: status,
     isRealtimeDrawingEnabled: isRealtime,
@@ -293,18 +297,8 @@ export function tellOfPanel(session: PageSession, size: Size, creationMode: stri
     clearTimeout(timer);
     timer = setTimeout(() => {
       count += 1;
-      const {
-        isGenerating: _,
-        generationStatus: __,
-        isRealtimeDrawingEnabled: ___,
-        ...panel
-      } = aiPanelOf(canvasId);
-      const notice = {
-        protocolVersion: 1,
-        requestId: `panel_${what}_${count}`,
-        ...session,
-        ...panel,
-      } as const;
+      const requestId = `panel_${what}_${count}`;
+      const notice = { protocolVersion: 1, requestId, ...session, ...panelOf(canvasId) } as const;
       tellPage('aiPanelStateChanged', notice).catch(unheard);
     }, pushDelay);
   };

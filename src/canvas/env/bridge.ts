@@ -1,6 +1,6 @@
 import { drawingMemory, type DrawingPlace } from '../../brush/model/memory.ts';
 import { firstBrush } from '../../brush/store/pageRequests.ts';
-import { aiPanelOf, tellOfPanel } from '../../ai/pageRequests.ts';
+import { firstPanelOf, tellOfPanel } from '../../ai/pageRequests.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
 import { CanvasDocumentRestoreService } from '../documents/restore.ts';
 import { saveCheckpoint } from '../documents/save.ts';
@@ -114,7 +114,7 @@ export class NativeAiBusinessBridge {
       this.#stopTelling();
       this.#stopTelling = tellOfPanel(session, { width, height }, canvas?.creationMode);
       return {
-        ...aiPanelOf(canvasId),
+        ...firstPanelOf(canvasId),
         canvasReady: true,
         restoreDocument,
         expectedDrawableLayerCount: restoreDocument.layers.length,
