@@ -2,12 +2,23 @@ import * as v from 'valibot';
 import type { Family } from './api.ts';
 import { bodyOf, ok } from './reply.ts';
 
+/** Who asks below a path may upload a file of this kind. */
+const kinds = {
+  'community/works': 'works',
+  'community/roles': 'roles',
+  'community/comments': 'comments',
+  'community/reports': 'reports',
+  'community/feedback': 'feedback',
+  'users/avatar': 'avatars',
+  'users/profile-background': 'backgrounds',
+};
+
 const file = v.object({ contentType: v.string() });
 
-/** Hands out leave to upload the pictures of works, comments, reports and feedback. */
+/** Hands out leave to upload pictures and films. */
 export const uploadTickets: Family = ({ uploads }, { members }) => {
-  for (const kind of ['works', 'comments', 'reports', 'feedback']) {
-    members.post(`/community/${kind}/upload-url`, async (context) => {
+  for (const [path, kind] of Object.entries(kinds)) {
+    members.post(`/${path}/upload-url`, async (context) => {
       const { contentType } = await bodyOf(context, file);
       return ok(context, uploads.ticket(context, kind, context.var.userId, contentType));
     });

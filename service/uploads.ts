@@ -89,6 +89,15 @@ export class Uploads {
     return isFilm(url) ? undefined : this.#storedKey(url);
   }
 
+  /** The same for all pictures of something that somebody sends, which is refused where one isn't there. */
+  keysOf(urls: readonly string[]): readonly string[] {
+    return urls.map((url) => {
+      const key = this.keyOf(url);
+      if (key === undefined) throw badRequest('图片未上传成功，请重新选择');
+      return key;
+    });
+  }
+
   /** The same for a film. */
   filmKeyOf(url: string): string | undefined {
     return isFilm(url) ? this.#storedKey(url) : undefined;

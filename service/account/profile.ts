@@ -23,18 +23,7 @@ export function profileRoutes(accounts: Accounts): Hono<Member> {
     return key !== undefined && uploads.fileOf(key, userId) !== undefined ? key : undefined;
   };
 
-  const routes = new Hono<Member>();
-  for (const [path, kind] of [
-    ['avatar', 'avatars'],
-    ['profile-background', 'backgrounds'],
-  ] as const) {
-    routes.post(`/users/${path}/upload-url`, async (context) => {
-      const { contentType } = await bodyOf(context, v.object({ contentType: v.string() }));
-      return ok(context, uploads.ticket(context, kind, context.var.userId, contentType));
-    });
-  }
-
-  return routes
+  return new Hono<Member>()
     .post('/users/profile', async (context) => {
       const { userId } = context.var;
       users.checkMayAct(userId);

@@ -125,11 +125,7 @@ export const comments: Family = (service, { guests, members }) => {
       const { userId } = context.var;
       users.checkMayAct(userId);
       const { workId, content, imageUrls, requestId = null, ...given } = await bodyOf(context, newComment);
-      const images = imageUrls.map((url) => {
-        const key = uploads.keyOf(url);
-        if (key === undefined) throw badRequest('图片未上传成功，请重新选择');
-        return key;
-      });
+      const images = uploads.keysOf(imageUrls);
       if (content.trim() === '' && images.length === 0) throw badRequest('评论内容不能为空');
       const id = store.transaction(() => {
         const known = store.get<Row>(

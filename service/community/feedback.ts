@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import type { Family } from '../api.ts';
-import { badRequest, bodyOf, ok } from '../reply.ts';
+import { bodyOf, ok } from '../reply.ts';
 
 const categories = [
   { id: 1, code: 'bug', name: '功能异常' },
@@ -47,15 +47,13 @@ export const feedback: Family = ({ store, users, uploads }, { guests, members })
   guests.get('/community/feedback/categories', (context) => ok(context, { categories, ...limits }));
   members.post('/community/feedback/submit', async (context) => {
     const { categoryCodes, content, images, ...circumstances } = await bodyOf(context, suggestion);
-    const keys = images.map((url) => uploads.keyOf(url));
-    if (keys.includes(undefined)) throw badRequest('图片未上传成功，请重新选择');
     const { id } = store.run(
       `insert into feedback (user_id, categories, content, images, circumstances, created_at)
          values (?, ?, ?, ?, ?, ?)`,
       context.var.userId,
       JSON.stringify(categoryCodes),
       content,
-      JSON.stringify(keys),
+      JSON.stringify(uploads.keysOf(images)),
       JSON.stringify(circumstances),
       new Date().toISOString(),
     );

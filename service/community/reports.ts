@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import type { Family } from '../api.ts';
-import { badRequest, bodyOf, notFound, ok } from '../reply.ts';
+import { bodyOf, notFound, ok } from '../reply.ts';
 import { visibleComment } from './comments.ts';
 import { checkWorkVisible } from './works.ts';
 
@@ -35,15 +35,13 @@ export const reports: Family = (service, { members }) => {
     if (targetType === 1) checkWorkVisible(service, userId, targetId);
     else if (targetType === 2) visibleComment(service, userId, targetId);
     else if (users.find(targetId)?.status !== 'active') throw notFound('用户不存在或已注销');
-    const keys = images.map((url) => uploads.keyOf(url));
-    if (keys.includes(undefined)) throw badRequest('图片未上传成功，请重新选择');
     const { id } = store.run(
       `insert into reports (user_id, target_type, target_id, reason, images, created_at) values (?, ?, ?, ?, ?, ?)`,
       userId,
       targetType,
       targetId,
       reason,
-      JSON.stringify(keys),
+      JSON.stringify(uploads.keysOf(images)),
       new Date().toISOString(),
     );
     return ok(context, { id });

@@ -156,10 +156,6 @@ export const roles: Family = (service, { guests, members }) => {
     .get('/community/roles/library', (context) =>
       ok(context, keptRoles(service, context, context.var.userId, 'role_library')),
     )
-    .post('/community/roles/upload-url', async (context) => {
-      const { contentType } = await bodyOf(context, v.object({ contentType: v.string() }));
-      return ok(context, uploads.ticket(context, 'roles', context.var.userId, contentType));
-    })
     .post('/community/roles/validate', async (context) => {
       const { userId } = context.var;
       const given = await bodyOf(context, v.object({ roleIds }));
