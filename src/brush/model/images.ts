@@ -18,7 +18,11 @@ export function decodePicture(value: unknown): Uint8Array | undefined {
 
 function fromBase64(text: string): Uint8Array | undefined {
   try {
-    return Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
+    const read = atob(text);
+    // A set of brushes holds millions of them.
+    const bytes = new Uint8Array(read.length);
+    for (let i = 0; i < read.length; i += 1) bytes[i] = read.charCodeAt(i);
+    return bytes;
   } catch {
     return undefined;
   }

@@ -37,10 +37,9 @@ export async function writeBrushDocument(
   brushes: readonly NamedBrush[],
   group?: { readonly groupId: string; readonly title: string },
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const items: object[] = [];
-  for (const { title, settings } of brushes) {
-    items.push({ displayName: title, brush: await withPictures(settings) });
-  }
+  const items = await Promise.all(
+    brushes.map(async ({ title, settings }) => ({ displayName: title, brush: await withPictures(settings) })),
+  );
   const { title: displayName, groupId } = group ?? {};
   const content = group
     ? { kind: 'group', displayName, groupId, brushes: items }

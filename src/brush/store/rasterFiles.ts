@@ -20,9 +20,10 @@ export async function withFiledImages(
 ): Promise<void> {
   const written: string[] = [];
   try {
-    const filed: Brush[] = [];
-    for (const brush of brushes) filed.push(await fileImages(brush, ownFiles, written));
-    await store(filed);
+    const filing = brushes.map((brush) => fileImages(brush, ownFiles, written));
+    // When one fails, no other may come after all have been removed.
+    await Promise.allSettled(filing);
+    await store(await Promise.all(filing));
   } catch (error) {
     await Promise.allSettled(written.map(removeFile));
     throw error;
