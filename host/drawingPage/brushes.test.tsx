@@ -69,6 +69,15 @@ test('a brush that is held can be changed, and its stroke follows the finger', a
   // One that somebody has opened with the app is there to draw with.
   await tellOfNewBrushes(await library.add('hard_pen', '带来的', {}));
   await expect.element(button('带来的')).toHaveAttribute('aria-pressed', 'true');
+
+  // One that another tab has deleted meanwhile goes from the list, and the last one stays in hand.
+  const lost = await library.add('hard_pen', '别处删掉的', {});
+  await tellOfNewBrushes();
+  await expect.element(button('别处删掉的')).toBeVisible();
+  await library.remove(lost);
+  await button('别处删掉的').click();
+  await expect.element(button('别处删掉的')).not.toBeInTheDocument();
+  await expect.element(button('带来的')).toHaveAttribute('aria-pressed', 'true');
   await button('返回').click();
   await leaving;
 });

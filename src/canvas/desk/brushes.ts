@@ -71,6 +71,10 @@ export class BrushController extends Controller<Brushes> {
       if (brushId !== undefined && this.ref.isCurrent) this.chooseBrush(brushId);
     };
     this.ref.onDispose(this.#app.onNotice('brushCatalogInvalidated', (notice) => void hear(notice)));
+    // Another tab may have changed them meanwhile.
+    const lookAgain = () => void (document.visibilityState === 'visible' && this.#loadCatalogs());
+    document.addEventListener('visibilitychange', lookAgain);
+    this.ref.onDispose(() => document.removeEventListener('visibilitychange', lookAgain));
     this.#try(this.#loadColors(), '最近颜色读取失败');
     void this.#loadCatalogs();
     return first;
@@ -157,6 +161,8 @@ export class BrushController extends Controller<Brushes> {
         // The old brush is still in hand, and this one can be tapped again.
         this.#change(tool, { properties });
         mark(catalog?.selectedBrushId ?? null);
+        // It may be gone.
+        void this.#loadCatalogs();
       }
       throw error;
     }
