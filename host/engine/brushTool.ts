@@ -2,7 +2,7 @@ import { readBrush } from './brush/brush.ts';
 import { drawSample, paintedLines } from './brush/sample.ts';
 import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
-import type { Studio } from './studio.ts';
+import type { Workshop } from './workshop.ts';
 import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
 import type { Color } from '../../src/canvas/desk/engine.ts';
 import type { Pen } from './strokes.ts';
@@ -19,19 +19,19 @@ const ink = [17, 17, 17] as const;
 
 /** What the next strokes are drawn with. */
 export class BrushTool {
-  readonly #studio: Studio;
+  readonly #workshop: Workshop;
 
-  constructor(studio: Studio) {
-    this.#studio = studio;
+  constructor(workshop: Workshop) {
+    this.#workshop = workshop;
   }
 
   async choose({ properties, erases, hasNewImages }: BrushSettings): Promise<void> {
-    const { strokes } = this.#studio;
+    const { strokes } = this.#workshop;
     strokes.pen = await this.#pen(properties, erases, hasNewImages ? undefined : strokes.pen);
   }
 
   async #pen(properties: BrushSettings['properties'], erases: boolean, old?: Pen): Promise<Pen> {
-    const images = old?.images ?? (await loadBrushImages(properties, this.#studio.readPicture));
+    const images = old?.images ?? (await loadBrushImages(properties, this.#workshop.readPicture));
     const brush = readBrush(properties);
     prepareImages(brush, images);
     return { brush, images, erases };
@@ -50,7 +50,7 @@ export class BrushTool {
     { width, height }: Size,
   ): Promise<Uint8Array<ArrayBuffer>> {
     const { brush, images } = await this.#samplePen(properties, height);
-    return this.#studio.pictures.tools.png.write(drawSample(brush, images, ink, width, height));
+    return this.#workshop.pictures.tools.png.write(drawSample(brush, images, ink, width, height));
   }
 
   async #samplePen(properties: BrushSettings['properties'], height: number): Promise<Pen> {
@@ -61,6 +61,6 @@ export class BrushTool {
   }
 
   setColor(color: Color): void {
-    this.#studio.strokes.color = color;
+    this.#workshop.strokes.color = color;
   }
 }

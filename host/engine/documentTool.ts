@@ -3,8 +3,8 @@ import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
 import { Later } from './remote.ts';
 import type { Checkpoint, LayerFile, SavedLayer, Snapshot } from '../../src/canvas/desk/engine.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
-import type { Desk } from './desk.ts';
-import type { Studio } from './studio.ts';
+import type { Easel } from './easel.ts';
+import type { Workshop } from './workshop.ts';
 import { shrinkPart } from './warp.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
@@ -24,20 +24,20 @@ const previewSide = 1024;
 
 /** Opens and closes documents, reads them, and goes back and forth through their changes. */
 export class DocumentTool {
-  readonly #studio: Studio;
+  readonly #workshop: Workshop;
 
-  constructor(studio: Studio) {
-    this.#studio = studio;
+  constructor(workshop: Workshop) {
+    this.#workshop = workshop;
   }
 
   /** An empty document. It takes strokes only after `start`. */
   create(width: number, height: number): void {
-    this.#studio.open(width, height);
+    this.#workshop.open(width, height);
   }
 
   /** Brings back the document that another worker had open when it died. Its steps are forgotten. */
   async restore(): Promise<boolean> {
-    const { copy } = this.#studio.pictures.tools;
+    const { copy } = this.#workshop.pictures.tools;
     const kept = await copy.document();
     if (!kept) return false;
     const { width, height, ground, activeId } = kept;
@@ -47,67 +47,69 @@ export class DocumentTool {
       for (const { tile, pixels } of await copy.tiles(look.id)) surface.put(surface.tileRect(tile), pixels);
       layers.push({ ...look, surface });
     }
-    const desk = this.#studio.open(width, height);
-    desk.lastId = Math.max(0, ...layers.map(({ id }) => id));
-    desk.commit(desk.drawing.change(() => ({ ground, layers }), 'none'));
-    if (activeId > 0) desk.select(activeId);
+    const easel = this.#workshop.open(width, height);
+    easel.lastId = Math.max(0, ...layers.map(({ id }) => id));
+    easel.commit(easel.artwork.change(() => ({ ground, layers }), 'none'));
+    if (activeId > 0) easel.select(activeId);
     // These have gone with the other worker.
-    desk.emit({ type: 'selectionChanged', data: { hasSelection: false } });
+    easel.emit({ type: 'selectionChanged', data: { hasSelection: false } });
     const noWarp = { open: false, layerIds: [], bounds: [0, 0, 0, 0], nativeInteraction: false } as const;
-    desk.emit({ type: 'warpStateChanged', data: noWarp });
+    easel.emit({ type: 'warpStateChanged', data: noWarp });
     this.start();
     return true;
   }
 
   /** Adds stored layers on top, the bottom one first. All come, or none. */
   async load(files: readonly LayerFile[]): Promise<number[]> {
-    const { desk } = this.#studio;
-    const images = await this.#studio.readPictures(files.flatMap(({ path }) => path ?? []));
+    const { easel } = this.#workshop;
+    const images = await this.#workshop.readPictures(files.flatMap(({ path }) => path ?? []));
     const layers = files.map(({ path, offsetX: left, offsetY, ...look }): Layer => {
-      const surface = new Surface(desk.width, desk.height);
+      const surface = new Surface(easel.width, easel.height);
       const image = path && images.shift();
       if (image) {
-        const top = desk.height - offsetY - image.height;
+        const top = easel.height - offsetY - image.height;
         surface.place(image, left, top);
-        desk.knowPicture(surface, { path, left, top });
+        easel.knowPicture(surface, { path, left, top });
       }
-      return { ...plainLook, ...look, id: desk.newId(), surface };
+      return { ...plainLook, ...look, id: easel.newId(), surface };
     });
-    desk.commit(desk.drawing.change((stack) => ({ ...stack, layers: [...stack.layers, ...layers] }), 'none'));
+    easel.commit(
+      easel.artwork.change((stack) => ({ ...stack, layers: [...stack.layers, ...layers] }), 'none'),
+    );
     const ids = layers.map(({ id }) => id);
-    if (ids.length > 0) desk.select(ids.at(-1)!);
+    if (ids.length > 0) easel.select(ids.at(-1)!);
     return ids;
   }
 
   /** All is in place: from now on people draw, and changes can be taken back. */
   start(): void {
-    const { desk } = this.#studio;
-    desk.isOpening = false;
-    desk.drawing.forgetSteps();
-    desk.emit({ type: 'undoRedoChanged', data: { undoSize: 0, redoSize: 0 } });
+    const { easel } = this.#workshop;
+    easel.isOpening = false;
+    easel.artwork.forgetSteps();
+    easel.emit({ type: 'undoRedoChanged', data: { undoSize: 0, redoSize: 0 } });
   }
 
   close(): void {
-    this.#studio.close();
+    this.#workshop.close();
   }
 
   async undo(): Promise<void> {
-    const isMoving = this.#studio.settle !== undefined;
-    const before = this.#studio.desk.drawing.undoSize;
-    const desk = await this.#studio.ready();
+    const isMoving = this.#workshop.settle !== undefined;
+    const before = this.#workshop.easel.artwork.undoSize;
+    const easel = await this.#workshop.ready();
     // Whoever has moved nothing yet only wants to be out of it.
-    if (isMoving && desk.drawing.undoSize === before) return;
-    desk.commit(desk.drawing.undo());
+    if (isMoving && easel.artwork.undoSize === before) return;
+    easel.commit(easel.artwork.undo());
   }
 
   async redo(): Promise<void> {
-    const desk = await this.#studio.ready();
-    desk.commit(desk.drawing.redo());
+    const easel = await this.#workshop.ready();
+    easel.commit(easel.artwork.redo());
   }
 
   async snapshot(): Promise<Snapshot> {
-    const { drawing, activeId } = await this.#studio.whole();
-    const { layers, ground } = drawing.stack;
+    const { artwork, activeId } = await this.#workshop.whole();
+    const { layers, ground } = artwork.stack;
     return {
       layers: layers.map(({ surface, ...layer }) => ({
         layer,
@@ -121,10 +123,10 @@ export class DocumentTool {
 
   /** A layer's pixels, cut to what is painted; nothing for an empty layer. */
   async layerImage(layerId: number): Promise<Later<LayerImage | undefined>> {
-    const desk = await this.#studio.whole();
-    const { width: documentWidth, height: documentHeight } = desk;
-    const { id } = desk.drawing.layer(layerId);
-    const picture = desk.askCopy((copy) => copy.picture(id));
+    const easel = await this.#workshop.whole();
+    const { width: documentWidth, height: documentHeight } = easel;
+    const { id } = easel.artwork.layer(layerId);
+    const picture = easel.askCopy((copy) => copy.picture(id));
     return new Later(async () => {
       const found = await picture;
       if (!found) return undefined;
@@ -139,27 +141,30 @@ export class DocumentTool {
    * all as they are at one moment. An empty layer is written as a clear pixel.
    */
   async save(known: ReadonlyMap<number, number>, folder: string): Promise<Later<Checkpoint>> {
-    const desk = await this.#studio.whole();
+    const easel = await this.#workshop.whole();
     const snapshot = await this.snapshot();
     const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
     const writings = changed.map(async ({ layer }): Promise<SavedLayer> => {
       const imagePath = `${folder}/layer_${layer.id}.png`;
-      const { left, top, width, height } = await desk.askCopy((copy) =>
+      const { left, top, width, height } = await easel.askCopy((copy) =>
         copy.writePicture(layer.id, imagePath),
       );
       return {
         layerId: layer.id,
         imagePath,
         offsetX: left,
-        offsetY: desk.height - top - height,
+        offsetY: easel.height - top - height,
         width,
         height,
       };
     });
     const previewPath = `${folder}/preview.png`;
-    const scale = Math.min(1, previewSide / Math.max(desk.width, desk.height));
-    const size = { width: Math.round(desk.width * scale) || 1, height: Math.round(desk.height * scale) || 1 };
-    const preview = this.#studio.pictures.tools.png.writeFile(previewPath, pictureFor(desk, size), size);
+    const scale = Math.min(1, previewSide / Math.max(easel.width, easel.height));
+    const size = {
+      width: Math.round(easel.width * scale) || 1,
+      height: Math.round(easel.height * scale) || 1,
+    };
+    const preview = this.#workshop.pictures.tools.png.writeFile(previewPath, pictureFor(easel, size), size);
     return new Later(async () => {
       const [saved] = await Promise.all([Promise.all(writings), preview]);
       // What is being moved is saved as it was before, so it also lies there.
@@ -167,7 +172,7 @@ export class DocumentTool {
         const picture = saved.find(({ layerId }) => layerId === entry.layer.id);
         if (!picture || !entry.bounds) return entry;
         const { offsetX: left, offsetY, width, height } = picture;
-        return { ...entry, bounds: { left, top: desk.height - offsetY - height, width, height } };
+        return { ...entry, bounds: { left, top: easel.height - offsetY - height, width, height } };
       });
       return { ...snapshot, layers, saved, previewPath };
     });
@@ -175,19 +180,22 @@ export class DocumentTool {
 
   /** A small picture of the whole document with only this layer, its longer side as given. */
   async thumbnail(layerId: number, side: number): Promise<Pixels> {
-    return shrink((await this.#studio.whole()).drawing.layer(layerId).surface, side);
+    return shrink((await this.#workshop.whole()).artwork.layer(layerId).surface, side);
   }
 
   /** The whole picture as people see it, as PNG of the given size. */
   async workImage(width: number, height: number): Promise<Later<Uint8Array<ArrayBuffer>>> {
     const size = { width, height };
-    const image = this.#studio.pictures.tools.png.write(pictureFor(await this.#studio.whole(), size), size);
+    const image = this.#workshop.pictures.tools.png.write(
+      pictureFor(await this.#workshop.whole(), size),
+      size,
+    );
     return new Later(() => image);
   }
 }
 
 /** The picture in no more detail than a size needs. */
-function pictureFor({ display }: Desk, size: Size): Pixels {
+function pictureFor({ display }: Easel, size: Size): Pixels {
   const picture = display.picture();
   const scale = Math.min(picture.width / size.width, picture.height / size.height);
   const { rect, pixels } = shrinkPart(picture, picture.whole, Math.max(0, Math.floor(Math.log2(scale))));

@@ -1,10 +1,10 @@
 import type { FillOptions } from '../../src/canvas/desk/engine.ts';
-import type { Desk } from './desk.ts';
+import type { Easel } from './easel.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
-import { takePatches, type Patch } from './drawing.ts';
+import { takePatches, type Patch } from './artwork.ts';
 import { findArea, paintArea, paintedRect, type PaintOptions } from './fill.ts';
 import { depthsOf, growSelection, type Selection } from './selection.ts';
-import type { Studio } from './studio.ts';
+import type { Workshop } from './workshop.ts';
 
 /** What a preview shows at most, and how deep inside it each pixel lies. */
 interface Preview {
@@ -21,47 +21,47 @@ const previewTolerance = 32;
 /** Pours colour into areas. Between `openPreview` and `closePreview` it only shows how that would look. */
 export class FillTool {
   /** The document that shows previews instead of taking fills. */
-  #previewed: Desk | undefined;
+  #previewed: Easel | undefined;
   #preview: Preview | undefined;
-  readonly #studio: Studio;
+  readonly #workshop: Workshop;
 
-  constructor(studio: Studio) {
-    this.#studio = studio;
+  constructor(workshop: Workshop) {
+    this.#workshop = workshop;
   }
 
   async openPreview(): Promise<void> {
-    this.#previewed = await this.#studio.ready();
+    this.#previewed = await this.#workshop.ready();
   }
 
   closePreview(): void {
     this.#previewed = undefined;
-    if (this.#preview) this.#studio.settle?.();
+    if (this.#preview) this.#workshop.settle?.();
   }
 
   /** From a place in document pixels. Outside the selection, nothing happens. */
   async fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void> {
-    const isPreview = this.#previewed !== undefined && this.#previewed === this.#studio.openDesk;
-    const desk = await (isPreview ? this.#studio.whole() : this.#studio.ready());
-    const layer = desk.drawing.layer(layerId);
+    const isPreview = this.#previewed !== undefined && this.#previewed === this.#workshop.openEasel;
+    const easel = await (isPreview ? this.#workshop.whole() : this.#workshop.ready());
+    const layer = easel.artwork.layer(layerId);
     const { surface, isLocked, isHidden, isAlphaLocked: keepsAlpha } = layer;
-    const place = Math.floor(y) * desk.width + Math.floor(x);
-    if (!desk.has(x, y) || desk.selectionInForce?.values[place] === 0) return;
+    const place = Math.floor(y) * easel.width + Math.floor(x);
+    if (!easel.has(x, y) || easel.selectionInForce?.values[place] === 0) return;
     if (isLocked || isHidden) {
       const reason = isLocked ? 'locked' : 'hidden';
-      if (!isPreview) desk.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
+      if (!isPreview) easel.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
       return;
     }
     const { color, tolerance, growth, seesAll } = options;
     const find = (difference: number) =>
-      findArea(seesAll ? desk.display.picture() : surface, Math.floor(x), Math.floor(y), difference);
-    const paint = { color, selection: desk.selectionInForce, keepsAlpha };
+      findArea(seesAll ? easel.display.picture() : surface, Math.floor(x), Math.floor(y), difference);
+    const paint = { color, selection: easel.selectionInForce, keepsAlpha };
     if (isPreview) {
       this.#preview ??= previewOf(surface, find(previewTolerance));
       // Whatever comes between finds the layer as it was. More previews may follow it, and stay previews.
-      this.#studio.settle = () => {
+      this.#workshop.settle = () => {
         this.#takeBack();
         this.#preview = undefined;
-        this.#studio.settle = undefined;
+        this.#workshop.settle = undefined;
       };
       this.#show(this.#preview, growth, paint);
       return;
@@ -71,9 +71,9 @@ export class FillTool {
     if (!rect) return;
     const patches = takePatches(surface, rect);
     paintArea(surface, area, rect, paint);
-    desk.emit({ type: 'strokeStarted', data: { layerId, source: 'colorDrop' } });
-    desk.commit(desk.drawing.painted(patches), false);
-    desk.emit({ type: 'strokeEnded', data: { layerId, source: 'colorDrop' } });
+    easel.emit({ type: 'strokeStarted', data: { layerId, source: 'colorDrop' } });
+    easel.commit(easel.artwork.painted(patches), false);
+    easel.emit({ type: 'strokeEnded', data: { layerId, source: 'colorDrop' } });
   }
 
   /** Previews follow each other quickly, and only their size differs: none is looked for anew. */
@@ -85,13 +85,13 @@ export class FillTool {
     const rect = paintedRect(part);
     if (!rect) return;
     paintArea(surface, part, rect, options);
-    this.#studio.desk.display.repaint(surface, rect);
+    this.#workshop.easel.display.repaint(surface, rect);
   }
 
   #takeBack(): void {
     for (const { surface, rect, pixels } of this.#preview?.patches ?? []) {
       surface.put(rect, pixels);
-      this.#studio.desk.display.repaint(surface, rect);
+      this.#workshop.easel.display.repaint(surface, rect);
     }
   }
 }

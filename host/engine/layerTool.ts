@@ -1,26 +1,26 @@
 import { copyLayerName, nextDefaultLayerName } from '../../src/canvas/layers/layerRecord.ts';
 import { HostError } from '../../src/core/host.ts';
-import type { Desk } from './desk.ts';
-import { takePatches, type Patch } from './drawing.ts';
+import type { Easel } from './easel.ts';
+import { takePatches, type Patch } from './artwork.ts';
 import type { LayerLook, Recording } from '../../src/canvas/desk/engine.ts';
 import { plainLook } from './events.ts';
 import { mergeLayers } from './merge.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
-import type { Studio } from './studio.ts';
+import type { Workshop } from './workshop.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Makes, moves, merges and removes layers, and changes how they look: each time one step to undo. */
 export class LayerTool {
-  readonly #studio: Studio;
+  readonly #workshop: Workshop;
 
-  constructor(studio: Studio) {
-    this.#studio = studio;
+  constructor(workshop: Workshop) {
+    this.#workshop = workshop;
   }
 
   /** Above another layer, or on top. */
   async createLayer(above?: number): Promise<number> {
-    const desk = await this.#studio.ready();
-    return insertLayer(desk, newLayer(desk, new Surface(desk.width, desk.height)), above);
+    const easel = await this.#workshop.ready();
+    return insertLayer(easel, newLayer(easel, new Surface(easel.width, easel.height)), above);
   }
 
   /** A picture of another size than the document's is stretched over it. */
@@ -29,36 +29,36 @@ export class LayerTool {
     above?: number,
     name?: string,
   ): Promise<number> {
-    const { desk: size, pictures } = this.#studio;
+    const { easel: size, pictures } = this.#workshop;
     const { png } = pictures.tools;
     const { width, height } = size;
     const pixels = await (typeof image === 'string'
       ? png.readFile(image, { width, height })
       : png.read(image, { width, height }));
-    const desk = await this.#studio.ready();
+    const easel = await this.#workshop.ready();
     const surface = new Surface(width, height);
     surface.place(pixels, 0, 0);
-    const layer = newLayer(desk, surface);
-    return insertLayer(desk, name ? { ...layer, name } : layer, above);
+    const layer = newLayer(easel, surface);
+    return insertLayer(easel, name ? { ...layer, name } : layer, above);
   }
 
   async copyLayer(layerId: number): Promise<number> {
-    const desk = await this.#studio.ready();
-    const source = desk.drawing.layer(layerId);
-    const surface = new Surface(desk.width, desk.height);
+    const easel = await this.#workshop.ready();
+    const source = easel.artwork.layer(layerId);
+    const surface = new Surface(easel.width, easel.height);
     surface.copy(source.surface, surface.whole);
     const look = { isHidden: false, isLocked: false, isAlphaLocked: false };
-    const copy = { ...source, ...look, id: desk.newId(), name: copyLayerName(source.name), surface };
-    return insertLayer(desk, copy, layerId);
+    const copy = { ...source, ...look, id: easel.newId(), name: copyLayerName(source.name), surface };
+    return insertLayer(easel, copy, layerId);
   }
 
   async deleteLayers(layerIds: readonly number[]): Promise<void> {
-    const desk = await this.#studio.ready();
+    const easel = await this.#workshop.ready();
     // While a document opens, its layers are copied, and the first ones go.
-    const find = (id: number) => (desk.isOpening ? desk.drawing.layer(id) : editableLayer(desk, id));
+    const find = (id: number) => (easel.isOpening ? easel.artwork.layer(id) : editableLayer(easel, id));
     const gone = new Set(layerIds.map(find));
-    desk.commit(
-      desk.drawing.change((stack) => ({
+    easel.commit(
+      easel.artwork.change((stack) => ({
         ...stack,
         layers: stack.layers.filter((layer) => !gone.has(layer)),
       })),
@@ -67,21 +67,21 @@ export class LayerTool {
 
   /** Removes all others. */
   async keepLayers(layerIds: readonly number[]): Promise<void> {
-    const { drawing, commit } = await this.#studio.ready();
-    const layers = drawing.stack.layers.filter(({ id }) => layerIds.includes(id));
-    if (layers.length < drawing.stack.layers.length)
-      commit(drawing.change((stack) => ({ ...stack, layers })));
+    const { artwork, commit } = await this.#workshop.ready();
+    const layers = artwork.stack.layers.filter(({ id }) => layerIds.includes(id));
+    if (layers.length < artwork.stack.layers.length)
+      commit(artwork.change((stack) => ({ ...stack, layers })));
   }
 
   async clearLayer(layerId: number): Promise<void> {
-    const desk = await this.#studio.ready();
-    const { surface } = editableLayer(desk, layerId);
+    const easel = await this.#workshop.ready();
+    const { surface } = editableLayer(easel, layerId);
     const bounds = surface.bounds();
     if (!bounds) return;
     const patches = takePatches(surface, bounds);
     surface.put(surface.whole, undefined);
-    desk.commit(desk.drawing.painted(patches), false);
-    desk.emit({ type: 'layerCleared', data: { layerId } });
+    easel.commit(easel.artwork.painted(patches), false);
+    easel.emit({ type: 'layerCleared', data: { layerId } });
   }
 
   /**
@@ -90,29 +90,29 @@ export class LayerTool {
    * is, or others are clipped to the upper one.
    */
   async mergeLayerDown(sourceId: number, targetId: number): Promise<number> {
-    const desk = await this.#studio.ready();
-    const source = editableLayer(desk, sourceId);
-    const target = editableLayer(desk, targetId);
-    const { patches, look } = mergeLayers(desk.stack, source, target);
+    const easel = await this.#workshop.ready();
+    const source = editableLayer(easel, sourceId);
+    const target = editableLayer(easel, targetId);
+    const { patches, look } = mergeLayers(easel.stack, source, target);
     const edit = (layer: Layer) => (layer.id === targetId ? { ...layer, ...look } : layer);
-    desk.commit(
-      desk.drawing.change(
+    easel.commit(
+      easel.artwork.change(
         (stack) => ({ ...stack, layers: stack.layers.filter(({ id }) => id !== sourceId).map(edit) }),
         'step',
         patches,
       ),
     );
-    desk.select(targetId);
+    easel.select(targetId);
     return targetId;
   }
 
   /** Places layers, in the order that they have, directly above another one; without one, at the bottom. */
   async moveLayers(layerIds: readonly number[], above?: number): Promise<void> {
-    const { drawing, commit } = await this.#studio.ready();
-    const moved = new Set(layerIds.map((id) => drawing.layer(id)));
-    if (above !== undefined && moved.has(drawing.layer(above))) return;
+    const { artwork, commit } = await this.#workshop.ready();
+    const moved = new Set(layerIds.map((id) => artwork.layer(id)));
+    if (above !== undefined && moved.has(artwork.layer(above))) return;
     commit(
-      drawing.change((stack) => {
+      artwork.change((stack) => {
         const rest = stack.layers.filter((layer) => !moved.has(layer));
         const index = rest.findIndex(({ id }) => id === above) + 1;
         return {
@@ -124,7 +124,7 @@ export class LayerTool {
   }
 
   async switchToLayer(layerId: number): Promise<void> {
-    (await this.#studio.ready()).select(layerId);
+    (await this.#workshop.ready()).select(layerId);
   }
 
   setLayerName(layerId: number, name: string, recording?: Recording): Promise<void> {
@@ -156,43 +156,43 @@ export class LayerTool {
   }
 
   async #setLook(layerId: number, look: LayerLook, recording?: Recording): Promise<void> {
-    const { drawing, commit } = await this.#studio.ready();
-    const old = drawing.layer(layerId);
+    const { artwork, commit } = await this.#workshop.ready();
+    const old = artwork.layer(layerId);
     const isNew = Object.entries(look).some(([key, value]) => old[key as keyof LayerLook] !== value);
     const edit = (layer: Layer) => (layer.id === layerId ? { ...layer, ...look } : layer);
     commit(
-      drawing.change((stack) => (isNew ? { ...stack, layers: stack.layers.map(edit) } : stack), recording),
+      artwork.change((stack) => (isNew ? { ...stack, layers: stack.layers.map(edit) } : stack), recording),
     );
   }
 
   async setBackground(ground: Partial<Ground>, recording?: Recording): Promise<void> {
-    const { drawing, commit } = await this.#studio.ready();
-    commit(drawing.change((stack) => ({ ...stack, ground: { ...stack.ground, ...ground } }), recording));
+    const { artwork, commit } = await this.#workshop.ready();
+    commit(artwork.change((stack) => ({ ...stack, ground: { ...stack.ground, ...ground } }), recording));
   }
 }
 
-export function insertLayer(desk: Desk, layer: Layer, above?: number, patches?: readonly Patch[]): number {
-  const { layers } = desk.stack;
-  let index = above === undefined ? layers.length : layers.indexOf(desk.drawing.layer(above)) + 1;
+export function insertLayer(easel: Easel, layer: Layer, above?: number, patches?: readonly Patch[]): number {
+  const { layers } = easel.stack;
+  let index = above === undefined ? layers.length : layers.indexOf(easel.artwork.layer(above)) + 1;
   // Between a layer and those clipped to it, it would take them over, and their paint would vanish. A document that
   // opens copies its layers one by one, and the old ones go.
-  while (!desk.isOpening && !layer.isClipped && layers[index]?.isClipped) index += 1;
+  while (!easel.isOpening && !layer.isClipped && layers[index]?.isClipped) index += 1;
   const edit = (stack: { readonly ground: Ground; readonly layers: readonly Layer[] }) => ({
     ...stack,
     layers: stack.layers.toSpliced(index, 0, layer),
   });
-  desk.commit(desk.drawing.change(edit, 'step', patches));
-  desk.select(layer.id);
+  easel.commit(easel.artwork.change(edit, 'step', patches));
+  easel.select(layer.id);
   return layer.id;
 }
 
-export function editableLayer(desk: Desk, layerId: number): Layer {
-  const layer = desk.drawing.layer(layerId);
+export function editableLayer(easel: Easel, layerId: number): Layer {
+  const layer = easel.artwork.layer(layerId);
   if (layer.isLocked) throw new HostError('LAYER_LOCKED', `Layer ${layerId} is locked`);
   return layer;
 }
 
-function newLayer(desk: Desk, surface: Surface): Layer {
-  const name = nextDefaultLayerName(desk.stack.layers.map((layer) => layer.name));
-  return { ...plainLook, id: desk.newId(), name, surface };
+function newLayer(easel: Easel, surface: Surface): Layer {
+  const name = nextDefaultLayerName(easel.stack.layers.map((layer) => layer.name));
+  return { ...plainLook, id: easel.newId(), name, surface };
 }

@@ -4,7 +4,7 @@ import { Compositor } from '../../src/core/pixels/compositor.ts';
 import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-import { takePatches, type Patch } from './drawing.ts';
+import { takePatches, type Patch } from './artwork.ts';
 
 /** Modes with which it doesn't matter which two of three layers are put together first. */
 const freeOrder: readonly number[] = [

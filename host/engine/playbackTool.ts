@@ -1,6 +1,6 @@
 import { fileName, listFolder, removeFile } from '../../src/core/files.ts';
-import type { Desk } from './desk.ts';
-import type { Studio } from './studio.ts';
+import type { Easel } from './easel.ts';
+import type { Workshop } from './workshop.ts';
 
 /** A frame's longer side is at most this. */
 const frameSide = 1280;
@@ -19,11 +19,11 @@ export class PlaybackTool {
   /** The numbers of those that are there. */
   #frames: readonly number[] = [];
   #isOn = false;
-  readonly #studio: Studio;
+  readonly #workshop: Workshop;
 
-  constructor(studio: Studio) {
-    this.#studio = studio;
-    studio.capture = (desk) => this.#capture(desk);
+  constructor(workshop: Workshop) {
+    this.#workshop = workshop;
+    workshop.capture = (easel) => this.#capture(easel);
   }
 
   /** Goes on after the frames that lie there already. */
@@ -43,7 +43,7 @@ export class PlaybackTool {
   }
 
   /** Only what has changed is handed on, for the next stroke may begin at once. */
-  #capture({ width, height, display }: Desk): void {
+  #capture({ width, height, display }: Easel): void {
     if (!this.#isOn || this.#folder === undefined) return;
     this.#count += 1;
     const count = this.#count;
@@ -55,10 +55,10 @@ export class PlaybackTool {
     const surplus = frames.filter((frame) => !staysInFilm(frame, count));
     const level = Math.max(0, Math.ceil(Math.log2(Math.max(width, height) / frameSide)));
     const size = { width: Math.ceil(width / 2 ** level), height: Math.ceil(height / 2 ** level) };
-    this.#studio.pictures.tools.frames
+    this.#workshop.pictures.tools.frames
       .write(display.takeForFilm(level), size, path)
       .then(async () => {
-        this.#studio.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } });
+        this.#workshop.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } });
         for (const frame of surplus) await removeFile(pathOf(frame));
       })
       .catch((error: unknown) => console.warn('[作品回放]', path, error));

@@ -1,7 +1,7 @@
 import { HostError } from '../../src/core/host.ts';
-import type { Change, Drawing } from './drawing.ts';
+import type { Change, Artwork } from './artwork.ts';
 import type { StoredPicture, StoredTile } from './pictures.ts';
-import type { Surroundings } from './desk.ts';
+import type { Surroundings } from './easel.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Whether the other worker misses a layer's file. */
@@ -31,8 +31,8 @@ export class SafeCopy {
     this.#pictures.set(surface, picture);
   }
 
-  update(drawing: Drawing, activeId: number, painted: Change['painted'] = []): void {
-    const { width, height, stack } = drawing;
+  update(artwork: Artwork, activeId: number, painted: Change['painted'] = []): void {
+    const { width, height, stack } = artwork;
     const tiles: StoredTile[] = [];
     const pictures = new Map<number, StoredPicture>();
     for (const { id, surface } of stack.layers) {
@@ -60,18 +60,18 @@ export class SafeCopy {
       },
       (error: unknown) => {
         // When its worker has died, the next one gets all anyway.
-        if (isPictureLost(error)) this.renew(drawing, activeId);
+        if (isPictureLost(error)) this.renew(artwork, activeId);
       },
     );
   }
 
   /** Copies all pixels: the other worker is a new one, or can't read the files that it knows. */
-  renew(drawing: Drawing, activeId: number): void {
+  renew(artwork: Artwork, activeId: number): void {
     // By now the copy may be that of the next document.
     if (this.#isClosed) return;
     this.#forget();
     this.#copied.clear();
-    this.update(drawing, activeId);
+    this.update(artwork, activeId);
   }
 
   close(): void {

@@ -2,8 +2,8 @@ import type { Combination, SelectedPart, SimilarOptions } from '../../src/canvas
 import { HostError } from '../../src/core/host.ts';
 import { intersect, type Pixels, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-import type { Desk } from './desk.ts';
-import { takePatches } from './drawing.ts';
+import type { Easel } from './easel.ts';
+import { takePatches } from './artwork.ts';
 import { plainLook } from './events.ts';
 import { findArea } from './fill.ts';
 import { editableLayer, insertLayer } from './layerTool.ts';
@@ -17,7 +17,7 @@ import {
   selectionBounds,
   type Selection,
 } from './selection.ts';
-import type { Studio } from './studio.ts';
+import type { Workshop } from './workshop.ts';
 
 /**
  * Chooses the part of the document that strokes, fills and transforms are kept to, and shows it on the view. This is
@@ -26,22 +26,22 @@ import type { Studio } from './studio.ts';
  */
 export class SelectionTool {
   /** The selection as it was before its edge began to move. */
-  #still: { readonly desk: Desk; readonly selection: Selection } | undefined;
-  readonly #studio: Studio;
+  #still: { readonly easel: Easel; readonly selection: Selection } | undefined;
+  readonly #workshop: Workshop;
 
-  constructor(studio: Studio) {
-    this.#studio = studio;
+  constructor(workshop: Workshop) {
+    this.#workshop = workshop;
   }
 
   /** Whether strokes, fills and transforms heed the selection. They do until they are told otherwise. */
   setInForce(isInForce: boolean): void {
-    this.#studio.desk.heedsSelection = isInForce;
+    this.#workshop.easel.heedsSelection = isInForce;
   }
 
   /** The marching line alone, or what isn't selected dimmed as well. */
   showOutlineOnly(isOutlineOnly: boolean): void {
-    const { desk } = this.#studio;
-    desk.display.showSelection(desk.selection, !isOutlineOnly);
+    const { easel } = this.#workshop;
+    easel.display.showSelection(easel.selection, !isOutlineOnly);
   }
 
   clear(): void {
@@ -50,19 +50,19 @@ export class SelectionTool {
   }
 
   selectRectangle(rect: Rect, combination: Combination): void {
-    const { width, height } = this.#studio.desk;
+    const { width, height } = this.#workshop.easel;
     this.#combine(rectangleSelection(width, height, rect), combination);
   }
 
   /** The ellipse that fills the rectangle. */
   selectEllipse(rect: Rect, combination: Combination): void {
-    const { width, height } = this.#studio.desk;
+    const { width, height } = this.#workshop.easel;
     this.#combine(ellipseSelection(width, height, rect), combination);
   }
 
   /** What a line runs around. It needn't be closed, and where it crosses itself, every second part stays out. */
   selectLasso(points: readonly Point[], combination: Combination): void {
-    const { width, height } = this.#studio.desk;
+    const { width, height } = this.#workshop.easel;
     const area = intersect(boxAround(points), { left: 0, top: 0, width, height });
     if (!area) {
       this.#combine(emptySelection(width, height), combination);
@@ -84,17 +84,17 @@ export class SelectionTool {
     combination: Combination,
   ): Promise<void> {
     // The other worker may be writing the files of a save.
-    const pixels = await this.#studio.readPicture(image);
-    const { width, height } = await this.#studio.whole();
+    const pixels = await this.#workshop.readPicture(image);
+    const { width, height } = await this.#workshop.whole();
     this.#combine(shapeOf(pixels, width, height, left, top), combination);
   }
 
   /** What is connected with a pixel and looks like it. */
   async selectSimilar(x: number, y: number, options: SimilarOptions): Promise<void> {
     const { layerId, tolerance, growth, combination } = options;
-    const desk = await this.#studio.whole();
-    if (!desk.has(x, y)) return;
-    const surface = layerId === undefined ? desk.display.picture() : desk.drawing.layer(layerId).surface;
+    const easel = await this.#workshop.whole();
+    if (!easel.has(x, y)) return;
+    const surface = layerId === undefined ? easel.display.picture() : easel.artwork.layer(layerId).surface;
     const area = findArea(surface, Math.floor(x), Math.floor(y), tolerance);
     this.#combine(growSelection(area, growth, true), combination);
   }
@@ -102,14 +102,14 @@ export class SelectionTool {
   /** Whatever changes the selection ends an adjustment of the one before. */
   #combine(shape: Selection, combination: Combination): void {
     this.#still = undefined;
-    this.#set(combineSelections(this.#studio.desk.selection, shape, combination));
+    this.#set(combineSelections(this.#workshop.easel.selection, shape, combination));
   }
 
   /** The edge begins to move. Each change up to `finish` starts from here, not from the one before. */
   begin(): void {
-    const { desk } = this.#studio;
+    const { easel } = this.#workshop;
     this.finish(true);
-    this.#still = desk.selection && { desk, selection: desk.selection };
+    this.#still = easel.selection && { easel, selection: easel.selection };
   }
 
   /** Outwards, or inwards for a negative number. */
@@ -122,7 +122,7 @@ export class SelectionTool {
   }
 
   #adjust(change: (still: Selection) => Selection): void {
-    if (this.#still?.desk === this.#studio.desk) this.#set(change(this.#still.selection));
+    if (this.#still?.easel === this.#workshop.easel) this.#set(change(this.#still.selection));
   }
 
   /** Nothing happens when no change is under way, so whoever leaves may always call it. */
@@ -133,7 +133,7 @@ export class SelectionTool {
 
   /** Nothing when nothing is selected. */
   read(): SelectedPart | undefined {
-    const { selection } = this.#studio.desk;
+    const { selection } = this.#workshop.easel;
     const area = selection && selectionBounds(selection);
     if (!selection || !area) return undefined;
     const values = new Uint8Array(area.width * area.height);
@@ -148,21 +148,21 @@ export class SelectionTool {
    * Puts the selected pixels of a layer on a new one above it, and answers its id. With `cuts` they leave the old one.
    */
   async toNewLayer(layerId: number, cuts: boolean): Promise<number> {
-    const desk = await this.#studio.ready();
-    const source = cuts ? editableLayer(desk, layerId) : desk.drawing.layer(layerId);
-    const area = desk.selection && selectionBounds(desk.selection);
-    if (!desk.selection || !area) throw new HostError('NO_SELECTION', 'Nothing is selected');
+    const easel = await this.#workshop.ready();
+    const source = cuts ? editableLayer(easel, layerId) : easel.artwork.layer(layerId);
+    const area = easel.selection && selectionBounds(easel.selection);
+    if (!easel.selection || !area) throw new HostError('NO_SELECTION', 'Nothing is selected');
     const patches = cuts ? takePatches(source.surface, area) : [];
-    const surface = takeSelected(source.surface, desk.selection, area, cuts);
+    const surface = takeSelected(source.surface, easel.selection, area, cuts);
     const { opacity, blend, isClipped } = source;
     const look = { ...plainLook, opacity, blend, isClipped, name: '选区内容' };
-    return insertLayer(desk, { ...look, id: desk.newId(), surface }, layerId, patches);
+    return insertLayer(easel, { ...look, id: easel.newId(), surface }, layerId, patches);
   }
 
   #set(selection: Selection | undefined): void {
-    const { desk } = this.#studio;
-    desk.selection = selection && selectionBounds(selection) ? selection : undefined;
-    desk.emit({ type: 'selectionChanged', data: { hasSelection: desk.selection !== undefined } });
+    const { easel } = this.#workshop;
+    easel.selection = selection && selectionBounds(selection) ? selection : undefined;
+    easel.emit({ type: 'selectionChanged', data: { hasSelection: easel.selection !== undefined } });
   }
 }
 

@@ -3,8 +3,8 @@ import type { Brush } from './brush/brush.ts';
 import type { BrushImages } from './brush/images.ts';
 import { Stroke, type PenPoint } from './brush/stroke.ts';
 import type { Color } from '../../src/canvas/desk/engine.ts';
-import type { Desk } from './desk.ts';
-import type { Patch } from './drawing.ts';
+import type { Easel } from './easel.ts';
+import type { Patch } from './artwork.ts';
 import { forecast, recent } from './forecast.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
@@ -19,7 +19,7 @@ export interface Pen {
 }
 
 interface Running {
-  readonly desk: Desk;
+  readonly easel: Easel;
   readonly stroke: Stroke;
   readonly layer: Layer;
   /** As it was when the pen came down. */
@@ -46,32 +46,32 @@ export class Strokes {
   readonly #waiting = new Set<() => void>();
 
   /** Answers whether there is a stroke now. */
-  begin(desk: Desk, points: readonly PenPoint[]): boolean {
-    const layer = desk.stack.layers.find(({ id }) => id === desk.activeId);
-    if (!layer || !this.pen || desk.isOpening) return false;
+  begin(easel: Easel, points: readonly PenPoint[]): boolean {
+    const layer = easel.stack.layers.find(({ id }) => id === easel.activeId);
+    if (!layer || !this.pen || easel.isOpening) return false;
     if (layer.isLocked || layer.isHidden) {
       const reason = layer.isLocked ? 'locked' : 'hidden';
-      desk.emit({ type: 'layerEditBlocked', data: { reason, layerId: layer.id } });
+      easel.emit({ type: 'layerEditBlocked', data: { reason, layerId: layer.id } });
       return false;
     }
     const { color, pen } = this;
-    const { width, height } = desk;
+    const { width, height } = easel;
     if (this.#before?.width !== width || this.#before.height !== height)
       this.#before = new Surface(width, height);
     this.#seed += 1;
     const options = { ...pen, color, width, height, seed: this.#seed, under: layer.surface };
     this.#running = {
-      desk,
+      easel,
       // Many pointers tell their place in whole pixels of the screen.
-      stroke: new Stroke({ ...options, grid: Math.min(8, 1 / desk.display.viewport.zoom) }),
+      stroke: new Stroke({ ...options, grid: Math.min(8, 1 / easel.display.viewport.zoom) }),
       layer,
-      selection: desk.selectionInForce,
+      selection: easel.selectionInForce,
       touched: new Region(layer.surface),
       saved: new Set(),
       points: [],
       recent: [],
     };
-    desk.emit({ type: 'strokeStarted', data: { layerId: layer.id } });
+    easel.emit({ type: 'strokeStarted', data: { layerId: layer.id } });
     this.extend(points);
     return true;
   }
@@ -80,23 +80,23 @@ export class Strokes {
     const running = this.#running;
     if (!running) return;
     running.points.push(...points);
-    running.desk.display.drawSoon(() => this.#follow(running));
+    running.easel.display.drawSoon(() => this.#follow(running));
   }
 
   /** Pens tell of more points than there are frames, and the end of a stroke is drawn again each time. */
   #follow(running: Running): void {
-    const { desk, stroke, points } = running;
+    const { easel, stroke, points } = running;
     const newest = points.at(-1);
     if (!newest || running !== this.#running) return;
     running.points = [];
     running.recent = recent([...running.recent, ...points]);
     // The line runs ahead to where the pen will be when this is seen. That part doesn't stay.
     this.#lay(running, stroke.add(points, forecast(running.recent)));
-    desk.display.newestPoint = newest.time;
+    easel.display.newestPoint = newest.time;
   }
 
   #lay(running: Running, changed: Rect | undefined): void {
-    const { desk, stroke, layer, selection, touched, saved } = running;
+    const { easel, stroke, layer, selection, touched, saved } = running;
     const { surface } = layer;
     const rect = changed && intersect(changed, surface.whole);
     if (!rect) return;
@@ -109,7 +109,7 @@ export class Strokes {
     for (const part of stroke.layOn(before, surface, rect, limits)) {
       surface.touch(part);
       touched.add(part);
-      desk.display.outdate(part);
+      easel.display.outdate(part);
     }
   }
 
@@ -118,24 +118,24 @@ export class Strokes {
     if (!running) return;
     this.#follow(running);
     this.#lay(running, running.stroke.end());
-    const { desk, layer, touched } = running;
+    const { easel, layer, touched } = running;
     const { surface, id } = layer;
     const patches = touched.take().map((rect): Patch => ({ surface, rect, pixels: this.#before!.cut(rect) }));
     this.#finish();
-    desk.commit(desk.drawing.painted(patches), false);
-    desk.emit({ type: 'strokeEnded', data: { layerId: id } });
+    easel.commit(easel.artwork.painted(patches), false);
+    easel.emit({ type: 'strokeEnded', data: { layerId: id } });
   }
 
   cancel(): void {
     const running = this.#running;
     if (!running) return;
-    const { desk, layer, touched } = running;
+    const { easel, layer, touched } = running;
     for (const rect of touched.take()) {
       layer.surface.copy(this.#before!, rect);
-      desk.display.outdate(rect);
+      easel.display.outdate(rect);
     }
     this.#finish();
-    desk.emit({ type: 'strokeCancelled', data: { layerId: layer.id } });
+    easel.emit({ type: 'strokeCancelled', data: { layerId: layer.id } });
   }
 
   /** The document is being closed. */

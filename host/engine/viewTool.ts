@@ -1,45 +1,45 @@
 import type { Pixels, Point } from '../../src/core/pixels/geometry.ts';
-import type { Desk } from './desk.ts';
+import type { Easel } from './easel.ts';
 import type { Canvases } from './display.ts';
 import type { PenPoint } from './brush/stroke.ts';
 import { Pointers, type Gestures, type PointerInput, type Sample } from '../../src/canvas/desk/pointers.ts';
 import { callsUnderWay } from './remote.ts';
-import type { Studio } from './studio.ts';
+import type { Workshop } from './workshop.ts';
 import type { Frame, View } from '../../src/canvas/desk/placement.ts';
 
 const taps = { 1: 'canvasTapped', 2: 'twoFingerTap', 3: 'threeFingerTap' } as const;
 
 /** The view that people see and touch the document through. All places are in its logical pixels. */
 export class ViewTool {
-  readonly #studio: Studio;
+  readonly #workshop: Workshop;
   readonly #pointers: Pointers;
   /** Pointers that wait for what was asked for before they came down. */
   #held: PointerInput[] | undefined;
 
-  constructor(studio: Studio) {
-    this.#studio = studio;
+  constructor(workshop: Workshop) {
+    this.#workshop = workshop;
     this.#pointers = new Pointers(this.#gestures());
   }
 
   attach(canvases: Canvases, frame: Frame): void {
-    this.#studio.setView(canvases, frame);
-    const desk = this.#studio.openDesk;
-    if (desk?.selection) desk.emit({ type: 'selectionChanged', data: { hasSelection: true } });
+    this.#workshop.setView(canvases, frame);
+    const easel = this.#workshop.openEasel;
+    if (easel?.selection) easel.emit({ type: 'selectionChanged', data: { hasSelection: true } });
   }
 
   detach(): void {
     this.#pointers.stop();
     this.#pointers.forgetPen();
-    this.#studio.setView(undefined, this.#studio.frame);
+    this.#workshop.setView(undefined, this.#workshop.frame);
   }
 
   resize(frame: Frame): void {
-    this.#studio.setView(this.#studio.canvases, frame);
+    this.#workshop.setView(this.#workshop.canvases, frame);
   }
 
   /** The browser has thrown its canvases away, or may have. */
   renew(): void {
-    this.#studio.openDesk?.display.renew();
+    this.#workshop.openEasel?.display.renew();
   }
 
   /** A stroke is drawn with the brush, on the layer and after the step back that the person had asked for before. */
@@ -81,19 +81,19 @@ export class ViewTool {
   }
 
   setView(view: View): void {
-    this.#moved((desk) => {
-      desk.display.viewport.view = view;
+    this.#moved((easel) => {
+      easel.display.viewport.view = view;
     });
   }
 
   /** The whole document, upright and as wide as given around a point. */
   show(center: Point, width: number): void {
-    this.#moved((desk) => desk.display.viewport.show(center, width));
+    this.#moved((easel) => easel.display.viewport.show(center, width));
   }
 
   /** Takes what lies under a point to another one, scaled and turned around it. */
   move(from: Point, to: Point, factor: number, turn: number): void {
-    this.#moved((desk) => desk.display.viewport.move(from, to, factor, turn));
+    this.#moved((easel) => easel.display.viewport.move(from, to, factor, turn));
   }
 
   /**
@@ -101,44 +101,44 @@ export class ViewTool {
    * point itself is the pixel in the middle.
    */
   look({ x, y }: Point, reach: number): Pixels {
-    const { desk } = this.#studio;
-    const picture = desk.display.picture();
+    const { easel } = this.#workshop;
+    const picture = easel.display.picture();
     const side = 2 * reach + 1;
     const seen = new Uint32Array(side * side);
     for (let i = 0; i < seen.length; i += 1) {
       const [u, v] = this.toDocument(x + (i % side) - reach, y + Math.floor(i / side) - reach);
-      if (desk.has(u, v)) seen[i] = picture.words[Math.floor(v) * picture.width + Math.floor(u)]!;
+      if (easel.has(u, v)) seen[i] = picture.words[Math.floor(v) * picture.width + Math.floor(u)]!;
     }
     return { width: side, height: side, data: new Uint8ClampedArray(seen.buffer) };
   }
 
-  #moved(change: (desk: Desk) => void): void {
-    const desk = this.#studio.openDesk;
-    if (!desk) return;
-    change(desk);
-    desk.display.viewMoved();
+  #moved(change: (easel: Easel) => void): void {
+    const easel = this.#workshop.openEasel;
+    if (!easel) return;
+    change(easel);
+    easel.display.viewMoved();
   }
 
   /** The place in the document, in its pixels. */
   toDocument(x: number, y: number): readonly [number, number] {
-    return this.#studio.desk.display.viewport.toDocument(x, y);
+    return this.#workshop.easel.display.viewport.toDocument(x, y);
   }
 
   #gestures(): Gestures {
-    const studio = this.#studio;
-    const { strokes, emit } = studio;
+    const workshop = this.#workshop;
+    const { strokes, emit } = workshop;
     const penPoints = (samples: readonly Sample[]): PenPoint[] =>
       samples.map((sample) => {
         const [x, y] = this.toDocument(sample.x, sample.y);
-        const azimuth = sample.azimuth - studio.desk.display.viewport.view.rotation;
+        const azimuth = sample.azimuth - workshop.easel.display.viewport.view.rotation;
         return { ...sample, x, y, azimuth };
       });
     return {
       beginStroke: (samples) => {
-        const desk = studio.openDesk;
-        if (!desk) return false;
-        studio.settle?.();
-        return strokes.begin(desk, penPoints(samples));
+        const easel = workshop.openEasel;
+        if (!easel) return false;
+        workshop.settle?.();
+        return strokes.begin(easel, penPoints(samples));
       },
       extendStroke: (samples) => strokes.extend(penPoints(samples)),
       endStroke: () => strokes.end(),
@@ -147,10 +147,10 @@ export class ViewTool {
       moveView: (from, to, factor, turn) => this.move(from, to, factor, turn),
       tap: (fingers) => emit({ type: taps[fingers], data: {} }),
       pickColor: (phase, { x, y }, pointerId) => {
-        const desk = studio.openDesk;
-        if (!desk) return;
+        const easel = workshop.openEasel;
+        if (!easel) return;
         const [documentX, documentY] = this.toDocument(x, y);
-        const size = { documentWidth: desk.width, documentHeight: desk.height };
+        const size = { documentWidth: easel.width, documentHeight: easel.height };
         const data = { phase, pointerId, x, y, documentX, documentY, ...size };
         emit({ type: 'eyedropperGestureChanged', data });
       },

@@ -3,20 +3,20 @@ import { blendPixels, layerBlends } from '../../src/core/pixels/blend.ts';
 import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-import type { Desk } from './desk.ts';
-import { takePatches } from './drawing.ts';
+import type { Easel } from './easel.ts';
+import { takePatches } from './artwork.ts';
 import { editableLayer } from './layerTool.ts';
 import { MovingPicture, type Cut } from './moving.ts';
 import { selectionBounds } from './selection.ts';
 import { takeSelected } from './selectionTool.ts';
-import type { Studio } from './studio.ts';
+import type { Workshop } from './workshop.ts';
 import type { Matrix3 } from '../../src/core/pixels/matrix.ts';
 import { drawTransformed } from './warp.ts';
 
 const identity: Matrix3 = [1, 0, 0, 0, 1, 0, 0, 0, 1];
 
 interface Warp {
-  readonly desk: Desk;
+  readonly easel: Easel;
   readonly cuts: readonly Cut[];
   readonly bounds: Rect;
   readonly picture: MovingPicture;
@@ -31,10 +31,10 @@ interface Warp {
  */
 export class WarpTool {
   #warp: Warp | undefined;
-  readonly #studio: Studio;
+  readonly #workshop: Workshop;
 
-  constructor(studio: Studio) {
-    this.#studio = studio;
+  constructor(workshop: Workshop) {
+    this.#workshop = workshop;
   }
 
   /**
@@ -42,19 +42,19 @@ export class WarpTool {
    * Fails with `LAYER_LOCKED` or `LAYER_HIDDEN`.
    */
   async begin(layerIds: readonly number[]): Promise<Rect | undefined> {
-    const desk = await this.#studio.ready();
-    const layers = layerIds.map((id) => editableLayer(desk, id));
+    const easel = await this.#workshop.ready();
+    const layers = layerIds.map((id) => editableLayer(easel, id));
     if (layers.some(({ isHidden }) => isHidden))
       throw new HostError('LAYER_HIDDEN', 'Nobody would see how a hidden layer moves');
-    const cuts = layers.flatMap((layer) => cutOut(desk, layer) ?? []);
+    const cuts = layers.flatMap((layer) => cutOut(easel, layer) ?? []);
     let bounds: Rect | undefined;
     for (const { piece } of cuts) bounds = unite(bounds, piece.rect);
     if (!bounds) return undefined;
-    this.#warp = { desk, cuts, bounds, picture: new MovingPicture(desk.stack, cuts) };
-    this.#studio.settle = () => this.finish(true);
+    this.#warp = { easel, cuts, bounds, picture: new MovingPicture(easel.stack, cuts) };
+    this.#workshop.settle = () => this.finish(true);
     // The frame around what moves takes the place of the selection's line.
-    if (desk.selectionInForce) desk.display.showSelection(undefined);
-    desk.display.showMoving(this.#warp.picture);
+    if (easel.selectionInForce) easel.display.showSelection(undefined);
+    easel.display.showMoving(this.#warp.picture);
     this.#tell(true);
     return bounds;
   }
@@ -62,41 +62,41 @@ export class WarpTool {
   /** The matrix leads from how all lay at the beginning, so no change adds to the one before. */
   transform(matrix: Matrix3): void {
     if (!this.#warp) return;
-    const { desk, picture } = this.#warp;
+    const { easel, picture } = this.#warp;
     picture.matrix = matrix;
-    desk.display.showMoving(picture);
+    easel.display.showMoving(picture);
   }
 
   /** Nothing happens when no transform is under way, so whoever leaves may always call it. */
   finish(keeps: boolean): void {
     if (!this.#warp) return;
-    const { desk, cuts, picture } = this.#warp;
+    const { easel, cuts, picture } = this.#warp;
     const { matrix } = picture;
-    this.#studio.settle = undefined;
-    desk.display.showMoving(undefined);
+    this.#workshop.settle = undefined;
+    easel.display.showMoving(undefined);
     if (keeps && matrix.some((value, i) => Math.abs(value - identity[i]!) > 1e-9)) {
-      desk.commit(desk.drawing.painted(cuts.flatMap((cut) => putDown(cut, matrix))));
-      if (desk.selectionInForce) {
-        desk.selection = undefined;
-        desk.emit({ type: 'selectionChanged', data: { hasSelection: false } });
+      easel.commit(easel.artwork.painted(cuts.flatMap((cut) => putDown(cut, matrix))));
+      if (easel.selectionInForce) {
+        easel.selection = undefined;
+        easel.emit({ type: 'selectionChanged', data: { hasSelection: false } });
       }
-    } else desk.display.showSelection(desk.selection);
+    } else easel.display.showSelection(easel.selection);
     this.#tell(false);
     this.#warp = undefined;
   }
 
   #tell(open: boolean): void {
-    const { desk, cuts, bounds } = this.#warp!;
+    const { easel, cuts, bounds } = this.#warp!;
     const { left, top, width, height } = bounds;
     const layerIds = cuts.map(({ layer }) => layer.id);
     const data = { open, layerIds, bounds: [left, top, width, height], nativeInteraction: false } as const;
-    desk.emit({ type: 'warpStateChanged', data });
+    easel.emit({ type: 'warpStateChanged', data });
   }
 }
 
-function cutOut(desk: Desk, layer: Layer): Cut | undefined {
+function cutOut(easel: Easel, layer: Layer): Cut | undefined {
   const { surface } = layer;
-  const selection = desk.selectionInForce;
+  const selection = easel.selectionInForce;
   const area = selection && selectionBounds(selection);
   if (!selection || !area) {
     const rect = surface.bounds();

@@ -7,7 +7,7 @@ import type { PictureTools } from './pictures.ts';
 import { PlaybackTool } from './playbackTool.ts';
 import { offerTools, RemoteTools, type Port } from './remote.ts';
 import { SelectionTool } from './selectionTool.ts';
-import { Studio } from './studio.ts';
+import { Workshop } from './workshop.ts';
 import { ViewTool } from './viewTool.ts';
 import { WarpTool } from './warpTool.ts';
 
@@ -24,10 +24,10 @@ export interface EngineTools {
 }
 
 const page = self as unknown as Port;
-let studio: Studio | undefined;
+let workshop: Workshop | undefined;
 
-function begin(pictures: RemoteTools<PictureTools>): Studio {
-  const begun = new Studio(pictures, (event) => page.postMessage({ event }, []));
+function begin(pictures: RemoteTools<PictureTools>): Workshop {
+  const begun = new Workshop(pictures, (event) => page.postMessage({ event }, []));
   const tools: EngineTools = {
     document: new DocumentTool(begun),
     layers: new LayerTool(begun),
@@ -47,7 +47,7 @@ self.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
   if (!(data instanceof MessagePort)) return;
   const pictures = new RemoteTools<PictureTools>(data, true);
   data.start();
-  if (studio) studio.pictures = pictures;
-  else studio = begin(pictures);
+  if (workshop) workshop.pictures = pictures;
+  else workshop = begin(pictures);
 });
 showLife(page);

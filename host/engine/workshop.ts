@@ -2,7 +2,7 @@ import { readBytes } from '../../src/core/files.ts';
 import { HostError } from '../../src/core/host.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import { readPng } from '../../src/core/pixels/png.ts';
-import { Desk } from './desk.ts';
+import { Easel } from './easel.ts';
 import type { Canvases } from './display.ts';
 import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
 import type { PictureTools } from './pictures.ts';
@@ -18,16 +18,16 @@ function startHelper(): { readonly worker: Worker; readonly read: (path: string)
 }
 
 /** What the tools share: the open document, the view on it, and the strokes. */
-export class Studio {
+export class Workshop {
   readonly strokes = new Strokes();
   readonly emit: (event: EngineEvent) => void;
   /** Ends what only shows a change so far, such as layers that are being moved. */
   settle: (() => void) | undefined;
-  capture: ((desk: Desk) => void) | undefined;
+  capture: ((easel: Easel) => void) | undefined;
   canvases: Canvases | undefined;
   frame: Frame = { width: 1, height: 1, pixelRatio: 1, leftReserve: 0 };
   #pictures: RemoteTools<PictureTools>;
-  #desk: Desk | undefined;
+  #easel: Easel | undefined;
 
   constructor(pictures: RemoteTools<PictureTools>, emit: (event: EngineEvent) => void) {
     this.#pictures = pictures;
@@ -43,50 +43,50 @@ export class Studio {
     const old = this.#pictures;
     this.#pictures = pictures;
     old.lose(new HostError('ENGINE_LOST', 'Pictures can not be read or written for a moment'));
-    this.#desk?.copyAll();
-    this.#desk?.display.filmAll();
+    this.#easel?.copyAll();
+    this.#easel?.display.filmAll();
   }
 
-  get openDesk(): Desk | undefined {
-    return this.#desk;
+  get openEasel(): Easel | undefined {
+    return this.#easel;
   }
 
-  get desk(): Desk {
-    if (!this.#desk) throw new HostError('SDK_NOT_READY', 'No document is open');
-    return this.#desk;
+  get easel(): Easel {
+    if (!this.#easel) throw new HostError('SDK_NOT_READY', 'No document is open');
+    return this.#easel;
   }
 
-  open(width: number, height: number): Desk {
+  open(width: number, height: number): Easel {
     this.close();
-    this.#desk = new Desk(width, height, this);
-    this.#desk.display.showOn(this.canvases, this.frame);
-    return this.#desk;
+    this.#easel = new Easel(width, height, this);
+    this.#easel.display.showOn(this.canvases, this.frame);
+    return this.#easel;
   }
 
   close(): void {
     this.strokes.close();
     this.settle?.();
-    this.#desk?.close();
-    this.#desk = undefined;
+    this.#easel?.close();
+    this.#easel = undefined;
   }
 
   setView(canvases: Canvases | undefined, frame: Frame): void {
     this.canvases = canvases;
     this.frame = frame;
-    this.#desk?.display.showOn(canvases, frame);
+    this.#easel?.display.showOn(canvases, frame);
   }
 
   /** The document for reading, once no stroke is on its way. */
-  async whole(): Promise<Desk> {
+  async whole(): Promise<Easel> {
     await this.strokes.idle();
-    return this.desk;
+    return this.easel;
   }
 
   /** The document for changing. */
-  async ready(): Promise<Desk> {
+  async ready(): Promise<Easel> {
     await this.strokes.idle();
     this.settle?.();
-    return this.desk;
+    return this.easel;
   }
 
   /** Pictures of the app's files. Some more workers help for as long as it takes: it keeps people waiting. */

@@ -1,7 +1,7 @@
 import type { Stack } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import { Display } from './display.ts';
-import { changedArea, Drawing, type Change } from './drawing.ts';
+import { changedArea, Artwork, type Change } from './artwork.ts';
 import { layerEvents } from './events.ts';
 import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
 import type { PictureTools, StoredPicture } from './pictures.ts';
@@ -13,12 +13,12 @@ export interface Surroundings {
   readonly pictures: RemoteTools<PictureTools>;
   readonly emit: (event: EngineEvent) => void;
   /** Is told when the picture looks different; of a value that moves, once it has come to rest. */
-  readonly capture?: ((desk: Desk) => void) | undefined;
+  readonly capture?: ((easel: Easel) => void) | undefined;
 }
 
 /** An open document with all that belongs to working on it. Every tool changes it through here. */
-export class Desk {
-  readonly drawing: Drawing;
+export class Easel {
+  readonly artwork: Artwork;
   readonly display: Display;
   readonly emit: Surroundings['emit'];
   lastId = 0;
@@ -34,25 +34,25 @@ export class Desk {
     this.#surroundings = surroundings;
     this.#copy = new SafeCopy(surroundings);
     this.emit = surroundings.emit;
-    this.drawing = new Drawing(width, height);
+    this.artwork = new Artwork(width, height);
     this.display = new Display(width, height, this, this.emit);
   }
 
   get width(): number {
-    return this.drawing.width;
+    return this.artwork.width;
   }
 
   get height(): number {
-    return this.drawing.height;
+    return this.artwork.height;
   }
 
   /** The layer that is drawn on. */
   get activeId(): number {
-    return this.drawing.activeId;
+    return this.artwork.activeId;
   }
 
   get stack(): Stack {
-    return this.drawing.stack;
+    return this.artwork.stack;
   }
 
   get selection(): Selection | undefined {
@@ -85,7 +85,7 @@ export class Desk {
     const area = changedArea(change);
     if (area) this.display.outdate(area);
     for (const { surface, rect } of painted) this.display.repaint(surface, rect);
-    this.#copy.update(this.drawing, this.activeId, painted);
+    this.#copy.update(this.artwork, this.activeId, painted);
     for (const event of layerEvents(before, after)) this.emit(event);
     const isThere = (layerId: number) => after.layers.some(({ id }) => id === layerId);
     if (change.activeId !== undefined && isThere(change.activeId)) this.select(change.activeId);
@@ -95,17 +95,17 @@ export class Desk {
       if (surfaces.has(surface)) this.emit({ type: 'layerImageReady', data: { layerId: id } });
     }
     this.#isUnfilmed ||= area !== undefined && !this.isOpening;
-    if (this.#isUnfilmed && !this.drawing.isMoving) {
+    if (this.#isUnfilmed && !this.artwork.isMoving) {
       this.#isUnfilmed = false;
       this.#surroundings.capture?.(this);
     }
-    const { undoSize, redoSize } = this.drawing;
+    const { undoSize, redoSize } = this.artwork;
     this.emit({ type: 'undoRedoChanged', data: { undoSize, redoSize } });
   };
 
   select(layerId: number): void {
-    this.drawing.activeId = this.drawing.layer(layerId).id;
-    this.#copy.update(this.drawing, this.activeId);
+    this.artwork.activeId = this.artwork.layer(layerId).id;
+    this.#copy.update(this.artwork, this.activeId);
     this.emit({ type: 'layerSelected', data: { layerId } });
   }
 
@@ -114,7 +114,7 @@ export class Desk {
     const index = before.layers.findIndex(({ id }) => id === this.activeId);
     const next = after.layers[Math.max(0, Math.min(index - 1, after.layers.length - 1))];
     if (next) this.select(next.id);
-    else this.drawing.activeId = 0;
+    else this.artwork.activeId = 0;
   }
 
   /** For a surface that is about to come with its picture, see `SafeCopy`. */
@@ -136,7 +136,7 @@ export class Desk {
 
   /** Nobody has a copy of the document any more. */
   copyAll(): void {
-    this.#copy.renew(this.drawing, this.activeId);
+    this.#copy.renew(this.artwork, this.activeId);
   }
 
   close(): void {

@@ -32,7 +32,7 @@ const mostSteps = 200;
 const mostBytes = 300e6;
 
 /** The layers of one document, and the way back through its changes. */
-export class Drawing {
+export class Artwork {
   readonly width: number;
   readonly height: number;
   /** The layer that is drawn on. */
