@@ -52,10 +52,10 @@ export interface Ref {
 export abstract class Controller<T> {
   #build: Build | undefined;
 
-  /** Makes the first state. */
+  /** Makes the first state. Each build has a controller of its own, whose fields begin anew. */
   abstract build(): T;
 
-  /** Code that awaits takes it before: `const { ref } = this`. */
+  /** The build that this controller was made for. */
   protected get ref(): Ref {
     return this.#build!;
   }

@@ -77,8 +77,6 @@ class RoleEditorController extends Controller<RoleEditorState> {
     const userId = ref.watch(currentUserIdProvider);
     // Who goes without a word finds it again.
     ref.onDispose(() => void this.#draft?.leave());
-    this.#draft = undefined;
-    this.#saved = emptyRoleForm;
     // Without an account, the page is about to go.
     this.#loading = Promise.resolve().then(() => (userId === undefined ? undefined : this.#load()));
     return {
