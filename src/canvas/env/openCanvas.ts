@@ -20,6 +20,9 @@ const tag = '重构画布页';
 /** Another tab that is about to leave the canvas, and work that is finished in the background, get this long. */
 const patience = 2000;
 
+/** Canvases lie only on the device that they were drawn on, but their addresses can go elsewhere. */
+const notHereMessage = '这台设备上没有这张画布：它可能在另一台设备上，或已被删除';
+
 /** Why a canvas could not be opened. */
 export interface OpenProblem {
   readonly problem: string;
@@ -53,7 +56,8 @@ export async function openCanvasOn(
     held.push(release);
     const canvas = await CanvasStorage.findCanvasById(canvasId);
     // What is drawn on it would be in no list.
-    if (!canvas && (!fallback || /^u\d+_/.test(canvasId))) return { problem: canvasGoneMessage };
+    if (!canvas && !fallback) return { problem: notHereMessage };
+    if (!canvas && /^u\d+_/.test(canvasId)) return { problem: canvasGoneMessage };
     // Whoever asks may not know the size, and what lies outside would be cut off.
     const { width, height } = (canvas ?? fallback)!;
     const previewBytes = await previewOf(canvas);

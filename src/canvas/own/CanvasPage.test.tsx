@@ -139,7 +139,7 @@ test('an address that leads to no canvas of this person says why', async () => {
   await cannotOpen(canvasId, '正在另一个页面中打开');
   await release!();
   await deleteCanvas(canvasId);
-  await cannotOpen(canvasId, '该画布已被删除');
+  await cannotOpen(canvasId, '这台设备上没有这张画布');
 
   const leave = await open('host', secondId);
   await swipe(at(100, 160), at(220, 170));
