@@ -6,7 +6,15 @@ const signs = new RegExp(sign, 'gu');
 const run = new RegExp(`(${chinese}(?:${sign}*${chinese})*)|${letter}+`, 'gu');
 const words = new RegExp(`${letter}+(?:${sign}+${letter}+)*`, 'gu');
 
-const normalize = (text: string) => text.normalize('NFKC').toLowerCase();
+/** Marks that are heaped upon one letter: to put them in order takes longer than everything else together. */
+const heaps = /(\p{M}{8})\p{M}+/gu;
+/** More than a work can hold, but for characters that stand for whole sentences. */
+const longestText = 100_000;
+/** More than the app lets anybody type. */
+const mostRuns = 30;
+
+const normalize = (text: string) =>
+  text.replace(heaps, '$1').normalize('NFKC').toLowerCase().slice(0, longestText);
 
 /** The runs of a text as its index has them: pairs of neighbouring characters, or a word or number as it is. */
 function runsOf(text: string): readonly (readonly string[])[] {
@@ -34,9 +42,11 @@ export function searchTokens(text: string): string {
  * each pair that begins with it, and the beginning of a word the word.
  */
 export function searchMatch(keyword: string): string | undefined {
-  const phrases = runsOf(keyword).map((tokens) => {
-    const whole = tokens.length > 1 ? tokens.slice(0, -1) : tokens;
-    return `"${whole.join(' ')}"${tokens.length > 1 ? '' : ' *'}`;
-  });
+  const phrases = runsOf(keyword)
+    .slice(0, mostRuns)
+    .map((tokens) => {
+      const whole = tokens.length > 1 ? tokens.slice(0, -1) : tokens;
+      return `"${whole.join(' ')}"${tokens.length > 1 ? '' : ' *'}`;
+    });
   return phrases.length > 0 ? phrases.join(' AND ') : undefined;
 }

@@ -84,31 +84,33 @@ export class Uploads {
     return `${origin}/uploads/${objectKey}`;
   }
 
-  /** The picture behind an address that a client has sent back; nothing where it isn't one of ours. */
-  keyOf(url: string): string | undefined {
-    return isFilm(url) ? undefined : this.#storedKey(url);
+  /**
+   * The picture behind an address that somebody has sent back; nothing where they haven't uploaded it here. Those of
+   * others go with their accounts.
+   */
+  keyOf(url: string, userId: number): string | undefined {
+    return isFilm(url) ? undefined : this.#ownKey(url, userId);
   }
 
   /** The same for all pictures of something that somebody sends, which is refused where one isn't there. */
-  keysOf(urls: readonly string[]): readonly string[] {
+  keysOf(urls: readonly string[], userId: number): readonly string[] {
     return urls.map((url) => {
-      const key = this.keyOf(url);
+      const key = this.keyOf(url, userId);
       if (key === undefined) throw badRequest('图片未上传成功，请重新选择');
       return key;
     });
   }
 
   /** The same for a film. */
-  filmKeyOf(url: string): string | undefined {
-    return isFilm(url) ? this.#storedKey(url) : undefined;
+  filmKeyOf(url: string, userId: number): string | undefined {
+    return isFilm(url) ? this.#ownKey(url, userId) : undefined;
   }
 
   /** Where a file lies that somebody has uploaded; nothing for those of others. */
   fileOf(objectKey: string, userId: number): string | undefined {
-    const isOwn = objectKey.split('/')[1] === String(userId);
     // Exactly a key, with nothing before it: it becomes a path, and part of an address.
-    const isKey = this.#storedKey(`/uploads/${objectKey}`) === objectKey;
-    return isOwn && isKey ? this.#pathOf(objectKey) : undefined;
+    const isKey = this.#ownKey(`/uploads/${objectKey}`, userId) === objectKey;
+    return isKey ? this.#pathOf(objectKey) : undefined;
   }
 
   /** Stores a PNG picture that was made here for somebody, and answers its key. */
@@ -242,6 +244,11 @@ export class Uploads {
   #storedKey(url: string): string | undefined {
     const key = keyPattern.exec(url)?.[1];
     return key !== undefined && existsSync(this.#pathOf(key)) ? key : undefined;
+  }
+
+  #ownKey(url: string, userId: number): string | undefined {
+    const key = this.#storedKey(url);
+    return key?.split('/')[1] === String(userId) ? key : undefined;
   }
 
   #pathOf(key: string): string {

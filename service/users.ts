@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
-import { Refusal } from './reply.ts';
+import { notFound, Refusal } from './reply.ts';
 import { countRows, type Store } from './store.ts';
 
 /** What everybody may know of a person, and how the account stands. */
@@ -85,6 +85,13 @@ export class Users {
 
   find(id: number): User | undefined {
     return this.#store.get('select * from users where id = ?', id);
+  }
+
+  /** Refuses ids of nobody, and of accounts that have ended. */
+  findPresent(id: number): User {
+    const user = this.find(id);
+    if (!user || user.status === 'DELETED') throw notFound('用户不存在或已注销');
+    return user;
   }
 
   /** Refuses what a restricted account wants to do in the community. */

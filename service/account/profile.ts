@@ -17,18 +17,12 @@ const changes = v.object({
 export function profileRoutes(accounts: Accounts): Hono<Member> {
   const { store, users, uploads } = accounts;
 
-  /** A picture of one's own: those of others go with their accounts. */
-  const ownPicture = (userId: number, url: string): string | undefined => {
-    const key = uploads.keyOf(url);
-    return key !== undefined && uploads.fileOf(key, userId) !== undefined ? key : undefined;
-  };
-
   return new Hono<Member>()
     .post('/users/profile', async (context) => {
       const { userId } = context.var;
       users.checkMayAct(userId);
       const given = await bodyOf(context, changes);
-      const avatar = given.avatar === undefined ? undefined : ownPicture(userId, given.avatar);
+      const avatar = given.avatar === undefined ? undefined : uploads.keyOf(given.avatar, userId);
       if (given.avatar !== undefined && avatar === undefined) throw badRequest('头像上传失败，请重试');
       const user = users.find(userId)!;
       const zenvaId = given.zenvaId === user.zenva_id ? undefined : given.zenvaId;
@@ -57,7 +51,7 @@ export function profileRoutes(accounts: Accounts): Hono<Member> {
       const { userId } = context.var;
       users.checkMayAct(userId);
       const { profileBackground } = await bodyOf(context, v.object({ profileBackground: v.string() }));
-      const key = ownPicture(userId, `/uploads/${profileBackground}`);
+      const key = uploads.keyOf(`/uploads/${profileBackground}`, userId);
       if (key === undefined) throw badRequest('背景上传失败，请重试');
       store.run('update users set background = ? where id = ?', key, userId);
       return ok(context, { user: ownRecord(context, accounts, userId) });

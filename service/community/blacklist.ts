@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import type { Family } from '../api.ts';
 import { authorsOf } from '../authors.ts';
 import { readIds } from '../paging.ts';
-import { badRequest, bodyOf, notFound, ok, queryOf } from '../reply.ts';
+import { badRequest, bodyOf, ok, queryOf } from '../reply.ts';
 
 /**
  * For the SQL of whatever people see of each other: those between whom and the viewer, ?1, one has blocked the other.
@@ -34,7 +34,7 @@ export const blacklist: Family = (service, { members }) => {
       const { userId } = context.var;
       const { targetUserId } = await bodyOf(context, targetUser);
       if (targetUserId === userId) throw badRequest('不能拉黑自己');
-      if (users.find(targetUserId)?.status !== 'active') throw notFound('用户不存在或已注销');
+      users.findPresent(targetUserId);
       store.transaction(() => {
         store.run(
           'insert or ignore into blocks (blocker_id, blocked_id) values (?, ?)',

@@ -59,14 +59,15 @@ const noComment = () => notFound('评论不存在或已删除');
 const readable = `(comments.user_id not in ${hiddenPeople} and not exists (
   select 1 from comments thread where thread.id = comments.parent_id and thread.user_id in ${hiddenPeople}))`;
 
-/** A comment that the viewer may see; a deleted one is still there while it has replies. */
-export function visibleComment({ store }: Service, viewerId: number | undefined, id: number): Row {
-  const comment = store.get<Row>(
+/** A comment that the viewer may see, with its work; a deleted one is still there while it has replies. */
+export function visibleComment(service: Service, viewerId: number | undefined, id: number): Row {
+  const comment = service.store.get<Row>(
     `select * from comments where id = ?2 and not is_deleted and ${readable}`,
     viewerId ?? null,
     id,
   );
   if (!comment) throw noComment();
+  checkWorkVisible(service, viewerId, comment.work_id);
   return comment;
 }
 
@@ -125,7 +126,7 @@ export const comments: Family = (service, { guests, members }) => {
       const { userId } = context.var;
       users.checkMayAct(userId);
       const { workId, content, imageUrls, requestId = null, ...given } = await bodyOf(context, newComment);
-      const images = uploads.keysOf(imageUrls);
+      const images = uploads.keysOf(imageUrls, userId);
       if (content.trim() === '' && images.length === 0) throw badRequest('评论内容不能为空');
       const id = store.transaction(() => {
         const known = store.get<Row>(

@@ -46,14 +46,15 @@ export const feedback: Family = ({ store, users, uploads }, { guests, members })
 
   guests.get('/community/feedback/categories', (context) => ok(context, { categories, ...limits }));
   members.post('/community/feedback/submit', async (context) => {
+    const { userId } = context.var;
     const { categoryCodes, content, images, ...circumstances } = await bodyOf(context, suggestion);
     const { id } = store.run(
       `insert into feedback (user_id, categories, content, images, circumstances, created_at)
          values (?, ?, ?, ?, ?, ?)`,
-      context.var.userId,
+      userId,
       JSON.stringify(categoryCodes),
       content,
-      JSON.stringify(uploads.keysOf(images)),
+      JSON.stringify(uploads.keysOf(images, userId)),
       JSON.stringify(circumstances),
       new Date().toISOString(),
     );

@@ -26,7 +26,7 @@ export const reactions: Family = (service, { members }) => {
       users.checkMayAct(userId);
       const { targetId: id, targetType } = await bodyOf(context, likeBody);
       if (targetType === 1) checkWorkVisible(service, userId, id);
-      else checkWorkVisible(service, userId, visibleComment(service, userId, id).work_id);
+      else visibleComment(service, userId, id);
       return ok(context, turnRound(store, targetType === 1 ? workLikes : commentLikes, id, userId));
     })
     .post('/community/interactions/collect', async (context) => {

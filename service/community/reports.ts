@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import type { Family } from '../api.ts';
-import { bodyOf, notFound, ok } from '../reply.ts';
+import { bodyOf, ok } from '../reply.ts';
 import { visibleComment } from './comments.ts';
 import { checkWorkVisible } from './works.ts';
 
@@ -34,14 +34,14 @@ export const reports: Family = (service, { members }) => {
     const { targetId, targetType, reason, images } = await bodyOf(context, report);
     if (targetType === 1) checkWorkVisible(service, userId, targetId);
     else if (targetType === 2) visibleComment(service, userId, targetId);
-    else if (users.find(targetId)?.status !== 'active') throw notFound('用户不存在或已注销');
+    else users.findPresent(targetId);
     const { id } = store.run(
       `insert into reports (user_id, target_type, target_id, reason, images, created_at) values (?, ?, ?, ?, ?, ?)`,
       userId,
       targetType,
       targetId,
       reason,
-      JSON.stringify(uploads.keysOf(images)),
+      JSON.stringify(uploads.keysOf(images, userId)),
       new Date().toISOString(),
     );
     return ok(context, { id });

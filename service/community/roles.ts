@@ -86,11 +86,10 @@ export const roles: Family = (service, { guests, members }) => {
     return ok(context, { role });
   };
 
-  /** Whether this person has uploaded it. */
+  /** Whether this person has uploaded it, and it is exactly a key. */
   const isThere = (userId: number, objectKey: string, kind: 'picture' | 'film' = 'picture') => {
     const url = `/uploads/${objectKey}`;
-    const key = kind === 'film' ? uploads.filmKeyOf(url) : uploads.keyOf(url);
-    return key !== undefined && uploads.fileOf(objectKey, userId) !== undefined;
+    return (kind === 'film' ? uploads.filmKeyOf(url, userId) : uploads.keyOf(url, userId)) === objectKey;
   };
   const write = (userId: number, roleId: number, role: v.InferOutput<typeof saved>) => {
     for (const { objectKey, coverObjectKey, mediaType } of role.media) {
@@ -191,9 +190,12 @@ export const roles: Family = (service, { guests, members }) => {
       const { userId } = context.var;
       const roleId = idOf(context);
       users.checkMayAct(userId);
-      checkOwn(userId, roleId);
       const role = await bodyOf(context, saved);
-      store.transaction(() => write(userId, roleId, role));
+      store.transaction(() => {
+        // It may have been deleted while this was on its way.
+        checkOwn(userId, roleId);
+        write(userId, roleId, role);
+      });
       return answer(context, userId, roleId);
     })
     .post('/community/roles/:id{\\d+}/like', async (context) => {

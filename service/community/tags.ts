@@ -68,8 +68,9 @@ export function chosenTags(
   const ids = choices.slice(0, mostTags).map((choice) => {
     if ('id' in choice) return store.get<Tag>('select id from tags where id = ?', choice.id)?.id;
     const name = choice.name.replace(/^#+/, '');
+    if (name.length > longestName) return undefined;
     const key = tagKey(name);
-    if (key === '' || name.length > longestName) return undefined;
+    if (key === '') return undefined;
     store.run('insert or ignore into tags (key, name) values (?, ?)', key, name);
     return store.get<Tag>('select id from tags where key = ?', key)!.id;
   });

@@ -86,6 +86,8 @@ describe('a work', () => {
       ]);
     expect(await change(other)).toEqual([404, 404]);
     expect(await other.post(`/works/${first}/delete-own`)).toBe(404);
+    // Nor does anybody publish the pictures of others.
+    expect(await author.put(`/works/${first}`, await other.work())).toBe(400);
     expect(await change(author)).toEqual([{ id: first }, { pinned: true }]);
     expect(await other.ids(`/users/${author.id}/works`, 2, 1)).toEqual([first, second]);
 
@@ -133,6 +135,11 @@ test('between two people of whom one has blocked the other nothing is found', as
     await reader.post('/users/follow', { targetUserId: author.id });
     await reader.post('/interactions/like', { targetId: workOf.get(author), targetType: 1 });
   }
+  // Also of whom a restriction has ended.
+  service().store.run(
+    "update users set status = 'BANNED', banned_until = '2026-01-01' where id = ?",
+    other.id,
+  );
   expect(await one.post('/blacklist/add', { targetUserId: other.id })).toEqual({ success: true });
   for (const [reader, author] of pairs) {
     const work = workOf.get(author)!;

@@ -94,12 +94,13 @@ export const works: Family = (service, { members, guests }) => {
   users.onEnd((userId) => store.deleteSome('works', 'user_id = ?', userId));
 
   /** The blocks as they are stored: with keys and sizes of pictures, in their order. */
-  const readBlocks = async (given: v.InferOutput<typeof blocks>) => {
+  const readBlocks = async (userId: number, given: v.InferOutput<typeof blocks>) => {
     const read = given.map(async (block) => {
       if (block.type === 1) return block;
       const { type, id, sort, isZenvaAi } = block;
       const objectKey = uploads.keyOf(
         block.objectKey ? `/uploads/${block.objectKey}` : (block.imageUrl ?? ''),
+        userId,
       );
       if (objectKey === undefined) throw badRequest('图片未上传成功，请重新选择');
       const { width, height } = await uploads.sizeOf(objectKey);
@@ -191,8 +192,8 @@ export const works: Family = (service, { members, guests }) => {
       const { userId } = context.var;
       users.checkMayAct(userId);
       const work = await bodyOf(context, published);
-      const content = await readBlocks(work.contentBlocks);
-      const video = work.videoUrl ? uploads.filmKeyOf(work.videoUrl) : '';
+      const content = await readBlocks(userId, work.contentBlocks);
+      const video = work.videoUrl ? uploads.filmKeyOf(work.videoUrl, userId) : '';
       if (video === undefined) throw badRequest('视频未上传成功，请重新选择');
       const id = store.transaction(() => {
         const requestId = work.requestId ?? null;
@@ -224,7 +225,7 @@ export const works: Family = (service, { members, guests }) => {
       users.checkMayAct(userId);
       ownWork(userId, workId);
       const work = await bodyOf(context, edited);
-      const content = await readBlocks(work.contentBlocks);
+      const content = await readBlocks(userId, work.contentBlocks);
       store.transaction(() => {
         ownWork(userId, workId);
         write(userId, workId, work, content, Date.now());
