@@ -7,8 +7,8 @@ import {
   MdReplay,
   MdRestore,
 } from 'react-icons/md';
-import { BrushControlDrawer } from '../../../brush/model/BrushControlDrawer.tsx';
-import { BrushPanel } from '../../../brush/model/BrushPanel.tsx';
+import { BrushControlDrawer } from '../../../brush/panel/BrushControlDrawer.tsx';
+import { BrushPanel } from '../../../brush/panel/BrushPanel.tsx';
 import { isBuiltIn } from '../../../brush/store/builtIn.ts';
 import type { BrushCatalogAction } from '../../../core/drawingPage.ts';
 import { container } from '../../../core/state.ts';

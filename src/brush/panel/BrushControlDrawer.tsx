@@ -2,8 +2,8 @@ import { useRef, useState, type KeyboardEvent, type PointerEvent, type ReactNode
 import { MdColorize, MdRedo, MdUndo } from 'react-icons/md';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import styles from './BrushControlDrawer.module.css';
-import { headSpan } from './bake.ts';
-import { completeBrush, opacityRangeOf, readBrush, sizeRangeOf } from './brush.ts';
+import { headSpan } from '../model/bake.ts';
+import { completeBrush, opacityRangeOf, readBrush, sizeRangeOf } from '../model/brush.ts';
 
 interface BrushControlDrawerProps {
   /** The brush in hand, with its size and opacity as they are now. */
