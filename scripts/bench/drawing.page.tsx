@@ -8,7 +8,7 @@ import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { connectDrawingPage } from '../../src/core/drawingPage.ts';
 import { writeFile } from '../../src/core/files.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
-import { runImportRequest } from '../../src/canvas/documents/importFile.ts';
+import { runImportRequest } from '../../src/canvas/documents/files/importFile.ts';
 import { saveCheckpoint } from '../../src/canvas/documents/save.ts';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle.ts';

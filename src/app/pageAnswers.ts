@@ -3,11 +3,11 @@ import { aiRequests } from '../ai/pageRequests.ts';
 import { catalogRequests } from '../brush/store/catalogActions.ts';
 import { brushEditRequests } from '../brush/store/editing.ts';
 import { brushRequests } from '../brush/store/pageRequests.ts';
-import { exportRequests } from '../canvas/documents/exportImage.ts';
-import { pictureRequests } from '../canvas/documents/insertedPictures.ts';
+import { exportRequests } from '../canvas/documents/files/exportImage.ts';
+import { pictureRequests } from '../canvas/documents/files/insertedPictures.ts';
 import { playbackRequests } from '../canvas/documents/playback/archive.ts';
 import { filmRequests } from '../canvas/documents/playback/film.ts';
-import { projectRequests } from '../canvas/documents/projectFile.ts';
+import { projectRequests } from '../canvas/documents/files/projectFile.ts';
 import type { PageAnswers } from '../core/drawingPage.ts';
 
 // Only canvases have pictures for the editor of a role.

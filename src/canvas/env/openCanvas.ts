@@ -9,7 +9,7 @@ import { container } from '../../core/state.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
 import { canvasGoneMessage, canvasInUseMessage, holdCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../documents/canvasList.ts';
-import { exportWatermarkProvider } from '../documents/exportMarks.ts';
+import { exportWatermarkProvider } from '../documents/files/exportMarks.ts';
 import { safeSegment } from '../layers/layerImages.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';
 import { rememberOpenCanvas } from './reopening.ts';

@@ -3,7 +3,7 @@ import { openCompositionStudio } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { codeLoader } from '../../ui/onDemand.tsx';
 import { submit } from '../../ui/submit.ts';
-import type { ImportRequest } from '../documents/importFile.ts';
+import type { ImportRequest } from '../documents/files/importFile.ts';
 import { compositionPageUiProvider } from './pageUi.ts';
 
 /** What can become a canvas: projects of this app, and the layers of other programs. */
@@ -11,7 +11,7 @@ export const importedExtensions: readonly string[] = ['.zenva', '.psd'];
 
 export const canImport = (name: string) => importedExtensions.includes(fileExtension(name));
 
-const loadImport = codeLoader(() => import('../documents/importFile.ts'));
+const loadImport = codeLoader(() => import('../documents/files/importFile.ts'));
 
 /** Makes a new canvas of a file and has the studio open it; the person hears what keeps it from that. */
 export async function importAndOpenCanvas(

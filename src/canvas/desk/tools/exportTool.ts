@@ -6,7 +6,7 @@ import { shareFile } from '../../../media/channels.ts';
 import { useSelected } from '../../../ui/hooks.ts';
 import { showToast } from '../../../ui/notices.tsx';
 import { Refusal, submit } from '../../../ui/submit.ts';
-import { exportWatermarkProvider } from '../../documents/exportMarks.ts';
+import { exportWatermarkProvider } from '../../documents/files/exportMarks.ts';
 import type { Drawing } from '../drawing.ts';
 import type { DeskTool, SettingsEntry } from '../tool.ts';
 

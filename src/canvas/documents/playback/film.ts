@@ -7,8 +7,8 @@ import { drawShareMarks } from '../../../media/marks.ts';
 import { folderOfPicked } from '../../../media/pickMedia.ts';
 import { filmSize, TimelapseVideoEncoder } from '../../../media/timelapse.ts';
 import { showLoading } from '../../../ui/loading.tsx';
-import { marksOf } from '../exportImage.ts';
-import { fileProblemOf } from '../importProblems.ts';
+import { marksOf } from '../files/exportImage.ts';
+import { fileProblemOf } from '../files/importProblems.ts';
 import { archiveRootOf, framePathOf, loadAiTimeline, readFrameCount } from './archive.ts';
 
 /* Makes a film of how a work has grown, with the pictures of the AI beside it. */

@@ -5,7 +5,7 @@ import { authControllerProvider } from '../../../account/session/authController.
 import { signInByPhone } from '../../../account/testPerson.ts';
 import { deleteCanvas } from '../../../canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../../../canvas/documents/canvasList.ts';
-import { pictureRequests } from '../../../canvas/documents/insertedPictures.ts';
+import { pictureRequests } from '../../../canvas/documents/files/insertedPictures.ts';
 import { loadCanvasLayers } from '../../../canvas/layers/layerStore.ts';
 import { newRoleDrafts } from '../../../community/roles/roleDrafts.ts';
 import { RoleCocreateSessionRepository } from '../../../community/roles/cocreateSessions.ts';

@@ -1,6 +1,6 @@
-import { readBytes, readFile, writeFile } from '../../core/files.ts';
-import { answerTask } from '../../core/task.ts';
-import { openZip, writeZip } from '../../core/zip.ts';
+import { readBytes, readFile, writeFile } from '../../../core/files.ts';
+import { answerTask } from '../../../core/task.ts';
+import { openZip, writeZip } from '../../../core/zip.ts';
 
 /* A worker that packs a project file, or takes things out of one, and ends. */
 

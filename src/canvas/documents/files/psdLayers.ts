@@ -10,8 +10,8 @@ import {
   type PixelData,
   type Psd,
 } from 'ag-psd';
-import { intersect, type Pixels, type Rect, type Size } from '../../core/pixels/geometry.ts';
-import type { LayerInfo } from '../layers/layerRecord.ts';
+import { intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
+import type { LayerInfo } from '../../layers/layerRecord.ts';
 
 /* Reads the layers of a PSD file. The pixels of one layer at a time are unpacked. */
 

@@ -1,11 +1,11 @@
-import { FileProblem } from '../../core/fileProblem.ts';
-import { readFile, resolveStoredPath } from '../../core/files.ts';
-import type { Size } from '../../core/pixels/geometry.ts';
-import { runTask } from '../../core/task.ts';
-import { checkpointFolderOf } from '../layers/layerImages.ts';
-import { LayerInfo } from '../layers/layerRecord.ts';
-import { resetCanvasLayerStore } from '../layers/layerStore.ts';
-import { makeCanvas, reportCreation } from './canvasLifecycle.ts';
+import { FileProblem } from '../../../core/fileProblem.ts';
+import { readFile, resolveStoredPath } from '../../../core/files.ts';
+import type { Size } from '../../../core/pixels/geometry.ts';
+import { runTask } from '../../../core/task.ts';
+import { checkpointFolderOf } from '../../layers/layerImages.ts';
+import { LayerInfo } from '../../layers/layerRecord.ts';
+import { resetCanvasLayerStore } from '../../layers/layerStore.ts';
+import { makeCanvas, reportCreation } from '../canvasLifecycle.ts';
 import type { PsdReading, ReadPsdLayer } from './psdReader.ts';
 
 const headerSize = 22;

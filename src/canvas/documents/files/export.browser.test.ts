@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
-import { connectBrowserHost } from '../../../host/browser.ts';
-import { folders, joinPath, readBytes, readFile, writeFile } from '../../core/files.ts';
-import { writePng } from '../../core/pixels/png.ts';
-import { containsAigcMetadata } from '../../media/aigcReader.ts';
+import { connectBrowserHost } from '../../../../host/browser.ts';
+import { folders, joinPath, readBytes, readFile, writeFile } from '../../../core/files.ts';
+import { writePng } from '../../../core/pixels/png.ts';
+import { containsAigcMetadata } from '../../../media/aigcReader.ts';
 import { embedAigc } from './aigcLabel.ts';
 import { exportRequests } from './exportImage.ts';
 import {
@@ -11,9 +11,9 @@ import {
   loadAiTimeline,
   playbackRequests,
   readFrameCount,
-} from './playback/archive.ts';
-import { filmRequests } from './playback/film.ts';
-import { clearDevice } from './testCanvas.ts';
+} from '../playback/archive.ts';
+import { filmRequests } from '../playback/film.ts';
+import { clearDevice } from '../testCanvas.ts';
 
 connectBrowserHost();
 beforeEach(clearDevice);

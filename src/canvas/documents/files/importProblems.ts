@@ -1,6 +1,6 @@
-import { FileProblem } from '../../core/fileProblem.ts';
-import { fullStoreProblem } from '../../core/files.ts';
-import type { Size } from '../../core/pixels/geometry.ts';
+import { FileProblem } from '../../../core/fileProblem.ts';
+import { fullStoreProblem } from '../../../core/files.ts';
+import type { Size } from '../../../core/pixels/geometry.ts';
 
 const longestSide = 8192;
 const mostLayers = 500;

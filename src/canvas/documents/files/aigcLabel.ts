@@ -1,10 +1,10 @@
-import { checksum } from '../../core/checksum.ts';
-import { fileName } from '../../core/files.ts';
-import { asJsonMap, isPngBytes, textOrEmpty, type JsonMap } from '../../core/format.ts';
-import { AppLogger } from '../../core/log.ts';
-import { BaseRepository } from '../../data/repository.ts';
-import type { ExportFormat } from '../../core/drawingPage.ts';
-import { loadAiState } from '../../ai/aiState.ts';
+import { checksum } from '../../../core/checksum.ts';
+import { fileName } from '../../../core/files.ts';
+import { asJsonMap, isPngBytes, textOrEmpty, type JsonMap } from '../../../core/format.ts';
+import { AppLogger } from '../../../core/log.ts';
+import { BaseRepository } from '../../../data/repository.ts';
+import type { ExportFormat } from '../../../core/drawingPage.ts';
+import { loadAiState } from '../../../ai/aiState.ts';
 
 /* The label by which a picture says that an AI had a hand in it: the service writes it, the file carries it. */
 

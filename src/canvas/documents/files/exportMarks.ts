@@ -1,6 +1,6 @@
-import { currentUserIdProvider } from '../../account/session/authController.ts';
-import { Controller, controllerProvider } from '../../core/state.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { currentUserIdProvider } from '../../../account/session/authController.ts';
+import { Controller, controllerProvider } from '../../../core/state.ts';
+import { SpUtil } from '../../../core/storage.ts';
 
 export interface ExportWatermarkSettings {
   /** The person's number stands on what leaves the app. */

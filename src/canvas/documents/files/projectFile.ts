@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { DrawingPageRequests } from '../../core/drawingPage.ts';
+import type { DrawingPageRequests } from '../../../core/drawingPage.ts';
 import {
   fileExists,
   fileName,
@@ -10,18 +10,18 @@ import {
   readFile,
   removeFile,
   resolveStoredPath,
-} from '../../core/files.ts';
-import { FileProblem } from '../../core/fileProblem.ts';
-import type { JsonMap } from '../../core/format.ts';
-import { logTaggedError } from '../../core/log.ts';
-import { runTask } from '../../core/task.ts';
-import { folderOfPicked } from '../../media/pickMedia.ts';
-import { checkpointSlotPath, findLayerPng, imageFolderOf, readFiles } from '../layers/layerImages.ts';
-import { LayerInfo, newLayerId } from '../layers/layerRecord.ts';
-import { loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
-import { loadAiState, readAiState, saveAiState } from '../../ai/aiState.ts';
-import { makeCanvas } from './canvasLifecycle.ts';
-import { CanvasDocumentMeta, CanvasStorage } from './canvasList.ts';
+} from '../../../core/files.ts';
+import { FileProblem } from '../../../core/fileProblem.ts';
+import type { JsonMap } from '../../../core/format.ts';
+import { logTaggedError } from '../../../core/log.ts';
+import { runTask } from '../../../core/task.ts';
+import { folderOfPicked } from '../../../media/pickMedia.ts';
+import { checkpointSlotPath, findLayerPng, imageFolderOf, readFiles } from '../../layers/layerImages.ts';
+import { LayerInfo, newLayerId } from '../../layers/layerRecord.ts';
+import { loadCanvasLayers, resetCanvasLayerStore } from '../../layers/layerStore.ts';
+import { loadAiState, readAiState, saveAiState } from '../../../ai/aiState.ts';
+import { makeCanvas } from '../canvasLifecycle.ts';
+import { CanvasDocumentMeta, CanvasStorage } from '../canvasList.ts';
 import { checkImport, fileProblemOf } from './importProblems.ts';
 import type { ArchiveEntry, ArchiveTask, ArchiveTexts } from './projectArchive.ts';
 

@@ -1,7 +1,7 @@
-import { FileProblem } from '../../core/fileProblem.ts';
-import { isStoreFull, joinPath, readBytes, writeFile } from '../../core/files.ts';
-import { writePng } from '../../core/pixels/png.ts';
-import { answerTask } from '../../core/task.ts';
+import { FileProblem } from '../../../core/fileProblem.ts';
+import { isStoreFull, joinPath, readBytes, writeFile } from '../../../core/files.ts';
+import { writePng } from '../../../core/pixels/png.ts';
+import { answerTask } from '../../../core/task.ts';
 import { checkImport } from './importProblems.ts';
 import { readPsdLayers, type PsdLayerLook } from './psdLayers.ts';
 

@@ -1,18 +1,18 @@
-import { CanvasExternalApplyCoordinator } from '../../ai/externalApply.ts';
-import { generationProvider } from '../../ai/generation.ts';
-import type { DrawingPageRequests, PreparedPicture } from '../../core/drawingPage.ts';
-import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../core/files.ts';
-import { asJsonMap, toByteList } from '../../core/format.ts';
-import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../../core/log.ts';
-import type { Rect, Size } from '../../core/pixels/geometry.ts';
-import { container } from '../../core/state.ts';
-import { EnginePluginChannels } from '../../engine/plugin.ts';
-import { folderOfPicked, pickImages } from '../../media/pickMedia.ts';
-import { LayerImageService } from '../layers/layerImages.ts';
-import { LayerInfo } from '../layers/layerRecord.ts';
-import { changeLayers, loadCanvasLayers } from '../layers/layerStore.ts';
+import { CanvasExternalApplyCoordinator } from '../../../ai/externalApply.ts';
+import { generationProvider } from '../../../ai/generation.ts';
+import type { DrawingPageRequests, PreparedPicture } from '../../../core/drawingPage.ts';
+import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../../core/files.ts';
+import { asJsonMap, toByteList } from '../../../core/format.ts';
+import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../../../core/log.ts';
+import type { Rect, Size } from '../../../core/pixels/geometry.ts';
+import { container } from '../../../core/state.ts';
+import { EnginePluginChannels } from '../../../engine/plugin.ts';
+import { folderOfPicked, pickImages } from '../../../media/pickMedia.ts';
+import { LayerImageService } from '../../layers/layerImages.ts';
+import { LayerInfo } from '../../layers/layerRecord.ts';
+import { changeLayers, loadCanvasLayers } from '../../layers/layerStore.ts';
 import { fileProblemOf } from './importProblems.ts';
-import { nameLayer } from './save.ts';
+import { nameLayer } from '../save.ts';
 
 const tag = '原生设置业务桥';
 

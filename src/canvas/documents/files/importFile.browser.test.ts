@@ -1,19 +1,26 @@
 import { initializeCanvas, writePsdUint8Array, type Psd } from 'ag-psd';
 import { beforeEach, expect, test } from 'vitest';
-import { folders, joinPath, readBytes, resolveStoredPath, sizeOnDisk, writeFile } from '../../core/files.ts';
-import { readPng, writePng } from '../../core/pixels/png.ts';
-import { writeZip } from '../../core/zip.ts';
-import { checkpointFolderOf } from '../layers/layerImages.ts';
-import { LayerInfo } from '../layers/layerRecord.ts';
-import { layerBox } from '../../core/canvasRecords.ts';
-import { loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
-import { loadAiState, saveAiState } from '../../ai/aiState.ts';
-import { createCanvasDocument } from './canvasLifecycle.ts';
-import { CanvasStorage } from './canvasList.ts';
+import {
+  folders,
+  joinPath,
+  readBytes,
+  resolveStoredPath,
+  sizeOnDisk,
+  writeFile,
+} from '../../../core/files.ts';
+import { readPng, writePng } from '../../../core/pixels/png.ts';
+import { writeZip } from '../../../core/zip.ts';
+import { checkpointFolderOf } from '../../layers/layerImages.ts';
+import { LayerInfo } from '../../layers/layerRecord.ts';
+import { layerBox } from '../../../core/canvasRecords.ts';
+import { loadCanvasLayers, resetCanvasLayerStore } from '../../layers/layerStore.ts';
+import { loadAiState, saveAiState } from '../../../ai/aiState.ts';
+import { createCanvasDocument } from '../canvasLifecycle.ts';
+import { CanvasStorage } from '../canvasList.ts';
 import { runImportRequest } from './importFile.ts';
 import { projectRequests } from './projectFile.ts';
-import { clearDevice } from './testCanvas.ts';
-import { unfinishedWork } from './unfinished.ts';
+import { clearDevice } from '../testCanvas.ts';
+import { unfinishedWork } from '../unfinished.ts';
 
 beforeEach(clearDevice);
 

@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
-import { readBytes, writeFile } from '../../core/files.ts';
-import { readPng } from '../../core/pixels/png.ts';
-import { loadCanvasLayers } from '../layers/layerStore.ts';
-import { createCanvasDocument } from './canvasLifecycle.ts';
+import { readBytes, writeFile } from '../../../core/files.ts';
+import { readPng } from '../../../core/pixels/png.ts';
+import { loadCanvasLayers } from '../../layers/layerStore.ts';
+import { createCanvasDocument } from '../canvasLifecycle.ts';
 import { clampInsertTargetRect, containInsertImage, pictureRequests } from './insertedPictures.ts';
-import { saveCheckpoint } from './save.ts';
-import { clearDevice, pictureFile } from './testCanvas.ts';
+import { saveCheckpoint } from '../save.ts';
+import { clearDevice, pictureFile } from '../testCanvas.ts';
 
 let session: { readonly canvasId: string; readonly sessionId: string };
 const size = { documentWidth: 300, documentHeight: 200 };
