@@ -1,5 +1,5 @@
 import type { BrushCatalogAction, DrawingPageRequests, PageSession } from '../../core/drawingPage.ts';
-import { FileProblem } from '../../core/fileProblem.ts';
+import { FileProblem, fileProblemOf } from '../../core/fileProblem.ts';
 import { filePicker } from '../../core/filePicker.ts';
 import {
   fullStoreProblem,
@@ -154,7 +154,7 @@ export async function importBrushes(path: string, groupId?: string): Promise<Imp
     await library.addAll(groupId || first!.groupId, added);
     return { ids, isGroup };
   } catch (error) {
-    const problem = fullStoreProblem(error) ?? '导入失败，请检查 .qtm 文件是否有效';
-    throw new Refusal(FileProblem.is(error) ? error.message : problem, { cause: error });
+    const problem = fileProblemOf(error) ?? '导入失败，请检查 .qtm 文件是否有效';
+    throw new Refusal(problem, { cause: error });
   }
 }

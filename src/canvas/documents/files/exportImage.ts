@@ -1,5 +1,6 @@
 import { authControllerProvider } from '../../../account/session/authController.ts';
 import type { DrawingPageRequests, ExportFormat, ExportMarks } from '../../../core/drawingPage.ts';
+import { fileProblemOf } from '../../../core/fileProblem.ts';
 import { joinPath, readFile, removeFile, writeFile } from '../../../core/files.ts';
 import { AppLogger, logTaggedError } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
@@ -7,7 +8,6 @@ import { drawShareMarks, type ShareMarks } from '../../../media/marks.ts';
 import { imageExtensionOf } from '../../../media/pictureBytes.ts';
 import { folderOfPicked } from '../../../media/pickMedia.ts';
 import { embedAigc, queryAigcInfo } from './aigcLabel.ts';
-import { fileProblemOf } from './importProblems.ts';
 
 const kinds = {
   png: { label: 'PNG', extension: 'png', type: 'image/png' },

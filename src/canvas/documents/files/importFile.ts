@@ -1,8 +1,7 @@
-import { FileProblem } from '../../../core/fileProblem.ts';
+import { FileProblem, fileProblemOf } from '../../../core/fileProblem.ts';
 import { fileExtension, fileName } from '../../../core/files.ts';
 import { Refusal } from '../../../ui/submit.ts';
 import { nextCanvasName } from '../canvasLifecycle.ts';
-import { fileProblemOf } from './importProblems.ts';
 import { importProjectArchive } from './projectFile.ts';
 import { importPsd } from './psdFile.ts';
 

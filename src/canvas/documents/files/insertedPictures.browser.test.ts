@@ -3,7 +3,8 @@ import { readBytes, writeFile } from '../../../core/files.ts';
 import { readPng } from '../../../core/pixels/png.ts';
 import { loadCanvasLayers } from '../../layers/layerStore.ts';
 import { createCanvasDocument } from '../canvasLifecycle.ts';
-import { clampInsertTargetRect, containInsertImage, pictureRequests } from './insertedPictures.ts';
+import { clampInsertTargetRect, containInsertImage } from './fitPicture.ts';
+import { pictureRequests } from './insertedPictures.ts';
 import { saveCheckpoint } from '../save.ts';
 import { clearDevice, pictureFile } from '../testCanvas.ts';
 

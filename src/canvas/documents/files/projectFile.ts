@@ -11,7 +11,7 @@ import {
   removeFile,
   resolveStoredPath,
 } from '../../../core/files.ts';
-import { FileProblem } from '../../../core/fileProblem.ts';
+import { FileProblem, fileProblemOf } from '../../../core/fileProblem.ts';
 import type { JsonMap } from '../../../core/format.ts';
 import { logTaggedError } from '../../../core/log.ts';
 import { runTask } from '../../../core/task.ts';
@@ -22,7 +22,7 @@ import { loadCanvasLayers, resetCanvasLayerStore } from '../../layers/layerStore
 import { loadAiState, readAiState, saveAiState } from '../../../ai/aiState.ts';
 import { makeCanvas } from '../canvasLifecycle.ts';
 import { CanvasDocumentMeta, CanvasStorage } from '../canvasList.ts';
-import { checkImport, fileProblemOf } from './importProblems.ts';
+import { checkImport } from './importLimits.ts';
 import type { ArchiveEntry, ArchiveTask, ArchiveTexts } from './projectArchive.ts';
 
 /*

@@ -2,7 +2,7 @@ import { FileProblem } from '../../../core/fileProblem.ts';
 import { isStoreFull, joinPath, readBytes, writeFile } from '../../../core/files.ts';
 import { writePng } from '../../../core/pixels/png.ts';
 import { answerTask } from '../../../core/task.ts';
-import { checkImport } from './importProblems.ts';
+import { checkImport } from './importLimits.ts';
 import { readPsdLayers, type PsdLayerLook } from './psdLayers.ts';
 
 /* A worker that makes a PNG file of each layer of a PSD file, and ends. */

@@ -1,4 +1,5 @@
 import type { DrawingPageRequests, ExportMarks } from '../../../core/drawingPage.ts';
+import { fileProblemOf } from '../../../core/fileProblem.ts';
 import { joinPath, readFile } from '../../../core/files.ts';
 import { HostError } from '../../../core/host.ts';
 import { logTaggedError } from '../../../core/log.ts';
@@ -8,7 +9,6 @@ import { folderOfPicked } from '../../../media/pickMedia.ts';
 import { filmSize, TimelapseVideoEncoder } from '../../../media/timelapse.ts';
 import { showLoading } from '../../../ui/loading.tsx';
 import { marksOf } from '../files/exportImage.ts';
-import { fileProblemOf } from '../files/importProblems.ts';
 import { archiveRootOf, framePathOf, loadAiTimeline, readFrameCount } from './archive.ts';
 
 /* Makes a film of how a work has grown, with the pictures of the AI beside it. */

@@ -1,5 +1,4 @@
 import { FileProblem } from '../../../core/fileProblem.ts';
-import { fullStoreProblem } from '../../../core/files.ts';
 import type { Size } from '../../../core/pixels/geometry.ts';
 
 const longestSide = 8192;
@@ -20,10 +19,4 @@ export function checkImport(
   if (layerCount > mostLayers || paintedCount * width * height * 4 > largestDocument) {
     throw new FileProblem(`图层过多（${layerCount} 个），暂不支持导入`);
   }
-}
-
-/** What the person reads; nothing where only the log understands it. */
-export function fileProblemOf(error: unknown): string | undefined {
-  if (FileProblem.is(error)) return error.message;
-  return fullStoreProblem(error);
 }

@@ -1,0 +1,140 @@
+import type { PreparedPicture } from '../../../core/drawingPage.ts';
+import { joinPath, writeFile } from '../../../core/files.ts';
+import { asJsonMap, toByteList } from '../../../core/format.ts';
+import { logTaggedInfo } from '../../../core/log.ts';
+import type { Rect, Size } from '../../../core/pixels/geometry.ts';
+import { EnginePluginChannels } from '../../../engine/plugin.ts';
+import { folderOfPicked } from '../../../media/pickMedia.ts';
+
+/* Makes pictures as large as a document, or as the part of it that they are to lie in. */
+
+/** The part of the document that a page shows; all of it where the page doesn't say. */
+export function clampInsertTargetRect(
+  { width, height }: Size,
+  [x, y, visibleWidth, visibleHeight]: readonly (number | undefined)[],
+): Rect {
+  const whole = { left: 0, top: 0, width, height };
+  if (x === undefined || y === undefined || !(visibleWidth! >= 1) || !(visibleHeight! >= 1)) return whole;
+  const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
+  const [left, top] = [clamp(x, 0, width - 1), clamp(y, 0, height - 1)];
+  return {
+    left,
+    top,
+    width: clamp(visibleWidth!, 1, width - left),
+    height: clamp(visibleHeight!, 1, height - top),
+  };
+}
+
+/** The whole picture as large as fits, in the middle of the target. Not yet in whole pixels. */
+export function containInsertImage(picture: Size, target: Rect): Rect {
+  const scale = Math.min(target.width / picture.width, target.height / picture.height);
+  const [width, height] = [picture.width * scale, picture.height * scale];
+  return {
+    left: target.left + (target.width - width) / 2,
+    top: target.top + (target.height - height) / 2,
+    width,
+    height,
+  };
+}
+
+export async function fitPicture(
+  canvasId: string,
+  file: Blob,
+  document: Size,
+  target: Rect,
+): Promise<PreparedPicture> {
+  const picture = await createImageBitmap(file, { imageOrientation: 'from-image' });
+  try {
+    const place = containInsertImage(picture, target);
+    const [contentWidth, contentHeight] = [place.width, place.height].map((side) =>
+      Math.max(1, Math.round(side)),
+    ) as [number, number];
+    const content = draw(picture, { width: contentWidth, height: contentHeight });
+    if (isClear(content)) throw new Error('应用图片不包含可见内容');
+    const contentOffsetX = Math.round(place.left);
+    const contentOffsetY = Math.round(document.height - place.top - place.height);
+    // The same pixels as in the other file, and a large photo is scaled only once.
+    const whole = draw(content, document, {
+      left: contentOffsetX,
+      top: document.height - contentOffsetY - contentHeight,
+      width: contentWidth,
+      height: contentHeight,
+    });
+    const stem = joinPath(await folderOfPicked(), 'nc_insert');
+    const end = `${canvasId}_${Date.now()}.png`;
+    const paths = { docPngPath: `${stem}_doc_${end}`, previewPngPath: `${stem}_preview_${end}` };
+    await writeFile(paths.docPngPath, await whole.convertToBlob({ type: 'image/png' }));
+    await writeFile(paths.previewPngPath, await content.convertToBlob({ type: 'image/png' }));
+    logTaggedInfo(
+      '插入图片处理',
+      'preparePayload',
+      `原图 ${picture.width}x${picture.height} 文档 ${document.width} x ${document.height} content=${contentWidth}x${contentHeight}`,
+    );
+    return {
+      ok: true,
+      cancelled: false,
+      ...paths,
+      contentOffsetX,
+      contentOffsetY,
+      contentWidth,
+      contentHeight,
+      documentWidth: document.width,
+      documentHeight: document.height,
+    };
+  } finally {
+    picture.close();
+  }
+}
+
+function draw(
+  picture: ImageBitmap | OffscreenCanvas,
+  { width, height }: Size,
+  place: Rect = { left: 0, top: 0, width, height },
+) {
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext('2d')!;
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(picture, place.left, place.top, place.width, place.height);
+  return canvas;
+}
+
+/** In milliseconds. */
+const enlargingPatience = 60_000;
+
+/** As large as the document; one of another shape lies in its middle. */
+export async function enlargePicture(imageBytes: Uint8Array<ArrayBuffer>, document: Size): Promise<BlobPart> {
+  const bitmap = await createImageBitmap(new Blob([imageBytes]));
+  const place = containInsertImage(bitmap, { left: 0, top: 0, ...document });
+  bitmap.close();
+  // What is only rounded otherwise fills the document.
+  const isWhole = document.width - place.width < 3 && document.height - place.height < 3;
+  const [targetWidth, targetHeight] = isWhole
+    ? [document.width, document.height]
+    : [Math.max(1, Math.round(place.width)), Math.max(1, Math.round(place.height))];
+  const mode = 'bicubicInterpolation';
+  const request = { imageBytes, targetWidth, targetHeight, mode, preserveNativeOutput: false };
+  const answer = asJsonMap(
+    await EnginePluginChannels.invoke('enhanceImage', request, { timeout: enlargingPatience }),
+  );
+  const enlarged = toByteList(answer?.imageBytes) as Uint8Array<ArrayBuffer> | undefined;
+  if (!enlarged) throw new Error('图像增强结果缺少有效字节');
+  if (answer?.appliedMode !== mode) throw new Error(`插值模式未生效：${String(answer?.appliedMode)}`);
+  if (isWhole) return enlarged;
+  const picture = await createImageBitmap(new Blob([enlarged]));
+  const whole = draw(picture, document, place);
+  picture.close();
+  return whole.convertToBlob({ type: 'image/png' });
+}
+
+/** Most pictures show it when they are small. */
+const probeSide = 64;
+
+function isClear(picture: OffscreenCanvas): boolean {
+  const isEmpty = (canvas: OffscreenCanvas) => {
+    const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
+    return data.every((value, i) => i % 4 < 3 || value === 0);
+  };
+  const small = new OffscreenCanvas(probeSide, probeSide);
+  small.getContext('2d')!.drawImage(picture, 0, 0, probeSide, probeSide);
+  return isEmpty(small) && isEmpty(picture);
+}
