@@ -94,8 +94,6 @@ interface WorkCardProps {
   /** What can be done with the work when the card is held: `reportItem` for those of others. */
   readonly menu?: readonly CardMenuItem[];
   readonly onMenuOpened?: () => unknown;
-  /** Opens the editor, from the notice of a work that breaks the rules. */
-  readonly onEdit?: () => unknown;
 }
 
 const noItems: readonly CardMenuItem[] = [];
@@ -112,7 +110,6 @@ export function WorkCard({
   onTap,
   menu = noItems,
   onMenuOpened,
-  onEdit,
 }: WorkCardProps) {
   const { id, title, coverUrl, tag, tagId } = work;
   const layout = useLayout();
@@ -179,7 +176,9 @@ export function WorkCard({
             <div className={styles.status}>
               <img src={status === 'underReview' ? reviewPicture : rejectedPicture} alt="" />
               <strong>{status === 'underReview' ? '审核中' : '作品存在违规内容'}</strong>
-              {status === 'violation' && <button onClick={() => void explainViolation(onEdit)}>查看</button>}
+              {status === 'violation' && (
+                <button onClick={() => void explainViolation(Number(id))}>查看</button>
+              )}
             </div>
           )}
         </PressScaleWrapper>
@@ -188,9 +187,9 @@ export function WorkCard({
   );
 }
 
-async function explainViolation(onEdit?: () => unknown): Promise<void> {
+async function explainViolation(workId: number): Promise<void> {
   const { showViolationNotice } = await import('./violationNotice.tsx');
-  await showViolationNotice(onEdit);
+  await showViolationNotice(workId);
 }
 
 /** The width of the copy that is asked for: more than this nobody sees on a card. */

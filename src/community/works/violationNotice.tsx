@@ -1,9 +1,10 @@
 import warningPicture from '../../assets/dialog-warning.svg';
+import { openPublishEditor } from '../../core/navigation.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import styles from './violationNotice.module.css';
 
 /** Tells an author why a work isn't shown, and leads to its editor. */
-export async function showViolationNotice(onEdit?: () => unknown): Promise<void> {
+export async function showViolationNotice(workId: number): Promise<void> {
   const mayEdit = await showConfirmDialog({
     title: '违规提醒',
     picture: warningPicture,
@@ -22,5 +23,5 @@ export async function showViolationNotice(onEdit?: () => unknown): Promise<void>
     cancelButtonType: 'text',
     maxWidth: 328,
   });
-  if (mayEdit) await onEdit?.();
+  if (mayEdit) await openPublishEditor({ workId });
 }

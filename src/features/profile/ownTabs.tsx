@@ -140,7 +140,6 @@ const drawOther = (work: WorkViewModel, index: number) => (
 /** Its author also sees how the review stands, and can do more with it. */
 function OwnCard({ work, index }: { readonly work: WorkViewModel; readonly index: number }) {
   const workId = Number(work.id);
-  const edit = () => openPublishEditor({ workId });
   return (
     <WorkCard
       work={work}
@@ -148,11 +147,10 @@ function OwnCard({ work, index }: { readonly work: WorkViewModel; readonly index
       isOnAuthorsPage
       status={reviewStatusOf(work)}
       badge={work.isPinned ? '置顶' : undefined}
-      onEdit={edit}
       onMenuOpened={() => WorkRepository.fetchWorkDetailCached(workId)}
       menu={[
         { label: work.isPinned ? '取消置顶' : '置顶', icon: <MdPushPin />, act: () => togglePin(work) },
-        { label: '编辑', icon: <MdEdit />, act: edit },
+        { label: '编辑', icon: <MdEdit />, act: () => openPublishEditor({ workId }) },
         { label: '删除', icon: <MdDeleteOutline />, act: () => askToDeleteWork(workId) },
       ]}
     />
