@@ -67,8 +67,10 @@ async function pour(drawing: Drawing, clientX: number, clientY: number): Promise
   const { steps, pace } = isLarge ? largeGrowth : smallGrowth;
   await engine.tools.fill.openPreview();
   try {
-    for (const growth of steps) {
-      await Promise.all([pourOut(growth), new Promise((resolve) => setTimeout(resolve, pace))]);
+    const begin = performance.now();
+    // A slow device skips steps, so that nobody waits for them.
+    for (let step = 0; step < steps.length; step = Math.floor((performance.now() - begin) / pace)) {
+      await Promise.all([pourOut(steps[step]!), new Promise((resolve) => setTimeout(resolve, pace))]);
     }
   } finally {
     await engine.tools.fill.closePreview();
