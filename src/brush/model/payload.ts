@@ -1,5 +1,5 @@
 import type { BrushPayload, DrawMode } from '../../core/drawingPage.ts';
-import { fileExists, folders, joinPath, readFile, writeFile } from '../../core/files.ts';
+import { fileExists, folders, isStoreFull, joinPath, readFile, writeFile } from '../../core/files.ts';
 import { logTaggedError, logTaggedWarning } from '../../core/log.ts';
 import { isEqual } from '../../core/state.ts';
 import { TaskWorker } from '../../core/task.ts';
@@ -140,8 +140,14 @@ async function bakedPicture(
     };
     const bytes = await baker.run(baking);
     if (!isKept) return { bytes };
-    await writeFile(path, bytes);
-    return { path };
+    try {
+      await writeFile(path, bytes);
+      return { path };
+    } catch (error) {
+      if (!isStoreFull(error)) throw error;
+      // People draw on with the brush that they know.
+      return { bytes };
+    }
   } catch (error) {
     logTaggedError('笔刷烘焙', 'bakedPicture', `笔刷图片烘焙失败 brushId=${brush.brushId}`, error);
     return undefined;

@@ -1,5 +1,5 @@
 import { AppEvent, AppEventBus } from '../../core/events.ts';
-import { fileName, folders, joinPath, listFolder, writeFile } from '../../core/files.ts';
+import { fileName, folders, isStoreFull, joinPath, listFolder, writeFile } from '../../core/files.ts';
 import { inTime } from '../../core/host.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
@@ -61,14 +61,15 @@ function nameOf(look: Brush): Promise<string> {
 
 /** What is yet to be drawn, by the paths that the pictures will have; the first is under way. */
 let waiting: ReadonlyMap<string, Brush> = new Map();
+/** Also while it rests after the last one. */
+let isDrawing = false;
 
 /** What is new comes first: somebody has just made it. */
 function drawStrokes(wanted: ReadonlyMap<string, Brush>): void {
-  const isIdle = waiting.size === 0;
   const [underWay, ...others] = waiting;
   const added = [...wanted].filter(([path]) => !waiting.has(path));
   waiting = new Map([...(underWay ? [underWay] : []), ...added, ...others]);
-  if (isIdle) void drawWaiting();
+  if (!isDrawing) void drawWaiting();
 }
 
 /** A panel shows so many; nobody waits for those further down. */
@@ -76,6 +77,7 @@ const screenful = 6;
 
 /** One after the other, with as much rest in between: the engine also has strokes to draw, and saves to write. */
 async function drawWaiting(): Promise<void> {
+  isDrawing = true;
   let [count, enough] = [0, screenful];
   for (let [next] = waiting; next; [next] = waiting) {
     const start = performance.now();
@@ -88,6 +90,7 @@ async function drawWaiting(): Promise<void> {
     }
     await new Promise((resolve) => setTimeout(resolve, performance.now() - start));
   }
+  isDrawing = false;
 }
 
 async function keepPreview(path: string, look: Brush): Promise<boolean> {
@@ -97,6 +100,8 @@ async function keepPreview(path: string, look: Brush): Promise<boolean> {
     return true;
   } catch (error) {
     logFailure('keepPreview', error);
+    // The others would be drawn in vain, too.
+    if (isStoreFull(error)) waiting = new Map();
     return false;
   }
 }
