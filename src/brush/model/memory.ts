@@ -1,5 +1,6 @@
 import { asJsonMap } from '../../core/format.ts';
 import { SpUtil } from '../../core/storage.ts';
+import type { BrushTool } from './tool.ts';
 
 /** The pages that people draw on: the host's, and the app's own. */
 export type DrawingPlace = 'host' | 'own';
@@ -31,7 +32,7 @@ export const drawingMemory = {
   },
 
   /** Only its id: size and opacity are in the library. */
-  lastBrush(tool: 'brush' | 'eraser'): string {
+  lastBrush(tool: BrushTool): string {
     const text = SpUtil.getString(this.keys[tool]);
     if (this.place === 'host') return text;
     try {
@@ -42,7 +43,8 @@ export const drawingMemory = {
     }
   },
 
-  rememberBrush(tool: 'brush' | 'eraser', brushId: string): void {
-    SpUtil.set(this.keys[tool], this.place === 'host' ? brushId : JSON.stringify({ brushId }));
+  /** The tool goes on with this brush. */
+  rememberBrush(tool: BrushTool, brushId: string, place = this.place): void {
+    SpUtil.set(keysOf[place][tool], place === 'host' ? brushId : JSON.stringify({ brushId }));
   },
 };

@@ -15,6 +15,8 @@ import { shareFile } from '../../media/channels.ts';
 import { folderOfPicked } from '../../media/pickMedia.ts';
 import { showLoading } from '../../ui/loading.tsx';
 import { Refusal } from '../../ui/submit.ts';
+import { drawingMemory } from '../model/memory.ts';
+import { toolOf } from '../model/tool.ts';
 import {
   documentExtension,
   largestDocument,
@@ -23,7 +25,7 @@ import {
 } from './brushDocument.ts';
 import { isBuiltIn, type LibraryBrush } from './builtIn.ts';
 import { BrushLibrary } from './library.ts';
-import { brushRequests, rememberBrush } from './pageRequests.ts';
+import { brushRequests } from './pageRequests.ts';
 
 const tag = '原生笔刷目录';
 
@@ -86,7 +88,7 @@ const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise
       // What the picker has shown took the place of what people saw before.
       endWaiting = showLoading('正在导入笔刷...');
       const { ids, isGroup } = await importBrushes(file.path, groupId);
-      if (!isGroup) rememberBrush(ids[0]!, drawMode);
+      if (!isGroup) drawingMemory.rememberBrush(toolOf(drawMode), ids[0]!);
       return { message: isGroup ? `已导入 ${ids.length} 支笔刷` : '已导入笔刷', hasChanged: true };
     } finally {
       endWaiting();

@@ -15,6 +15,7 @@ import {
 } from '../model/brush.ts';
 import { usablePicture } from '../model/images.ts';
 import { headPicture, prepareBrush, texturePicture } from '../model/payload.ts';
+import { drawModes } from '../model/tool.ts';
 import { newBrush } from './builtIn/newBrush.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests } from './pageRequests.ts';
@@ -127,7 +128,7 @@ export const brushEditRequests: EditRequests = {
     if (!editing) return notEditing;
     try {
       const { brushId, settings } = editing;
-      const isUseColor = drawMode === 2 ? false : settings.isUseColor;
+      const isUseColor = drawMode === drawModes.eraser ? false : settings.isUseColor;
       const payload = await prepareBrush({ ...settings, brushId, isUseColor }, drawMode, isEnded);
       const { image, imagePath, texture, texturePath } = payload.properties;
       const images = [image, imagePath, texture, texturePath];

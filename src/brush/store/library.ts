@@ -3,11 +3,9 @@ import { folders, joinPath, readText, removeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { readBrush, type Brush } from '../model/brush.ts';
+import type { BrushTool } from '../model/tool.ts';
 import { imageFilesOf, withFiledImages } from './rasterFiles.ts';
 import { builtInGroups, isBuiltIn, type BrushGroup, type LibraryBrush } from './builtIn.ts';
-
-/** A brush keeps a size and an opacity for each. */
-export type BrushTool = 'draw' | 'eraser';
 
 type Records<T> = Readonly<Record<string, T>>;
 
@@ -36,7 +34,7 @@ const oldFile = joinPath(folders.support, 'brush_overrides_v2.json');
  */
 export class BrushLibrary {
   /** In the order in which they are shown; there are always some. */
-  async groups(tool: BrushTool = 'draw'): Promise<readonly BrushGroup[]> {
+  async groups(tool: BrushTool = 'brush'): Promise<readonly BrushGroup[]> {
     const stored = await this.#read();
     const { userBrushesByGroupId: own, displayNames, byBrushId, eraserByBrushId } = stored;
     const present = ({ brushId, title, settings }: LibraryBrush): LibraryBrush => ({
@@ -110,7 +108,7 @@ export class BrushLibrary {
   }
 
   /** Lays settings over those of a brush; one that is `undefined` is taken from it. */
-  async change(brushId: string, settings: Brush, tool: BrushTool = 'draw'): Promise<void> {
+  async change(brushId: string, settings: Brush, tool: BrushTool = 'brush'): Promise<void> {
     const changed = tool === 'eraser' ? 'eraserByBrushId' : 'byBrushId';
     const store = async ([filed]: readonly Brush[]) => {
       const nulled = Object.fromEntries(Object.entries(filed!).map(([key, value]) => [key, value ?? null]));

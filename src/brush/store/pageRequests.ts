@@ -14,17 +14,11 @@ import { brushColors } from '../model/colors.ts';
 import { drawingMemory } from '../model/memory.ts';
 import { headPicture, prepareBrush } from '../model/payload.ts';
 import { strokePreviews, strokesDrawn } from '../model/previews.ts';
+import { toolOf } from '../model/tool.ts';
 import type { BrushGroup } from './builtIn.ts';
-import { BrushLibrary, type BrushTool } from './library.ts';
+import { BrushLibrary } from './library.ts';
 
 const library = new BrushLibrary();
-
-const toolOf = (drawMode: DrawMode): BrushTool => (drawMode === 2 ? 'eraser' : 'draw');
-
-/** A tool goes on with this brush. */
-export function rememberBrush(brushId: string, drawMode: DrawMode): void {
-  drawingMemory.rememberBrush(drawMode === 2 ? 'eraser' : 'brush', brushId);
-}
 
 /** The eraser is an eraser first, where there is one. */
 const eraserKind = 11076;
@@ -34,7 +28,7 @@ const plainBrush = 'export_硬笔_基础';
 /** The brush that a tool goes on with: the last one or, where that is gone or was never chosen, a first one. */
 async function currentBrush(drawMode: DrawMode) {
   const tool = toolOf(drawMode);
-  const lastId = drawingMemory.lastBrush(drawMode === 2 ? 'eraser' : 'brush');
+  const lastId = drawingMemory.lastBrush(tool);
   const groups = await library.groups(tool);
   const brushes = groups.flatMap((group) => group.brushes);
   const current =
@@ -119,13 +113,13 @@ export const brushRequests: BrushRequests = {
     if (!chosen) return { ok: false, error: `未找到笔刷 ${brushId}` };
     const payload = await prepareBrush(chosen.settings, drawMode);
     if (turn !== lastApplied) return { ok: false, stale: true, error: '已被更新的选笔取代' };
-    rememberBrush(brushId, drawMode);
+    drawingMemory.rememberBrush(tool, brushId);
     return { ok: true, payload };
   },
 
   /** For pages that choose a brush without asking for it. */
   persistSelectedBrush({ scalars, ...request }) {
-    rememberBrush(request.brushId, request.drawMode);
+    drawingMemory.rememberBrush(toolOf(request.drawMode), request.brushId);
     return brushRequests.persistBrushSidebarScalars({ ...request, ...scalars });
   },
 

@@ -1,9 +1,9 @@
 import { completeBrush, readBrush, sizeRangeOf } from '../../brush/model/brush.ts';
+import { drawModes, type BrushTool } from '../../brush/model/tool.ts';
 import type {
   BrushCatalog,
   BrushCatalogAction,
   BrushPayload,
-  DrawMode,
   InitialSnapshot,
 } from '../../core/drawingPage.ts';
 import { colorFromRgb, rgbFromColor, type Argb } from '../../core/format.ts';
@@ -14,8 +14,6 @@ import { Refusal, submit } from '../../ui/submit.ts';
 import type { DrawingEngine } from './engine.ts';
 import type { DeskApp } from './app.ts';
 
-export type BrushKind = 'brush' | 'eraser';
-
 interface BrushInHand {
   readonly properties: BrushPayload['properties'];
   readonly catalog: BrushCatalog | undefined;
@@ -24,15 +22,13 @@ interface BrushInHand {
 }
 
 interface Brushes {
-  readonly tool: BrushKind;
+  readonly tool: BrushTool;
   readonly brush: BrushInHand;
   readonly eraser: BrushInHand;
   readonly color: Argb;
   /** The newest one first. */
   readonly recentColors: readonly Argb[];
 }
-
-const drawModes: Readonly<Record<BrushKind, DrawMode>> = { brush: 1, eraser: 2 };
 
 /** A colour is remembered once it has come to rest, in milliseconds. */
 const colorRest = 400;
@@ -113,7 +109,7 @@ export class BrushController extends Controller<Brushes> {
     void this.#loadCatalogs();
   }
 
-  #change(tool: BrushKind, change: Partial<BrushInHand>): void {
+  #change(tool: BrushTool, change: Partial<BrushInHand>): void {
     this.state = { ...this.state, [tool]: { ...this.state[tool], ...change } };
   }
 
@@ -127,7 +123,7 @@ export class BrushController extends Controller<Brushes> {
     await this.#engine.tools.brush.choose({ properties, erases: tool === 'eraser', hasNewImages });
   }
 
-  chooseTool(tool: BrushKind): void {
+  chooseTool(tool: BrushTool): void {
     const event = { eventName: 'canvas_tool_use', properties: { tool } };
     this.#try(this.#app.ask('trackEvent', event), '事件未上报');
     if (tool === this.state.tool) return;
@@ -139,7 +135,7 @@ export class BrushController extends Controller<Brushes> {
     this.#try(this.#chooseBrush(brushId, tool), '笔刷加载失败', true);
   }
 
-  async #chooseBrush(brushId: string, tool: BrushKind): Promise<void> {
+  async #chooseBrush(brushId: string, tool: BrushTool): Promise<void> {
     const { ref } = this;
     const { catalog, properties } = this.state[tool];
     const mark = (selectedBrushId: string | null) => {
@@ -169,7 +165,7 @@ export class BrushController extends Controller<Brushes> {
   }
 
   /** Brushes have changed, and with a payload also the one that this tool has. */
-  show(tool: BrushKind, catalog: BrushCatalog, payload: BrushPayload | undefined): void {
+  show(tool: BrushTool, catalog: BrushCatalog, payload: BrushPayload | undefined): void {
     // What was tapped before is out of date.
     this.#lastChoice += 1;
     this.#change(tool, { catalog, ...(payload && { properties: payload.properties }) });

@@ -1,6 +1,6 @@
 import { drawingMemory } from '../../brush/model/memory.ts';
 import { importBrushes } from '../../brush/store/catalogActions.ts';
-import { rememberBrush, tellOfNewBrushes } from '../../brush/store/pageRequests.ts';
+import { tellOfNewBrushes } from '../../brush/store/pageRequests.ts';
 import { CanvasStorage } from '../../canvas/documents/canvasList.ts';
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { openCompositionStudio, pages } from '../../core/navigation.ts';
@@ -23,9 +23,8 @@ export async function importOpenedBrushes(path: string): Promise<void> {
   const single = imported.isGroup ? undefined : imported.ids[0];
   if (canvasId === undefined) await tellOfNewBrushes(single);
   else {
-    // That is where the studio opens it, whichever page was open last.
-    drawingMemory.place = 'host';
-    if (single !== undefined) rememberBrush(single, 1);
+    // On that page the studio opens it, whichever was open last.
+    if (single !== undefined) drawingMemory.rememberBrush('brush', single, 'host');
     openCompositionStudio();
     container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvasId);
   }

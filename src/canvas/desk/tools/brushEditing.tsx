@@ -9,6 +9,7 @@ import {
   sampleSizeOf,
   type Brush,
 } from '../../../brush/model/brush.ts';
+import { drawModes } from '../../../brush/model/tool.ts';
 import type { DrawingPageRequests, EditedBrush, OpenedBrush } from '../../../core/drawingPage.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
@@ -24,7 +25,7 @@ import { onlyNewest } from '../onlyNewest.ts';
 import styles from './BrushEditing.module.css';
 
 /** Only brushes that draw are edited; the eraser has the same ones. */
-const drawMode = 1;
+const drawMode = drawModes.brush;
 
 /** Has the person change a brush, or make a new one. What they don't finish leaves nothing behind. */
 export async function editBrush(

@@ -7,6 +7,7 @@ import {
   MdReplay,
   MdRestore,
 } from 'react-icons/md';
+import type { BrushTool } from '../../../brush/model/tool.ts';
 import { BrushControlDrawer } from '../../../brush/panel/BrushControlDrawer.tsx';
 import { BrushPanel } from '../../../brush/panel/BrushPanel.tsx';
 import { isBuiltIn } from '../../../brush/store/builtIn.ts';
@@ -16,7 +17,6 @@ import { showChoices, type Choice } from '../../../ui/ChoiceSheet.tsx';
 import { showConfirmDialog, type ConfirmOptions } from '../../../ui/dialogs.tsx';
 import { useValue } from '../../../ui/hooks.ts';
 import { EraserIcon, ToolButton } from '../../page/ToolCapsule.tsx';
-import type { BrushKind } from '../brushes.ts';
 import type { Drawing } from '../drawing.ts';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
@@ -27,10 +27,10 @@ import { useTip } from './useTip.ts';
 /** Brush and eraser. Whoever taps the one in hand chooses another brush for it. */
 export const brushTool: DeskTool = { name: 'brush', Button: Buttons, Panel, Controls: Drawer };
 
-const isInHand = ({ hands, brushes }: Drawing, kind: BrushKind) =>
+const isInHand = ({ hands, brushes }: Drawing, kind: BrushTool) =>
   container.read(hands).tool === 'brush' && container.read(brushes).tool === kind;
 
-function take(drawing: Drawing, kind: BrushKind): void {
+function take(drawing: Drawing, kind: BrushTool): void {
   if (isInHand(drawing, kind)) return;
   container.controller(drawing.hands).take('brush');
   container.controller(drawing.brushes).chooseTool(kind);
@@ -40,7 +40,7 @@ function Buttons() {
   const drawing = useDrawing();
   const { tool: inHand } = useValue(drawing.hands);
   const { tool } = useValue(drawing.brushes);
-  const button = (kind: BrushKind) => ({
+  const button = (kind: BrushTool) => ({
     isOn: inHand === 'brush' && tool === kind,
     onTap() {
       if (isInHand(drawing, kind)) container.controller(drawing.hands).togglePanel('brush');
