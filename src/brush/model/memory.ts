@@ -43,8 +43,9 @@ export const drawingMemory = {
     }
   },
 
-  /** The tool goes on with this brush. */
-  rememberBrush(tool: BrushTool, brushId: string, place = this.place): void {
+  /** The tool goes on with this brush, on this page or on another one. */
+  rememberBrush(tool: BrushTool, brushId: string, other?: DrawingPlace): void {
+    const place = other ?? this.place;
     SpUtil.set(keysOf[place][tool], place === 'host' ? brushId : JSON.stringify({ brushId }));
   },
 };
