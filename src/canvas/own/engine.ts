@@ -171,6 +171,7 @@ export class ChannelEngine implements DrawingEngine {
         if (files.length === 0) return [];
         const ids = await createLayers(files);
         if (ids?.length !== files.length) throw new Error('引擎未返回全部图层');
+        this.#reader.knowFiles(ids, files);
         return [...ids];
       },
       start: async () => {

@@ -1,11 +1,11 @@
-import { joinPath, writeFile } from '../../core/files.ts';
+import { joinPath, readFile, writeFile } from '../../core/files.ts';
 import { HostError } from '../../core/host.ts';
 import type { Pixels, Point, Size } from '../../core/pixels/geometry.ts';
 import { readPicture, writePng } from '../../core/pixels/png.ts';
 import type { NativeCanvasController } from '../../engine/controller.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { LayerPixelReadout } from '../../engine/layerReplies.ts';
-import type { Checkpoint, Color, LayerEntry, SavedLayer, Snapshot } from '../desk/engine.ts';
+import type { Checkpoint, Color, LayerEntry, LayerFile, SavedLayer, Snapshot } from '../desk/engine.ts';
 import type { Viewport } from '../desk/viewport.ts';
 
 /** Longer side of a work's preview, at most. */
@@ -21,6 +21,13 @@ interface Thumbnail {
   readonly picture: Promise<Pixels>;
 }
 
+/** What a layer shows, as PNG, and where that lies in the document: from the left, and from the bottom. */
+interface LayerPicture {
+  readonly image: Blob;
+  readonly offsetX: number;
+  readonly offsetY: number;
+}
+
 /** Reads the open document over the engine's channels. Which layers have changed it learns from the engine's events. */
 export class DocumentReader {
   readonly #size: Size;
@@ -30,6 +37,8 @@ export class DocumentReader {
   #deletions = 0;
   /** Of the document, whatever they are. */
   #changes = 0;
+  /** What the layers were opened from. These files stay as they are while the canvas is open. */
+  readonly #files = new Map<number, { readonly file: LayerFile; readonly version: number }>();
   /** Each takes a picture of the whole layer, so it is kept for when the panel opens again. */
   readonly #thumbnails = new Map<number, Thumbnail>();
   #picked: { readonly changes: number; readonly picture: Promise<Pixels> } | undefined;
@@ -37,6 +46,13 @@ export class DocumentReader {
   constructor(size: Size, canvas: NativeCanvasController) {
     this.#size = size;
     this.#canvas = canvas;
+  }
+
+  /** Layers have just been opened. */
+  knowFiles(layerIds: readonly number[], files: readonly LayerFile[]): void {
+    for (const [i, id] of layerIds.entries()) {
+      this.#files.set(id, { file: files[i]!, version: this.#versionOf(id) });
+    }
   }
 
   hear({ type, data }: EngineEvent): void {
@@ -143,23 +159,29 @@ export class DocumentReader {
     const scale = side / Math.max(width, height);
     const canvas = new OffscreenCanvas(Math.round(width * scale) || 1, Math.round(height * scale) || 1);
     const context = canvas.getContext('2d', { willReadFrequently: true })!;
-    const found = await this.#canvas.getImageOnLayer(layerId);
-    if (found) {
-      const bitmap = await createImageBitmap(new Blob([new Uint8Array(found.image)]));
-      const top = height - found.offsetY - found.height;
+    const picture = await this.#pictureOf(layerId);
+    if (picture) {
+      const bitmap = await createImageBitmap(picture.image);
+      const top = height - picture.offsetY - bitmap.height;
       context.imageSmoothingQuality = 'high';
-      context.drawImage(
-        bitmap,
-        ...([found.offsetX, top, found.width, found.height].map((length) => length * scale) as [
-          number,
-          number,
-          number,
-          number,
-        ]),
-      );
+      context.setTransform(scale, 0, 0, scale, 0, 0);
+      context.drawImage(bitmap, picture.offsetX, top);
       bitmap.close();
     }
     return context.getImageData(0, 0, canvas.width, canvas.height);
+  }
+
+  /** The engine packs a picture of the whole layer each time, which takes long. Most layers haven't changed. */
+  async #pictureOf(layerId: number): Promise<LayerPicture | undefined> {
+    const known = this.#files.get(layerId);
+    if (known?.version === this.#versionOf(layerId)) {
+      const { path, offsetX, offsetY } = known.file;
+      if (!path) return undefined;
+      const image = await readFile(path);
+      if (image) return { image, offsetX, offsetY };
+    }
+    const found = await this.#canvas.getImageOnLayer(layerId);
+    return found && { ...found, image: new Blob([new Uint8Array(found.image)]) };
   }
 
   /** The engine has no message for it, so it is taken from a picture of the whole work. */

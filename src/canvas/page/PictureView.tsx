@@ -14,8 +14,13 @@ export function PictureView({ picture }: PictureViewProps) {
     let isCurrent = true;
     createImageBitmap(new Blob([picture])).then(
       (bitmap) => {
-        if (isCurrent) canvas.current?.getContext('bitmaprenderer')!.transferFromImageBitmap(bitmap);
-        else bitmap.close();
+        if (!isCurrent || !canvas.current) {
+          bitmap.close();
+          return;
+        }
+        const { width, height } = bitmap;
+        Object.assign(canvas.current, { width, height });
+        canvas.current.getContext('bitmaprenderer')!.transferFromImageBitmap(bitmap);
       },
       () => undefined,
     );
