@@ -15,9 +15,9 @@ import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle
 import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
 import { CanvasCompositeService } from '../../src/canvas/documents/picture/composite.ts';
 import { CanvasDocumentRestoreService } from '../../src/canvas/documents/restore.ts';
-import { closeOpenCanvas } from '../../src/canvas/env/turns.ts';
+import { closeOpenCanvas } from '../../src/canvas/opening/turns.ts';
 import { CanvasPage } from '../../src/canvas/own/CanvasPage.tsx';
-import { openNativeCanvas } from '../../src/canvas/env/nativeLaunch.ts';
+import { openNativeCanvas } from '../../src/canvas/opening/nativeLaunch.ts';
 import { paintLayer } from './paintedLayer.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import '../../src/ui/theme.css';

@@ -10,7 +10,7 @@ import { networkErrorMessage } from '../data/repository.ts';
 import { connectAccount } from '../account/session/endSession.ts';
 import { connectUserScope } from '../account/session/userScope.ts';
 import { connectDeskTools } from '../canvas/desk/tool.ts';
-import { takeOpenCanvas } from '../canvas/env/reopening.ts';
+import { takeOpenCanvas } from '../canvas/opening/reopening.ts';
 import { compositionPageUiProvider } from '../canvas/newCanvas/pageUi.ts';
 import { followCanvases } from '../features/studio/state.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';

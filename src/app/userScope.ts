@@ -1,5 +1,5 @@
 import { CanvasStorage } from '../canvas/documents/canvasList.ts';
-import { closeOpenCanvas } from '../canvas/env/turns.ts';
+import { closeOpenCanvas } from '../canvas/opening/turns.ts';
 import type { UserScopedService } from '../account/session/userScope.ts';
 
 /** The services with files or a connection of their own for each account, in the order in which they turn to it. */

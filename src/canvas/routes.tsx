@@ -3,7 +3,7 @@ import { onDemand } from '../ui/onDemand.tsx';
 import { route } from '../ui/route.tsx';
 
 const NativeCanvasHostPage = onDemand(
-  async () => (await import('./env/NativeCanvasHostPage.tsx')).NativeCanvasHostPage,
+  async () => (await import('./opening/NativeCanvasHostPage.tsx')).NativeCanvasHostPage,
 );
 const CustomCanvasPage = onDemand(
   async () => (await import('./newCanvas/CustomCanvasPage.tsx')).CustomCanvasPage,

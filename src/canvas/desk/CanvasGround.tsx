@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
 import { container } from '../../core/state.ts';
 import { useLayout } from '../../ui/theme.ts';
-import { PictureView } from '../page/PictureView.tsx';
+import { PictureView } from '../controls/PictureView.tsx';
 import { isInPlace, placeDocument, type TakenRoom } from './placeDocument.ts';
 import styles from './CanvasGround.module.css';
 import type { Drawing } from './drawing.ts';

@@ -4,7 +4,7 @@ import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import { Panels } from './panels.ts';
-import { ToolCapsule, TopBar } from '../page/ToolCapsule.tsx';
+import { ToolCapsule, TopBar } from '../controls/ToolCapsule.tsx';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
 import { usePinnedWidth, useSideWidth } from './panelRoom.ts';

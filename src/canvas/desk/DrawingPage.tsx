@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
 import { LoadingSpinner } from '../../ui/motion.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { TopBar } from '../page/ToolCapsule.tsx';
+import { TopBar } from '../controls/ToolCapsule.tsx';
 import { CanvasGround } from './CanvasGround.tsx';
 import { Desk } from './Desk.tsx';
 import type { Drawing } from './drawing.ts';

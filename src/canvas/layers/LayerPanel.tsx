@@ -2,7 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { MdAdd, MdArrowBack } from 'react-icons/md';
 import type { Argb } from '../../core/format.ts';
 import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
-import { ColorPicker } from '../page/ColorPicker.tsx';
+import { ColorPicker } from '../controls/ColorPicker.tsx';
 import { useHeldValue } from './heldValue.ts';
 import { LayerList } from './LayerList.tsx';
 import { LayerMenu } from './LayerMenu.tsx';

@@ -9,7 +9,7 @@ import { AppScreen } from '../../ui/AppScreen.tsx';
 import { createCanvasDocument, deleteCanvas, holdCanvas } from '../documents/canvasLifecycle.ts';
 import { saveCheckpoint } from '../documents/save.ts';
 import { clearDevice, pictureFile } from '../documents/testCanvas.ts';
-import { closeOpenCanvas } from '../env/turns.ts';
+import { closeOpenCanvas } from '../opening/turns.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { CanvasPage } from './CanvasPage.tsx';
 

@@ -5,7 +5,7 @@ import {
   type PageSession,
 } from '../../core/drawingPage.ts';
 import type { DeskApp } from '../desk/app.ts';
-import type { NativeAiBusinessBridge } from '../env/bridge.ts';
+import type { NativeAiBusinessBridge } from '../opening/bridge.ts';
 
 type Listener = (told: PageSession) => void;
 

@@ -7,7 +7,7 @@ import type { DrawingEngine } from '../desk/engine.ts';
 import { drawOn } from '../desk/session.ts';
 import { loadDeskTools, type DeskTool } from '../desk/tool.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
-import { openCanvasOn } from '../env/openCanvas.ts';
+import { openCanvasOn } from '../opening/openCanvas.ts';
 import { OwnApp } from './app.ts';
 import { ChannelEngine } from './engine.ts';
 

@@ -14,7 +14,7 @@ import { generationProvider } from '../../ai/generation.ts';
 import { aiHistoryProvider } from '../../ai/history.ts';
 import { panelSettingsProvider, selectedWorkflow } from '../../ai/panelSettings.ts';
 import { useDrawing, type PanelFrame } from '../../canvas/desk/tool.ts';
-import { PictureView } from '../../canvas/page/PictureView.tsx';
+import { PictureView } from '../../canvas/controls/PictureView.tsx';
 import { container } from '../../core/state.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';

@@ -1,7 +1,7 @@
 import { MdAdd, MdClose } from 'react-icons/md';
 import { mostReferences, referenceImagesProvider, type ReferenceImage } from '../../ai/references.ts';
 import { useDrawing } from '../../canvas/desk/tool.ts';
-import { PictureView } from '../../canvas/page/PictureView.tsx';
+import { PictureView } from '../../canvas/controls/PictureView.tsx';
 import { container } from '../../core/state.ts';
 import { chooseImages } from '../../media/pickMedia.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';

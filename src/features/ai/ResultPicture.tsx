@@ -4,7 +4,7 @@ import { generationProvider } from '../../ai/generation.ts';
 import type { AiHistoryItem } from '../../ai/history.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
 import { useDrawing } from '../../canvas/desk/tool.ts';
-import { PictureView } from '../../canvas/page/PictureView.tsx';
+import { PictureView } from '../../canvas/controls/PictureView.tsx';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/motion.tsx';

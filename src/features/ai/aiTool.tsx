@@ -4,7 +4,7 @@ import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
 import { generationProvider } from '../../ai/generation.ts';
 import { aiHistoryProvider } from '../../ai/history.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../../canvas/desk/tool.ts';
-import { ToolButton } from '../../canvas/page/ToolCapsule.tsx';
+import { ToolButton } from '../../canvas/controls/ToolCapsule.tsx';
 import { container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { AiPanel } from './AiPanel.tsx';

@@ -13,7 +13,7 @@ import type { Drawing } from '../../canvas/desk/drawing.ts';
 import type { EngineEvent } from '../../canvas/desk/engine.ts';
 import { addStoredLayer } from '../../canvas/desk/storedLayer.ts';
 import { perDrawing } from '../../canvas/desk/tool.ts';
-import { closeOpenCanvas } from '../../canvas/env/turns.ts';
+import { closeOpenCanvas } from '../../canvas/opening/turns.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { joinPath, openTemporaryFolder, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';

@@ -16,7 +16,7 @@ export const canvasPictureId = (canvasId: string) => `canvas-picture-${canvasId}
 const pictureOf = (canvasId: string) => document.getElementById(canvasPictureId(canvasId));
 
 /** Most of the code for drawing is only needed once somebody draws. */
-const loadLaunch = () => import('../../canvas/env/nativeLaunch.ts');
+const loadLaunch = () => import('../../canvas/opening/nativeLaunch.ts');
 const loadLaunchNow = codeLoader(loadLaunch);
 
 /** For when a finger comes down on a canvas: what opening it takes is there sooner. */

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { Pixels, Size } from '../../../core/pixels/geometry.ts';
-import { PixelsView } from '../../page/PixelsView.tsx';
+import { PixelsView } from '../../controls/PixelsView.tsx';
 import type { DrawingEngine } from '../engine.ts';
 
 /** In logical pixels. */

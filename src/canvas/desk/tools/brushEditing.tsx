@@ -19,7 +19,7 @@ import { panelsAreSheets } from '../../../ui/FloatingPanel.tsx';
 import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
 import { Refusal, submit } from '../../../ui/submit.ts';
 import { currentLayout } from '../../../ui/theme.ts';
-import { PixelsView } from '../../page/PixelsView.tsx';
+import { PixelsView } from '../../controls/PixelsView.tsx';
 import type { Drawing } from '../drawing.ts';
 import { onlyNewest } from '../onlyNewest.ts';
 import styles from './BrushEditing.module.css';

@@ -16,7 +16,7 @@ import { container } from '../../../core/state.ts';
 import { showChoices, type Choice } from '../../../ui/ChoiceSheet.tsx';
 import { showConfirmDialog, type ConfirmOptions } from '../../../ui/dialogs.tsx';
 import { useValue } from '../../../ui/hooks.ts';
-import { EraserIcon, ToolButton } from '../../page/ToolCapsule.tsx';
+import { EraserIcon, ToolButton } from '../../controls/ToolCapsule.tsx';
 import type { Drawing } from '../drawing.ts';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';

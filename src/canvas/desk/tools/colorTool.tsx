@@ -1,8 +1,8 @@
 import { rgbFromColor } from '../../../core/format.ts';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
-import { ColorPanel } from '../../page/ColorPanel.tsx';
-import { ColorButton } from '../../page/ToolCapsule.tsx';
+import { ColorPanel } from '../../controls/ColorPanel.tsx';
+import { ColorButton } from '../../controls/ToolCapsule.tsx';
 import type { Drawing } from '../drawing.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 

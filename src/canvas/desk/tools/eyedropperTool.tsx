@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react';
-import { clampLoupeCentre, EyedropperLoupe, liftPointForLoupe } from '../../page/EyedropperLoupe.tsx';
+import { clampLoupeCentre, EyedropperLoupe, liftPointForLoupe } from '../../controls/EyedropperLoupe.tsx';
 import { colorFromRgb, type Argb } from '../../../core/format.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';

@@ -4,7 +4,7 @@ import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { LayerPanel } from '../../layers/LayerPanel.tsx';
-import { ToolButton } from '../../page/ToolCapsule.tsx';
+import { ToolButton } from '../../controls/ToolCapsule.tsx';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { LayerThumbnail } from './LayerThumbnail.tsx';
 

@@ -14,7 +14,7 @@ import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { FloatingPanel } from '../../../ui/FloatingPanel.tsx';
 import { useValue } from '../../../ui/hooks.ts';
-import { ToolButton } from '../../page/ToolCapsule.tsx';
+import { ToolButton } from '../../controls/ToolCapsule.tsx';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { ToolGround } from '../ToolGround.tsx';

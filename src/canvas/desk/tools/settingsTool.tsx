@@ -4,7 +4,7 @@ import { container } from '../../../core/state.ts';
 import { FloatingPanel } from '../../../ui/FloatingPanel.tsx';
 import { useValue } from '../../../ui/hooks.ts';
 import { SwitchRow } from '../../../ui/SwitchRow.tsx';
-import { RoundButton } from '../../page/ToolCapsule.tsx';
+import { RoundButton } from '../../controls/ToolCapsule.tsx';
 import { useDrawing, useSettings, type DeskTool, type PanelFrame, type SettingsEntry } from '../tool.ts';
 import styles from './SettingsTool.module.css';
 

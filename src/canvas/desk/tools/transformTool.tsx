@@ -3,7 +3,7 @@ import { MdRotateRight } from 'react-icons/md';
 import type { Point } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
-import { ToolButton } from '../../page/ToolCapsule.tsx';
+import { ToolButton } from '../../controls/ToolCapsule.tsx';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool } from '../tool.ts';
 import { ToolGround } from '../ToolGround.tsx';

@@ -44,7 +44,7 @@ interface RoleCanvas extends NewCanvas {
 /** The one that works from pictures. */
 const referenceModel = 'ref-dev';
 
-const loadCanvasPage = codeLoader(() => import('../../../canvas/env/NativeCanvasHostPage.tsx'));
+const loadCanvasPage = codeLoader(() => import('../../../canvas/opening/NativeCanvasHostPage.tsx'));
 
 class MissingPicture extends Refusal {}
 
