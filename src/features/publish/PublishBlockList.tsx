@@ -11,7 +11,7 @@ import {
 import { openImageViewer } from '../../media/imageViewer.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useSelected } from '../../ui/hooks.ts';
-import { useBlockSorting } from './blockSorting.ts';
+import { useLineSorting } from '../../ui/lineSorting.ts';
 import { textLengthOf } from './blocks.ts';
 import { editor, publishEditorControllerProvider, type PublishEditorState } from './editor.ts';
 import styles from './PublishBlockList.module.css';
@@ -19,11 +19,19 @@ import { TagField } from './TagField.tsx';
 
 const idsOf = ({ post }: PublishEditorState) => post.blocks.map(({ id }) => id);
 
+/** A tall block is carried as a low one; in pixels. */
+const carriedHeight = 120;
+
 /** The pictures and texts of the post, in the order in which they will be read. */
 export function PublishBlockList() {
   const ids = useSelected(publishEditorControllerProvider, idsOf);
   const list = useRef<HTMLDivElement>(null);
-  useBlockSorting(list);
+  useLineSorting(list, {
+    axis: 'y',
+    tallest: carriedHeight,
+    onBegin: () => editor().tidyTextBlocks(),
+    onMove: (id, to) => editor().moveBlock(id, to),
+  });
   return (
     <div ref={list} className={styles.list}>
       {ids.map((id) => (

@@ -5,6 +5,7 @@ import { openMediaViewer } from '../../../media/MediaViewer.tsx';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { useSelected } from '../../../ui/hooks.ts';
+import { useLineSorting } from '../../../ui/lineSorting.ts';
 import { LoadingSpinner } from '../../../ui/motion.tsx';
 import { openRoleMediaPreview } from '../detail/sharing.ts';
 import { newMedia } from './mediaRules.ts';
@@ -16,7 +17,6 @@ import {
   type RoleEditorState,
 } from './roleEditor.ts';
 import styles from './RoleMedia.module.css';
-import { useTileSorting } from './tileSorting.ts';
 
 interface SectionProps {
   readonly target: RoleEditorKey;
@@ -56,7 +56,7 @@ export function MediaSection({ target, editor }: SectionProps) {
   const most = useSelected(provider, mostOf);
   const isProcessing = useSelected(provider, isBusy);
   const strip = useRef<HTMLDivElement>(null);
-  useTileSorting(strip, (id, to) => editor.moveMedia(id, to));
+  useLineSorting(strip, { axis: 'x', onMove: (id, to) => editor.moveMedia(id, to) });
   /** The way for those without a finger or a mouse. */
   const moveByKey = (event: KeyboardEvent) => {
     const way = { ArrowLeft: -1, ArrowRight: 1 }[event.key];

@@ -1,0 +1,159 @@
+import { useRef, type RefObject } from 'react';
+import { flushSync } from 'react-dom';
+import type { Point } from '../core/pixels/geometry.ts';
+import { useLift } from './lift.ts';
+import { unfocus } from './theme.ts';
+
+/** How a row and a column lie; "edge" is how close to its ends, in pixels, it scrolls along, and by "step" a frame. */
+const axes = {
+  x: {
+    start: 'left',
+    end: 'right',
+    scroll: 'scrollLeft',
+    length: 'scrollWidth',
+    view: 'clientWidth',
+    edge: 48,
+    step: 7,
+  },
+  y: {
+    start: 'top',
+    end: 'bottom',
+    scroll: 'scrollTop',
+    length: 'scrollHeight',
+    view: 'clientHeight',
+    edge: 72,
+    step: 9,
+  },
+} as const;
+
+interface LineSorting {
+  /** "x" for a row, which scrolls itself; "y" for a column in a `ScrollArea`. */
+  readonly axis: 'x' | 'y';
+  /** A taller item is carried as one of this height, so that it finds its way between the others; in pixels. */
+  readonly tallest?: number;
+  /** Called before the items are looked at: what it changes must be there at once. */
+  readonly onBegin?: () => void;
+  /** The item with this key belongs where it is the one with this number. */
+  readonly onMove: (key: string, to: number) => void;
+}
+
+interface Carried {
+  readonly key: string;
+  readonly from: number;
+  /** All items as they lay when this one was taken; their sizes hold the gaps. */
+  readonly items: readonly Readonly<{ element: HTMLElement; start: number; size: number }>[];
+  /** How long it is now, and where the finger has hold of it. */
+  readonly size: number;
+  readonly grip: number;
+  finger: Point;
+  to: number;
+  frame: number;
+}
+
+/**
+ * Lets the items of a row or a column, its children with a `data-key`, be carried to another place. They move only by
+ * their styles until the item lies where it belongs; then the order changes, and no pixel does. Meanwhile the list has
+ * the mark `data-sorting`, and the item `data-carried`.
+ */
+export function useLineSorting(
+  list: RefObject<HTMLElement | null>,
+  { axis, tallest = Infinity, onBegin, onMove }: LineSorting,
+): void {
+  const held = useRef<Carried>(undefined);
+  const { start, end, scroll, length, view, edge, step } = axes[axis];
+  const moveBy = (way: number) => (axis === 'x' ? `${way}px` : `0 ${way}px`);
+  /** Where a place on the screen lies in the list. */
+  const inList = (place: number) =>
+    place - list.current!.getBoundingClientRect()[start] + (axis === 'x' ? list.current![scroll] : 0);
+
+  const follow = ({ items, from, size, grip }: Carried, place: number): number => {
+    const taken = items[from]!;
+    const at = inList(place) - grip;
+    const others = items.filter((other) => other !== taken);
+    const isPassed = (other: (typeof items)[number]) => {
+      const free = other.start > taken.start ? other.start - taken.size : other.start;
+      return at > free + other.size / 2;
+    };
+    const to = others.filter(isPassed).length;
+    taken.element.style.translate = moveBy(at - taken.start);
+    for (const [index, { element, start: own }] of others.entries()) {
+      const isBehind = own > taken.start;
+      const shift = isBehind && index < to ? -size : !isBehind && index >= to ? size : 0;
+      element.style.translate = moveBy(shift);
+    }
+    return to;
+  };
+
+  useLift(list, true, {
+    onLift(item, finger) {
+      // The last one may still be on its way.
+      if (held.current) return false;
+      unfocus();
+      if (onBegin) flushSync(onBegin);
+      const elements = [...list.current!.querySelectorAll<HTMLElement>(':scope > [data-key]')];
+      const from = elements.indexOf(item);
+      // Alone it has nowhere to go.
+      if (from < 0 || elements.length < 2) return false;
+      const boxes = elements.map((element) => element.getBoundingClientRect());
+      const gap = boxes[1]![start] - boxes[0]![end];
+      const items = elements.map((element, index) => {
+        const box = boxes[index]!;
+        return { element, start: inList(box[start]), size: box[end] - box[start] + gap };
+      });
+      const taken = items[from]!;
+      const size = Math.min(taken.size, tallest);
+      const grip = Math.min(inList(finger[axis]) - taken.start, size < taken.size ? size / 2 : Infinity);
+      const carried: Carried = {
+        key: item.dataset.key!,
+        from,
+        items,
+        size,
+        grip,
+        finger,
+        to: from,
+        frame: 0,
+      };
+      held.current = carried;
+      if (size < taken.size) item.style.height = `${size}px`;
+      item.dataset.carried = '';
+      list.current!.dataset.sorting = '';
+      navigator.vibrate?.(10);
+      const scroller = axis === 'x' ? list.current! : item.closest('[data-scroller]')!;
+      // What is carried beyond the last item would make the list longer and longer.
+      const furthest = Math.max(scroller[scroll], scroller[length] - (taken.size - size) - scroller[view]);
+      const go = () => {
+        const { [start]: first, [end]: last } = scroller.getBoundingClientRect();
+        const place = carried.finger[axis];
+        const way = place < first + edge ? -step : place > last - edge ? step : 0;
+        scroller[scroll] = Math.min(furthest, scroller[scroll] + way);
+        // What lies around the list would hide it.
+        carried.to = follow(carried, Math.max(first, Math.min(last, place)));
+        carried.frame = requestAnimationFrame(go);
+      };
+      go();
+      return true;
+    },
+    onMove: (finger) => (held.current!.finger = finger),
+    onEnd: (isDropped) => void settle(held.current!, isDropped),
+  });
+
+  const settle = async ({ key, items, from, size, frame, ...carried }: Carried, isDropped: boolean) => {
+    cancelAnimationFrame(frame);
+    const to = isDropped ? carried.to : from;
+    const taken = items[from]!;
+    if (!isDropped)
+      for (const { element } of items) if (element !== taken.element) element.style.translate = '';
+    const passed = items.slice(Math.min(from + 1, to), Math.max(from, to + 1));
+    const way = passed.reduce((sum, other) => sum + other.size, 0) * Math.sign(to - from);
+    const target = { translate: moveBy(way), ...(size < taken.size && { height: `${taken.size}px` }) };
+    await taken.element
+      .animate(target, { duration: 200, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' })
+      .finished.catch(() => undefined);
+    delete list.current?.dataset.sorting;
+    for (const { element } of items) element.style.translate = '';
+    taken.element.style.height = '';
+    delete taken.element.dataset.carried;
+    flushSync(() => onMove(key, to));
+    held.current = undefined;
+  };
+}
