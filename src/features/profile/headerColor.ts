@@ -54,10 +54,13 @@ async function colorOf(url: string, signal: AbortSignal): Promise<string> {
   picture.src = url === '' ? defaultBackground : await loadPicture(request, signal);
   await picture.decode();
   const { naturalWidth, naturalHeight } = picture;
+  const top = Math.round(naturalHeight * (1 - sampled));
+  const part = new OffscreenCanvas(naturalWidth, naturalHeight - top);
+  // Not made smaller at once: Firefox keeps the proportions of an SVG picture, and leaves the rest clear.
+  part.getContext('2d')!.drawImage(picture, 0, -top);
   const context = new OffscreenCanvas(32, 8).getContext('2d')!;
   context.imageSmoothingQuality = 'high';
-  const top = naturalHeight * (1 - sampled);
-  context.drawImage(picture, 0, top, naturalWidth, naturalHeight - top, 0, 0, 32, 8);
+  context.drawImage(part, 0, 0, 32, 8);
   const color = darkTone(context.getImageData(0, 0, 32, 8).data);
   known.set(key, color);
   return color;
