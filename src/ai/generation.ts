@@ -22,6 +22,10 @@ export interface Generation {
   readonly isRealtime: boolean;
 }
 
+/** Whether a run is under way. */
+export const isGenerating = ({ status }: Generation): boolean =>
+  status === 'preparing' || status === 'generating';
+
 /** What a run works on. How a canvas is photographed differs between those who draw on it. */
 export interface Subject {
   readonly document: Size;

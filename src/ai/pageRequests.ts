@@ -14,7 +14,7 @@ import { logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container } from '../core/state.ts';
 import { setRealtimeDrawing, usualStrength, type AiWorkflow, type TaskType } from './comfy.ts';
-import { generationProvider, type Generation } from './generation.ts';
+import { generationProvider, isGenerating, type Generation } from './generation.ts';
 import { aiHistoryProvider } from './history.ts';
 import { panelSettingsProvider, selectedWorkflow, strengthOf } from './panelSettings.ts';
 import { mostReferences, referenceImagesProvider } from './references.ts';
@@ -276,12 +276,12 @@ function panelOf(canvasId: string): AiPanelState {
 
 /** What the page begins with: all that is still being read comes as a notice. */
 export function firstPanelOf(canvasId: string) {
-  const { status, isRealtime } = generationOf(canvasId).state;
+  const { state } = generationOf(canvasId);
   return {
     ...panelOf(canvasId),
-    isGenerating: status === 'preparing' || status === 'generating',
-    generationStatus: status,
-    isRealtimeDrawingEnabled: isRealtime,
+    isGenerating: isGenerating(state),
+    generationStatus: state.status,
+    isRealtimeDrawingEnabled: state.isRealtime,
   };
 }
 
@@ -323,7 +323,7 @@ function tellOfGeneration(session: PageSession, requestId: string): void {
   const push = (next: Generation, last?: Generation) => {
     const { status, imagePath, error } = next;
     if (last && status === last.status && imagePath === last.imagePath && error === last.error) return;
-    const wasBusy = last?.status === 'preparing' || last?.status === 'generating';
+    const wasBusy = last !== undefined && isGenerating(last);
     tellPage('aiGenerationStateChanged', {
       protocolVersion: 1,
       requestId,

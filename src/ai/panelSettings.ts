@@ -38,10 +38,13 @@ const workflowOfMode: Readonly<Record<string, string>> = {
   atmosphere_painting: '氛围绘画',
 };
 
-/** The one that serves reference pictures best. */
+/** The workflow that is meant for reference pictures. */
+export const referenceModel = 'ref-dev';
+
+/** It, or another one that takes them. */
 export const referenceWorkflow = (workflows: readonly AiWorkflow[]) => {
   const fitting = workflows.filter(({ taskType }) => taskType === 3);
-  return fitting.find(({ id }) => id === 'ref-dev') ?? fitting[0];
+  return fitting.find(({ id }) => id === referenceModel) ?? fitting[0];
 };
 
 class PanelSettingsController extends Controller<PanelSettings> {
@@ -87,7 +90,7 @@ class PanelSettingsController extends Controller<PanelSettings> {
         workflows[0];
       const prompts: Record<string, string> = { ...stored.workflowPromptMap };
       // A text that was prepared before anything was chosen is meant for what is chosen first.
-      const prepared = prompts['ref-dev'] ?? stored.prompt;
+      const prepared = prompts[referenceModel] ?? stored.prompt;
       if (wanted && !prompts[wanted.id] && prepared.trim()) prompts[wanted.id] = prepared;
       this.state = {
         workflows,

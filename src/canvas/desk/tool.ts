@@ -1,4 +1,5 @@
 import { createContext, useContext, type ComponentType } from 'react';
+import { controllerProvider, type Controller, type Provider } from '../../core/state.ts';
 import type { Drawing } from './drawing.ts';
 
 /**
@@ -72,10 +73,15 @@ export const useSettings = (): readonly SettingsEntry[] =>
   useDesk().tools.flatMap(({ settings }) => settings ?? []);
 
 /** What a tool keeps for each canvas: the same for all its parts, and gone with the canvas. */
-export function perDrawing<T>(make: (drawing: Drawing) => T): (drawing: Drawing) => T {
-  const made = new WeakMap<Drawing, T>();
+export function perDrawing<T, C extends Controller<T>>(
+  name: string,
+  make: (drawing: Drawing) => C & Controller<T>,
+): (drawing: Drawing) => Provider<T, C> {
+  const made = new WeakMap<Drawing, Provider<T, C>>();
   return (drawing) => {
-    if (!made.has(drawing)) made.set(drawing, make(drawing));
-    return made.get(drawing)!;
+    const provider =
+      made.get(drawing) ?? controllerProvider<T, C>(name, () => make(drawing), { lifetime: 'watched' });
+    made.set(drawing, provider);
+    return provider;
   };
 }

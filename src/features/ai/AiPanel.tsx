@@ -10,7 +10,7 @@ import {
   MdPause,
   MdStop,
 } from 'react-icons/md';
-import { generationProvider } from '../../ai/generation.ts';
+import { generationProvider, isGenerating } from '../../ai/generation.ts';
 import { aiHistoryProvider } from '../../ai/history.ts';
 import { panelSettingsProvider, selectedWorkflow } from '../../ai/panelSettings.ts';
 import { useDrawing, type PanelFrame } from '../../canvas/desk/tool.ts';
@@ -34,7 +34,8 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
   const drawing = useDrawing();
   const { canvasId, width, height } = drawing.document;
   const workflow = selectedWorkflow(useValue(panelSettingsProvider(canvasId)));
-  const { status, error, isRealtime } = useValue(generationProvider(canvasId));
+  const generation = useValue(generationProvider(canvasId));
+  const { status, error, isRealtime } = generation;
   const history = useValue(aiHistoryProvider(canvasId));
   const { isApplying } = useValue(runsOf(drawing));
   const runs = container.controller(runsOf(drawing));
@@ -49,7 +50,7 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
   useBackOnline(() => loadSettings(canvasId, { width, height }));
 
   // In real time one run follows the other, and nobody waits for them.
-  const isBusy = !isRealtime && (status === 'preparing' || status === 'generating');
+  const isBusy = !isRealtime && isGenerating(generation);
   const item = history.items.find(({ imagePath }) => imagePath === history.selectedPath);
   const panel = (
     <FloatingPanel

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { MdAutoAwesome, MdClose } from 'react-icons/md';
 import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
-import { generationProvider } from '../../ai/generation.ts';
+import { generationProvider, isGenerating } from '../../ai/generation.ts';
 import { aiHistoryProvider } from '../../ai/history.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../../canvas/desk/tool.ts';
 import { ToolButton } from '../../canvas/controls/ToolCapsule.tsx';
@@ -44,7 +44,8 @@ function Beside() {
   const drawing = useDrawing();
   const { canvasId } = drawing.document;
   const { isOpen } = usePanelPlace(drawing);
-  const { status, isRealtime } = useValue(generationProvider(canvasId));
+  const generation = useValue(generationProvider(canvasId));
+  const { status, isRealtime } = generation;
   const { isNew, isApplying } = useValue(runsOf(drawing));
   const runs = container.controller(runsOf(drawing));
   const { items, selectedPath } = useValue(aiHistoryProvider(canvasId));
@@ -61,7 +62,7 @@ function Beside() {
     });
   }, [canvasId, drawing]);
 
-  const isBusy = status === 'preparing' || status === 'generating';
+  const isBusy = isGenerating(generation);
   if (isOpen || (!isBusy && !isRealtime && !isNew && status !== 'error')) return null;
   return (
     <aside className={styles.beside} aria-label="AI 画面">

@@ -18,7 +18,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { joinPath, openTemporaryFolder, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';
-import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { container, Controller } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
 import { CanvasSubject } from './canvasSubject.ts';
@@ -263,6 +263,4 @@ export async function signIn(): Promise<void> {
   goToLogin();
 }
 
-export const runsOf = perDrawing((drawing) =>
-  controllerProvider('aiRuns', () => new RunController(drawing), { lifetime: 'watched' }),
-);
+export const runsOf = perDrawing('aiRuns', (drawing) => new RunController(drawing));

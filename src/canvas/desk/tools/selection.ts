@@ -1,6 +1,6 @@
 import { AppLogger } from '../../../core/log.ts';
 import type { Point } from '../../../core/pixels/geometry.ts';
-import { container, Controller, controllerProvider } from '../../../core/state.ts';
+import { container, Controller } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { Drawing } from '../drawing.ts';
 import type { Combination } from '../engine.ts';
@@ -169,6 +169,4 @@ class CanvasSelectionSession extends Controller<SelectionState> {
 
 const roundPoint = ({ x, y }: Point): Point => ({ x: Math.round(x), y: Math.round(y) });
 
-export const selectionOf = perDrawing((drawing) =>
-  controllerProvider('drawingSelection', () => new CanvasSelectionSession(drawing), { lifetime: 'watched' }),
-);
+export const selectionOf = perDrawing('drawingSelection', (drawing) => new CanvasSelectionSession(drawing));

@@ -1,7 +1,7 @@
 import { HostError } from '../../../core/host.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Point, Rect } from '../../../core/pixels/geometry.ts';
-import { container, Controller, controllerProvider } from '../../../core/state.ts';
+import { container, Controller } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { Drawing } from '../drawing.ts';
 import { perDrawing } from '../tool.ts';
@@ -95,6 +95,4 @@ class CanvasWarp extends Controller<Transform | undefined> {
   }
 }
 
-export const transformOf = perDrawing((drawing) =>
-  controllerProvider('drawingTransform', () => new CanvasWarp(drawing), { lifetime: 'watched' }),
-);
+export const transformOf = perDrawing('drawingTransform', (drawing) => new CanvasWarp(drawing));

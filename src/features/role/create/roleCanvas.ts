@@ -1,5 +1,6 @@
 import { readAiState, saveAiState } from '../../../ai/aiState.ts';
 import { CanvasExternalApplySessionRegistry, type Receiver } from '../../../ai/externalApply.ts';
+import { referenceModel } from '../../../ai/panelSettings.ts';
 import { cacheReferenceImage, mostReferences } from '../../../ai/references.ts';
 import {
   discardCanvas,
@@ -40,9 +41,6 @@ interface RoleCanvas extends NewCanvas {
   /** Notes what the canvas is for, in the same step. */
   readonly note: (canvasId: string, referencePath: string) => Promise<void> | void;
 }
-
-/** The one that works from pictures. */
-const referenceModel = 'ref-dev';
 
 const loadCanvasPage = codeLoader(() => import('../../../canvas/opening/NativeCanvasHostPage.tsx'));
 
