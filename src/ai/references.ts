@@ -43,7 +43,7 @@ export async function cacheReferenceImage(
   file: Blob,
 ): Promise<Pick<ReferenceImage, 'id' | 'localPath'>> {
   // What not every browser shows becomes JPEG; the service takes no other formats.
-  const picture = await compressImageForUpload(file);
+  const picture = await compressImageForUpload(file, false);
   const id = `${picture.size}_${hashOf(new Uint8Array(await picture.arrayBuffer())).padStart(8, '0')}`;
   const extension = picture.type.replace('image/', '').replace('jpeg', 'jpg');
   const localPath = joinPath(referenceFolderOf(canvasId), `${id}.${extension}`);

@@ -48,8 +48,14 @@ test.each([
 
 test('what isn’t shown everywhere becomes a JPEG, and what can’t be read isn’t sent', async () => {
   const bitmap = 'Qk06AAAAAAAAADYAAAAoAAAAAQAAAAEAAAABABgAAAAAAAQAAAAAAAAAAAAAAAAAAAAAAAAA/7JyAA==';
-  const onePixel = Uint8Array.from(atob(bitmap), (character) => character.charCodeAt(0));
-  expect((await compressImageForUpload(new Blob([onePixel]))).type).toBe('image/jpeg');
+  const gif = 'R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==';
+  const [bitmapFile, gifFile] = [bitmap, gif].map(
+    (text) => new Blob([Uint8Array.from(atob(text), (character) => character.charCodeAt(0))]),
+  );
+  expect((await compressImageForUpload(bitmapFile!)).type).toBe('image/jpeg');
+  expect((await compressImageForUpload(gifFile!)).type).toBe('image/gif');
+  // Where it is only looked at once, as by an AI.
+  expect((await compressImageForUpload(gifFile!, false)).type).toBe('image/jpeg');
   await expect(UploadService.uploadReportImage(new Blob(['no picture']))).rejects.toThrow('无法读取图片');
 });
 

@@ -164,12 +164,14 @@ const largestUntouched = 1024 ** 2;
 
 /**
  * The picture in the form in which it is uploaded: large ones are made smaller, formats that not every browser shows
- * become JPEG, and nobody learns where a photo was taken. The type of the result is that of its bytes.
+ * become JPEG, and nobody learns where a photo was taken. The type of the result is that of its bytes. Who takes only
+ * pictures that stand still gets no GIF.
  */
-export async function compressImageForUpload(file: Blob): Promise<Blob> {
+export async function compressImageForUpload(file: Blob, mayMove = true): Promise<Blob> {
   const type = await imageTypeOf(file);
   const typed = type === undefined || file.type === type ? file : file.slice(0, file.size, type);
-  if (type && file.size < largestUntouched && !(await tellsPlace(file))) return typed;
+  const isTaken = type !== undefined && (mayMove || type !== 'image/gif');
+  if (isTaken && file.size < largestUntouched && !(await tellsPlace(file))) return typed;
   const worker = new Worker(new URL('./pictureForUpload.ts', import.meta.url), { type: 'module' });
   return runTask(worker, typed);
 }

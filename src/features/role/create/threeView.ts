@@ -68,7 +68,7 @@ export const RoleThreeViewGenerationService = {
     onProgress(0.05, workflow);
     const keys: string[] = [];
     for (const { source } of pictures) {
-      const picture = await compressImageForUpload(await load(source.trim()));
+      const picture = await compressImageForUpload(await load(source.trim()), false);
       signal.throwIfAborted();
       const name = `role_three_view_${Date.now()}_${keys.length}.${picture.type.replace('image/', '')}`;
       keys.push(await uploadComfyImage(picture, name));
