@@ -176,6 +176,16 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
+  test('a stroke ends where the device is turned', async () => {
+    point('down', 150, 300);
+    point('move', 250, 340);
+    await page.viewport(844, 390);
+    await expect.element(button('撤销')).toBeEnabled();
+    await page.viewport(...phone);
+    await button('返回').click();
+    await leaving;
+  });
+
   test('the document makes room for a panel that stays', async () => {
     await page.viewport(1180, 820);
     await button('图层').click();

@@ -34,6 +34,8 @@ export class ViewTool {
   }
 
   resize(frame: Frame): void {
+    // On a device that was turned, the stroke would go on elsewhere.
+    if (frame.width !== this.#workshop.frame.width) this.#pointers.stop();
     this.#workshop.setView(this.#workshop.canvases, frame);
   }
 
