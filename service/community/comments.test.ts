@@ -65,6 +65,17 @@ test('comments come once, the ones that move people first, and the one that was 
   expect(tries[0]).toEqual(tries[1]);
 });
 
+test('nobody pushes away what others say with empty lines', async () => {
+  const [reader] = await join(1);
+  const workId = await reader.publish();
+  const content = `${'\n'.repeat(500)}  一\r\n\n\u2028\n二${'\n三'.repeat(500)}`;
+  await reader.post('/comments', { workId, content });
+  const [comment] = (await reader.get(`/comments?workId=${workId}`)).items as Item[];
+  const lines = (comment!.content as string).split('\n');
+  expect(lines.slice(0, 4)).toEqual(['  一', '', '二', '三']);
+  expect(lines).toHaveLength(20);
+});
+
 test('people whom somebody has blocked say nothing there, and nobody speaks of what they may not see', async () => {
   const [author, one, other] = await join(3);
   const [workId, secret] = [await author.publish(), await author.publish({ visibility: 2 })];

@@ -53,6 +53,16 @@ const newComment = v.object({
   requestId: v.optional(v.pipe(v.string(), v.maxLength(64))),
 });
 
+const mostLines = 20;
+
+/** Empty lines, and ever new ones, would push what others say off the screen. */
+function inFewLines(text: string): string {
+  const lines = text
+    .split(/\r\n|[\n\r\v\f\u0085\u2028\u2029]/)
+    .filter((line, index, all) => line.trim() !== '' || all[index - 1]?.trim());
+  return [...lines.slice(0, mostLines - 1), lines.slice(mostLines - 1).join(' ')].join('\n').trimEnd();
+}
+
 const noComment = () => notFound('评论不存在或已删除');
 
 /** For SQL on comments: what the viewer, ?1, may read. A thread is hidden with whoever has begun it. */
@@ -149,7 +159,7 @@ export const comments: Family = (service, { guests, members }) => {
           answered?.id ?? null,
           answered?.user_id ?? null,
           Date.now(),
-          content,
+          inFewLines(content),
           JSON.stringify(images),
         ).id;
       });
