@@ -1,5 +1,6 @@
 import { plainLook } from './events.ts';
-import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
+import { previewSide } from '../../src/canvas/layers/layerRecord.ts';
+import { fitWithin, type Pixels, type Size } from '../../src/core/pixels/geometry.ts';
 import { Later } from './remote.ts';
 import type { Checkpoint, LayerFile, SavedLayer, Snapshot } from '../../src/canvas/desk/engine.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
@@ -18,9 +19,6 @@ export interface LayerImage {
   readonly documentWidth: number;
   readonly documentHeight: number;
 }
-
-/** Longer side of a work's preview, at most. */
-const previewSide = 1024;
 
 /** Opens and closes documents, reads them, and goes back and forth through their changes. */
 export class DocumentTool {
@@ -159,11 +157,7 @@ export class DocumentTool {
       };
     });
     const previewPath = `${folder}/preview.png`;
-    const scale = Math.min(1, previewSide / Math.max(easel.width, easel.height));
-    const size = {
-      width: Math.round(easel.width * scale) || 1,
-      height: Math.round(easel.height * scale) || 1,
-    };
+    const size = fitWithin(easel, previewSide);
     const preview = this.#workshop.pictures.tools.png.writeFile(previewPath, pictureFor(easel, size), size);
     return new Later(async () => {
       const [saved] = await Promise.all([Promise.all(writings), preview]);

@@ -2,6 +2,7 @@ import type { Pixels, Point } from '../../src/core/pixels/geometry.ts';
 import type { Easel } from './easel.ts';
 import type { Canvases } from './display.ts';
 import type { PenPoint } from './brush/stroke.ts';
+import { lookAround } from '../../src/canvas/desk/lookAround.ts';
 import { Pointers, type Gestures, type PointerInput, type Sample } from '../../src/canvas/desk/pointers.ts';
 import { callsUnderWay } from './remote.ts';
 import type { Workshop } from './workshop.ts';
@@ -98,20 +99,9 @@ export class ViewTool {
     this.#moved((easel) => easel.display.viewport.move(from, to, factor, turn));
   }
 
-  /**
-   * What the screen shows around a point, one pixel for each of its logical ones, and none beyond the document. The
-   * point itself is the pixel in the middle.
-   */
-  look({ x, y }: Point, reach: number): Pixels {
-    const { easel } = this.#workshop;
-    const picture = easel.display.picture();
-    const side = 2 * reach + 1;
-    const seen = new Uint32Array(side * side);
-    for (let i = 0; i < seen.length; i += 1) {
-      const [u, v] = this.toDocument(x + (i % side) - reach, y + Math.floor(i / side) - reach);
-      if (easel.has(u, v)) seen[i] = picture.words[Math.floor(v) * picture.width + Math.floor(u)]!;
-    }
-    return { width: side, height: side, data: new Uint8ClampedArray(seen.buffer) };
+  look(point: Point, reach: number): Pixels {
+    const picture = this.#workshop.easel.display.picture();
+    return lookAround(point, reach, picture, (x, y) => this.toDocument(x, y));
   }
 
   #moved(change: (easel: Easel) => void): void {

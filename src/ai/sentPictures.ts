@@ -1,6 +1,6 @@
 import { layerBox } from '../core/canvasRecords.ts';
 import { asJsonMap, textOrEmpty } from '../core/format.ts';
-import type { Size } from '../core/pixels/geometry.ts';
+import { fitWithin, type Size } from '../core/pixels/geometry.ts';
 import { aiKeyOf } from './aiState.ts';
 import { uploadComfyImage } from './comfy.ts';
 
@@ -9,11 +9,7 @@ import { uploadComfyImage } from './comfy.ts';
 const longestSide = 1360;
 
 /** How large a canvas is sent. */
-export function uploadSizeOf(canvas: Size): Size {
-  const [width, height] = [Math.max(1, canvas.width), Math.max(1, canvas.height)];
-  const scale = Math.min(1, longestSide / Math.max(width, height));
-  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
-}
+export const uploadSizeOf = (canvas: Size): Size => fitWithin(canvas, longestSide);
 
 /** Tells pictures apart by their bytes. */
 export function hashOf(bytes: Uint8Array): string {

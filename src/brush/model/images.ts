@@ -1,4 +1,5 @@
 import { isPngBytes, toByteList } from '../../core/format.ts';
+import { fitWithin } from '../../core/pixels/geometry.ts';
 import { readPicture } from '../../core/pixels/png.ts';
 
 export type Picture = Uint8Array<ArrayBuffer>;
@@ -77,12 +78,11 @@ export function sizeOf(picture: Uint8Array | undefined) {
 
 async function shrink(picture: Picture): Promise<Picture> {
   const bitmap = await createImageBitmap(new Blob([picture]), { imageOrientation: 'from-image' });
-  const scale = Math.min(1, largestSide / Math.max(bitmap.width, bitmap.height));
-  const side = (length: number) => Math.max(1, Math.round(length * scale));
-  const canvas = new OffscreenCanvas(side(bitmap.width), side(bitmap.height));
+  const { width, height } = fitWithin(bitmap, largestSide);
+  const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext('2d')!;
   context.imageSmoothingQuality = 'high';
-  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
+  context.drawImage(bitmap, 0, 0, width, height);
   bitmap.close();
   return new Uint8Array(await (await canvas.convertToBlob({ type: 'image/png' })).arrayBuffer());
 }

@@ -146,6 +146,9 @@ export function documentSize({ width, height }: Size): Size {
   return { width: side(width), height: side(height) };
 }
 
+/** The longer side of a work's preview, at most. */
+export const previewSide = 1024;
+
 /** How layers can lie on those below them, by the codes that documents and the engine know. */
 export const layerBlendModes: readonly { readonly code: number; readonly name: string }[] = [
   '正常',

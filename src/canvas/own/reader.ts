@@ -1,16 +1,16 @@
 import { joinPath, readFile, writeFile } from '../../core/files.ts';
 import { HostError } from '../../core/host.ts';
-import type { Pixels, Point, Size } from '../../core/pixels/geometry.ts';
+import { fitWithin, type Pixels, type Point, type Size } from '../../core/pixels/geometry.ts';
 import { readPicture, writePng } from '../../core/pixels/png.ts';
 import type { NativeCanvasController } from '../../engine/controller.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { LayerPixelReadout } from '../../engine/layerReplies.ts';
 import type { Checkpoint, Color, LayerEntry, LayerFile, SavedLayer, Snapshot } from '../desk/engine.ts';
+import { lookAround } from '../desk/lookAround.ts';
 import type { Viewport } from '../desk/viewport.ts';
+import { previewSide } from '../layers/layerRecord.ts';
 
-/** Longer side of a work's preview, at most. */
-const previewSide = 1024;
-/** The same for the picture that colours are picked from. */
+/** The longer side of the picture that colours are picked from, at most. */
 const pickedSide = 2048;
 /** So often a save reads the layers when the person changes several of them meanwhile. */
 const mostReadings = 3;
@@ -100,12 +100,6 @@ export class DocumentReader {
     return new Uint8Array(image);
   }
 
-  #fittedSize(longest: number): Size {
-    const { width, height } = this.#size;
-    const scale = Math.min(1, longest / Math.max(width, height));
-    return { width: Math.round(width * scale) || 1, height: Math.round(height * scale) || 1 };
-  }
-
   async save(known: ReadonlyMap<number, number>, folder: string): Promise<Checkpoint> {
     const { snapshot, preview, images } = await this.#read(known);
     const previewPath = joinPath(folder, 'preview.png');
@@ -126,7 +120,7 @@ export class DocumentReader {
       const [versions, deletions] = [new Map(this.#versions), this.#deletions];
       const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
       const reads = Promise.all([
-        this.workImage(this.#fittedSize(previewSide)),
+        this.workImage(fitWithin(this.#size, previewSide)),
         ...changed.map(
           async ({ layer }) => [layer.id, await this.#canvas.getImageOnLayer(layer.id)] as const,
         ),
@@ -185,24 +179,17 @@ export class DocumentReader {
   }
 
   /** The engine has no message for it, so it is taken from a picture of the whole work. */
-  async look(viewport: Viewport, { x, y }: Point, reach: number): Promise<Pixels> {
+  async look(viewport: Viewport, point: Point, reach: number): Promise<Pixels> {
     if (this.#picked?.changes !== this.#changes) {
-      const picture = this.workImage(this.#fittedSize(pickedSide)).then(readPicture);
+      const picture = this.workImage(fitWithin(this.#size, pickedSide)).then(readPicture);
       this.#picked = { changes: this.#changes, picture };
     }
-    const { width, height, data } = await this.#picked!.picture;
-    const scale = width / this.#size.width;
-    const words = new Uint32Array(data.buffer, data.byteOffset, width * height);
-    const side = 2 * reach + 1;
-    const seen = new Uint32Array(side * side);
-    for (let i = 0; i < seen.length; i += 1) {
-      const place = { x: x + (i % side) - reach, y: y + Math.floor(i / side) - reach };
-      const at = viewport.toDocument(place);
-      const [column, row] = [Math.floor(at.x * scale), Math.floor(at.y * scale)];
-      const isInside = column >= 0 && row >= 0 && column < width && row < height;
-      if (isInside) seen[i] = words[row * width + column]!;
-    }
-    return { width: side, height: side, data: new Uint8ClampedArray(seen.buffer) };
+    const picture = await this.#picked!.picture;
+    const scale = picture.width / this.#size.width;
+    return lookAround(point, reach, picture, (x, y) => {
+      const place = viewport.toDocument({ x, y });
+      return [place.x * scale, place.y * scale];
+    });
   }
 }
 

@@ -19,6 +19,13 @@ export interface Pixels extends Size {
   readonly data: Uint8ClampedArray;
 }
 
+/** Of the same shape, in whole pixels, and with no side longer than that. */
+export function fitWithin({ width, height }: Size, longest: number): Size {
+  const scale = Math.min(1, longest / Math.max(width, height));
+  const side = (length: number) => Math.max(1, Math.round(length * scale));
+  return { width: side(width), height: side(height) };
+}
+
 export function unite(a: Rect | undefined, b: Rect | undefined): Rect | undefined {
   if (!a || !b) return a ?? b;
   const left = Math.min(a.left, b.left);

@@ -5,6 +5,7 @@ import type { AiHistoryItem } from '../../ai/history.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
 import { useDrawing } from '../../canvas/desk/tool.ts';
 import { PictureView } from '../../canvas/controls/PictureView.tsx';
+import { fitWithin } from '../../core/pixels/geometry.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/motion.tsx';
@@ -106,11 +107,8 @@ export function useCanvasPicture(
   useEffect(() => {
     if (!isNeeded) return undefined;
     const take = async () => {
-      const scale = Math.min(1, (size * devicePixelRatio) / Math.max(document.width, document.height));
-      const [width, height] = [document.width, document.height].map((side) =>
-        Math.max(1, Math.round(side * scale)),
-      );
-      const png = await engine.tools.document.workImage(width!, height!);
+      const { width, height } = fitWithin(document, size * devicePixelRatio);
+      const png = await engine.tools.document.workImage(width, height);
       // The engine answers in order, so this is newer than what is shown, also when more has changed since.
       if (isThere.current) setPicture(png);
     };

@@ -2,6 +2,7 @@ import { readBytes } from '../../../core/files.ts';
 import { answerTask } from '../../../core/task.ts';
 import { blendPixels } from '../../../core/pixels/blend.ts';
 import { Compositor } from '../../../core/pixels/compositor.ts';
+import { fitWithin } from '../../../core/pixels/geometry.ts';
 import { readPicture, writePng } from '../../../core/pixels/png.ts';
 import { resizePixels } from '../../../core/pixels/resize.ts';
 import type { Ground, Layer } from '../../../core/pixels/stack.ts';
@@ -48,9 +49,8 @@ async function flatten(task: Flattening): Promise<Uint8Array<ArrayBuffer>> {
     blendPixels(paper, picture, paper.whole, { blend: 0, opacity: 1 });
     picture = paper;
   }
-  const scale = Math.min(1, longestEdge / Math.max(width, height));
-  const side = (length: number) => Math.max(1, Math.round(length * scale));
-  const pixels = resizePixels(picture, side(width), side(height), 'lanczos');
+  const size = fitWithin(task, longestEdge);
+  const pixels = resizePixels(picture, size.width, size.height, 'lanczos');
   if (type === 'png') return writePng(pixels);
   const context = new OffscreenCanvas(pixels.width, pixels.height).getContext('2d')!;
   const data = pixels.data as Uint8ClampedArray<ArrayBuffer>;

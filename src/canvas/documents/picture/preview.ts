@@ -1,8 +1,10 @@
 import { folders, joinPath, readFile, removeFile, writeFile } from '../../../core/files.ts';
 import { AppLogger } from '../../../core/log.ts';
+import { fitWithin } from '../../../core/pixels/geometry.ts';
 import { isEqual } from '../../../core/state.ts';
 import { evictLocalImageFromCache } from '../../../ui/usePicture.ts';
 import { safeSegment } from '../../layers/layerImages.ts';
+import { previewSide } from '../../layers/layerRecord.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../canvasList.ts';
 import { endWork } from '../unfinished.ts';
 import { CanvasCompositeService } from './composite.ts';
@@ -16,15 +18,14 @@ export const previewPathOf = (canvasId: string) => joinPath(folders.documents, s
 export const thumbnailPathOf = (canvasId: string) =>
   joinPath(folders.cache, 'canvas_thumbnails', `${safeSegment(canvasId)}.jpg`);
 
-const previewEdge = 1024;
 /** Hundreds of previews would be too much to read and unpack while somebody scrolls. */
-const thumbnailEdge = 512;
+const thumbnailSide = 512;
 
 export const CanvasAutosaveService = {
   /** Puts the stored layers together for lists, unless somebody draws on the canvas or deletes it meanwhile. */
   async renewWorkPreview(canvas: CanvasDocumentMeta): Promise<string | undefined> {
     const before = await CanvasStorage.findCanvasById(canvas.id);
-    const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewEdge);
+    const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewSide);
     const isOutdated = !isEqual(await CanvasStorage.findCanvasById(canvas.id), before);
     return png && !isOutdated ? CanvasAutosaveService.persistWorkPreview(canvas.id, png) : undefined;
   },
@@ -64,7 +65,7 @@ let restoring: Promise<unknown> = Promise.resolve();
 
 function restorePreview(canvas: CanvasDocumentMeta): Promise<boolean> {
   const restored = restoring.then(async () => {
-    const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewEdge);
+    const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewSide);
     if (png) await writePreview(canvas.id, png);
     return png !== undefined;
   });
@@ -83,11 +84,7 @@ async function writePreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Pro
 async function writeThumbnail(canvasId: string, preview: Blob): Promise<boolean> {
   const picture = await createImageBitmap(preview).catch(() => undefined);
   if (!picture) return false;
-  const scale = Math.min(1, thumbnailEdge / Math.max(picture.width, picture.height));
-  const [width, height] = [picture.width, picture.height].map((side) => Math.ceil(side * scale)) as [
-    number,
-    number,
-  ];
+  const { width, height } = fitWithin(picture, thumbnailSide);
   const context = new OffscreenCanvas(width, height).getContext('2d')!;
   context.imageSmoothingQuality = 'high';
   context.drawImage(picture, 0, 0, width, height);
