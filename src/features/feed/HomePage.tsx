@@ -51,11 +51,17 @@ function HomeFeeds() {
   /** A tapped tab counts at once, whatever the feeds pass on their way to it. */
   const target = useRef<HomeFeedType>(undefined);
 
+  const jump = (type: HomeFeedType) => {
+    const index = indexOf(type);
+    track.current!.scrollTo({ left: index * track.current!.clientWidth, behavior: 'instant' });
+    // Firefox doesn't tell of it while another page covers this one.
+    header.moveTab(index);
+  };
   const select = (type: HomeFeedType, isAtOnce = false) => {
     const { clientWidth, scrollLeft } = track.current!;
     const left = indexOf(type) * clientWidth;
     target.current = left === scrollLeft ? undefined : type;
-    if (isAtOnce) track.current!.scrollTo({ left, behavior: 'instant' });
+    if (isAtOnce) jump(type);
     else slideTo(track.current!, left);
     setSelected(type);
   };
@@ -74,9 +80,7 @@ function HomeFeeds() {
   };
   // Guests follow nobody.
   if (!isMember && selected === 'follow') setSelected('latest');
-  const place = useEffectEvent(() => {
-    track.current!.scrollTo({ left: indexOf(selected) * track.current!.clientWidth, behavior: 'instant' });
-  });
+  const place = useEffectEvent(() => jump(selected));
   useEffect(() => place(), [isMember]);
   const showBar = useShowBottomBar();
   useEffect(() => showBar(), [selected, showBar]);
