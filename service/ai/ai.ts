@@ -53,8 +53,11 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
   /** Whose tasks follow their pen. */
   const drawingLive = new Set<number>();
 
-  // The app has taken over what was made by then; in real time that is a picture every few seconds.
-  every(hour, () => void uploads.removeOlder('made', 24 * hour));
+  // In real time, a picture comes and another goes every few seconds. By then the app has taken over what was made, and
+  // what it sends once more it finds missing.
+  every(hour, () => {
+    for (const kind of ['sent', 'made']) void uploads.removeOlder(kind, 24 * hour);
+  });
 
   store.migrate('ai', [
     // Pictures that a generation server has made: a file that leaves the app has to say so.
@@ -67,7 +70,7 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
     .get('/comfy/workflows', (context) => ok(context, { items: workflows }))
     .post('/comfy/upload-url', async (context) => {
       const { contentType } = await bodyOf(context, fileSchema);
-      return ok(context, uploads.ticket(context, 'ai', context.var.userId, contentType));
+      return ok(context, uploads.ticket(context, 'sent', context.var.userId, contentType));
     })
     .post('/comfy/realtime', async (context) => {
       // The app draws in real time by many small tasks, the first of which comes at once.

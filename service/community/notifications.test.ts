@@ -102,6 +102,9 @@ test('an open app hears of it at once, and authors of a review that has gone aga
   await tells(['follow']);
   await reader.post('/users/follow', { targetUserId: author.id });
   await tells(['unread']);
+  // Who does so again and again isn't announced each time.
+  await reader.post('/users/follow', { targetUserId: author.id });
+  await tells(['unread']);
   await reader.post('/blacklist/add', { targetUserId: author.id });
   await tells(['unread']);
   await reader.post('/blacklist/remove', { targetUserId: author.id });

@@ -68,8 +68,11 @@ export const notifications: Family = (service, { members }) => {
   const { store, users, every } = service;
   store.migrate('notifications', notificationTables);
   users.onEnd((userId) => store.deleteSome('notifications', 'user_id = ?1 or actor_id = ?1', userId));
+  /** What people were told of today. Who likes something again and again is heard of once; comments are always news. */
+  const told = new Set<string>();
+  every(24 * 3_600_000, () => told.clear());
   every(500, () => {
-    sendNews(service);
+    sendNews(service, told);
     tellRecounts(service);
   });
 
@@ -210,13 +213,21 @@ const waitingDevices = `
   where user_id = ?1 and details ->> 'permissionStatus' = 'authorized' and app_device_id in (
     select device_id from sessions where user_id = ?1 and not is_replaced and refresh_ends > ?2)`;
 
+const recount = () => ({ op: 'unread' });
+
 /** Sends what has been written since the last time to those who have the app open. */
-function sendNews({ store, users, push, uploads }: Service): void {
+function sendNews({ store, users, push, uploads }: Service, told: Set<string>): void {
   const rows = store.all<Row>(`${described} where not is_sent order by notifications.id limit 500`);
   if (rows.length === 0) return;
   store.run('update notifications set is_sent = 1 where not is_sent and id <= ?', rows.at(-1)!.id);
   for (const row of rows) {
     if (!store.get(`select 1 from notifications where id = ?2 and ${heard}`, row.user_id, row.id)) continue;
+    const what = [row.user_id, row.actor_id, row.type, row.target_type, row.target_id, row.comment_id].join();
+    if (row.actor_id !== 0 && told.has(what)) {
+      push.send(row.user_id, recount);
+      continue;
+    }
+    told.add(what);
     const message = (origin: string) => {
       const notice = JSON.parse(row.notice) as { readonly title?: string; readonly content?: string };
       const actor = users.find(row.actor_id);
@@ -254,6 +265,6 @@ function tellRecounts({ store, push }: Service): void {
   for (const { user_id: userId } of store.all<{ readonly user_id: number }>(
     'delete from recounts returning user_id',
   )) {
-    push.send(userId, () => ({ op: 'unread' }));
+    push.send(userId, recount);
   }
 }
