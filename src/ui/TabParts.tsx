@@ -1,5 +1,6 @@
-import { useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { SkewTabBar } from './TabBar.tsx';
+import { TabPanes } from './TabPanes.tsx';
 
 interface TabPartsProps {
   readonly parts: readonly { readonly label: string; readonly content: ReactNode }[];
@@ -7,10 +8,8 @@ interface TabPartsProps {
   readonly onSelect: (index: number) => void;
 }
 
-/** What lies in a tab. Each part is built when it is first opened, and stays then. */
+/** What lies in a tab that has several parts. */
 export function TabParts({ parts, selectedIndex, onSelect }: TabPartsProps) {
-  const [visited, setVisited] = useState([selectedIndex]);
-  if (!visited.includes(selectedIndex)) setVisited([...visited, selectedIndex]);
   return (
     <>
       {parts.length > 1 && (
@@ -20,14 +19,7 @@ export function TabParts({ parts, selectedIndex, onSelect }: TabPartsProps) {
           onSelect={onSelect}
         />
       )}
-      {parts.map(
-        ({ label, content }, index) =>
-          visited.includes(index) && (
-            <div key={label} hidden={index !== selectedIndex}>
-              {content}
-            </div>
-          ),
-      )}
+      <TabPanes panes={parts} selectedIndex={selectedIndex} />
     </>
   );
 }

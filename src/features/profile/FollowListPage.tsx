@@ -10,6 +10,7 @@ import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { EmptyView, NetworkErrorView, PagedList } from '../../ui/PagedList.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
 import { AppTabBar } from '../../ui/TabBar.tsx';
+import { TabPanes } from '../../ui/TabPanes.tsx';
 import styles from './FollowListPage.module.css';
 import { followListProvider } from './followLists.ts';
 
@@ -23,8 +24,6 @@ const kinds: readonly FollowListKind[] = ['following', 'followers'];
 /** Whom somebody follows, and who follows them. */
 export function FollowListPage({ userId, initialTab }: FollowListPageProps) {
   const [selected, setSelected] = useState(initialTab);
-  const [visited, setVisited] = useState([initialTab]);
-  if (!visited.includes(selected)) setVisited([...visited, selected]);
   const id = parseIntLenient(userId) ?? 0;
   const isOwn = useValue(currentUserIdProvider) === id;
   const labels = isOwn ? ['已关注', '我的粉丝'] : ['关注', '粉丝'];
@@ -39,14 +38,14 @@ export function FollowListPage({ userId, initialTab }: FollowListPageProps) {
       {id < 1 ? (
         <NetworkErrorView message="用户信息无效，请返回后重试" />
       ) : (
-        kinds.map(
-          (kind, index) =>
-            visited.includes(index) && (
-              <div key={kind} className={styles.list} hidden={index !== selected}>
-                <People userId={id} kind={kind} />
-              </div>
-            ),
-        )
+        <TabPanes
+          className={styles.list}
+          selectedIndex={selected}
+          panes={kinds.map((kind, index) => ({
+            label: labels[index]!,
+            content: <People userId={id} kind={kind} />,
+          }))}
+        />
       )}
     </AppPageFrame>
   );

@@ -14,6 +14,7 @@ import { showPopupMenu } from '../../ui/PopupMenu.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
 import { useSwipe } from '../../ui/swipe.ts';
 import { AppTabBar } from '../../ui/TabBar.tsx';
+import { TabPanes } from '../../ui/TabPanes.tsx';
 import { useLayout, type Layout } from '../../ui/theme.ts';
 import { WaterfallList } from '../../ui/WaterfallList.tsx';
 import type { SearchSort } from './searchApi.ts';
@@ -27,8 +28,6 @@ import {
   recommendedWorksProvider,
 } from './searchResults.ts';
 import styles from './SearchResultsView.module.css';
-
-const tabs = ['综合', '用户', '角色'];
 
 export interface ResultsView {
   readonly tab: number;
@@ -64,9 +63,22 @@ interface SearchResultsViewProps {
 /** What is found for a keyword. */
 export function SearchResultsView({ keyword, view, onView, onBlocked }: SearchResultsViewProps) {
   const { tab, sort } = view;
-  const [visited, setVisited] = useState([tab]);
-  if (!visited.includes(tab)) setVisited([...visited, tab]);
-  const show = (next: number) => tabs[next] && onView({ ...view, tab: next });
+  const shared = { keyword, onBlocked };
+  const panes = [
+    {
+      label: '综合',
+      content: <SearchResultTabView {...shared} provider={foundWorksProvider(keyword, sort)} kind={works} />,
+    },
+    {
+      label: '用户',
+      content: <SearchResultTabView {...shared} provider={foundPeopleProvider(keyword)} kind={people} />,
+    },
+    {
+      label: '角色',
+      content: <SearchResultTabView {...shared} provider={foundRolesProvider(keyword)} kind={roles} />,
+    },
+  ];
+  const show = (next: number) => panes[next] && onView({ ...view, tab: next });
   const swipe = useSwipe((direction) => show(tab + direction));
   const chooseSort = (button: Element) => {
     show(0);
@@ -77,43 +89,16 @@ export function SearchResultsView({ keyword, view, onView, onBlocked }: SearchRe
     });
     void showPopupMenu(button, '排序', [choice('最热', 'hot'), choice('最新', 'latest')]);
   };
-  const lists = [
-    <SearchResultTabView
-      key="works"
-      {...{ keyword, onBlocked }}
-      provider={foundWorksProvider(keyword, sort)}
-      kind={works}
-    />,
-    <SearchResultTabView
-      key="people"
-      {...{ keyword, onBlocked }}
-      provider={foundPeopleProvider(keyword)}
-      kind={people}
-    />,
-    <SearchResultTabView
-      key="roles"
-      {...{ keyword, onBlocked }}
-      provider={foundRolesProvider(keyword)}
-      kind={roles}
-    />,
-  ];
   return (
     <div className={styles.results}>
       <div className={styles.bar}>
-        <AppTabBar labels={tabs} selectedIndex={tab} onSelect={show} />
+        <AppTabBar labels={panes.map(({ label }) => label)} selectedIndex={tab} onSelect={show} />
         <button onClick={({ currentTarget }) => chooseSort(currentTarget)}>
           <MdSort />
           {sort === 'hot' ? '最热' : '最新'}
         </button>
       </div>
-      {lists.map(
-        (list, index) =>
-          visited.includes(index) && (
-            <div key={index} className={styles.list} hidden={index !== tab} {...swipe}>
-              {list}
-            </div>
-          ),
-      )}
+      <TabPanes className={styles.list} selectedIndex={tab} panes={panes} {...swipe} />
     </div>
   );
 }

@@ -12,6 +12,7 @@ import { EmptyView, NetworkErrorView } from '../../../ui/PagedList.tsx';
 import { useIsCovered } from '../../../ui/PageStackView.tsx';
 import { ScrollArea } from '../../../ui/ScrollArea.tsx';
 import { useSwipe } from '../../../ui/swipe.ts';
+import { TabPanes } from '../../../ui/TabPanes.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import styles from './RoleRankPage.module.css';
 
@@ -26,8 +27,6 @@ type Period = (typeof periods)[number];
 /** The roles that people care for the most: this week, this month, and of all time. */
 export function RoleRankPage() {
   const [selected, setSelected] = useState(0);
-  const [visited, setVisited] = useState([0]);
-  if (!visited.includes(selected)) setVisited([...visited, selected]);
   useState(() => TrackingService.track('role_rank_view'));
   useRefreshAfterVisits(selected);
   const show = (index: number) => {
@@ -53,14 +52,13 @@ export function RoleRankPage() {
         ))}
       </div>
       <div className={styles.panes} {...swipe}>
-        {periods.map(
-          (period, index) =>
-            visited.includes(index) && (
-              <div key={period.id} role="tabpanel" aria-label={period.label} hidden={index !== selected}>
-                <RoleRankPeriodPane period={period} />
-              </div>
-            ),
-        )}
+        <TabPanes
+          selectedIndex={selected}
+          panes={periods.map((period) => ({
+            label: period.label,
+            content: <RoleRankPeriodPane period={period} />,
+          }))}
+        />
       </div>
     </div>
   );

@@ -9,6 +9,7 @@ import { AppPageFrame } from '../../../ui/PageFrame.tsx';
 import { EmptyView, PagedList } from '../../../ui/PagedList.tsx';
 import { ScrollArea } from '../../../ui/ScrollArea.tsx';
 import { AppTabBar } from '../../../ui/TabBar.tsx';
+import { TabPanes } from '../../../ui/TabPanes.tsx';
 import {
   inviteCodeFilters,
   InviteRepository,
@@ -53,8 +54,6 @@ const filters = Object.keys(inviteCodeFilters) as readonly InviteCodeStatusFilte
 /** All invitations that the person has ever had, and what became of them. */
 export function InviteCodesPage() {
   const [selected, setSelected] = useState(0);
-  const [visited, setVisited] = useState([0]);
-  if (!visited.includes(selected)) setVisited([...visited, selected]);
   return (
     <AppPageFrame title="我的邀请码">
       <div className={styles.page}>
@@ -65,14 +64,14 @@ export function InviteCodesPage() {
             onSelect={setSelected}
           />
         </div>
-        {filters.map(
-          (filter, index) =>
-            visited.includes(index) && (
-              <div key={filter} className={styles.list} hidden={index !== selected}>
-                <Codes filter={filter} />
-              </div>
-            ),
-        )}
+        <TabPanes
+          className={styles.list}
+          selectedIndex={selected}
+          panes={filters.map((filter) => ({
+            label: inviteCodeFilters[filter],
+            content: <Codes filter={filter} />,
+          }))}
+        />
       </div>
     </AppPageFrame>
   );
