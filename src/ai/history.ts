@@ -10,6 +10,7 @@ import {
 } from '../core/files.ts';
 import { asJsonMap, parseDateTime, textOrEmpty, type JsonMap } from '../core/format.ts';
 import { logTaggedError } from '../core/log.ts';
+import { drawScaled } from '../core/pixels/drawScaled.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
@@ -133,11 +134,8 @@ async function enlargeTo(picture: Blob, { width, height }: Size): Promise<Blob> 
     const factor = Math.min(width / bitmap.width, height / bitmap.height);
     if (factor <= 1.01 && picture.type === 'image/png') return picture;
     const scale = Math.max(1, factor);
-    const canvas = new OffscreenCanvas(Math.round(bitmap.width * scale), Math.round(bitmap.height * scale));
-    const context = canvas.getContext('2d')!;
-    context.imageSmoothingQuality = 'high';
-    context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
-    return await canvas.convertToBlob({ type: 'image/png' });
+    const size = { width: Math.round(bitmap.width * scale), height: Math.round(bitmap.height * scale) };
+    return await drawScaled(bitmap, size).convertToBlob({ type: 'image/png' });
   } finally {
     bitmap.close();
   }

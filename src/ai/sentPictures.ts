@@ -1,5 +1,6 @@
 import { layerBox } from '../core/canvasRecords.ts';
 import { asJsonMap, textOrEmpty } from '../core/format.ts';
+import { drawScaled } from '../core/pixels/drawScaled.ts';
 import { fitWithin, type Size } from '../core/pixels/geometry.ts';
 import { aiKeyOf } from './aiState.ts';
 import { uploadComfyImage } from './comfy.ts';
@@ -43,15 +44,10 @@ export const forgetSentCanvas = (canvasId: string) =>
   layerBox.put(aiKeyOf(canvasId, 'uploadCache'), undefined);
 
 /** On white. A browser that writes no WebP answers with PNG, which would be far larger than JPEG. */
-async function compress(png: Uint8Array<ArrayBuffer>, { width, height }: Size): Promise<Blob> {
+async function compress(png: Uint8Array<ArrayBuffer>, size: Size): Promise<Blob> {
   const bitmap = await createImageBitmap(new Blob([png], { type: 'image/png' }));
   try {
-    const canvas = new OffscreenCanvas(width, height);
-    const context = canvas.getContext('2d')!;
-    context.fillStyle = 'white';
-    context.fillRect(0, 0, width, height);
-    context.imageSmoothingQuality = 'high';
-    context.drawImage(bitmap, 0, 0, width, height);
+    const canvas = drawScaled(bitmap, size, { isPaper: true });
     const picture = await canvas.convertToBlob({ type: 'image/webp', quality: 0.85 });
     return picture.type === 'image/webp'
       ? picture

@@ -1,4 +1,5 @@
 import { checksum } from '../core/checksum.ts';
+import { drawScaled } from '../core/pixels/drawScaled.ts';
 import { answerTask } from '../core/task.ts';
 
 /*
@@ -12,15 +13,9 @@ async function prepare(file: Blob): Promise<Blob> {
   const picture = await createImageBitmap(file).catch(() => undefined);
   if (!picture) throw new Error('无法读取图片');
   const scale = Math.min(1, Math.max(1920 / picture.width, 1080 / picture.height));
-  const canvas = new OffscreenCanvas(Math.round(picture.width * scale), Math.round(picture.height * scale));
-  const context = canvas.getContext('2d')!;
+  const size = { width: Math.round(picture.width * scale), height: Math.round(picture.height * scale) };
   const type = file.type === 'image/png' || file.type === 'image/webp' ? file.type : 'image/jpeg';
-  if (type === 'image/jpeg') {
-    context.fillStyle = 'white';
-    context.fillRect(0, 0, canvas.width, canvas.height);
-  }
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  const canvas = drawScaled(picture, size, { isPaper: type === 'image/jpeg' });
   const sent = await canvas.convertToBlob({ type, quality: 0.8 });
   const [from, to] = [new Uint8Array(await file.arrayBuffer()), new Uint8Array(await sent.arrayBuffer())];
   const parts = type === 'image/png' ? pngWithLabel(from, to) : jpegWithLabel(from, to);

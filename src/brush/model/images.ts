@@ -1,4 +1,5 @@
 import { isPngBytes, toByteList } from '../../core/format.ts';
+import { drawScaled } from '../../core/pixels/drawScaled.ts';
 import { fitWithin } from '../../core/pixels/geometry.ts';
 import { readPicture } from '../../core/pixels/png.ts';
 
@@ -78,11 +79,7 @@ export function sizeOf(picture: Uint8Array | undefined) {
 
 async function shrink(picture: Picture): Promise<Picture> {
   const bitmap = await createImageBitmap(new Blob([picture]), { imageOrientation: 'from-image' });
-  const { width, height } = fitWithin(bitmap, largestSide);
-  const canvas = new OffscreenCanvas(width, height);
-  const context = canvas.getContext('2d')!;
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(bitmap, 0, 0, width, height);
+  const canvas = drawScaled(bitmap, fitWithin(bitmap, largestSide));
   bitmap.close();
   return new Uint8Array(await (await canvas.convertToBlob({ type: 'image/png' })).arrayBuffer());
 }

@@ -2,6 +2,7 @@ import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import { copyFile, fileName, listFolder, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { formatDateTime } from '../../core/format.ts';
 import { logTaggedInfo } from '../../core/log.ts';
+import { drawScaled } from '../../core/pixels/drawScaled.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import {
   changeFiles,
@@ -157,13 +158,11 @@ async function takePreview(canvasId: string, { width, height }: Size): Promise<M
   if (!preview?.size) return undefined;
   const picture = await createImageBitmap(preview).catch(() => undefined);
   if (!picture) return undefined;
-  const context = new OffscreenCanvas(width, height).getContext('2d')!;
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(picture, 0, 0, width, height);
+  const canvas = drawScaled(picture, { width, height });
   picture.close();
   const layer = LayerInfo.createDefault(0);
   const imagePath = checkpointSlotPath(canvasId, layer.id);
-  await writeFile(resolveStoredPath(imagePath), await context.canvas.convertToBlob());
+  await writeFile(resolveStoredPath(imagePath), await canvas.convertToBlob());
   const shown = { ...layer, imagePath, offsetX: 0, offsetY: 0, imageWidth: width, imageHeight: height };
   return {
     layers: { background: LayerInfo.createBackground(), layers: [shown], selectedLayerId: layer.id },

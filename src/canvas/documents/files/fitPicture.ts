@@ -2,6 +2,7 @@ import type { PreparedPicture } from '../../../core/drawingPage.ts';
 import { joinPath, writeFile } from '../../../core/files.ts';
 import { asJsonMap, toByteList } from '../../../core/format.ts';
 import { logTaggedInfo } from '../../../core/log.ts';
+import { drawScaled } from '../../../core/pixels/drawScaled.ts';
 import type { Rect, Size } from '../../../core/pixels/geometry.ts';
 import { EnginePluginChannels } from '../../../engine/plugin.ts';
 import { folderOfPicked } from '../../../media/pickMedia.ts';
@@ -49,16 +50,18 @@ export async function fitPicture(
     const [contentWidth, contentHeight] = [place.width, place.height].map((side) =>
       Math.max(1, Math.round(side)),
     ) as [number, number];
-    const content = draw(picture, { width: contentWidth, height: contentHeight });
+    const content = drawScaled(picture, { width: contentWidth, height: contentHeight });
     if (isClear(content)) throw new Error('应用图片不包含可见内容');
     const contentOffsetX = Math.round(place.left);
     const contentOffsetY = Math.round(document.height - place.top - place.height);
     // The same pixels as in the other file, and a large photo is scaled only once.
-    const whole = draw(content, document, {
-      left: contentOffsetX,
-      top: document.height - contentOffsetY - contentHeight,
-      width: contentWidth,
-      height: contentHeight,
+    const whole = drawScaled(content, document, {
+      place: {
+        left: contentOffsetX,
+        top: document.height - contentOffsetY - contentHeight,
+        width: contentWidth,
+        height: contentHeight,
+      },
     });
     const stem = joinPath(await folderOfPicked(), 'nc_insert');
     const end = `${canvasId}_${Date.now()}.png`;
@@ -86,18 +89,6 @@ export async function fitPicture(
   }
 }
 
-function draw(
-  picture: ImageBitmap | OffscreenCanvas,
-  { width, height }: Size,
-  place: Rect = { left: 0, top: 0, width, height },
-) {
-  const canvas = new OffscreenCanvas(width, height);
-  const context = canvas.getContext('2d')!;
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(picture, place.left, place.top, place.width, place.height);
-  return canvas;
-}
-
 /** In milliseconds. */
 const enlargingPatience = 60_000;
 
@@ -121,7 +112,7 @@ export async function enlargePicture(imageBytes: Uint8Array<ArrayBuffer>, docume
   if (answer?.appliedMode !== mode) throw new Error(`插值模式未生效：${String(answer?.appliedMode)}`);
   if (isWhole) return enlarged;
   const picture = await createImageBitmap(new Blob([enlarged]));
-  const whole = draw(picture, document, place);
+  const whole = drawScaled(picture, document, { place });
   picture.close();
   return whole.convertToBlob({ type: 'image/png' });
 }

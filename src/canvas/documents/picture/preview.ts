@@ -1,5 +1,6 @@
 import { folders, joinPath, readFile, removeFile, writeFile } from '../../../core/files.ts';
 import { AppLogger } from '../../../core/log.ts';
+import { drawScaled } from '../../../core/pixels/drawScaled.ts';
 import { fitWithin } from '../../../core/pixels/geometry.ts';
 import { isEqual } from '../../../core/state.ts';
 import { evictLocalImageFromCache } from '../../../ui/usePicture.ts';
@@ -84,13 +85,10 @@ async function writePreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Pro
 async function writeThumbnail(canvasId: string, preview: Blob): Promise<boolean> {
   const picture = await createImageBitmap(preview).catch(() => undefined);
   if (!picture) return false;
-  const { width, height } = fitWithin(picture, thumbnailSide);
-  const context = new OffscreenCanvas(width, height).getContext('2d')!;
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(picture, 0, 0, width, height);
+  const canvas = drawScaled(picture, fitWithin(picture, thumbnailSide));
   picture.close();
   const path = thumbnailPathOf(canvasId);
-  await writeFile(path, await context.canvas.convertToBlob({ type: 'image/jpeg', quality: 0.88 }));
+  await writeFile(path, await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.88 }));
   evictLocalImageFromCache(path);
   return true;
 }
