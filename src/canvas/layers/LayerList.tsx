@@ -251,8 +251,20 @@ interface NameFieldProps {
   readonly onRename: (name: string | undefined) => void;
 }
 
+/** The name counts when the person is done with it, also by the keyboard's own button; a tap elsewhere takes it back. */
 function NameField({ name, onRename }: NameFieldProps) {
   const [text, setText] = useState(name);
+  const isTappedAway = useRef(false);
+  const isOver = useRef(false);
+  const end = (isKept: boolean) => {
+    if (!isOver.current) onRename(isKept ? text.trim() : undefined);
+    isOver.current = true;
+  };
+  useEffect(() => {
+    const notice = () => (isTappedAway.current = true);
+    addEventListener('pointerdown', notice, { capture: true });
+    return () => removeEventListener('pointerdown', notice, { capture: true });
+  }, []);
   return (
     <input
       className={styles.name}
@@ -263,11 +275,12 @@ function NameField({ name, onRename }: NameFieldProps) {
       value={text}
       onFocus={({ target }) => target.select()}
       onChange={({ target }) => setText(target.value)}
-      onBlur={() => onRename(undefined)}
+      onPointerDown={() => (isTappedAway.current = false)}
+      onBlur={() => end(!isTappedAway.current)}
       onKeyDown={(event) => {
         if (isForInputMethod(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
         event.stopPropagation();
-        onRename(event.key === 'Enter' ? text.trim() : undefined);
+        end(event.key === 'Enter');
       }}
     />
   );

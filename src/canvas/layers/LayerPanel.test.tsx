@@ -102,7 +102,7 @@ test('a row pulled aside offers a copy, and a tap on it or elsewhere only closes
   expect(actions.copy).toHaveBeenCalledExactlyOnceWith('上');
 });
 
-test('a new name counts with the Enter key, not with a tap elsewhere', async () => {
+test('a new name counts with the Enter key or when the keyboard goes, not with a tap elsewhere', async () => {
   const rename = async (name: string) => {
     await button('中').click();
     await button('重命名').click();
@@ -114,4 +114,7 @@ test('a new name counts with the Enter key, not with a tap elsewhere', async () 
   await rename(' 线稿 ');
   await userEvent.keyboard('{Enter}');
   expect(actions.change).toHaveBeenCalledExactlyOnceWith('中', { name: '线稿' });
+  await rename('上色');
+  (document.activeElement as HTMLElement).blur();
+  expect(actions.change).toHaveBeenLastCalledWith('中', { name: '上色' });
 });
