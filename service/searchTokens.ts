@@ -10,8 +10,8 @@ const words = new RegExp(`${letter}+(?:${sign}+${letter}+)*`, 'gu');
 const heaps = /(\p{M}{8})\p{M}+/gu;
 /** More than a work can hold, but for characters that stand for whole sentences. */
 const longestText = 100_000;
-/** More than the app lets anybody type. */
-const mostRuns = 30;
+/** More than anybody looks for; each takes its time where many texts hold it. */
+const mostRuns = 10;
 
 const normalize = (text: string) =>
   text.replace(heaps, '$1').normalize('NFKC').toLowerCase().slice(0, longestText);
