@@ -4,6 +4,7 @@ import { currentLocation, openLocation, pages } from '../core/navigation.ts';
 import { settings } from '../core/settings.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
+import { wait } from '../core/wait.ts';
 import { showDialog } from '../ui/dialogs.tsx';
 import { ClipboardShareCard } from './ClipboardShareCard.tsx';
 import { loadSharedContent, type SharedKind } from './sharedContent.ts';
@@ -109,7 +110,7 @@ function isBusy(): boolean {
 
 async function offerWhenReady(target: ClipboardLinkTarget): Promise<void> {
   const isWaiting = () => container.read(clipboardLinkTargetProvider) === target;
-  while (isBusy() && isWaiting()) await new Promise((resolve) => setTimeout(resolve, 300));
+  while (isBusy() && isWaiting()) await wait(300);
   if (!isWaiting()) return;
   const location = locationOf(target);
   let isWanted = false;

@@ -9,13 +9,12 @@ import {
 } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import { currentLocation, openLocation, RouterStartupGate } from '../core/navigation.ts';
+import { wait } from '../core/wait.ts';
 
 /** The same link may come in several ways: it is opened once. */
 const repeatTime = 2000;
 
 const log = (message: string) => `[DeepLinkService] ${message}`;
-const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
-
 /** Opens what links from outside lead to. Nothing here fails: what can't be understood is logged and left. */
 class DeepLinks {
   #last = { location: '', time: 0 };

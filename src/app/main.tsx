@@ -6,6 +6,7 @@ import { AppLogger } from '../core/log.ts';
 import { connectNavigation, goToLocation, pages, RouterStartupGate } from '../core/navigation.ts';
 import { container } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
+import { wait } from '../core/wait.ts';
 import { networkErrorMessage } from '../data/repository.ts';
 import { connectAccount } from '../account/session/endSession.ts';
 import { connectUserScope } from '../account/session/userScope.ts';
@@ -48,7 +49,7 @@ export async function main(): Promise<void> {
   await Promise.race([
     start(openCanvasId),
     new Promise((resolve) => container.listen(startUpProvider, resolve)),
-    new Promise((resolve) => setTimeout(resolve, spinnerDelay)),
+    wait(spinnerDelay),
   ]);
   createRoot(document.querySelector('#root')!, {
     onCaughtError: (error) => reportUncaught(error, 'React'),

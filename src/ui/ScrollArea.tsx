@@ -1,5 +1,6 @@
 import { createContext, useContext, useEffect, useEffectEvent, useState, type ReactNode } from 'react';
 import { AppLogger } from '../core/log.ts';
+import { wait } from '../core/wait.ts';
 import styles from './ScrollArea.module.css';
 
 const ScrollerContext = createContext<HTMLElement | null>(null);
@@ -73,7 +74,7 @@ function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaPro
   const canRefresh = onRefresh !== undefined;
   const refresh = useEffectEvent(async () => {
     try {
-      const shortest = new Promise((resolve) => setTimeout(resolve, minRefreshTime));
+      const shortest = wait(minRefreshTime);
       await Promise.all([onRefresh?.(), shortest]);
     } catch (error) {
       AppLogger.error('[下拉刷新][ScrollArea] 刷新异常', error);

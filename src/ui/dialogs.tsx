@@ -1,6 +1,7 @@
 import { useEffect, useId, useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import { pages } from '../core/navigation.ts';
 import type { Motion } from '../core/pageStack.ts';
+import { wait } from '../core/wait.ts';
 import { AppButton, type AppButtonType } from './AppButton.tsx';
 import { Clauses } from './Clauses.tsx';
 import styles from './dialogs.module.css';
@@ -173,7 +174,7 @@ export async function showConfirmDialog(options: ConfirmOptions): Promise<boolea
     isDismissible: options.barrierDismissible ?? true,
     isBackDismissible: options.backDismissible ?? true,
   });
-  if (options.waitForClose) await new Promise((resolve) => setTimeout(resolve, dialogMotion.out));
+  if (options.waitForClose) await wait(dialogMotion.out);
   if (answer === true) options.onConfirm?.();
   if (answer === false) options.onCancel?.();
   return answer as boolean | undefined;

@@ -2,6 +2,7 @@ import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { fileName, folders, isStoreFull, joinPath, listFolder, writeFile } from '../../core/files.ts';
 import { inTime } from '../../core/host.ts';
 import { logTaggedError } from '../../core/log.ts';
+import { wait } from '../../core/wait.ts';
 import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
 import { previewSizeOf, sampleHeight as height, sampleSizeOf, type Brush } from './brush.ts';
 import { fingerprint } from './images.ts';
@@ -88,7 +89,7 @@ async function drawWaiting(): Promise<void> {
       AppEventBus.fire(strokesDrawn, undefined);
       [count, enough] = [0, enough * 2];
     }
-    await new Promise((resolve) => setTimeout(resolve, performance.now() - start));
+    await wait(performance.now() - start);
   }
   isDrawing = false;
 }

@@ -4,6 +4,7 @@ import { listFolder, removeFile, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { isEqual } from '../../core/state.ts';
+import { wait } from '../../core/wait.ts';
 import {
   changeFiles,
   checkpointFolderOf,
@@ -105,7 +106,7 @@ async function readPatiently(canvasId: string, size: Size): Promise<Reading> {
     } catch (error) {
       if (error instanceof DamagedLayersError || attempt === 4) throw error;
       logTaggedError('文档恢复', 'readPatiently', `读取失败 attempt=${attempt} canvasId=${canvasId}`, error);
-      await new Promise((resolve) => setTimeout(resolve, attempt * 150));
+      await wait(attempt * 150);
     }
   }
 }

@@ -1,5 +1,6 @@
 import { openCompositionStudio } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
+import { wait } from '../../core/wait.ts';
 import { createCanvasDocument, nextCanvasName, type NewCanvas } from '../documents/canvasLifecycle.ts';
 import type { CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { showCreationModePicker } from './CreationModePicker.tsx';
@@ -38,7 +39,7 @@ export async function createAndOpenCanvas(
 ): Promise<CanvasDocumentMeta> {
   if (switchToStudio) {
     openCompositionStudio();
-    await new Promise((resolve) => setTimeout(resolve, switchDelay));
+    await wait(switchDelay);
   }
   const meta = await createCanvasDocument(wanted);
   container.controller(compositionPageUiProvider).requestStudioCanvasOpen(meta.id);

@@ -1,4 +1,5 @@
 import { HostError } from '../../core/host.ts';
+import { wait } from '../../core/wait.ts';
 import { LegacySdkChannel as sdk, type CachedLayer } from '../../engine/legacy.ts';
 import type { LayerFile } from '../desk/engine.ts';
 
@@ -9,11 +10,9 @@ export async function untilBound(): Promise<void> {
   const end = performance.now() + bindingTime;
   while (!(await sdk.getCanvasSurfaceDiagnostics()).renderTargetReady) {
     if (performance.now() > end) throw new DOMException('画布视图未能接入引擎', 'TimeoutError');
-    await pause(100);
+    await wait(100);
   }
 }
-
-const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
 
 /** Document and view can lose each other in between; once, they are brought together again. */
 export async function createLayers(files: readonly LayerFile[]): Promise<readonly number[] | undefined> {
@@ -24,7 +23,7 @@ export async function createLayers(files: readonly LayerFile[]): Promise<readonl
     const isUnbound = error instanceof HostError && /^(render|prepare)_not_ready$/i.test(error.code);
     if (!isUnbound) throw error;
     await sdk.forceRebindRenderTargetIfNeeded();
-    await pause(80);
+    await wait(80);
     return sdk.createCachedLayers(layers);
   }
 }

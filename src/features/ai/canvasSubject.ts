@@ -4,12 +4,11 @@ import type { Drawing } from '../../canvas/desk/drawing.ts';
 import { joinPath, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
 import { HostError } from '../../core/host.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
+import { wait } from '../../core/wait.ts';
 
 /** How long a run waits for the end of a stroke, in milliseconds, and how often it looks. */
 const strokePatience = 5000;
 const pause = 120;
-
-const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
 
 /** An open canvas as an AI works on it: how it is photographed, and how what comes of it looks there. */
 export class CanvasSubject implements Subject {

@@ -4,6 +4,7 @@ import { cacheSizeProvider, clearAppCaches } from '../../core/caches.ts';
 import { openLocation } from '../../core/navigation.ts';
 import { settings } from '../../core/settings.ts';
 import { container } from '../../core/state.ts';
+import { wait } from '../../core/wait.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { copyText } from '../../ui/copyText.ts';
 import { showConfirmDialog, showDrawer } from '../../ui/dialogs.tsx';
@@ -125,6 +126,6 @@ async function contactUs(): Promise<void> {
 async function openMailApp(): Promise<boolean> {
   const subject = encodeURIComponent('关于ZenvoApp的反馈与建议');
   location.assign(`mailto:${settings.supportEmail}?subject=${subject}`);
-  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await wait(1000);
   return !document.hasFocus();
 }

@@ -5,6 +5,7 @@ import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { AppLogger } from '../../core/log.ts';
 import { pages } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
+import { wait } from '../../core/wait.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { codeLoader } from '../../ui/onDemand.tsx';
@@ -96,5 +97,5 @@ async function reveal(canvasId: string, scroller: Element): Promise<void> {
     await new Promise(requestAnimationFrame);
   }
   // Long enough for the way there, and for a look at it.
-  await new Promise((resolve) => setTimeout(resolve, 450));
+  await wait(450);
 }

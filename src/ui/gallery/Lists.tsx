@@ -3,6 +3,7 @@ import { MdArrowBackIosNew, MdMenu } from 'react-icons/md';
 import { pages } from '../../core/navigation.ts';
 import { settings } from '../../core/settings.ts';
 import { controllerProvider, container } from '../../core/state.ts';
+import { wait } from '../../core/wait.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
 import { AppButton } from '../AppButton.tsx';
@@ -72,7 +73,7 @@ class WorksController extends PagedListController<Card> {
   }
 
   protected override async fetchPage(cursor: Cursor = 0): Promise<ApiResult<CursorPage<Card>>> {
-    await new Promise((resolve) => setTimeout(resolve, 800));
+    await wait(800);
     if (!navigator.onLine) {
       return { success: false, message: '网络连接失败，请检查网络设置', errorKind: 'connection' };
     }

@@ -1,5 +1,6 @@
 import { rgbFromColor } from '../../../core/format.ts';
 import { container } from '../../../core/state.ts';
+import { wait } from '../../../core/wait.ts';
 import { useValue } from '../../../ui/hooks.ts';
 import { ColorPanel } from '../../controls/ColorPanel.tsx';
 import { ColorButton } from '../../controls/ToolCapsule.tsx';
@@ -70,7 +71,7 @@ async function pour(drawing: Drawing, clientX: number, clientY: number): Promise
     const begin = performance.now();
     // A slow device skips steps, so that nobody waits for them.
     for (let step = 0; step < steps.length; step = Math.floor((performance.now() - begin) / pace)) {
-      await Promise.all([pourOut(steps[step]!), new Promise((resolve) => setTimeout(resolve, pace))]);
+      await Promise.all([pourOut(steps[step]!), wait(pace)]);
     }
   } finally {
     await engine.tools.fill.closePreview();
