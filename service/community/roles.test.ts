@@ -125,8 +125,11 @@ test('nobody but its owner finds a private role, or changes any', async () => {
   expect(left).toEqual([]);
 });
 
-test('a role that is deleted while a change is on its way stays deleted', async () => {
+test('no change brings back a role that is banned, or deleted while the change is on its way', async () => {
   const [owner] = await join(1);
+  const banned = await create(owner);
+  service().store.run("update roles set status = 'banned' where id = ?", banned);
+  expect(await owner.put(`/roles/${banned}`, await role(owner))).toBe(404);
   const path = `/roles/${await create(owner)}`;
   const change = Buffer.from(JSON.stringify(await role(owner)));
   const body = new ReadableStream({

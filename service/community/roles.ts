@@ -220,9 +220,10 @@ export const roles: Family = (service, { guests, members }) => {
       return ok(context, { roleId: role!.roleId, referenceImageUrls, canvasWidth: 0, canvasHeight: 0, role });
     });
 
+  /** Nobody brings back by a change what whoever runs the service has taken away. */
   const checkOwn = (userId: number, roleId: number) => {
     const own = store.get(
-      `select 1 from roles where id = ? and user_id = ? and status <> 'deleted'`,
+      `select 1 from roles where id = ? and user_id = ? and status not in ('deleted', 'banned')`,
       roleId,
       userId,
     );
