@@ -15,8 +15,11 @@ async function prepare(file: Blob): Promise<Blob> {
   const scale = Math.min(1, Math.max(1920 / picture.width, 1080 / picture.height));
   const size = { width: Math.round(picture.width * scale), height: Math.round(picture.height * scale) };
   const type = file.type === 'image/png' || file.type === 'image/webp' ? file.type : 'image/jpeg';
-  const canvas = drawScaled(picture, size, { isPaper: type === 'image/jpeg' });
-  const sent = await canvas.convertToBlob({ type, quality: 0.8 });
+  const draw = (as: string) =>
+    drawScaled(picture, size, { isPaper: as === 'image/jpeg' }).convertToBlob({ type: as, quality: 0.8 });
+  let sent = await draw(type);
+  // Safari writes no WebP but PNG, which would be far larger.
+  if (sent.type !== type) sent = await draw('image/jpeg');
   const [from, to] = [new Uint8Array(await file.arrayBuffer()), new Uint8Array(await sent.arrayBuffer())];
   const parts = type === 'image/png' ? pngWithLabel(from, to) : jpegWithLabel(from, to);
   return parts ? new Blob([...parts], { type }) : sent;
