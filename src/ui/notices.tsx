@@ -3,7 +3,7 @@ import { MdClose } from 'react-icons/md';
 import cacheCleared from '../assets/cache-cleared.svg';
 import favoriteSuccess from '../assets/favorite-success.svg';
 import toastSuccess from '../assets/toast-success.svg';
-import { fullStoreProblem } from '../core/files.ts';
+import { fileProblemOf } from '../core/fileProblem.ts';
 import { AppLogger } from '../core/log.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { Clauses } from './Clauses.tsx';
@@ -97,12 +97,15 @@ export function showUserFacingError(error: unknown): void {
   showOverlayToast(error instanceof Error ? error.message : String(error));
 }
 
-/** The same, and what has failed. Only our own errors speak to the person; others go to the log. */
+/**
+ * The same, and what has failed. Only our own errors speak to the person; others go to the log, like those that begin
+ * with their place in the code.
+ */
 export function showFailure(what: string, error: unknown): void {
   AppLogger.error(`[showFailure] ${what}`, error);
-  const isOwn = error instanceof Error && error.constructor === Error;
+  const isOwn = error instanceof Error && error.constructor === Error && !error.message.startsWith('[');
   const reason = isOwn ? error.message : '请稍后重试';
-  showErrorToast(`${what}: ${fullStoreProblem(error) ?? reason}`);
+  showErrorToast(`${what}: ${fileProblemOf(error) ?? reason}`);
 }
 
 /** Between a notice and a field, in pixels. */
