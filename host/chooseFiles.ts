@@ -13,7 +13,8 @@ export function chooseFiles(maxCount: number, accept: string): Promise<readonly 
     input.addEventListener('cancel', end);
     // Some browsers only choose for an input that is on the page.
     document.body.append(input);
-    input.click();
+    // Safari takes no notice of `click` when anything was waited for since the person's tap.
+    input.showPicker();
   });
 }
 

@@ -154,7 +154,9 @@ describe.each(places)('on the page of %s,', (place) => {
     const files = new DataTransfer();
     files.items.add(new File([await canvas.convertToBlob()], 'photo.png', { type: 'image/png' }));
     // What the system's own window does.
-    vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementationOnce(function (this: HTMLInputElement) {
+    vi.spyOn(HTMLInputElement.prototype, 'showPicker').mockImplementationOnce(function (
+      this: HTMLInputElement,
+    ) {
       this.files = files.files;
       this.dispatchEvent(new Event('change'));
     });
