@@ -26,8 +26,11 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
   const film = useRef<HTMLVideoElement>(null);
   const { url, hasFailed, playsNot, retry } = useFilm({ source, objectKey }, isActive);
   const [readyUrl, setReadyUrl] = useState<string>();
+  // On iPhones, a film has no picture before it plays.
+  const [seenUrl, setSeenUrl] = useState<string>();
   const [isPlaying, setIsPlaying] = useState(false);
   const isReady = url !== undefined && readyUrl === url;
+  const isSeen = url !== undefined && seenUrl === url;
 
   const isCovered = useIsCovered();
   useEffect(() => {
@@ -52,7 +55,7 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
   };
   return (
     <div className={styles.player}>
-      {!isReady && coverUrl !== '' && (
+      {!isSeen && coverUrl !== '' && (
         <div className={styles.cover}>
           <AppCachedImage url={coverUrl} fit={fit} placeholder={null} errorBackground={null} />
         </div>
@@ -62,12 +65,14 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
           ref={film}
           className={styles.film}
           style={{ objectFit: fit }}
-          data-ready={isReady || undefined}
+          data-ready={isSeen || undefined}
           src={url}
+          preload="auto"
           loop={isLooping}
           playsInline
           disablePictureInPicture
-          onLoadedData={() => setReadyUrl(url)}
+          onLoadedMetadata={() => setReadyUrl(url)}
+          onLoadedData={() => setSeenUrl(url)}
           onError={() => void playsNot()}
           onPlay={() => setIsPlaying(true)}
           onPause={() => setIsPlaying(false)}

@@ -22,7 +22,10 @@ export async function readFilmFacts(film: Blob, largest: Size): Promise<FilmFact
   try {
     const isOpen = heard(player, 'loadeddata');
     player.src = url;
+    // iPhones load nothing of a film before it plays.
+    player.play().catch(() => undefined);
     await isOpen;
+    player.pause();
     const { videoWidth: width, videoHeight: height, duration } = player;
     if (width === 0) throw new Error('The film has no picture');
     // The very first picture is often still black, and phones show none before they have moved.

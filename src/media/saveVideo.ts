@@ -34,6 +34,8 @@ async function plays(film: Blob): Promise<boolean> {
   const url = URL.createObjectURL(film);
   try {
     player.src = url;
+    // iPhones load nothing of a film before it plays.
+    player.play().catch(() => undefined);
     await reaches(player, openingTime, () => player.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA);
     if (player.videoWidth === 0) return false;
     const start = player.duration > 1 ? 0.5 : 0;
