@@ -10,6 +10,17 @@ if (DEVELOPER_PASSWORD) {
   process.env.VITE_DEVELOPER_PASSWORD_HASH = digest;
 }
 
+/** Browsers read scripts side by side: two of the same size are ready sooner than a large one with small ones. */
+const firstScripts = [
+  { name: 'react', test: /\/node_modules\/(react|react-dom|react-icons|scheduler)\//, priority: 1 },
+  {
+    name: 'app',
+    tags: ['$initial' as const],
+    // All but the entries, each of which starts a page.
+    test: (id: string) => !/\.html|\/src\/(browser|phoneOverlay)\.ts$/.test(id),
+  },
+];
+
 export default defineConfig({
   plugins: [react(), compressed()],
   // Loaded on demand: what the development server only finds then, it reloads the page for.
@@ -19,6 +30,9 @@ export default defineConfig({
     chunkSizeWarningLimit: 500,
     // Every browser that can run the app loads modules ahead by itself.
     modulePreload: { polyfill: false },
-    rolldownOptions: { input: ['index.html', 'bind-phone.html'] },
+    rolldownOptions: {
+      input: ['index.html', 'bind-phone.html'],
+      output: { codeSplitting: { groups: firstScripts } },
+    },
   },
 });
