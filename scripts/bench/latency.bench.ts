@@ -42,6 +42,8 @@ function measure(url: string, place: 'host' | 'own') {
     const canvasId = await page.evaluate(() => drawing.create());
     await page.evaluate(([id, on]) => void drawing.open(id, on), [canvasId, place] as const);
     await page.waitForSelector('canvas');
+    // On the own page it begins open, and lies where the strokes go.
+    if (place === 'own') await page.getByRole('button', { name: '收起 AI 面板' }).click();
     await page.waitForTimeout(2000);
     const camera = await Camera.start(page);
     const delays: number[][] = [];
