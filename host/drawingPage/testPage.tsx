@@ -50,10 +50,14 @@ export async function openTestCanvas(place: Place = 'host') {
   pages.replaceAll({ content: null }, '/');
   await render(<AppScreen />);
   const leaving = reopen(place, canvasId);
+  await canDraw();
+  return { canvasId, leaving, engine: await drawingEngine() };
+}
+
+export async function canDraw(): Promise<void> {
   await expect.element(button('图层'), { timeout: 30_000 }).toBeVisible();
   // The engine has its view a moment after the buttons are there.
   await expect.poll(() => document.querySelector('[data-shown] canvas')).not.toBeNull();
-  return { canvasId, leaving, engine: await drawingEngine() };
 }
 
 /** Where a place of the document lies on the screen. */

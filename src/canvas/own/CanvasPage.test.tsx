@@ -1,7 +1,16 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { at, button, places, reopen, swipe, touch, type Place } from '../../../host/drawingPage/testPage.tsx';
+import {
+  at,
+  button,
+  canDraw,
+  places,
+  reopen,
+  swipe,
+  touch,
+  type Place,
+} from '../../../host/drawingPage/testPage.tsx';
 import { drawingEngine } from '../../../host/drawing.ts';
 import { device } from '../../core/device.ts';
 import { pages } from '../../core/navigation.ts';
@@ -27,8 +36,10 @@ beforeEach(async () => {
 
 /** Answers how to leave it again. */
 async function open(place: Place, id = canvasId): Promise<() => Promise<void>> {
+  // The last page may still be on its way out.
+  await expect.element(button('图层')).not.toBeInTheDocument();
   const leaving = reopen(place, id);
-  await expect.poll(() => button('图层').elements().length).toBe(1);
+  await canDraw();
   return async () => {
     await button('返回').click();
     await leaving;
