@@ -189,9 +189,11 @@ describe.each(places)('on the page of %s,', (place) => {
   test('the document makes room for a panel that stays', async () => {
     await page.viewport(1180, 820);
     await button('图层').click();
-    const panel = page.getByRole('region', { name: '图层' }).element();
-    // Where the panel begins, seen from the middle of the document.
-    const edge = async () => (await engine.tools.view.toDocument(panel.getBoundingClientRect().left, 400))[0];
+    // Where the panel begins, seen from the middle of the document. The screen's new size may bring another one.
+    const edge = async () => {
+      const panel = page.getByRole('region', { name: '图层' }).element();
+      return (await engine.tools.view.toDocument(panel.getBoundingClientRect().left, 400))[0];
+    };
     await button('固定面板').click();
     await expect.poll(edge).toBeGreaterThan(300);
     await button('返回').click();
