@@ -49,15 +49,19 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
 
   const { x, y, width: shownWidth } = place;
   const { isLandscape } = layout;
-  const last = useRef<{ readonly place: typeof place; readonly isLandscape: boolean }>(undefined);
+  const last = useRef<{ readonly places: readonly (typeof place)[]; readonly isLandscape: boolean }>(
+    undefined,
+  );
   useEffect(() => {
     if (!drawing) return undefined;
     const show = () => engine.tell('view', 'show', { x, y }, shownWidth);
     const [before, shown] = [last.current, container.read(drawing.viewport)];
-    last.current = { place: { x, y, width: shownWidth }, isLandscape };
+    const isAt = (asked: typeof place) => shown && isInPlace(shown, { width, height }, asked);
+    // Where several panels come at once, the document may still be on its way to an earlier place.
+    const places = before?.places.slice(-3) ?? [];
+    last.current = { places: [...places, { x, y, width: shownWidth }], isLandscape };
     // Who has moved the document keeps it so, unless the device was turned.
-    const isKept =
-      before?.isLandscape === isLandscape && shown && !isInPlace(shown, { width, height }, before.place);
+    const isKept = before?.isLandscape === isLandscape && shown && !places.some(isAt);
     // The engine only hears of the new size now.
     const turn = new ResizeObserver(() => {
       show();
