@@ -1,13 +1,4 @@
-import { useEffect, useState, type ComponentType } from 'react';
-import homeIcon from '../assets/tab-home.svg';
-import homeSelectedIcon from '../assets/tab-home-selected.svg';
-import messageIcon from '../assets/tab-message.svg';
-import messageSelectedIcon from '../assets/tab-message-selected.svg';
-import mineIcon from '../assets/tab-mine.svg';
-import mineSelectedIcon from '../assets/tab-mine-selected.svg';
-import publishIcon from '../assets/tab-publish.svg';
-import studioIcon from '../assets/tab-studio.svg';
-import studioSelectedIcon from '../assets/tab-studio-selected.svg';
+import { useEffect, useState, type ComponentProps, type ComponentType } from 'react';
 import { TrackingService } from '../core/analytics.ts';
 import { AppEventBus } from '../core/events.ts';
 import { SpUtil } from '../core/storage.ts';
@@ -40,6 +31,7 @@ import { PageStackView, useIsCovered, usePage, usePageLocation } from '../ui/Pag
 import { unfocus } from '../ui/theme.ts';
 import { clipboardLinkTargetProvider } from './clipboardLinks.tsx';
 import styles from './RootShell.module.css';
+import { PublishIcon, TabIcon } from './TabIcon.tsx';
 
 const CompositionPage = onDemand(
   async () => (await import('../features/studio/StudioPage.tsx')).CompositionPage,
@@ -64,37 +56,32 @@ const madeOffline = [
 interface Tab {
   readonly path: string;
   readonly label: string;
-  readonly icon: string;
-  readonly selectedIcon: string;
+  readonly icon: ComponentProps<typeof TabIcon>['name'];
   readonly Content: ComponentType;
 }
 
 const home: Tab = {
   path: '/',
   label: '首页',
-  icon: homeIcon,
-  selectedIcon: homeSelectedIcon,
+  icon: 'home',
   Content: HomeTab,
 };
 const studio: Tab = {
   path: '/composition',
   label: '工作室',
-  icon: studioIcon,
-  selectedIcon: studioSelectedIcon,
+  icon: 'studio',
   Content: CompositionPage,
 };
 const message: Tab = {
   path: '/message',
   label: '消息',
-  icon: messageIcon,
-  selectedIcon: messageSelectedIcon,
+  icon: 'message',
   Content: MessagesPage,
 };
 const mine: Tab = {
   path: '/mine',
   label: '我的',
-  icon: mineIcon,
-  selectedIcon: mineSelectedIcon,
+  icon: 'mine',
   Content: () => <MyProfile onMenu={() => void openMineMenu()} />,
 };
 
@@ -248,7 +235,7 @@ function ShellTabBar({ selected, unread, onTap, onPublish }: TabBarProps) {
         aria-current={tab === selected ? 'page' : undefined}
         onClick={() => onTap(tab)}
       >
-        <img src={tab === selected ? tab.selectedIcon : tab.icon} alt="" />
+        <TabIcon name={tab.icon} isSelected={tab === selected} />
         {badge && <span className={styles.badge}>{badge}</span>}
       </button>
     );
@@ -258,7 +245,7 @@ function ShellTabBar({ selected, unread, onTap, onPublish }: TabBarProps) {
       {button(home)}
       {button(studio)}
       <button className={styles.publish} aria-label="发布" onClick={onPublish}>
-        <img src={publishIcon} alt="" />
+        <PublishIcon />
       </button>
       {button(message)}
       {button(mine)}

@@ -33,16 +33,14 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
         SpUtil.set('has_agreed_privacy', true);
         this.state = 'starting';
       }
-      await Promise.all([
-        ClientInstanceIdService.getId(),
-        SdkInitService.ensureInitialized(),
-        container.ready(authControllerProvider),
-      ]);
+      await Promise.all([SdkInitService.ensureInitialized(), container.ready(authControllerProvider)]);
       RouterStartupGate.markReady();
       goHomeAndResume();
       this.state = 'started';
       void IncomingFileService.init();
       setTimeout(() => void clearLeftovers(), leftoverDelay);
+      // Requests wait for it by themselves; without it, none goes out.
+      await ClientInstanceIdService.getId();
       // Where somebody has been before, files could be kept: they needn't wait for the answer.
       const closed = isKnown ? await findClosedStorage() : undefined;
       if (!closed) return;
@@ -51,6 +49,7 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
     } catch (error) {
       AppLogger.handle(error, 'start-up');
       this.state = 'failed';
+      goToLocation('/splash');
     }
   }
 

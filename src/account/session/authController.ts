@@ -9,7 +9,7 @@ import {
   valueProvider,
   type AsyncValue,
 } from '../../core/state.ts';
-import { ClientInstanceIdService, SpUtil } from '../../core/storage.ts';
+import { SpUtil } from '../../core/storage.ts';
 import { applyAccessToken, clearAccessToken, type TokenRefreshResult } from '../../data/http.ts';
 import { applyStoredApiBaseUrl } from '../../data/server.ts';
 import type { UserEntity } from '../../data/user.ts';
@@ -52,7 +52,7 @@ class AuthController extends AsyncController<AuthState> {
 
   protected override async load(): Promise<AuthState> {
     try {
-      const [session] = await Promise.all([this.#restore(), ClientInstanceIdService.getId()]);
+      const session = await this.#restore();
       if (session?.user) {
         await bindUserScope(session.user.id);
         return this.#enter(session);

@@ -1,6 +1,6 @@
 import { parseDateTime } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
-import { secureStorage } from '../../core/storage.ts';
+import { secureStorage, SpUtil } from '../../core/storage.ts';
 import { parseUser, type UserEntity } from '../../data/user.ts';
 
 /** Who is signed in on this device, and the tokens that prove it. */
@@ -23,6 +23,8 @@ const names = {
 
 /** Older versions kept the same entries without an ending. */
 const ending = '_v2';
+/** Who has signed out, or never signed in, needn't wait for the secure storage at the start. */
+const signedOutKey = 'is_signed_out';
 const formerEntries = Object.fromEntries(Object.values(names).map((name) => [name, undefined]));
 
 /**
@@ -31,6 +33,7 @@ const formerEntries = Object.fromEntries(Object.values(names).map((name) => [nam
  */
 export const TokenStorage = {
   async readSession(): Promise<TokenSession | undefined> {
+    if (SpUtil.getBool(signedOutKey)) return undefined;
     const all = Object.values(names);
     const stored = await secureStorage.readAll([...all, ...all.map((name) => name + ending)]);
     const session = sessionIn(stored, ending);
@@ -54,9 +57,12 @@ export const TokenStorage = {
       [names.refreshExpiresAt + ending]: session.refreshExpiresAtUtc?.toISOString(),
       [names.user + ending]: session.user && JSON.stringify(session.user),
     });
+    SpUtil.remove(signedOutKey);
   },
 
   async clear(): Promise<void> {
+    // First, so that a session which another tab stores meanwhile has the last word.
+    SpUtil.set(signedOutKey, true);
     const entries = Object.values(names).map((name) => [name + ending, undefined]);
     await secureStorage.write({ ...formerEntries, ...Object.fromEntries(entries) });
   },
