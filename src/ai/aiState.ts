@@ -78,8 +78,8 @@ export function readAiState(map: JsonMap): CanvasAiState {
     ),
     workflowRedrawMap: Object.fromEntries(
       entries(map.workflowRedrawMap).flatMap(([key, value]) => {
-        const strength = Number(value);
-        return Number.isFinite(strength) ? [[key, strength]] : [];
+        const strength = Number(textOrEmpty(value) || Number.NaN);
+        return Number.isFinite(strength) ? [[key, Math.min(1, Math.max(0, strength))]] : [];
       }),
     ),
     referenceImages: maps(map.referenceImages),

@@ -79,10 +79,10 @@ class ComfyRepository extends BaseRepository {
     return logged('getWorkflows', 'GET', path, query, this.get(path, read, query, { timeout: patience }));
   }
 
-  uploadTicket(contentType: string, fileName: string) {
+  uploadTicket(contentType: string, fileName: string, signal: AbortSignal | undefined) {
     const path = '/api/v1/comfy/upload-url';
     const body = { contentType, fileName };
-    const call = this.post(path, (data) => v.parse(ticketSchema, data), body, { timeout: patience });
+    const call = this.post(path, (data) => v.parse(ticketSchema, data), body, { signal, timeout: patience });
     return logged('getUploadUrl', 'POST', path, body, call);
   }
 
@@ -148,15 +148,18 @@ export async function fetchWorkflows(size: Size): Promise<readonly AiWorkflow[]>
 export async function uploadComfyImage(
   picture: Blob,
   fileName: string,
-  onProgress?: (part: number) => void,
+  {
+    signal,
+    onProgress,
+  }: { readonly signal?: AbortSignal; readonly onProgress?: (part: number) => void } = {},
 ): Promise<string> {
-  const ticket = await repository.uploadTicket(picture.type, fileName);
+  const ticket = await repository.uploadTicket(picture.type, fileName, signal);
   if (!ticket.success) throw failureOf(ticket);
   try {
-    await UploadService.uploadToOss(picture, ticket.data.uploadUrl, picture.type, onProgress);
+    await UploadService.uploadToOss(picture, ticket.data.uploadUrl, picture.type, onProgress, signal);
   } catch (error) {
     AppLogger.warning(`[ComfyUploadPreparer] [putObject]:上传失败 ${String(error)}`);
-    throw new AiFailure('图片上传失败，请检查网络后重试', true);
+    throw new AiFailure('图片上传失败，请检查网络后重试', 'connection_failed');
   }
   return ticket.data.objectKey;
 }
@@ -193,7 +196,8 @@ export async function followTask(
 ): Promise<string> {
   const limit = AbortSignal.timeout(longestTask);
   const both = AbortSignal.any([signal, limit]);
-  const end = () => (signal.aborted ? (signal.reason as Error) : new AiFailure('生成超时,请稍后重试', true));
+  const end = () =>
+    signal.aborted ? (signal.reason as Error) : new AiFailure('生成超时,请稍后重试', 'connection_failed');
   let lastEventId = '';
   for (let attempt = 0; ; attempt += 1) {
     try {
@@ -210,7 +214,7 @@ export async function followTask(
       AppLogger.warning(`[Comfy服务] [getComfySse]:连接中断 taskId=${taskId} error=${String(error)}`);
     }
     if (both.aborted) throw end();
-    if (attempt === mostReconnections) throw new AiFailure('连接中断,请稍后重试', true);
+    if (attempt === mostReconnections) throw new AiFailure('连接中断,请稍后重试', 'connection_failed');
     await wait(1000 << attempt, both);
     if (both.aborted) throw end();
   }

@@ -2,19 +2,19 @@ import { aiErrorCodeMessage, type ApiFailure } from '../data/repository.ts';
 
 /** Ends a run with words for the person. */
 export class AiFailure extends Error {
-  /** The line is at fault, not the task: drawing in real time would only fail again. */
-  readonly isConnection: boolean;
+  /** For the analytics. */
+  readonly code: 'generate_failed' | 'capture_failed' | 'connection_failed';
 
-  constructor(message: string, isConnection = false) {
+  constructor(message: string, code: AiFailure['code'] = 'generate_failed') {
     super(message);
-    this.isConnection = isConnection;
+    this.code = code;
   }
 }
 
 export function failureOf({ errorKind, message, code }: ApiFailure): AiFailure {
-  if (errorKind === 'receiveTimeout') return new AiFailure('生成超时,请稍后重试', true);
+  if (errorKind === 'receiveTimeout') return new AiFailure('生成超时,请稍后重试', 'connection_failed');
   if (['connection', 'connectionTimeout', 'sendTimeout'].includes(errorKind))
-    return new AiFailure('连接失败', true);
+    return new AiFailure('连接失败', 'connection_failed');
   return new AiFailure(aiFailureMessage(message, code === undefined ? '' : String(code)));
 }
 

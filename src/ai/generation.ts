@@ -2,7 +2,7 @@ import { TrackingService } from '../core/analytics.ts';
 import { AppLogger } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider, family } from '../core/state.ts';
-import { createTask, followTask, insist, LostPicture, type AiWorkflow } from './comfy.ts';
+import { createTask, followTask, insist, LostPicture, setRealtimeDrawing, type AiWorkflow } from './comfy.ts';
 import { AiFailure } from './failure.ts';
 import { aiHistoryProvider } from './history.ts';
 import { referenceImagesProvider } from './references.ts';
@@ -62,6 +62,7 @@ class GenerationController extends Controller<Generation> {
   #order: Order | undefined;
   #lastStart = -Infinity;
   readonly #livePictures: string[] = [];
+  #realtimeWorkflowId: string | undefined;
 
   /** About a missing prompt: a joke is told once. */
   #wasTeased = false;
@@ -72,7 +73,10 @@ class GenerationController extends Controller<Generation> {
   }
 
   override build(): Generation {
-    this.ref.onDispose(() => this.#ending?.abort(aborted));
+    this.ref.onDispose(() => {
+      this.#ending?.abort(aborted);
+      if (this.#realtimeWorkflowId !== undefined) setRealtimeDrawing(false, this.#realtimeWorkflowId);
+    });
     return {
       status: 'idle',
       progress: 0,
@@ -132,11 +136,11 @@ class GenerationController extends Controller<Generation> {
       if (!isCurrent()) return undefined;
       this.#ending = undefined;
       AppLogger.error(`[AI生成] [_handleError]:生成失败 canvasId=${this.#canvasId}`, error);
-      const isConnection = error instanceof AiFailure && error.isConnection;
-      const message = error instanceof AiFailure ? error.message : 'AI 生成失败，请重试';
-      const isRealtime = this.state.isRealtime && !isConnection;
-      this.state = { ...this.state, status: 'error', error: message, isRealtime };
-      this.#report(order, 'failed', isConnection ? 'connection_failed' : 'generate_failed');
+      const failure = error instanceof AiFailure ? error : new AiFailure('AI 生成失败，请重试');
+      // On a broken line, the next strokes would only fail as well.
+      if (failure.code === 'connection_failed' && this.state.isRealtime) this.setRealtime(undefined);
+      this.state = { ...this.state, status: 'error', error: failure.message };
+      this.#report(order, 'failed', failure.code);
       return undefined;
     } finally {
       release();
@@ -180,14 +184,14 @@ class GenerationController extends Controller<Generation> {
     const size = uploadSizeOf(document);
     const picture = await timing.measure('画布快照准备', () => subject.picture(size));
     signal.throwIfAborted();
-    if (!picture?.length) throw new AiFailure('未获取到整画布图像，请稍后重试');
+    if (!picture?.length) throw new AiFailure('未获取到整画布图像，请稍后重试', 'capture_failed');
     const mask = workflow.taskType === 2 ? await subject.mask() : undefined;
     const references = container.controller(referenceImagesProvider(this.#canvasId));
 
     const send = async () => {
       const [objectKey, maskObjectKey, referenceKeys] = await Promise.all([
-        timing.measure('上传画布图', () => sendCanvas(this.#canvasId, picture, document)),
-        mask && timing.measure('上传遮罩', () => sendMask(mask, document)),
+        timing.measure('上传画布图', () => sendCanvas(this.#canvasId, picture, document, signal)),
+        mask && timing.measure('上传遮罩', () => sendMask(mask, document, signal)),
         workflow.taskType === 3 ? references.keys() : [],
       ]);
       signal.throwIfAborted();
@@ -257,8 +261,12 @@ class GenerationController extends Controller<Generation> {
     this.state = { ...this.state, imagePath };
   }
 
-  setRealtime(isRealtime: boolean): void {
-    this.state = { ...this.state, isRealtime };
+  /** Has each stroke begin a run of this workflow, or ends that. The service hears of it, and may prepare itself. */
+  setRealtime(workflowId: string | undefined): void {
+    const told = workflowId ?? this.#realtimeWorkflowId;
+    this.#realtimeWorkflowId = workflowId;
+    this.state = { ...this.state, isRealtime: workflowId !== undefined };
+    if (told !== undefined) setRealtimeDrawing(workflowId !== undefined, told);
   }
 
   #report({ workflow, isRealtime, source }: Order, result: string, errorCode?: string): void {

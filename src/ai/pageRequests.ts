@@ -13,7 +13,7 @@ import { HostError, missingHandler } from '../core/host.ts';
 import { logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container } from '../core/state.ts';
-import { setRealtimeDrawing, usualStrength, type AiWorkflow, type TaskType } from './comfy.ts';
+import { usualStrength, type AiWorkflow, type TaskType } from './comfy.ts';
 import { generationProvider, isGenerating, type Generation } from './generation.ts';
 import { aiHistoryProvider } from './history.ts';
 import { panelSettingsProvider, selectedWorkflow, strengthOf } from './panelSettings.ts';
@@ -112,8 +112,7 @@ export const aiRequests: AiRequests = {
       return { enabled: false, needDialog: false, unsupported: true, error: '当前模型不支持实时绘制' };
     }
     if (enabled && isGenerating) return { enabled: false, needDialog: true };
-    generation.setRealtime(enabled);
-    setRealtimeDrawing(enabled, workflowId);
+    generation.setRealtime(enabled ? workflowId : undefined);
     return { enabled, needDialog: false };
   },
 
@@ -122,8 +121,7 @@ export const aiRequests: AiRequests = {
     if (!isPhoneBound()) return { enabled: false, ...phoneRefusal };
     const generation = generationOf(canvasId);
     generation.abort();
-    generation.setRealtime(true);
-    setRealtimeDrawing(true, workflowId);
+    generation.setRealtime(workflowId);
     return { enabled: true };
   },
 
@@ -295,8 +293,8 @@ export function tellOfPanel(session: PageSession, size: Size, creationMode: stri
   let timer: ReturnType<typeof setTimeout> | undefined;
   const push = (what: 'initial' | 'ref') => {
     clearTimeout(timer);
+    count += 1;
     timer = setTimeout(() => {
-      count += 1;
       const requestId = `panel_${what}_${count}`;
       const notice = { protocolVersion: 1, requestId, ...session, ...panelOf(canvasId) } as const;
       tellPage('aiPanelStateChanged', notice).catch(unheard);

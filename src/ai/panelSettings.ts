@@ -89,9 +89,14 @@ class PanelSettingsController extends Controller<PanelSettings> {
         (stored.referenceImages.length > 0 ? referenceWorkflow(workflows) : undefined) ??
         workflows[0];
       const prompts: Record<string, string> = { ...stored.workflowPromptMap };
-      // A text that was prepared before anything was chosen is meant for what is chosen first.
-      const prepared = prompts[referenceModel] ?? stored.prompt;
-      if (wanted && !prompts[wanted.id] && prepared.trim()) prompts[wanted.id] = prepared;
+      // What was prepared for a workflow that isn't offered here is meant for the one in its place.
+      const { selectedWorkflowId = '' } = stored;
+      const isInPlace = wanted?.id !== selectedWorkflowId;
+      const meant = isInPlace ? [prompts[selectedWorkflowId], prompts[referenceModel]] : [];
+      // Earlier versions had one text for all of them.
+      const old = Object.keys(prompts).length === 0 ? stored.prompt : '';
+      const prepared = [...meant, old].find((text) => text?.trim());
+      if (wanted && !prompts[wanted.id] && prepared) prompts[wanted.id] = prepared;
       this.state = {
         workflows,
         selectedId: wanted?.id,

@@ -156,9 +156,9 @@ class ReferenceController extends Controller<References> {
       const extension = fileExtension(localPath);
       const type = /png|webp/.exec(extension)?.[0] ?? 'jpeg';
       const picture = file.slice(0, file.size, `image/${type}`);
-      const objectKey = await uploadComfyImage(picture, `reference_${id}.${type}`, (uploadProgress) =>
-        change({ uploadProgress }),
-      );
+      const objectKey = await uploadComfyImage(picture, `reference_${id}.${type}`, {
+        onProgress: (uploadProgress) => change({ uploadProgress }),
+      });
       change({ objectKey, uploadProgress: undefined, uploadError: undefined });
     } catch (error) {
       logTaggedError(tag, 'upload', `参考图上传失败 imageId=${id}`, error);

@@ -24,7 +24,7 @@ export async function sendCanvas(
   canvasId: string,
   png: Uint8Array<ArrayBuffer>,
   canvas: Size,
-  onProgress?: (part: number) => void,
+  signal: AbortSignal,
 ): Promise<string> {
   const size = uploadSizeOf(canvas);
   const sourceSignature = `q1360v1:${canvas.width}×${canvas.height}→${size.width}x${size.height}:${png.length}:${hashOf(png)}`;
@@ -34,7 +34,7 @@ export async function sendCanvas(
   if (known && last?.sourceSignature === sourceSignature) return known;
   const picture = await compress(png, size);
   const extension = picture.type.replace('image/', '').replace('jpeg', 'jpg');
-  const objectKey = await uploadComfyImage(picture, `layer_${Date.now()}_ai.${extension}`, onProgress);
+  const objectKey = await uploadComfyImage(picture, `layer_${Date.now()}_ai.${extension}`, { signal });
   await layerBox.put(place, { sourceSignature, objectKey });
   return objectKey;
 }
@@ -65,7 +65,7 @@ export interface InpaintMask extends Size {
 }
 
 /** Sends the mask as the service reads it: as large as the document, and clear where it is to be painted. */
-export async function sendMask(mask: InpaintMask, document: Size): Promise<string> {
+export async function sendMask(mask: InpaintMask, document: Size, signal: AbortSignal): Promise<string> {
   const canvas = new OffscreenCanvas(document.width, document.height);
   const context = canvas.getContext('2d')!;
   context.fillStyle = '#ff00ff';
@@ -76,5 +76,5 @@ export async function sendMask(mask: InpaintMask, document: Size): Promise<strin
   }
   context.putImageData(image, mask.left, mask.top);
   const picture = await canvas.convertToBlob({ type: 'image/png' });
-  return uploadComfyImage(picture, `layer_${Date.now()}_ai_mask.png`);
+  return uploadComfyImage(picture, `layer_${Date.now()}_ai_mask.png`, { signal });
 }

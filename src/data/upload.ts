@@ -138,11 +138,13 @@ async function uploadToOss(
   url: string,
   contentType: string,
   onProgress?: OnProgress,
+  signal?: AbortSignal,
 ): Promise<void> {
   const place = '[媒体上传][UploadService.uploadToOss]';
   AppLogger.debug(`${place} 开始上传，文件大小: ${file.size} 字节`);
   const headers = { 'Content-Type': contentType };
-  const { status } = await transfer({ method: 'PUT', url, headers, body: file, timeout: 60_000, onProgress });
+  const request = { method: 'PUT', url, headers, body: file, timeout: 60_000, onProgress, signal } as const;
+  const { status } = await transfer(request);
   AppLogger.debug(`${place} 上传完成，状态码: ${status}`);
 }
 

@@ -1,4 +1,3 @@
-import { setRealtimeDrawing } from '../../ai/comfy.ts';
 import { generationProvider } from '../../ai/generation.ts';
 import type { AiHistoryItem } from '../../ai/history.ts';
 import {
@@ -152,8 +151,7 @@ class RunController extends Controller<Runs> {
       }
     }
     this.#isRealtimeNext = false;
-    this.#generation.setRealtime(isOn);
-    setRealtimeDrawing(isOn, workflow.id);
+    this.#generation.setRealtime(isOn ? workflow.id : undefined);
     // It follows the pen: what was drawn before waits for the next stroke.
     this.#isBehind = false;
     clearTimeout(this.#timer);

@@ -157,6 +157,7 @@ function CompositionPortfolioExpandOverlay({ portfolioId }: { readonly portfolio
     compositionStudioLayoutProvider,
     ({ value }) => value?.portfolios[portfolioId],
   );
+  const isSelecting = useSelected(compositionSelectionProvider, (state) => state.isSelectionMode);
   const isTakingOut = useSelected(compositionDragSessionProvider, ({ drop }) => drop?.intent === 'takeOut');
   const members = useMemo(() => (portfolio ? membersOf(portfolio, canvases) : []), [portfolio, canvases]);
   const isGone = members.length === 0;
@@ -213,7 +214,7 @@ function CompositionPortfolioExpandOverlay({ portfolioId }: { readonly portfolio
               items={members.map(({ id }) => studioCanvasItemKey(id))}
               width={width}
               columns={columns}
-              isSortable
+              isSortable={!isSelecting}
               onDrop={drop}
             >
               {drawTile}

@@ -71,7 +71,7 @@ export const RoleThreeViewGenerationService = {
       const picture = await compressImageForUpload(await load(source.trim()), false);
       signal.throwIfAborted();
       const name = `role_three_view_${Date.now()}_${keys.length}.${picture.type.replace('image/', '')}`;
-      keys.push(await uploadComfyImage(picture, name));
+      keys.push(await uploadComfyImage(picture, name, { signal }));
       signal.throwIfAborted();
       onProgress(0.05 + (0.25 * keys.length) / pictures.length, workflow);
     }
