@@ -10,6 +10,7 @@ import {
   connectNavigation,
   goToLocation,
   openUserProfile,
+  openWorkDetail,
   pages,
   popOrGoHome,
   RouterStartupGate,
@@ -103,4 +104,19 @@ test('whoever is blocked is followed no longer, and shows nothing until they are
   await button('取消拉黑').click();
   await expect.element(button('关注')).toBeVisible();
   expect(pages.entries.length).toBe(2);
+});
+
+test('whom one answers stays in sight above the keyboard', async () => {
+  const workId = await publishTestWork();
+  for (const content of '一二三四五六七') await other.call('/community/comments', { workId, content });
+  goToLocation('/');
+  await render(<AppScreen />);
+  void openWorkDetail(String(workId));
+  await button('回复').last().click();
+  const field = screen.getByPlaceholder(/^回复 @/);
+  await expect.element(field).toHaveFocus();
+  await screen.viewport(414, 480);
+  const bottomOf = () => button('回复').last().element().getBoundingClientRect().bottom;
+  await expect.poll(() => bottomOf() < field.element().getBoundingClientRect().top).toBe(true);
+  await screen.viewport(414, 896);
 });

@@ -57,6 +57,7 @@ export function FeedPage({ type, isShown, onShow }: FeedPageProps) {
     TrackingService.track('home_load_more');
     const result = await feed.loadMore();
     if (type === 'latest') trackLatest('load_more', result === 'success' || result === 'noMore');
+    if (result === 'failure') showOverlayToast(feed.state.errorMessage ?? '加载更多失败，请重试');
   };
   return (
     <ScrollArea onRefresh={refresh} isRefreshing={list.isRefreshing}>
@@ -69,6 +70,7 @@ export function FeedPage({ type, isShown, onShow }: FeedPageProps) {
         onLoadMore={loadMore}
         keyOf={keyOf}
         heightOf={(work, index) => workCardHeight(layout, work, index)}
+        showsReason
         empty={<EmptyView message={emptyTexts[type]} />}
       >
         {cards[type]}

@@ -1,11 +1,11 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { MdClose, MdPlayArrow } from 'react-icons/md';
 import * as v from 'valibot';
 import academyTitle from '../../assets/academy.svg';
 import { device } from '../../core/device.ts';
 import { isHttpUrl } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
-import { asyncProvider } from '../../core/state.ts';
+import { asyncProvider, container } from '../../core/state.ts';
 import { prefetchToDisk } from '../../data/pictures.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import { flag, integer, listOf, text } from '../../data/schema.ts';
@@ -13,7 +13,7 @@ import { loadVideo } from '../../media/shortVideos.ts';
 import { AppVideoPlayer } from '../../media/VideoPlayer.tsx';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { showDialog } from '../../ui/dialogs.tsx';
-import { useValue } from '../../ui/hooks.ts';
+import { useBackOnline, useValue } from '../../ui/hooks.ts';
 import { PressScaleWrapper } from '../../ui/motion.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './academy.module.css';
@@ -47,7 +47,7 @@ const newbieTutorialsControllerProvider = asyncProvider('newbieTutorialsControll
   const result = await repository.fetchTutorials(version);
   if (!result.success) {
     AppLogger.warning(`${tag}._fetch 请求失败，错误码=${result.code ?? '无'}，原因=${result.message}`);
-    return [];
+    throw new Error(result.message);
   }
   const { found, items } = result.data;
   const usable = items.filter((item) => isHttpUrl(item.coverUrl) && isHttpUrl(item.videoUrl));
@@ -69,9 +69,14 @@ async function prefetchMedia(tutorials: readonly NewbieTutorial[]): Promise<void
   }
 }
 
-/** A row of tutorials; without any, there is nothing. */
+/** A row of tutorials; without any, there is nothing. What couldn't be asked for is asked for when it opens again. */
 export function AcademySection() {
-  const { value: tutorials = [] } = useValue(newbieTutorialsControllerProvider);
+  const { value: tutorials = [], error } = useValue(newbieTutorialsControllerProvider);
+  const reload = useEffectEvent(() => {
+    if (error !== undefined) container.invalidate(newbieTutorialsControllerProvider);
+  });
+  useEffect(() => reload(), []);
+  useBackOnline(() => reload());
   if (tutorials.length === 0) return null;
   return (
     <section className={styles.section}>

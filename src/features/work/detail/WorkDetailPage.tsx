@@ -280,7 +280,7 @@ function useReading(info: RefObject<HTMLElement | null>, comments: RefObject<HTM
       setIsReading(false);
       return;
     }
-    last.current.down = change > 0 ? last.current.down + change : 0;
+    last.current.down = change > 0 && !isInfoSeen ? last.current.down + change : 0;
     if (areCommentsReached() || change < -2) setIsReading(false);
     else if (last.current.down >= 30) setIsReading(true);
   };

@@ -56,7 +56,9 @@ class WorkDetailController extends Controller<WorkDetailState> {
       const { code, message } = result;
       const isDeleted = code === 404 || /删除|不存在|下架/.test(message);
       AppLogger.warning(`${place} 加载失败，作品ID: ${this.#id}，原因: ${message || '未知'}`);
-      this.state = { isLoading: false, isDeleted, errorMessage: message || '加载失败' };
+      // What is shown already stays, unless it is gone.
+      const work = isDeleted ? undefined : this.state.work;
+      this.state = { isLoading: false, isDeleted, errorMessage: message || '加载失败', work };
       return;
     }
     const { work, liked, collected, followed } = result.data;
