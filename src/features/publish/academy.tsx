@@ -72,11 +72,12 @@ async function prefetchMedia(tutorials: readonly NewbieTutorial[]): Promise<void
 /** A row of tutorials; without any, there is nothing. What couldn't be asked for is asked for when it opens again. */
 export function AcademySection() {
   const { value: tutorials = [], error } = useValue(newbieTutorialsControllerProvider);
-  const reload = useEffectEvent(() => {
+  const reload = () => {
     if (error !== undefined) container.invalidate(newbieTutorialsControllerProvider);
-  });
-  useEffect(() => reload(), []);
-  useBackOnline(() => reload());
+  };
+  const reopen = useEffectEvent(reload);
+  useEffect(() => reopen(), []);
+  useBackOnline(reload);
   if (tutorials.length === 0) return null;
   return (
     <section className={styles.section}>

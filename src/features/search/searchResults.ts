@@ -118,15 +118,17 @@ const keptFor = 300_000;
 
 class SearchHomeController extends AsyncController<SearchDiscovery> {
   override build(): AsyncValue<SearchDiscovery> {
-    const { ref } = this;
-    ref.watch(currentUserIdProvider);
-    const timer = setTimeout(ref.hold(), keptFor);
-    ref.onDispose(() => clearTimeout(timer));
+    this.ref.watch(currentUserIdProvider);
     return super.build();
   }
 
   protected override async load(): Promise<SearchDiscovery> {
-    return dataOf(await SearchRepository.fetchDiscovery(), '搜索首页加载失败，请重试');
+    const release = this.ref.hold();
+    try {
+      return dataOf(await SearchRepository.fetchDiscovery(), '搜索首页加载失败，请重试');
+    } finally {
+      setTimeout(release, keptFor);
+    }
   }
 
   /** For whoever is about to search, and has seen the boards fail. */
