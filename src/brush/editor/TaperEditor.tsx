@@ -1,4 +1,5 @@
 import { useRef, type PointerEvent } from 'react';
+import { sliderOf } from '../../ui/slider.ts';
 import type { CompleteBrush } from '../model/brush.ts';
 import { round } from './parameters.ts';
 import styles from './TaperEditor.module.css';
@@ -28,35 +29,30 @@ export function TaperEditor({ brush, onChange, onChangeEnd }: TaperEditorProps) 
   };
 
   const handle = (key: 'taperHS' | 'taperTS', label: string) => {
-    const set = (value: number) => {
-      const limited = Math.min(100, Math.max(0, round(value)));
-      onChange(key === 'taperHS' ? { taperHS: limited } : { taperTS: limited });
-    };
+    const { setPlace, props } = sliderOf({
+      label,
+      text: `${brush[key]}%`,
+      value: brush[key],
+      range: [0, 100],
+      step: 1,
+      onChange: (value) =>
+        onChange(key === 'taperHS' ? { taperHS: round(value) } : { taperTS: round(value) }),
+      onChangeEnd,
+    });
     const move = (event: PointerEvent<HTMLElement>) => {
       if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
       const box = strip.current!.getBoundingClientRect();
       const x = ((event.clientX - box.left) / box.width) * width;
-      set(((key === 'taperHS' ? x - inset : width - inset - x) / reach) * 100);
+      setPlace((key === 'taperHS' ? x - inset : width - inset - x) / reach);
     };
     return (
       <i
+        {...props}
         className={styles.handle}
-        role="slider"
-        tabIndex={0}
-        aria-label={label}
-        aria-valuemin={0}
-        aria-valuemax={100}
-        aria-valuenow={brush[key]}
         style={{ left: `${(places[key] / width) * 100}%` }}
         onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
         onPointerMove={move}
         onLostPointerCapture={onChangeEnd}
-        onKeyDown={({ key: pressed }) => {
-          const step = { ArrowRight: 1, ArrowLeft: -1 }[pressed];
-          if (!step) return;
-          set(brush[key] + (key === 'taperHS' ? step : -step));
-          onChangeEnd();
-        }}
       />
     );
   };
