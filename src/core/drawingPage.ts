@@ -223,13 +223,15 @@ export type DrawingPageRequests = {
       readonly payload: BrushPayload | undefined;
     }
   >;
-  cancelBrushPropertyEditor: (request: PageSession & { readonly drawMode: DrawMode }) => Answer<{
-    readonly ok: true;
-    /** A new brush is gone. */
-    readonly deleted: boolean;
-    /** The brush as it was, for an engine that has drawn with the edited one. */
-    readonly restorePayload?: BrushPayload;
-  }>;
+  cancelBrushPropertyEditor: (request: PageSession & { readonly drawMode: DrawMode }) => Answer<
+    // With the catalogue where a new brush is gone.
+    Partial<BrushCatalog> & {
+      readonly ok: true;
+      readonly deleted: boolean;
+      /** The brush as it was, for an engine that has drawn with the edited one. */
+      readonly restorePayload?: BrushPayload;
+    }
+  >;
 
   /** The pictures that a brush can have as its head or its texture. */
   listBrushLibrary: (request: PageSession & { readonly kind: BrushPictureKind }) => Answer<BrushPictures>;

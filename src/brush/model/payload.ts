@@ -8,6 +8,7 @@ import { headSide, plainShape, type HeadShape, type TextureShape } from './bake.
 import type { Baking } from './baker.ts';
 import { completeBrush, engineSettings, type Brush, type CompleteBrush } from './brush.ts';
 import { fingerprint } from './images.ts';
+import { drawModes } from './tool.ts';
 
 /**
  * The brush as the engine takes it, with head and texture by name or as files. While a slider moves, pictures that are
@@ -16,7 +17,9 @@ import { fingerprint } from './images.ts';
 export async function prepareBrush(brush: Brush, drawMode: DrawMode, isEnded = true): Promise<BrushPayload> {
   // The next slider may be one that needs it.
   if (!isEnded) baker.wake();
-  const properties = engineSettings(await withImages(brush, isEnded));
+  // Rubbing out knows no colours.
+  const given = drawMode === drawModes.eraser ? { ...brush, isUseColor: false } : brush;
+  const properties = engineSettings(await withImages(given, isEnded));
   return { drawMode, resetImage: true, isEnded, properties };
 }
 

@@ -132,9 +132,7 @@ const logFailure = (method: string, error: unknown) =>
 /** What the sample shows, whatever size and opacity the person has set. */
 function lookOf(brush: Brush): Brush {
   const size = sampleSizeOf(previewSizeOf(brush));
-  // An eraser shows the stroke that it would draw, too.
-  const isUseColor = brush.isUseColor || undefined;
-  return { ...brush, currentSize: size, previewSize: size, opacity: 1, isUseColor };
+  return { ...brush, currentSize: size, previewSize: size, opacity: 1 };
 }
 
 let lastId = 0;

@@ -42,10 +42,13 @@ interface Done {
 }
 
 const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise<Done>>> = {
-  async delete({ brushId }) {
+  async delete({ brushId, groupId, drawMode }) {
     const id = chosen(brushId);
     if (isBuiltIn(id)) throw new Refusal('仅可删除本应用保存的自定义笔刷');
     await library.remove(id);
+    // The person goes on with another one of the group that they are looking at.
+    const next = (await library.groups()).find((group) => group.groupId === groupId)?.brushes[0];
+    if (next) drawingMemory.rememberBrush(toolOf(drawMode), next.brushId);
     return { message: '已删除笔刷', hasChanged: true };
   },
 

@@ -82,10 +82,16 @@ test('a brush that is cancelled stays as it was, and a new one leaves nothing be
   const before = await library.groups();
   await open({ brushId: pen });
   await patch({ step: 0.5 });
-  expect(await page.cancelBrushPropertyEditor({ ...session, drawMode: 1 })).toMatchObject({ deleted: false });
+  expect(await page.cancelBrushPropertyEditor({ ...session, drawMode: 2 })).toMatchObject({
+    deleted: false,
+    restorePayload: { properties: { step: 0.04, isUseColor: false } },
+  });
   await open({ createNew: true, groupId: 'pencil' });
   await page.applyBrushLibrarySelection({ ...session, kind: 'shape', mode: 'bytes', bytes: picture() });
-  expect(await page.cancelBrushPropertyEditor({ ...session, drawMode: 1 })).toMatchObject({ deleted: true });
+  expect(await page.cancelBrushPropertyEditor({ ...session, drawMode: 1 })).toMatchObject({
+    deleted: true,
+    groups: [{}, {}, {}],
+  });
   expect(await library.groups()).toEqual(before);
   expect(await listFolder(joinPath(folders.support, 'user_brush_heads'))).toHaveLength(0);
   expect(await finish()).toEqual({ ok: false, error: '无编辑会话' });
@@ -254,13 +260,19 @@ test('a hostile file reaches no other file and no other brush, and its numbers c
 
 test('the menu refuses what a brush is not meant for, and a deleted brush is no longer in hand', async () => {
   const act = (action: 'delete' | 'reset' | 'resetAll', brushId?: string) =>
-    catalogRequests.brushCatalogAction({ ...session, action, drawMode: 1, ...(brushId && { brushId }) });
+    catalogRequests.brushCatalogAction({
+      ...session,
+      action,
+      drawMode: 1,
+      groupId: 'pencil',
+      ...(brushId && { brushId }),
+    });
   const own = await library.add('pencil', '我的', {});
   expect(await act('delete', pen)).toEqual({ ok: false, error: '仅可删除本应用保存的自定义笔刷' });
   expect(await act('reset', own)).toEqual({ ok: false, error: '仅支持重置预设笔刷' });
   await open({ brushId: own });
   await finish();
-  const first = 'export_硬笔_基础';
+  const first = 'export_铅笔_炭笔';
   expect(await act('delete', own)).toMatchObject({
     selectedBrushId: first,
     payload: { properties: { brushId: first } },

@@ -15,7 +15,6 @@ import {
 } from '../model/brush.ts';
 import { usablePicture } from '../model/images.ts';
 import { headPicture, prepareBrush, texturePicture } from '../model/payload.ts';
-import { drawModes } from '../model/tool.ts';
 import { newBrush } from './builtIn/newBrush.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests } from './pageRequests.ts';
@@ -121,15 +120,14 @@ export const brushEditRequests: EditRequests = {
       title: displayName === undefined ? editing.title : displayName.trim() || defaultTitle,
       settings: { ...editing.settings, ...adjustSettings(editing.settings, change) },
     };
-    return answer(refreshThumbs);
+    return answer(refreshThumbs || 'image' in given || 'texture' in given);
   },
 
   async prepareBrushPropertyLiveSync({ width = 160, height = 48, drawMode = 1, isEnded = true }) {
     if (!editing) return notEditing;
     try {
       const { brushId, settings } = editing;
-      const isUseColor = drawMode === drawModes.eraser ? false : settings.isUseColor;
-      const payload = await prepareBrush({ ...settings, brushId, isUseColor }, drawMode, isEnded);
+      const payload = await prepareBrush({ ...settings, brushId }, drawMode, isEnded);
       const { image, imagePath, texture, texturePath } = payload.properties;
       const images = [image, imagePath, texture, texturePath];
       const resetImage = isEnded && !isEqual(images, lastImages);
@@ -159,11 +157,12 @@ export const brushEditRequests: EditRequests = {
     return { ...catalog, brushId, displayName: title, payload: applied.ok ? applied.payload : undefined };
   },
 
-  async cancelBrushPropertyEditor({ drawMode }) {
-    const { isNew = false, before } = editing ?? {};
+  async cancelBrushPropertyEditor(request) {
+    const { isNew, before } = editing ?? {};
     editing = undefined;
-    if (isNew || !before) return { ok: true, deleted: isNew };
-    return { ok: true, deleted: false, restorePayload: await prepareBrush(before, drawMode) };
+    if (isNew) return { ...(await brushRequests.loadBrushCatalog(request)), deleted: true };
+    if (!before) return { ok: true, deleted: false };
+    return { ok: true, deleted: false, restorePayload: await prepareBrush(before, request.drawMode) };
   },
 
   async listBrushLibrary({ kind }) {

@@ -43,8 +43,7 @@ export class BrushLibrary {
       settings: readBrush({
         ...settings,
         ...byBrushId[brushId],
-        // Rubbing out knows no colours.
-        ...(tool === 'eraser' && { ...eraserByBrushId[brushId], isUseColor: false }),
+        ...(tool === 'eraser' && eraserByBrushId[brushId]),
         brushId,
       }),
     });

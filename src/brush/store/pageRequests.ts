@@ -82,6 +82,7 @@ export async function warmUpBrushCatalog(): Promise<void> {
 
 let lastApplied = 0;
 
+const missingId = { ok: false, error: 'brushId 为空' } as const;
 const missingColor = { ok: false, error: '缺少 argb' } as const;
 
 type BrushRequests = Pick<
@@ -107,6 +108,7 @@ export const brushRequests: BrushRequests = {
 
   /** Of several brushes tapped in a row, only the last one counts. */
   async applySelectedBrush({ brushId, drawMode }) {
+    if (!brushId) return missingId;
     const turn = (lastApplied += 1);
     const tool = toolOf(drawMode);
     const chosen = await library.find(brushId, tool);
@@ -118,12 +120,14 @@ export const brushRequests: BrushRequests = {
   },
 
   /** For pages that choose a brush without asking for it. */
-  persistSelectedBrush({ scalars, ...request }) {
+  async persistSelectedBrush({ scalars, ...request }) {
+    if (!request.brushId) return missingId;
     drawingMemory.rememberBrush(toolOf(request.drawMode), request.brushId);
     return brushRequests.persistBrushSidebarScalars({ ...request, ...scalars });
   },
 
   async persistBrushSidebarScalars({ brushId, drawMode, currentSize, previewSize, opacity }) {
+    if (!brushId) return missingId;
     try {
       await library.change(brushId, readBrush({ currentSize, previewSize, opacity }), toolOf(drawMode));
       return { ok: true };

@@ -31,8 +31,7 @@ const isInHand = ({ hands, brushes }: Drawing, kind: BrushTool) =>
   container.read(hands).tool === 'brush' && container.read(brushes).tool === kind;
 
 function take(drawing: Drawing, kind: BrushTool): void {
-  if (isInHand(drawing, kind)) return;
-  container.controller(drawing.hands).take('brush');
+  if (!isInHand(drawing, kind)) container.controller(drawing.hands).take('brush');
   container.controller(drawing.brushes).chooseTool(kind);
 }
 
@@ -43,8 +42,9 @@ function Buttons() {
   const button = (kind: BrushTool) => ({
     isOn: inHand === 'brush' && tool === kind,
     onTap() {
-      if (isInHand(drawing, kind)) container.controller(drawing.hands).togglePanel('brush');
-      else take(drawing, kind);
+      const wasInHand = isInHand(drawing, kind);
+      take(drawing, kind);
+      if (wasInHand) container.controller(drawing.hands).togglePanel('brush');
     },
   });
   return (
