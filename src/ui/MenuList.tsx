@@ -24,8 +24,10 @@ interface MenuRowProps {
 export function MenuRow({ title, value, onTap, hasArrow = onTap !== undefined }: MenuRowProps) {
   const content = (
     <>
-      <span className={styles.title}>{title}</span>
-      <span className={styles.value}>{value}</span>
+      <span className={styles.texts}>
+        {title}
+        <span className={styles.value}>{value}</span>
+      </span>
       {hasArrow && <MdChevronRight className={styles.arrow} />}
     </>
   );

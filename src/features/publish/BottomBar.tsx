@@ -136,7 +136,7 @@ function showAiLabelNoticeDialog(): Promise<boolean | undefined> {
 
 function RoleAssociationRow() {
   const roles = useSelected(publishEditorControllerProvider, rolesOf);
-  const size = adaptiveValue(useLayout(), 36, 44);
+  const size = adaptiveValue(useLayout(), 44, 52);
   const choose = async () => {
     const draftId = editor().draftLabel;
     const location = routeLocation('/publish/role-select', { 'work-draft-id': draftId });

@@ -54,7 +54,7 @@ export function LibrarySelectPage({ request }: LibrarySelectPageProps) {
   const uploadFromAlbum = async () => {
     const paths = await pickImages(mostPictures);
     if (paths.length === 0 || !page.isOpen) return;
-    page.close();
+    // Who comes back without a post can choose anew.
     await openPublishEditor({ items: paths.map((path) => ({ path })) });
   };
   return (

@@ -3,11 +3,13 @@ import { MdTag } from 'react-icons/md';
 import * as v from 'valibot';
 import type { PublishTag } from '../../community/works/post.ts';
 import { WorkRepository } from '../../community/works/works.ts';
+import { asJsonMap } from '../../core/format.ts';
 import { debugPrint } from '../../core/log.ts';
 import { asyncProvider } from '../../core/state.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import { flag, listOf, requiredInteger, text } from '../../data/schema.ts';
 import { useValue } from '../../ui/hooks.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
 import { LoadingView } from '../../ui/PagedList.tsx';
 import { editor } from './editor.ts';
 import styles from './hashtags.module.css';
@@ -17,11 +19,23 @@ const tagSchema = v.pipe(
   v.transform(({ id, ...tag }): PublishTag => ({ ...tag, id: id ?? undefined, isNew: false })),
 );
 
-const readTags = (tags: unknown) => v.parse(listOf(tagSchema), tags).filter(({ name }) => name !== '');
+/** Some services send only the names of tags. */
+const anyTagSchema = v.union([
+  tagSchema,
+  v.pipe(
+    v.string(),
+    v.transform((name): PublishTag => ({ name, isNew: false, isTrending: false })),
+  ),
+]);
+
+const readTags = (tags: unknown) => v.parse(listOf(anyTagSchema), tags).filter(({ name }) => name !== '');
 
 class TagCalls extends BaseRepository {
   fetchRecommendTags() {
-    const parse = (data: unknown) => readTags(v.parse(v.object({ tags: listOf(v.unknown()) }), data).tags);
+    const parse = (data: unknown) => {
+      const given = asJsonMap(data);
+      return readTags(given ? (given.tags ?? given.items) : data);
+    };
     return this.get('/api/v1/community/publish/recommend-tags', parse);
   }
 }
@@ -86,7 +100,10 @@ function insertTagMarker(written: string, replaced = 0): void {
   const { value, selectionStart, selectionEnd, maxLength } = field;
   const start = selectionStart - replaced;
   const isTooLong = value.length - (selectionEnd - start) + written.length > maxLength && maxLength >= 0;
-  if (isTooLong) return;
+  if (isTooLong) {
+    showOverlayToast('字数已达上限');
+    return;
+  }
   field.setRangeText(written, start, selectionEnd, 'end');
   field.dispatchEvent(new Event('input', { bubbles: true }));
 }

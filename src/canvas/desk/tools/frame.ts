@@ -41,12 +41,15 @@ export function rotateHandlePosition([a, b]: Frame): Point {
   return { x: x + (rotateDistance * (b.y - a.y)) / length, y: y - (rotateDistance * (b.x - a.x)) / length };
 }
 
+const narrowest = (frame: Frame) => Math.min(distance(frame[0], frame[1]), distance(frame[0], frame[3]));
+
+/** On the screen, whether its handles come closer to each other than a finger is wide. */
+export const isSmallFrame = (frame: Frame) => narrowest(frame) < 2 * reach;
+
 /** On the screen. A frame smaller than a finger can still be moved: its middle comes before its handles. */
 export function hitTestHandle(frame: Frame, at: Point): Handle | undefined {
-  const width = distance(frame[0], frame[1]);
-  const height = distance(frame[0], frame[3]);
-  const isSmall = Math.min(width, height) < 2 * reach;
-  if (isSmall && distance(at, quadCentroid(frame)) < Math.max(8, Math.min(width, height) / 3))
+  const isSmall = isSmallFrame(frame);
+  if (isSmall && distance(at, quadCentroid(frame)) < Math.max(8, narrowest(frame) / 3))
     return { kind: 'move', index: 0 };
   if (distance(at, rotateHandlePosition(frame)) <= (isSmall ? reach : rotateReach))
     return { kind: 'rotate', index: 0 };

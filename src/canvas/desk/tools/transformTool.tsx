@@ -11,6 +11,7 @@ import {
   dragFrame,
   edgesOf,
   hitTestHandle,
+  isSmallFrame,
   map,
   rotateHandlePosition,
   type Frame,
@@ -90,6 +91,8 @@ function WarpFrameOverlay({ frame }: { readonly frame: Frame }) {
   const turn = rotateHandlePosition(shown);
   const [start, end] = shown;
   const corners = shown.map(({ x, y }) => `${x},${y}`).join(' ');
+  // Large handles would hide what a small frame is around.
+  const isSmall = isSmallFrame(shown);
   return (
     <>
       <ToolGround
@@ -112,8 +115,8 @@ function WarpFrameOverlay({ frame }: { readonly frame: Frame }) {
         <svg className={styles.frame}>
           <polygon points={corners} />
           <polygon points={corners} />
-          {[...shown, ...edgesOf(shown)].map(({ x, y }, i) => (
-            <circle key={i} cx={x} cy={y} r={i < 4 ? 7 : 5} />
+          {[...shown, ...(isSmall ? [] : edgesOf(shown))].map(({ x, y }, i) => (
+            <circle key={i} cx={x} cy={y} r={isSmall ? 4 : i < 4 ? 7 : 5} />
           ))}
         </svg>
         <span

@@ -114,8 +114,10 @@ function UserCard({ invite }: SectionProps) {
             内测共创者
           </span>
         </div>
-        <Count label="发布作品" value={invite?.workCount} />
-        <Count label="获赞" value={invite?.likeReceivedCount} />
+        <span className={styles.counts}>
+          <Count label="发布作品" value={invite?.workCount} />
+          <Count label="获赞" value={invite?.likeReceivedCount} />
+        </span>
       </div>
       <div className={styles.code}>
         <span>邀请码</span>
