@@ -40,6 +40,8 @@ describe.each(places)('on the page of %s,', (place) => {
   test('shapes add to the selection and take from it, and what is selected can be moved alone', async () => {
     await paint();
     await button('选区').click();
+    // One that doesn't come back selects nothing.
+    await swipe(at(80, 80), at(200, 80), at(200, 220));
     // Nobody closes a lasso to the pixel.
     await swipe(at(80, 80), at(150, 80), at(150, 220), at(80, 220), at(80, 90));
     const selected = async () => {

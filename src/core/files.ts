@@ -102,6 +102,8 @@ export function readText(path: string): Promise<string | undefined> {
 }
 
 async function findFile(path: string): Promise<File | undefined> {
+  const passing = inMemory.get(path);
+  if (passing) return passing;
   const folder = await findFolder(parentFolder(path));
   try {
     return await (await folder?.getFileHandle(fileName(path)))?.getFile();
@@ -114,6 +116,23 @@ async function findFile(path: string): Promise<File | undefined> {
 /** Replaces the file in one step, and makes the folders above it. */
 export async function writeFile(path: string, content: BlobPart): Promise<void> {
   await inTurn(path, 'exclusive', () => replace(path, new Blob([content])));
+}
+
+/** Files for which the device had no room, by their paths. */
+const inMemory = new Map<string, File>();
+
+/**
+ * Writes a file that only passes through, such as a picture on its way out of the app, and is read on this thread
+ * alone. Where the device has no room it lies in memory, until it is removed: else nobody could take out a work to
+ * make room.
+ */
+export async function writePassingFile(path: string, content: BlobPart): Promise<void> {
+  try {
+    await writeFile(path, content);
+  } catch (error) {
+    if (!isStoreFull(error)) throw error;
+    inMemory.set(path, new File([content], fileName(path)));
+  }
 }
 
 /** Adds to the end of a file. */
@@ -140,6 +159,7 @@ async function replace(path: string, content: Blob): Promise<void> {
     const handle = (await folder.getFileHandle(fileName(writtenPath), { create: true })) as FileHandle;
     await fill(handle, writtenPath, content);
     await handle.move(folder, fileName(path));
+    inMemory.delete(path);
   } catch (error) {
     await folder.removeEntry(fileName(writtenPath)).catch(() => undefined);
     throw error;
@@ -191,6 +211,7 @@ export async function fileExists(path: string): Promise<boolean> {
 /** Removes a file, or a folder with all in it. What isn't there is fine. */
 export async function removeFile(path: string): Promise<void> {
   await inTurn(path, 'exclusive', async () => {
+    for (const passing of inMemory.keys()) if (`${passing}/`.startsWith(`${path}/`)) inMemory.delete(passing);
     const folder = await findFolder(parentFolder(path));
     try {
       await folder?.removeEntry(fileName(path), { recursive: true });

@@ -4,7 +4,7 @@ import qqIcon from '../assets/provider-qq.svg';
 import wechatIcon from '../assets/provider-wechat.svg';
 import momentsIcon from '../assets/share-moments.svg';
 import qzoneIcon from '../assets/share-qzone.svg';
-import { writeFile } from '../core/files.ts';
+import { writePassingFile } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
 import { LoadingSpinner } from '../ui/motion.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
@@ -62,7 +62,7 @@ export function PosterSheet({ poster }: { readonly poster: SharePosterData }) {
   const send = (share: (path: string) => Promise<void>) =>
     once(async (file) => {
       const path = `${await folderOfPicked()}/canvas_share_${Date.now()}.png`;
-      await writeFile(path, file);
+      await writePassingFile(path, file);
       page.close();
       await share(path);
     });

@@ -7,7 +7,7 @@ import {
   openTemporaryFolder,
   readFile,
   removeFile,
-  writeFile,
+  writePassingFile,
 } from '../../core/files.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { runTask } from '../../core/task.ts';
@@ -133,7 +133,7 @@ async function share(title: string, content: Uint8Array<ArrayBuffer>): Promise<b
   if (content.length > largestDocument) throw new Refusal('这组笔刷的图片过多，请逐支导出');
   const name = title.replaceAll(/[^\w\-\u4E00-\u9FFF]+/g, '_').slice(0, 64) || 'brush';
   const path = joinPath(await folderOfPicked(), name + documentExtension);
-  await writeFile(path, content);
+  await writePassingFile(path, content);
   try {
     return await shareFile(path);
   } finally {

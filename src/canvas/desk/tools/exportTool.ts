@@ -1,5 +1,5 @@
 import type { ExportFormat, ExportMarks } from '../../../core/drawingPage.ts';
-import { joinPath, openTemporaryFolder, removeFile, writeFile } from '../../../core/files.ts';
+import { joinPath, openTemporaryFolder, removeFile, writePassingFile } from '../../../core/files.ts';
 import { container } from '../../../core/state.ts';
 import { ensureAlbumAccess, saveToAppAlbum } from '../../../media/album.ts';
 import { shareFile } from '../../../media/channels.ts';
@@ -59,15 +59,19 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
   const track = (eventName: string, properties: Readonly<Record<string, string>>) =>
     void app.ask('trackEvent', { eventName, properties: { format, source: 'canvas', ...properties } });
   track('canvas_export_click', {});
+  let failure = 'no_image';
   const message = await submit({ waiting: exporting, problem: '导出失败，请重试' }, async () => {
     // What is being moved is on the picture where it lies now.
     await container.controller(drawing.hands).finish();
     const folder = await openTemporaryFolder();
     try {
       const imagePath = joinPath(folder.path, 'work.png');
-      await writeFile(imagePath, await engine.tools.document.workImage(document.width, document.height));
+      const picture = await engine.tools.document.workImage(document.width, document.height);
+      failure = 'export_exception';
+      await writePassingFile(imagePath, picture);
       const request = { format, imagePath, ...marksFor(drawing) };
       const answer = await app.ask('exportCanvasToAlbum', request, { timeout: Infinity });
+      if (!answer.ok) failure = 'export_failed';
       if (!answer.ok) throw new Refusal(answer.error);
       await putIntoAlbum(answer.outputPath, 'image');
       return answer.message;
@@ -76,7 +80,7 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
     }
   });
   if (message === undefined) {
-    track('canvas_export_result', { result: 'failed', error_code: 'export_failed' });
+    track('canvas_export_result', { result: 'failed', error_code: failure });
     return;
   }
   track('canvas_save', {});

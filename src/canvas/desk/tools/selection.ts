@@ -152,7 +152,7 @@ class CanvasSelectionSession extends Controller<SelectionState> {
   endAdjustment(keeps: boolean): void {
     const { adjustment } = this.state;
     if (!adjustment) return;
-    if (keeps && adjustment.kind === 'extend') this.#lastExtension = adjustment;
+    if (adjustment.kind === 'extend') this.#lastExtension = adjustment;
     this.state = { ...this.state, adjustment: undefined };
     // Asked for at once, so that whoever copies next gets this edge. A value that still waits then changes nothing.
     if (keeps) void this.#moveEdge(adjustment);

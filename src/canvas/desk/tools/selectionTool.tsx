@@ -169,8 +169,10 @@ function EdgeSettings({ adjustment, onChange, onEnd }: EdgeSettingsProps) {
 
 /** A tap with the wand moves no further than this, in logical pixels; … */
 const tapSlop = 6;
-/** … and a shape that is smaller was none. */
+/** … a shape that is smaller was none; … */
 const leastShape = 4;
+/** … and a lasso is closed by coming back this near to its start. */
+const lassoReach = 18;
 
 function Overlay() {
   const drawing = useDrawing();
@@ -193,18 +195,22 @@ function Ground() {
     shape.current = points;
     show(points);
   };
+  const isClosed = (points: readonly Point[]) => isBackAtStart(points, lassoReach / viewport!.scale);
   const extend = (at: Point) => {
     const point = viewport!.toDocument(at);
-    const [first = point] = shape.current;
-    draw(kind === 'lasso' ? [...shape.current, point] : [first, point]);
+    const points = shape.current;
+    if (kind !== 'lasso') draw([points[0] ?? point, point]);
+    // Once the finger is back at the start, it may slip on.
+    else if (points.length < 6 || !isClosed(points)) draw([...points, point]);
   };
   const release = () => {
     const points = shape.current;
-    draw([]);
     const [first, last] = [points[0], points.at(-1)];
     if (!viewport || !first || !last) return;
-    const reach =
-      Math.max(...points.map(({ x, y }) => Math.hypot(x - first.x, y - first.y))) * viewport.scale;
+    const reach = Math.max(...points.map((point) => distance(point, first))) * viewport.scale;
+    // An open lasso stays to be seen until the next one begins.
+    if (kind === 'lasso' && reach >= leastShape && !isClosed(points)) return;
+    draw([]);
     if (kind === 'magic') {
       if (reach <= tapSlop) void selection.selectSimilar(last);
     } else if (reach < leastShape) return;
@@ -223,21 +229,40 @@ function Ground() {
       onRelease={release}
       onCancel={() => draw([])}
     >
-      {viewport && shown.length > 0 && kind !== 'magic' && (
+      {viewport && shown.length > 1 && kind !== 'magic' && (
         <svg className={styles.shape}>
           <g transform={`matrix(${viewport.matrix.join()})`}>
-            {['light', 'dark'].map((name) => (
+            {(kind === 'lasso' ? ['trail'] : ['light', 'dark']).map((name) => (
               <path key={name} className={styles[name]} d={pathOf(kind, shown)} />
             ))}
           </g>
+          {kind === 'lasso' && <LassoStart at={viewport.toScreen(shown[0]!)} isReached={isClosed(shown)} />}
         </svg>
       )}
     </ToolGround>
   );
 }
 
+const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
+
+/** Whether a line has left its start and come back to it. */
+function isBackAtStart(points: readonly Point[], reach: number): boolean {
+  const [first, last] = [points[0]!, points.at(-1)!];
+  return distance(first, last) <= reach && points.some((point) => distance(first, point) > reach);
+}
+
+/** Where a lasso has to come back to, with a ring once it is there. */
+function LassoStart({ at: { x, y }, isReached }: { readonly at: Point; readonly isReached: boolean }) {
+  return (
+    <>
+      <circle className={styles.start} cx={x} cy={y} r={5} />
+      {isReached && <circle className={styles.ring} cx={x} cy={y} r={lassoReach} />}
+    </>
+  );
+}
+
 function pathOf(kind: SelectionToolKind, points: readonly Point[]): string {
-  if (kind === 'lasso') return `M${points.map(({ x, y }) => `${x} ${y}`).join('L')}Z`;
+  if (kind === 'lasso') return `M${points.map(({ x, y }) => `${x} ${y}`).join('L')}`;
   const [first, last] = [points[0]!, points.at(-1)!];
   if (kind === 'rectangle') return `M${first.x} ${first.y}H${last.x}V${last.y}H${first.x}Z`;
   const [width, height] = [Math.abs(last.x - first.x), Math.abs(last.y - first.y)];

@@ -1,6 +1,16 @@
 import { beforeEach, expect, test } from 'vitest';
+import { cdp } from 'vitest/browser';
 import { connectBrowserHost } from '../../../../host/browser.ts';
-import { folders, joinPath, readBytes, readFile, writeFile } from '../../../core/files.ts';
+import {
+  fileExists,
+  folders,
+  joinPath,
+  readBytes,
+  readFile,
+  removeFile,
+  writeFile,
+  writePassingFile,
+} from '../../../core/files.ts';
 import { writePng } from '../../../core/pixels/png.ts';
 import { containsAigcMetadata } from '../../../media/aigcReader.ts';
 import { embedAigc } from './aigcLabel.ts';
@@ -31,7 +41,7 @@ const work = writePng({
 const workPath = joinPath(folders.temporary, 'work.png');
 
 async function exported(format: 'png' | 'jpeg', marks = noMarks): Promise<Uint8Array<ArrayBuffer>> {
-  await writeFile(workPath, work);
+  await writePassingFile(workPath, work);
   const answer = await exportRequests.exportCanvasToAlbum({
     ...session,
     format,
@@ -53,6 +63,17 @@ test('an unmarked PNG is the work itself; a JPEG has paper where the work is cle
   expect(await exported('png')).toEqual(work);
   const jpeg = await pixelsOf(await exported('jpeg'));
   expect([jpeg.width, jpeg.height, ...jpeg.data.slice(0, 3)]).toEqual([200, 100, 255, 255, 255]);
+});
+
+test('a device without room still gives the work out, and keeps nothing of it', async () => {
+  await cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize: 1 });
+  try {
+    expect(await exported('png')).toEqual(work);
+    await removeFile(folders.temporary);
+    expect(await fileExists(workPath)).toBe(false);
+  } finally {
+    await cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin });
+  }
 });
 
 test('an AI shows in the upper corner, only where it had a hand in the work', async () => {

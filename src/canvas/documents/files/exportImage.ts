@@ -1,7 +1,7 @@
 import { authControllerProvider } from '../../../account/session/authController.ts';
 import type { DrawingPageRequests, ExportFormat, ExportMarks } from '../../../core/drawingPage.ts';
 import { fileProblemOf } from '../../../core/fileProblem.ts';
-import { joinPath, readFile, removeFile, writeFile } from '../../../core/files.ts';
+import { joinPath, readFile, removeFile, writePassingFile } from '../../../core/files.ts';
 import { AppLogger, logTaggedError } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
 import { drawShareMarks, type ShareMarks } from '../../../media/marks.ts';
@@ -29,7 +29,7 @@ export const exportRequests: Pick<DrawingPageRequests, 'exportCanvasToAlbum'> = 
       const aigc = marks.hasAiContent ? await queryAigcInfo(canvasId, format) : undefined;
       if (aigc) picture = new Blob([embedAigc(new Uint8Array(await picture.arrayBuffer()), aigc)]);
       const outputPath = joinPath(await folderOfPicked(), `nc_export_out_${Date.now()}.${extension}`);
-      await writeFile(outputPath, picture);
+      await writePassingFile(outputPath, picture);
       removeFile(imagePath).catch(() => undefined);
       return { ok: true, outputPath, message: `导出${label}成功，已保存到相册` };
     } catch (error) {

@@ -5,7 +5,7 @@ import { openZip, writeZip } from '../../../core/zip.ts';
 /* A worker that packs a project file, or takes things out of one, and ends. */
 
 export type ArchiveTask =
-  | { readonly action: 'pack'; readonly path: string; readonly entries: readonly ArchiveEntry[] }
+  | { readonly action: 'pack'; readonly entries: readonly ArchiveEntry[] }
   | { readonly action: 'read'; readonly path: string; readonly names: readonly string[] }
   | {
       readonly action: 'extract';
@@ -23,15 +23,14 @@ export interface ArchiveEntry {
 /** The texts that were asked for, nothing for one that is missing. */
 export type ArchiveTexts = readonly (string | undefined)[];
 
-async function work(task: ArchiveTask): Promise<ArchiveTexts> {
+async function work(task: ArchiveTask): Promise<ArchiveTexts | Blob> {
   if (task.action === 'pack') {
     const files = task.entries.map(({ name, text, from }) => ({
       name,
       isPacked: from !== undefined,
       read: async () => (from === undefined ? new TextEncoder().encode(text) : (await readBytes(from))!),
     }));
-    await writeFile(task.path, await writeZip(files));
-    return [];
+    return writeZip(files);
   }
   const archive = await openZip((await readFile(task.path))!);
   if (task.action === 'extract') {

@@ -10,6 +10,7 @@ import {
   readFile,
   removeFile,
   resolveStoredPath,
+  writePassingFile,
 } from '../../../core/files.ts';
 import { FileProblem, fileProblemOf } from '../../../core/fileProblem.ts';
 import type { JsonMap } from '../../../core/format.ts';
@@ -30,11 +31,8 @@ import type { ArchiveEntry, ArchiveTask, ArchiveTexts } from './projectArchive.t
  * AI panel keeps. Where a picture lies in the archive, and whose it is, stands in the manifest.
  */
 
-const inArchive = (task: ArchiveTask) =>
-  runTask<ArchiveTexts>(
-    new Worker(new URL('./projectArchive.ts', import.meta.url), { type: 'module' }),
-    task,
-  );
+const inArchive = <T = ArchiveTexts>(task: ArchiveTask) =>
+  runTask<T>(new Worker(new URL('./projectArchive.ts', import.meta.url), { type: 'module' }), task);
 
 const manifestName = 'manifest.json';
 const previewName = 'entry/preview.png';
@@ -85,9 +83,10 @@ async function buildProjectFile(canvasId: string): Promise<string> {
   if (!canvas) throw new Error('作品不存在，无法导出工程文件');
   const path = joinPath(await folderOfPicked(), `${exportFileName(canvas.name)}.zenva`);
   // Nobody saves while the pictures are read: they belong to these records.
-  await readFiles(canvasId, async () =>
-    inArchive({ action: 'pack', path, entries: await entriesOf(canvas) }),
+  const archive = await readFiles(canvasId, async () =>
+    inArchive<Blob>({ action: 'pack', entries: await entriesOf(canvas) }),
   );
+  await writePassingFile(path, archive);
   return path;
 }
 
