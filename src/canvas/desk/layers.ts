@@ -117,7 +117,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
 
   copy(id: string): void {
     const copy = async () => this.#inherit(id, await this.#tool.copyLayer(Number(id)));
-    this.#act(copy(), '复制未完成，请稍后重试');
+    this.#act(copy(), '复制图层失败');
   }
 
   clear(id: string): void {

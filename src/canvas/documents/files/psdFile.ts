@@ -2,15 +2,19 @@ import { FileProblem } from '../../../core/fileProblem.ts';
 import { readFile, resolveStoredPath } from '../../../core/files.ts';
 import type { Size } from '../../../core/pixels/geometry.ts';
 import { runTask } from '../../../core/task.ts';
+import { showIconToast } from '../../../ui/notices.tsx';
 import { checkpointFolderOf } from '../../layers/layerImages.ts';
 import { LayerInfo } from '../../layers/layerRecord.ts';
 import { resetCanvasLayerStore } from '../../layers/layerStore.ts';
 import { makeCanvas, reportCreation } from '../canvasLifecycle.ts';
-import type { PsdReading, ReadPsdLayer } from './psdReader.ts';
+import type { PsdReading, ReadPsdFile } from './psdReader.ts';
 
 const headerSize = 22;
 const shortestSide = 10;
 const longestSide = 4096;
+
+/** It is read while the canvas opens; in milliseconds. */
+const noticeTime = 5000;
 
 /** Of the file's header; what can't become a canvas is refused before anything large is read. */
 async function readPsdDocumentSize(path: string): Promise<Size> {
@@ -31,13 +35,15 @@ async function readPsdDocumentSize(path: string): Promise<Size> {
 /** Makes a new canvas of a PSD file, and answers its id. */
 export async function importPsd(path: string, name: string): Promise<string> {
   const size = await readPsdDocumentSize(path);
+  let adjustmentCount = 0;
   const create = () =>
     makeCanvas(async (id) => {
       const folder = checkpointFolderOf(id);
       const reading: PsdReading = { path, folder: resolveStoredPath(folder) };
       const worker = new Worker(new URL('./psdReader.ts', import.meta.url), { type: 'module' });
-      const read = await runTask<readonly ReadPsdLayer[]>(worker, reading);
-      const layers = read.map(({ look, picture }, i): LayerInfo => {
+      const read = await runTask<ReadPsdFile>(worker, reading);
+      ({ adjustmentCount } = read);
+      const layers = read.layers.map(({ look, picture }, i): LayerInfo => {
         const layer = { ...LayerInfo.createDefault(i), ...look };
         if (!picture) return layer;
         const { left: offsetX, top, width: imageWidth, height: imageHeight } = picture;
@@ -61,5 +67,9 @@ export async function importPsd(path: string, name: string): Promise<string> {
       });
       return { ...size, name, preview: undefined };
     });
-  return (await reportCreation('import_psd', size, create)).id;
+  const { id } = await reportCreation('import_psd', size, create);
+  if (adjustmentCount > 0) {
+    showIconToast(`${adjustmentCount} 个调整图层未能导入\n颜色可能与原文件不同`, undefined, noticeTime);
+  }
+  return id;
 }

@@ -70,12 +70,26 @@ const blendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
 export function readPsdLayers(bytes: Uint8Array): {
   readonly size: Size;
   readonly layers: readonly PsdLayer[];
+  /** How many layers that changed the colours of others are missing. */
+  readonly adjustmentCount: number;
 } {
   const options = { useRawData: true, skipThumbnail: true, skipLinkedFilesData: true } as const;
   const psd = readPsd(bytes, { ...options, imageResourcesWhitelist: [] });
   const document = { left: 0, top: 0, width: psd.width, height: psd.height };
   const layers = layersIn(psd.children ?? [], document, plainGroup);
-  return { size: document, layers: layers.length > 0 ? layers : [flatLayer(psd, document)] };
+  return {
+    size: document,
+    layers: layers.length > 0 ? layers : [flatLayer(psd, document)],
+    adjustmentCount: countAdjustments(psd.children ?? []),
+  };
+}
+
+function countAdjustments(layers: readonly Layer[]): number {
+  return layers.reduce(
+    (count, { hidden, adjustment, children = [] }) =>
+      hidden ? count : count + (adjustment ? 1 : 0) + countAdjustments(children),
+    0,
+  );
 }
 
 interface Group {

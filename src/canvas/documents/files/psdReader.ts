@@ -25,10 +25,15 @@ export interface ReadPsdLayer {
   };
 }
 
-async function read({ path, folder }: PsdReading): Promise<readonly ReadPsdLayer[]> {
+export interface ReadPsdFile {
+  readonly layers: readonly ReadPsdLayer[];
+  readonly adjustmentCount: number;
+}
+
+async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
   const bytes = (await readBytes(path))!;
   try {
-    const { size, layers } = readPsdLayers(bytes);
+    const { size, layers, adjustmentCount } = readPsdLayers(bytes);
     checkImport(size, layers.length);
     const written: ReadPsdLayer[] = [];
     for (const [i, { look, pixels }] of layers.entries()) {
@@ -40,7 +45,7 @@ async function read({ path, folder }: PsdReading): Promise<readonly ReadPsdLayer
         written.push({ look, picture: { name, left, top, width, height } });
       } else written.push({ look });
     }
-    return written;
+    return { layers: written, adjustmentCount };
   } catch (error) {
     if (FileProblem.is(error) || isStoreFull(error)) throw error;
     throw new FileProblem(`PSD 文件已损坏或格式不受支持，无法导入`, { cause: error });
