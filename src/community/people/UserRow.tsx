@@ -4,10 +4,9 @@ import { openUserProfile } from '../../core/navigation.ts';
 import { displayAuthorName } from '../../data/user.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
-import { useSelected } from '../../ui/hooks.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { UserFollowButton } from './FollowButton.tsx';
-import { followControllerProvider } from './follow.ts';
+import { useFollowerCount } from './follow.ts';
 import type { UserProfile } from './people.ts';
 import styles from './UserRow.module.css';
 
@@ -40,19 +39,13 @@ export function PersonRow({ id, avatarUrl, name, details, children }: PersonRowP
 interface UserRowProps {
   readonly user: UserProfile;
   readonly isFollower?: boolean;
-  /** What was searched for, marked in the name. */
+  /** What was searched for, marked in the name and the number. */
   readonly keyword?: string;
 }
 
 /** Somebody who can be followed. */
 export function UserRow({ user, isFollower = false, keyword = '' }: UserRowProps) {
-  const wasFollowed = user.followState !== 'none';
-  const isFollowed = useSelected(
-    followControllerProvider,
-    (all) => all.get(user.id)?.following ?? wasFollowed,
-  );
-  // Their record may be older than the person's tap.
-  const followerCount = Math.max(0, user.followerCount + Number(isFollowed) - Number(wasFollowed));
+  const followerCount = useFollowerCount(user);
   return (
     <PersonRow
       id={user.id}
@@ -61,7 +54,12 @@ export function UserRow({ user, isFollower = false, keyword = '' }: UserRowProps
       details={
         <>
           <span>粉丝：{formatCountWan(followerCount)}</span>
-          <span>Zenvo号：{user.zenvaId || user.id}</span>
+          <HighlightedKeywordText
+            prefix="Zenvo号："
+            text={user.zenvaId || String(user.id)}
+            keyword={keyword}
+            maxLines={1}
+          />
         </>
       }
     >

@@ -5,6 +5,7 @@ import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { userBlockChanged } from '../../data/user.ts';
+import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { isOfThisAccount, nextRevision } from '../revisions.ts';
 import { PeopleRepository, type UserProfile } from './people.ts';
@@ -31,9 +32,6 @@ class FollowController extends Controller<ReadonlyMap<number, FollowEntry>> {
   override build(): ReadonlyMap<number, FollowEntry> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
-    ref.onDispose(
-      AppEventBus.listen(userFollowChanged, ({ userId, following }) => this.#setFollowing(userId, following)),
-    );
     ref.onDispose(
       AppEventBus.listen(userBlockChanged, ({ userId, blocked }) => {
         // Blocking ends the follow on the service, too.
@@ -100,6 +98,16 @@ export const followControllerProvider = controllerProvider(
   'followControllerProvider',
   () => new FollowController(),
 );
+
+/** How many follow somebody: their record may be older than the person's tap. */
+export function useFollowerCount(user: UserProfile | undefined): number {
+  const wasFollowed = user !== undefined && user.followState !== 'none';
+  const isFollowed = useSelected(
+    followControllerProvider,
+    (all) => (user && all.get(user.id)?.following) ?? wasFollowed,
+  );
+  return Math.max(0, (user?.followerCount ?? 0) + Number(isFollowed) - Number(wasFollowed));
+}
 
 /** What a tap on a follow button does: only members may follow, and hear when it has failed. */
 export async function guardedToggleFollow(userId: number, shown: boolean): Promise<boolean | undefined> {

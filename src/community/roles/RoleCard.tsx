@@ -9,7 +9,8 @@ import { adaptiveValue, feedItemWidth, useLayout, type Layout } from '../../ui/t
 import { LikeButton } from '../works/LikeButton.tsx';
 import { WorkCardMenuHost, type CardMenuItem } from '../works/WorkCardMenu.tsx';
 import styles from './RoleCard.module.css';
-import { guardedToggleRoleLike, useRoleLike } from './roleLikes.ts';
+import { guardedToggleRoleLike } from './roleActions.tsx';
+import { useRole } from './roleInteractions.ts';
 import { avatarUrlOf, coverUrlOf, isRoleGone, isUnderReview, type RoleListItem } from './roles.ts';
 
 /** Cards of roles are all three wide and four high. */
@@ -17,8 +18,8 @@ export const roleCardHeight = (layout: Layout) => (feedItemWidth(layout) * 4) / 
 
 interface RoleCardProps {
   readonly role: RoleListItem;
-  /** What can be done with the role when the card is held. */
-  readonly menu?: readonly CardMenuItem[];
+  /** What can be done with the role, as it now is, when the card is held. */
+  readonly menu?: (role: RoleListItem) => readonly CardMenuItem[];
   /** What was searched for, marked in the texts. */
   readonly keyword?: string;
   /** Whether the card tells how the review stands. */
@@ -26,10 +27,17 @@ interface RoleCardProps {
   readonly onTap?: () => unknown;
 }
 
-const noItems: readonly CardMenuItem[] = [];
+const noItems = (): readonly CardMenuItem[] => [];
 
 /** The card of a role in every list. */
-export function RoleCard({ role, menu = noItems, keyword, showReviewStatus = true, onTap }: RoleCardProps) {
+export function RoleCard({
+  role: given,
+  menu = noItems,
+  keyword,
+  showReviewStatus = true,
+  onTap,
+}: RoleCardProps) {
+  const role = useRole(given);
   const isGone = isRoleGone(role);
   const open = () => {
     if (isGone) {
@@ -40,7 +48,7 @@ export function RoleCard({ role, menu = noItems, keyword, showReviewStatus = tru
     void openRoleDetail(role.roleId, role);
   };
   return (
-    <WorkCardMenuHost items={menu}>
+    <WorkCardMenuHost items={menu(role)}>
       <RoleTile
         role={role}
         label={isGone ? '该角色已被隐藏或删除' : `${role.name}，${role.oneLiner}`}
@@ -64,13 +72,12 @@ export function roleStatusLabel(role: RoleListItem, showReviewStatus = true): st
 }
 
 function RoleLike({ role }: { readonly role: RoleListItem }) {
-  const { liked, likeCount } = useRoleLike(role);
   const layout = useLayout();
   return (
     <span className={styles.like}>
       <LikeButton
-        isActive={liked}
-        count={likeCount}
+        isActive={role.liked}
+        count={role.likeCount}
         iconSize={adaptiveValue(layout, 16, 20)}
         countFontSize={adaptiveValue(layout, 12, 14)}
         countColor="#ffffff"

@@ -162,20 +162,15 @@ export const UserRoles = ({ userId }: { readonly userId: number }) => (
 const drawPlain = (role: RoleListItem) => <RoleCard role={role} />;
 const drawLiked = (role: RoleListItem) => <RoleCard role={role} showReviewStatus={false} />;
 
-const drawKept = (role: RoleListItem) => (
-  <RoleCard role={role} menu={[{ label: '移出角色库', act: () => toggleRoleLibrary(role, 'mine_role') }]} />
-);
+const drawKept = (role: RoleListItem) => <RoleCard role={role} menu={keptItems} />;
+const drawOwn = (role: RoleListItem) => <RoleCard role={role} menu={ownItems} />;
 
-const drawOwn = (role: RoleListItem) => (
-  <RoleCard
-    role={role}
-    menu={[
-      {
-        label: role.cocreateEnabled ? '关闭角色共创' : '开启角色共创',
-        act: () => askToToggleCocreate(role),
-      },
-      { label: role.isPrivate ? '取消私密' : '设为私密', act: () => askToTogglePrivacy(role) },
-      { label: '移除角色', act: () => askToRemoveRole(role) },
-    ]}
-  />
-);
+const keptItems = (role: RoleListItem) => [
+  { label: '移出角色库', act: () => toggleRoleLibrary(role, 'mine_role') },
+];
+
+const ownItems = (role: RoleListItem) => [
+  { label: role.cocreateEnabled ? '关闭角色共创' : '开启角色共创', act: () => askToToggleCocreate(role) },
+  { label: role.isPrivate ? '取消私密' : '设为私密', act: () => askToTogglePrivacy(role) },
+  { label: '移除角色', act: () => askToRemoveRole(role) },
+];

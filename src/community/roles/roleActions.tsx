@@ -1,48 +1,76 @@
+import { guardCommunityAction } from '../../account/guards.ts';
 import { TrackingService } from '../../core/analytics.ts';
-import { AppEventBus } from '../../core/events.ts';
+import { container } from '../../core/state.ts';
 import type { ApiResult } from '../../data/repository.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, submit } from '../../ui/submit.ts';
 import styles from './roleActions.module.css';
 import { roleEditDrafts } from './roleDrafts.ts';
-import { isOpenRole, RoleRepository, roleUpdated, type RoleListItem } from './roles.ts';
+import { roleInteractionControllerProvider } from './roleInteractions.ts';
+import { isOpenRole, isRoleGone, isUnderReview, RoleRepository, type RoleListItem } from './roles.ts';
 
-/** Roles whose change is on its way: until it is done, taps on their button are left out. */
-const changing = new Set<string>();
+const roles = () => container.controller(roleInteractionControllerProvider);
 
-/**
- * Takes a role into the library, or out of it. That shows at once, and no longer where the service refuses it. Answers
- * whether it is done; nothing where whoever asked has signed out.
- */
-async function setInLibrary(role: RoleListItem, inLibrary: boolean): Promise<boolean | undefined> {
-  const { roleId } = role;
-  changing.add(roleId);
-  const fanCount = Math.max(0, role.fanCount + (inLibrary ? 1 : -1));
-  AppEventBus.fire(roleUpdated, {
-    ...role,
-    inLibrary,
-    relation: inLibrary ? 'library' : 'guest',
-    fanCount,
-    canCocreate: inLibrary && role.cocreateEnabled && isOpenRole(role),
+/** Why nobody can like a role, or nothing where they can. */
+function roleInteractionBlockReason(role: RoleListItem): string | undefined {
+  if (isRoleGone(role)) return '该角色当前不可互动';
+  if (isUnderReview(role)) return '角色审核中，暂不可互动';
+  if (role.lifecycle === 'rejected') return '角色审核未通过，暂不可互动';
+  return role.isPrivate ? '私密角色暂不可互动' : undefined;
+}
+
+interface LikeOptions {
+  /** Who may like it from here. */
+  readonly guard?: () => Promise<boolean>;
+  readonly fromPage?: string;
+}
+
+/** What a tap on the like button of a role does. */
+export async function guardedToggleRoleLike(
+  role: RoleListItem,
+  { guard = guardCommunityAction, fromPage }: LikeOptions = {},
+): Promise<void> {
+  const reason = roleInteractionBlockReason(role);
+  if (reason !== undefined) {
+    showOverlayToast(reason);
+    return;
+  }
+  if (!(await guard())) return;
+  const liked = !role.liked;
+  const wanted = { liked, likeCount: Math.max(0, role.likeCount + (liked ? 1 : -1)) };
+  const result = await roles().turn(role, 'liked', wanted, () => RoleRepository.setLiked(role.roleId, liked));
+  TrackingService.track('role_like_result', {
+    role_id: role.roleId,
+    target_state: liked ? 'liked' : 'unliked',
+    ...(fromPage !== undefined && { from_page: fromPage }),
+    result: result ? (result.success ? 'success' : 'failed') : 'ignored',
+    ...(result?.success === false && fromPage === undefined && { error_code: 'operation_failed' }),
   });
-  const result = await RoleRepository.setInLibrary(roleId, inLibrary);
-  changing.delete(roleId);
-  if (!result.success && result.errorKind === 'cancelled') return undefined;
-  AppEventBus.fire(roleUpdated, result.success ? result.data : role);
-  return result.success;
+  if (result?.success === false) showOverlayToast(result.message || '点赞失败，请稍后重试');
 }
 
 /** What a tap on the button does that takes a role into the library: taking it out again is asked about first. */
 export async function toggleRoleLibrary(role: RoleListItem, fromPage: string): Promise<void> {
-  if (changing.has(role.roleId) || (role.inLibrary && !(await isSureToDrop(role)))) return;
-  const action = role.inLibrary ? 'remove' : 'add';
-  const about = { role_id: role.roleId, from_page: fromPage };
+  const { roleId, fanCount, cocreateEnabled } = role;
+  if (role.inLibrary && !(await isSureToDrop(role))) return;
+  const inLibrary = !role.inLibrary;
+  const wanted = {
+    inLibrary,
+    relation: inLibrary ? 'library' : 'guest',
+    fanCount: Math.max(0, fanCount + (inLibrary ? 1 : -1)),
+    canCocreate: inLibrary && cocreateEnabled && isOpenRole(role),
+  } as const;
+  const about = { role_id: roleId, from_page: fromPage };
+  const action = inLibrary ? 'add' : 'remove';
   TrackingService.track(`role_library_${action}_click`, about);
-  const isDone = await setInLibrary(role, !role.inLibrary);
-  if (isDone === undefined) return;
+  const result = await roles().turn(role, 'inLibrary', wanted, () =>
+    RoleRepository.setInLibrary(roleId, inLibrary),
+  );
+  if (!result) return;
+  const isDone = result.success;
   TrackingService.track(`role_library_${action}_result`, { ...about, result: isDone ? 'success' : 'failed' });
-  showOverlayToast(!isDone ? '操作失败，请重试' : role.inLibrary ? '已移出角色库' : '已加入角色库');
+  showOverlayToast(!isDone ? '操作失败，请重试' : inLibrary ? '已加入角色库' : '已移出角色库');
 }
 
 const isSureToDrop = ({ name }: RoleListItem) =>
@@ -84,7 +112,7 @@ async function askAndDo({ roleId }: RoleListItem, action: OwnerAction): Promise<
     return dataOf(result);
   });
   if (!role) return;
-  AppEventBus.fire(roleUpdated, role);
+  roles().update(role);
   showOverlayToast(done);
 }
 

@@ -4,15 +4,16 @@ import { container, controllerProvider, family } from '../../core/state.ts';
 import { PagedListController, type ListLabels, type PagedListState } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
 import { nextRevision } from '../revisions.ts';
-import { roleInteractionControllerProvider, roleLikeChanged } from './roleLikes.ts';
-import { isOpenRole, RoleRepository, roleUpdated, type RoleListItem, type RoleListKind } from './roles.ts';
+import { roleInteractionControllerProvider, roleUpdated } from './roleInteractions.ts';
+import { isOpenRole, RoleRepository, type RoleListItem, type RoleListKind } from './roles.ts';
 
-/** A list of roles, shown as cards. It follows what happens to them elsewhere. */
+/**
+ * A list of roles, shown as cards. It follows what happens to them elsewhere; lists of one's own also take in what has
+ * come to belong there.
+ */
 export abstract class RoleListController extends PagedListController<RoleListItem> {
   /** When the last page was asked for, as a revision. */
-  protected requested = 0;
-  /** Roles that have changed, and when: a page that is older than that doesn't know it. */
-  readonly #changes = new Map<string, readonly [RoleListItem, number]>();
+  #requested = 0;
 
   constructor(labels: ListLabels) {
     super({ refreshFailure: '加载失败，点击重试', ...labels });
@@ -20,51 +21,47 @@ export abstract class RoleListController extends PagedListController<RoleListIte
 
   protected abstract fetchRoles(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<RoleListItem>>>;
 
-  /** Whether a role that has changed belongs here. */
+  /** Whether a role belongs here, as it now is. */
   protected abstract holds(role: RoleListItem): boolean;
-
-  /** Called when a role has come to belong here. */
-  protected takeIn(_role: RoleListItem): void {}
 
   override build(): PagedListState<RoleListItem> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
-    ref.onDispose(AppEventBus.listen(roleUpdated, (role) => this.#follow(role)));
+    ref.onDispose(
+      AppEventBus.listen(roleUpdated, ({ role, before }) => {
+        const { items } = this.state;
+        const others = items.filter(({ roleId }) => roleId !== role.roleId);
+        const isListed = others.length < items.length;
+        const isNew = this.owner !== undefined && !isListed && !(before && this.holds(before));
+        if (isListed && !this.holds(role)) this.change({ items: others });
+        else if (isNew && this.holds(role)) this.change({ items: [role, ...items] });
+      }),
+    );
     this.hideBlocked();
     return super.build();
   }
 
-  protected isListed(roleId: string): boolean {
-    return this.state.items.some((item) => item.roleId === roleId);
-  }
-
-  protected remove(roleId: string): void {
-    if (this.isListed(roleId)) {
-      this.change({ items: this.state.items.filter((item) => item.roleId !== roleId) });
-    }
-  }
-
-  #follow(role: RoleListItem): void {
-    const { roleId } = role;
-    this.#changes.set(roleId, [role, nextRevision()]);
-    if (!this.holds(role)) this.remove(roleId);
-    else if (!this.isListed(roleId)) this.takeIn(role);
-    else this.change({ items: this.state.items.map((item) => (item.roleId === roleId ? role : item)) });
-  }
-
   protected override fetchPage(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<RoleListItem>>> {
-    this.requested = nextRevision();
+    this.#requested = nextRevision();
     return this.fetchRoles(cursor);
   }
 
   /** Only the page that was asked for last is taken. */
-  protected override itemsOf(page: CursorPage<RoleListItem>): readonly RoleListItem[] {
-    container.controller(roleInteractionControllerProvider).seedFromRoles(page.items, this.requested);
-    return page.items.flatMap((item) => {
-      const [changed, revision] = this.#changes.get(item.roleId) ?? [item, 0];
-      if (revision < this.requested) return item;
-      return this.holds(changed) ? changed : [];
-    });
+  protected override itemsOf({ items }: CursorPage<RoleListItem>): readonly RoleListItem[] {
+    container.controller(roleInteractionControllerProvider).seedFromRoles(items, this.#requested);
+    return items;
+  }
+
+  /** A page may be older than what the person has done last: what has come since stays, what has gone stays away. */
+  protected override merge(
+    shown: readonly RoleListItem[],
+    fetched: readonly RoleListItem[],
+  ): readonly RoleListItem[] {
+    const known = container.read(roleInteractionControllerProvider);
+    const hasCome = ({ roleId }: RoleListItem) =>
+      (known.get(roleId)?.changed ?? 0) > this.#requested && fetched.every((role) => role.roleId !== roleId);
+    const before = shown.length > 0 ? shown : this.state.items.filter(hasCome);
+    return super.merge(before, fetched).filter((role) => this.holds(known.get(role.roleId)?.role ?? role));
   }
 
   protected override keyOf({ roleId }: RoleListItem): string {
@@ -97,11 +94,6 @@ class MineRoleController extends RoleListController {
   protected override holds({ canEdit, inLibrary, lifecycle }: RoleListItem): boolean {
     return lifecycle !== 'deleted' && (this.#kind === 'mine' ? canEdit : inLibrary);
   }
-
-  /** A page that is under way may come without it. */
-  protected override takeIn(): void {
-    void this.restart();
-  }
 }
 
 export const mineRoleControllerProvider = family((kind: RoleListKind) =>
@@ -118,40 +110,13 @@ class MineLikedRolesController extends RoleListController {
     super({ tag: '我的赞过角色卡', name: 'MineLikedRolesController' });
   }
 
-  override build(): PagedListState<RoleListItem> {
-    this.ref.onDispose(
-      AppEventBus.listen(roleLikeChanged, (role) => {
-        if (!role.liked) this.remove(role.roleId);
-        // The first page will have it.
-        else if (!this.isListed(role.roleId) && this.state.nextCursor !== undefined)
-          this.change({ items: [role, ...this.state.items] });
-      }),
-    );
-    return super.build();
-  }
-
   protected override fetchRoles(cursor: Cursor | undefined) {
     const userId = container.read(currentUserIdProvider)!;
     return RoleRepository.fetchLikedRoles(userId, { cursor, limit: longPage });
   }
 
-  protected override holds({ lifecycle }: RoleListItem): boolean {
-    return lifecycle !== 'deleted';
-  }
-
-  /** A page may be older than the person's last likes: what they have liked since stays, what not goes. */
-  protected override merge(
-    shown: readonly RoleListItem[],
-    fetched: readonly RoleListItem[],
-  ): readonly RoleListItem[] {
-    const likes = container.read(roleInteractionControllerProvider);
-    const newer = this.state.items.filter(({ roleId }) => {
-      const like = likes.get(roleId);
-      return like?.liked === true && like.revision > this.requested;
-    });
-    return super
-      .merge(shown.length > 0 ? shown : newer, fetched)
-      .filter(({ roleId }) => likes.get(roleId)?.liked !== false);
+  protected override holds({ liked, lifecycle }: RoleListItem): boolean {
+    return liked && lifecycle !== 'deleted';
   }
 }
 

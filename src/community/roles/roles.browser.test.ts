@@ -1,49 +1,75 @@
 import { expect, test } from 'vitest';
 import '../../data/testService.ts';
 import { signInByPhone } from '../../account/testPerson.ts';
-import { AppEventBus } from '../../core/events.ts';
 import { container, controllerProvider } from '../../core/state.ts';
 import { sendRequest } from '../../data/http.ts';
 import type { ApiResult, CursorPage } from '../../data/repository.ts';
-import { roleInteractionControllerProvider } from './roleLikes.ts';
+import { guardedToggleRoleLike, toggleRoleLibrary } from './roleActions.tsx';
+import { roleInteractionControllerProvider } from './roleInteractions.ts';
 import {
   mineLikedRolesControllerProvider,
   mineRoleControllerProvider,
   RoleListController,
 } from './roleLists.ts';
-import { parseRole, RoleRepository, roleUpdated, type RoleListItem } from './roles.ts';
+import { parseRole, RoleRepository, type RoleListItem } from './roles.ts';
 
-const likes = () => container.controller(roleInteractionControllerProvider);
+const roles = () => container.controller(roleInteractionControllerProvider);
+const known = (roleId: string) => container.read(roleInteractionControllerProvider).get(roleId)!;
+const anybody = { guard: async () => true };
+
+async function makeRole(name: string): Promise<RoleListItem> {
+  const body = { name, oneLiner: '', privacy: 'public', cocreateEnabled: true, media: [] };
+  const made = await sendRequest({ method: 'POST', path: '/api/v1/community/roles', body });
+  return parseRole((made as { role: object }).role);
+}
 
 test('a like and a change show in all lists at once, and no longer where the service refuses them', async () => {
   await signInByPhone();
-  const body = { name: '橘子', oneLiner: '', privacy: 'public', cocreateEnabled: true, media: [] };
-  const made = (await sendRequest({ method: 'POST', path: '/api/v1/community/roles', body })) as {
-    role: object;
-  };
-  const role = parseRole(made.role);
+  const role = await makeRole('橘子');
   const liked = () => container.read(mineLikedRolesControllerProvider).items.map(({ roleId }) => roleId);
-  const mine = () => container.read(mineRoleControllerProvider('mine')).items;
-  await expect.poll(mine).toMatchObject([{ name: '橘子', isPrivate: false }]);
+  const mine = () => container.read(mineRoleControllerProvider('mine')).items.map(({ name }) => name);
+  await expect.poll(mine).toEqual(['橘子']);
   await expect.poll(() => container.read(mineLikedRolesControllerProvider).isLoading).toBe(false);
 
-  const toggling = likes().toggleLike(role);
-  expect(await likes().toggleLike(role)).toBeUndefined();
-  expect(liked()).toEqual([role.roleId]);
-  expect(await toggling).toEqual({});
-  expect(likes().state.get(role.roleId)).toMatchObject({ liked: true, likeCount: 1, pending: false });
+  const liking = guardedToggleRoleLike(role, anybody);
+  await guardedToggleRoleLike(role, anybody);
+  await expect.poll(liked).toEqual([role.roleId]);
+  await liking;
+  expect(known(role.roleId)).toMatchObject({ role: { liked: true, likeCount: 1 }, pending: [] });
   await container.controller(mineLikedRolesControllerProvider).refresh();
   expect(liked()).toEqual([role.roleId]);
 
   const nowhere = { ...role, roleId: '999999' };
-  expect(await likes().toggleLike(nowhere)).toMatchObject({ problem: expect.any(String) });
-  expect(likes().state.get('999999')).toMatchObject({ liked: false, likeCount: 0, pending: false });
+  await guardedToggleRoleLike(nowhere, anybody);
+  expect(known('999999')).toMatchObject({ role: { liked: false, likeCount: 0 }, pending: [] });
   await expect.poll(liked).toEqual([role.roleId]);
 
-  const hidden = await RoleRepository.setPrivate(role.roleId, true);
-  if (!hidden.success) throw new Error(hidden.message);
-  AppEventBus.fire(roleUpdated, hidden.data);
-  await expect.poll(mine).toMatchObject([{ isPrivate: true }]);
+  const removed = await RoleRepository.removeOwnRole(role.roleId);
+  if (!removed.success) throw new Error(removed.message);
+  roles().update(removed.data);
+  await expect.poll(mine).toEqual([]);
+  expect(liked()).toEqual([]);
+});
+
+test('the library has a role at once, first, and keeps what was read on', async () => {
+  await signInByPhone();
+  const given = [await makeRole('甲'), await makeRole('乙')];
+  await signInByPhone();
+  const library = mineRoleControllerProvider('library');
+  const names = () => container.read(library).items.map(({ name }) => name);
+  // While the first page is still on its way.
+  names();
+  for (const role of given) {
+    const fetched = await RoleRepository.fetchRole(role.roleId);
+    if (!fetched.success) throw new Error(fetched.message);
+    const adding = toggleRoleLibrary(fetched.data, 'role_home');
+    await expect.poll(() => names()[0]).toBe(role.name);
+    await adding;
+  }
+  expect(names()).toEqual(['乙', '甲']);
+  expect(known(given[0]!.roleId).role).toMatchObject({ relation: 'library', fanCount: 1, canCocreate: true });
+  await container.controller(library).refresh();
+  expect(names()).toEqual(['乙', '甲']);
 });
 
 test('a page that was under way doesn’t take back what has changed since', async () => {
@@ -57,12 +83,11 @@ test('a page that was under way doesn’t take back what has changed since', asy
       );
   }
   const provider = controllerProvider('roles', () => new Roles({ tag: '测试', name: 'Roles' }));
-  const names = () => container.read(provider).items.map(({ name }) => name);
+  const names = () => container.read(provider).items.map(({ roleId }) => known(roleId).role.name);
   names();
   await expect.poll(() => answers.length).toBe(1);
-  AppEventBus.fire(roleUpdated, { ...first!, name: '丙' });
-  AppEventBus.fire(roleUpdated, { ...second!, isPrivate: true });
-  await Promise.resolve();
+  roles().update({ ...first!, name: '丙' });
+  roles().update({ ...second!, isPrivate: true });
   answers[0]!([first!, second!]);
   await expect.poll(names).toEqual(['丙']);
   void container.controller(provider).refresh();

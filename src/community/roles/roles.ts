@@ -1,5 +1,4 @@
 import * as v from 'valibot';
-import { AppEvent } from '../../core/events.ts';
 import type { JsonMap } from '../../core/format.ts';
 import { asyncProvider } from '../../core/state.ts';
 import { BaseRepository, type ApiResult, type Cursor } from '../../data/repository.ts';
@@ -150,9 +149,6 @@ export const isUnderReview = ({ lifecycle }: RoleListItem) =>
 export const isOpenRole = ({ isPrivate, lifecycle }: RoleListItem) =>
   !isPrivate && (lifecycle === 'published' || lifecycle === 'revisionReviewing');
 
-/** Carries a role that was saved, taken into the library or out of it, or deleted, as the service now has it. */
-export const roleUpdated = new AppEvent<RoleListItem>('RoleUpdatedEvent');
-
 const configSchema = v.object({
   enabled: v.boolean(),
   nameMaxLength: requiredInteger,
@@ -214,7 +210,8 @@ class RoleCalls extends BaseRepository {
     );
     if (!result.success) return result;
     const { roles: items, nextCursor } = result.data;
-    return { success: true, data: { items: items.map(parseRole), nextCursor, body: {} } } as const;
+    const liked = items.map((role) => parseRole({ liked: true, ...role }));
+    return { success: true, data: { items: liked, nextCursor, body: {} } } as const;
   }
 
   /** The works that show a role: all of them, or one's own. */
@@ -229,12 +226,13 @@ class RoleCalls extends BaseRepository {
     return this.post(`${roles}/validate`, parse, { roleIds });
   }
 
+  /** Answers what the service says of the like; its count may be missing. */
   setLiked(id: string, liked: boolean) {
-    const parse = (data: unknown) =>
-      v.parse(
-        v.object({ liked: v.nullish(v.boolean(), liked), likeCount: v.nullish(requiredInteger) }),
-        data,
-      );
+    const parse = (data: unknown) => {
+      const reply = v.object({ liked: v.nullish(v.boolean(), liked), likeCount: v.nullish(requiredInteger) });
+      const { likeCount, ...now } = v.parse(reply, data);
+      return { ...now, ...(typeof likeCount === 'number' && { likeCount }) };
+    };
     const body = { liked, requestId: crypto.randomUUID() };
     return this.#whenOpen(() => this.post(`${roleAt(id)}/like`, parse, body));
   }

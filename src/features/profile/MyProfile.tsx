@@ -49,6 +49,7 @@ export function MyProfile({ onMenu }: MyProfileProps) {
       person={user}
       onRenew={() => auth().refreshUserDeduped()}
       onBackground={() => openLocation('/bg-preview')}
+      onAvatar={() => openAvatar(user)}
       start={isTab ? <InviteButton /> : undefined}
       end={
         isTab && (
@@ -107,6 +108,9 @@ function InviteButton() {
   );
 }
 
+const openAvatar = ({ avatar }: UserEntity) =>
+  openLocation(routeLocation('/avatar-preview', { 'avatar-url': avatar, 'auto-upload': true }));
+
 function OwnHeader({ user }: { readonly user: UserEntity }) {
   const edit = () => {
     if (!guardRestrictedAccount()) void openLocation('/user-info');
@@ -117,9 +121,7 @@ function OwnHeader({ user }: { readonly user: UserEntity }) {
     <>
       <ProfileIdentity
         person={user}
-        onAvatar={() =>
-          openLocation(routeLocation('/avatar-preview', { 'avatar-url': user.avatar, 'auto-upload': true }))
-        }
+        onAvatar={() => openAvatar(user)}
         onName={edit}
         badge={
           isBanned(user) && (

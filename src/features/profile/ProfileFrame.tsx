@@ -26,6 +26,8 @@ interface ProfileFrameProps {
   /** Asks for their record again. */
   readonly onRenew: () => Promise<unknown>;
   readonly onBackground: () => unknown;
+  /** What a tap on the small picture in the bar does, which is there while the header is closed. */
+  readonly onAvatar?: () => unknown;
   /** What stands at the start of the bar in the place of the way back, while the header is open. */
   readonly start?: ReactNode;
   /** At its other end. */
@@ -42,6 +44,7 @@ export function ProfileFrame({
   person,
   onRenew,
   onBackground,
+  onAvatar,
   start,
   end,
   header,
@@ -64,7 +67,9 @@ export function ProfileFrame({
               <div className={styles.start}>{start}</div>
             )}
             <div className={styles.who} data-alone={start !== undefined || undefined} aria-hidden>
-              <AvatarImage url={person?.avatar ?? ''} size={size} />
+              <span onClick={onAvatar}>
+                <AvatarImage url={person?.avatar ?? ''} size={size} />
+              </span>
               <strong>{displayAuthorName(person)}</strong>
             </div>
             {end}

@@ -4,6 +4,7 @@ import { requireLogin } from '../../account/guards.ts';
 import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
 import nobodyPicture from '../../assets/empty-people.svg';
 import { askToBlock, askToUnblock } from '../../community/people/block.tsx';
+import { useFollowerCount } from '../../community/people/follow.ts';
 import { UserFollowButton } from '../../community/people/FollowButton.tsx';
 import type { UserProfile } from '../../community/people/people.ts';
 import { userProfileRolesControllerProvider } from '../../community/roles/roleLists.ts';
@@ -121,7 +122,8 @@ interface HeaderProps {
 }
 
 function Header({ userId, profile }: HeaderProps) {
-  const { followingCount = 0, followerCount = 0, likeReceivedCount = 0, bio } = profile ?? {};
+  const { followingCount = 0, likeReceivedCount = 0, bio } = profile ?? {};
+  const followerCount = useFollowerCount(profile);
   const openFollows = async (tab?: number) => {
     if (!(await requireLogin()) || !profile) return;
     void openLocation(routeLocation('/follows', { 'user-id': userId, 'initial-tab': tab }));

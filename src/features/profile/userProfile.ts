@@ -23,22 +23,12 @@ class UserProfileController extends AsyncController<UserProfile> {
   override build(): AsyncValue<UserProfile> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
-    ref.onDispose(
-      AppEventBus.listen(userFollowChanged, ({ userId, following }) => {
-        const profile = this.state.value;
-        if (userId !== this.#userId || !profile || profile.following === following) return;
-        const followerCount = Math.max(0, profile.followerCount + (following ? 1 : -1));
-        const followState = following ? 'followed' : 'none';
-        this.setValue({ ...profile, following, followState, followerCount });
-        // Only the service knows whether they follow back.
-        void this.renew();
-      }),
-    );
-    ref.onDispose(
-      AppEventBus.listen(userBlockChanged, ({ userId }) => {
-        if (userId === this.#userId) void this.renew();
-      }),
-    );
+    // Only the service knows whether they follow back, and what a block has ended.
+    const follow = ({ userId }: { readonly userId: number }) => {
+      if (userId === this.#userId) void this.renew();
+    };
+    ref.onDispose(AppEventBus.listen(userFollowChanged, follow));
+    ref.onDispose(AppEventBus.listen(userBlockChanged, follow));
     return super.build();
   }
 

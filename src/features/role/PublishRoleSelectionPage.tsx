@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { MdClose } from 'react-icons/md';
 import { RoleTile, roleStatusLabel } from '../../community/roles/RoleCard.tsx';
+import { useRole } from '../../community/roles/roleInteractions.ts';
 import { mineRoleControllerProvider } from '../../community/roles/roleLists.ts';
 import { RolesClosed, RolesTab } from '../../community/roles/RolesTab.tsx';
 import {
@@ -108,29 +109,43 @@ interface PublishRoleTabPageProps {
 
 function PublishRoleTabPage({ kind, selected, onTap }: PublishRoleTabPageProps) {
   const provider = mineRoleControllerProvider(kind);
-  const draw = (role: RoleListItem) => {
-    const place = selected.findIndex(({ roleId }) => roleId === role.roleId);
-    const name = role.name || '角色暂不可查看';
-    return (
-      <RoleTile
-        role={role}
-        label={isRoleGone(role) ? '该角色暂不可关联' : place < 0 ? name : `${name}，已选为第${place + 1}个`}
-        status={roleStatusLabel(role)}
-        isVeiled={!mayAssociate(role)}
-        isSelected={place >= 0}
-        corner={place >= 0 && <span className={styles.place}>{place + 1}</span>}
-        onTap={() => onTap(role)}
-      />
-    );
-  };
   return (
     <ScrollArea onRefresh={() => container.controller(provider).refresh()}>
       <RolesClosed>
         <RolesTab provider={provider} empty={<EmptyView message="还没有可关联的角色" />}>
-          {draw}
+          {(role) => (
+            <Candidate
+              role={role}
+              place={selected.findIndex(({ roleId }) => roleId === role.roleId)}
+              onTap={onTap}
+            />
+          )}
         </RolesTab>
       </RolesClosed>
     </ScrollArea>
+  );
+}
+
+interface CandidateProps {
+  readonly role: RoleListItem;
+  /** Among those that are selected, or -1. */
+  readonly place: number;
+  readonly onTap: (role: RoleListItem) => void;
+}
+
+function Candidate({ role: given, place, onTap }: CandidateProps) {
+  const role = useRole(given);
+  const name = role.name || '角色暂不可查看';
+  return (
+    <RoleTile
+      role={role}
+      label={isRoleGone(role) ? '该角色暂不可关联' : place < 0 ? name : `${name}，已选为第${place + 1}个`}
+      status={roleStatusLabel(role)}
+      isVeiled={!mayAssociate(role)}
+      isSelected={place >= 0}
+      corner={place >= 0 && <span className={styles.place}>{place + 1}</span>}
+      onTap={() => onTap(role)}
+    />
   );
 }
 

@@ -47,6 +47,8 @@ export function readPersonHit(hit: JsonMap): UserProfile | undefined {
   });
 }
 
+const hasItems = (list: unknown) => Array.isArray(list) && list.length > 0;
+
 export function readRoleHit(hit: JsonMap): RoleListItem | undefined {
   const role = fieldsOf(hit);
   const roleId = textOrEmpty(role.roleId ?? role.id);
@@ -59,7 +61,7 @@ export function readRoleHit(hit: JsonMap): RoleListItem | undefined {
     ownerNickname: role.ownerNickname ?? role.ownerName,
     ownerAvatar: role.ownerAvatar ?? role.ownerAvatarUrl,
     avatarUrl: role.avatarUrl ?? role.avatar,
-    media: role.media ?? (role.coverUrl ? [{ mediaType: 'image', url: role.coverUrl }] : []),
+    media: hasItems(role.media) || !role.coverUrl ? role.media : [{ mediaType: 'image', url: role.coverUrl }],
     // Counts stand among them, or beside the name.
     stats: { ...asJsonMap(role.stats), ...role },
   });

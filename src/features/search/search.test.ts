@@ -55,6 +55,7 @@ test('hits are understood by each name that their fields have', () => {
     id: 7,
     title: '阿蘅',
     cover_url: 'c.png',
+    media: [],
     owner_name: '鹿野',
     stats: { likeCount: 2, fanCount: 5 },
   };

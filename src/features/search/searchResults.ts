@@ -2,7 +2,7 @@ import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { followControllerProvider } from '../../community/people/follow.ts';
 import { PeopleListController } from '../../community/people/peopleList.ts';
 import { nextRevision } from '../../community/revisions.ts';
-import { roleInteractionControllerProvider } from '../../community/roles/roleLikes.ts';
+import { roleInteractionControllerProvider } from '../../community/roles/roleInteractions.ts';
 import { RoleListController } from '../../community/roles/roleLists.ts';
 import { isOpenRole, type RoleListItem } from '../../community/roles/roles.ts';
 import { interactionControllerProvider } from '../../community/works/interactions.ts';

@@ -7,18 +7,17 @@ import {
   roleFormOf,
   type RoleForm,
 } from '../../../community/roles/roleDrafts.ts';
+import { roleInteractionControllerProvider } from '../../../community/roles/roleInteractions.ts';
 import {
   roleConfigControllerProvider,
   RoleRepository,
   rolesClosed,
-  roleUpdated,
   type MediaAsset,
   type MediaOrigin,
   type RoleConfig,
   type RoleListItem,
 } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
-import { AppEventBus } from '../../../core/events.ts';
 import { fullStoreProblem } from '../../../core/files.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { container, Controller, controllerProvider, family, isEqual } from '../../../core/state.ts';
@@ -155,7 +154,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
       const role = ref.isCurrent && draft ? await this.#send(draft) : undefined;
       if (!role || !ref.isCurrent) return undefined;
       this.#draft = undefined;
-      AppEventBus.fire(roleUpdated, role);
+      container.controller(roleInteractionControllerProvider).update(role);
       await draft!
         .remove()
         .catch((error: unknown) => AppLogger.error('[角色编辑][RoleEditorController] 清理草稿失败', error));

@@ -1,12 +1,7 @@
 import { currentUserIdProvider } from '../../../account/session/authController.ts';
 import { nextRevision } from '../../../community/revisions.ts';
-import { roleInteractionControllerProvider } from '../../../community/roles/roleLikes.ts';
-import {
-  RoleRepository,
-  roleUpdated,
-  type RoleListItem,
-  type RoleWorkScope,
-} from '../../../community/roles/roles.ts';
+import { roleInteractionControllerProvider } from '../../../community/roles/roleInteractions.ts';
+import { RoleRepository, type RoleListItem, type RoleWorkScope } from '../../../community/roles/roles.ts';
 import { WorkListController } from '../../../community/works/workList.ts';
 import { AppEventBus } from '../../../core/events.ts';
 import { AppLogger } from '../../../core/log.ts';
@@ -21,11 +16,9 @@ import type { Cursor } from '../../../data/repository.ts';
 import { userBlockChanged } from '../../../data/user.ts';
 import { dataOf, isNotFound } from '../../../ui/submit.ts';
 
-/** A role as the signed-in person sees it, in step with what happens to it anywhere in the app. */
+/** Loads a role; what happens to it meanwhile knows `useRole`. */
 class RoleDetailController extends AsyncController<RoleListItem> {
   readonly #id: string;
-  /** When the role has last changed, as a revision. */
-  #changed = 0;
 
   constructor(id: string) {
     super();
@@ -35,13 +28,6 @@ class RoleDetailController extends AsyncController<RoleListItem> {
   override build(): AsyncValue<RoleListItem> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
-    ref.onDispose(
-      AppEventBus.listen(roleUpdated, (role) => {
-        if (role.roleId !== this.#id) return;
-        this.#changed = nextRevision();
-        this.setValue(role);
-      }),
-    );
     ref.onDispose(
       AppEventBus.listen(userBlockChanged, ({ userId }) => {
         if (userId === this.state.value?.ownerId) void this.renew();
@@ -61,10 +47,9 @@ class RoleDetailController extends AsyncController<RoleListItem> {
     }
     const role = dataOf(result);
     container.controller(roleInteractionControllerProvider).seedFromRoles([role], requested);
-    const { value } = this.state;
     // The service may count this visit: the page shows the heat that comes of it.
-    if (!value) setTimeout(() => ref.isCurrent && void this.renew());
-    return value && requested < this.#changed ? value : role;
+    if (!this.state.value) setTimeout(() => ref.isCurrent && void this.renew());
+    return role;
   }
 
   /** Its owner has taken it back, or deleted it. */

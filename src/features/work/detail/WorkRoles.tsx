@@ -4,21 +4,19 @@ import { requireLogin } from '../../../account/guards.ts';
 import {
   avatarUrlOf,
   coverUrlOf,
+  isRoleGone,
   parseRole,
-  roleUpdated,
   type RoleListItem,
 } from '../../../community/roles/roles.ts';
+import { useRoles } from '../../../community/roles/roleInteractions.ts';
 import type { Work } from '../../../community/works/works.ts';
 import { TrackingService } from '../../../core/analytics.ts';
-import { AppEventBus } from '../../../core/events.ts';
 import { openRoleDetail } from '../../../core/navigation.ts';
-import { container } from '../../../core/state.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { showDialog } from '../../../ui/dialogs.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
-import { workDetailControllerProvider } from './workDetail.ts';
 import styles from './WorkRoles.module.css';
 
 const mostRoles = 5;
@@ -28,16 +26,9 @@ const mostFaces = 3;
 export function WorkRoleAvatarEntry({ work }: { readonly work: Work }) {
   const page = usePage();
   const size = adaptiveValue(useLayout(), 44, 52);
-  const roles = useMemo(() => work.roles.slice(0, mostRoles).map(parseRole), [work]);
+  const named = useMemo(() => work.roles.slice(0, mostRoles).map(parseRole), [work]);
+  const roles = useRoles(named).filter((role) => !isRoleGone(role));
   const lastShown = useRef(0);
-  useEffect(
-    () =>
-      AppEventBus.listen(roleUpdated, ({ roleId }) => {
-        if (!roles.some((role) => role.roleId === roleId)) return;
-        void container.controller(workDetailControllerProvider(String(work.id))).reload();
-      }),
-    [roles, work.id],
-  );
   if (roles.length === 0) return null;
 
   const open = async () => {
