@@ -108,10 +108,7 @@ class RoleRankController extends PagedListController<RoleRankEntry> {
   }
 
   override build(): PagedListState<RoleRankEntry> {
-    const { ref } = this;
-    ref.watch(currentUserIdProvider);
-    const timer = setTimeout(ref.hold(), keptFor);
-    ref.onDispose(() => clearTimeout(timer));
+    this.ref.watch(currentUserIdProvider);
     return super.build();
   }
 
@@ -120,6 +117,7 @@ class RoleRankController extends PagedListController<RoleRankEntry> {
   }
 
   protected override itemsOf({ items }: CursorPage<RoleRankEntry>): readonly RoleRankEntry[] {
+    setTimeout(this.ref.hold(), keptFor);
     return items;
   }
 
