@@ -192,6 +192,9 @@ async function mayLeave(editor: RoleEditor, { roleId }: RoleEditorKey): Promise<
       showOverlayNotice('已保存至草稿箱');
     }
   }
-  await editor.discardSessionChanges();
-  return true;
+  const isDropped = await submit({ problem: '未能放弃本次修改，请重试', isQuiet: true }, async () => {
+    await editor.discardSessionChanges();
+    return true;
+  });
+  return isDropped === true;
 }

@@ -136,7 +136,13 @@ class RoleEditorController extends Controller<RoleEditorState> {
     if (isLoading || errorMessage !== undefined) return;
     const draft = this.#draft;
     this.#draft = undefined;
-    await draft?.close();
+    try {
+      await draft?.close();
+    } catch (error) {
+      // The person stays, and goes on with it.
+      this.#draft = draft;
+      throw error;
+    }
   }
 
   /**
