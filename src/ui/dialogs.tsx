@@ -9,7 +9,7 @@ import { showOverlayToast } from './notices.tsx';
 import { PageBoundary } from './PageBoundary.tsx';
 import { usePage } from './PageStackView.tsx';
 import { usePullDown } from './pullDown.ts';
-import { adaptiveValue, useLayout } from './theme.ts';
+import { adaptiveValue, useKeyboardInset, useLayout } from './theme.ts';
 
 interface DialogOptions {
   /** Whether a tap beside it closes it, and whether the way back does. */
@@ -87,6 +87,7 @@ function DialogFrame({
   const page = usePage();
   const titleId = useId();
   const card = useRef<HTMLDivElement>(null);
+  const keyboard = useKeyboardInset();
   const pull = usePullDown(() => {
     page.leave();
     return !page.isOpen;
@@ -99,7 +100,11 @@ function DialogFrame({
     if (!card.current?.contains(document.activeElement)) card.current?.focus({ preventScroll: true });
   }, [titleId]);
   return (
-    <div className={styles.frame} data-place={place} style={besides && placeBeside(besides)}>
+    <div
+      className={styles.frame}
+      data-place={place}
+      style={besides ? placeBeside(besides) : ({ '--keyboard': `${keyboard}px` } as CSSProperties)}
+    >
       <div
         className={styles.barrier}
         style={{ background: barrier, backdropFilter: blursBelow ? 'blur(6px)' : undefined }}
