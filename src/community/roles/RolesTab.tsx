@@ -82,7 +82,7 @@ function CreateTile() {
   return (
     <button className={styles.create} onClick={create}>
       <MdAdd />
-      创建角色
+      去创建
     </button>
   );
 }

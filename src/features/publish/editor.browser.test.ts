@@ -102,5 +102,7 @@ test('a canvas that was begun with a role has its posts name it, where that is a
   const [first, second] = await pick(40, 50);
   await editor().insertPickedImages([{ ...first!, canvasId: 'drawn' }], 0);
   await editor().insertPickedImages([{ ...second!, canvasId: 'gone' }], 0);
-  expect(state().post.linkedRoles.map(({ roleId }) => roleId)).toEqual([role.roleId]);
+  await expect
+    .poll(() => state().post.linkedRoles)
+    .toEqual([{ roleId: role.roleId, avatarUrl: expect.any(String) }]);
 });

@@ -229,8 +229,10 @@ class PublishEditorController extends Controller<PublishEditorState> {
 
   /** Each once, and no more than a post may have. */
   setLinkedRoles(roles: readonly LinkedRole[]): void {
-    const byId = new Map(roles.map((role) => [role.roleId, role]));
-    this.change({ linkedRoles: [...byId.values()].slice(0, postLimits.roles) });
+    const each = roles.filter(
+      ({ roleId }, index) => roles.findIndex((other) => other.roleId === roleId) === index,
+    );
+    this.change({ linkedRoles: each.slice(0, postLimits.roles) });
   }
 
   get remainingImageSlots(): number {
@@ -262,7 +264,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const aiGenerated = this.state.post.aiGenerated || isFromStudio;
     this.change({ blocks: this.state.post.blocks.toSpliced(at, 0, ...blocks), aiGenerated });
     void this.#examine(blocks);
-    await this.#linkCocreateRoles(taken);
+    this.#linkCocreateRoles(taken);
   }
 
   async #begin(draft: OpenDraft | undefined, post: Post): Promise<void> {
@@ -283,7 +285,9 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const unfinished = await draft?.unfinished();
     await this.#begin(draft, readDraftPayload(unfinished ?? payload));
     this.#hasChanged = unfinished !== undefined;
-    await Promise.all([this.#checkRoles(), this.#refreshExpiredImageUrls()]);
+    // All that has to be shown lies on the device: nobody waits for a slow line.
+    void this.#checkRoles();
+    void this.#refreshExpiredImageUrls();
   }
 
   async #initFromWork(workId: number): Promise<void> {
@@ -292,31 +296,26 @@ class PublishEditorController extends Controller<PublishEditorState> {
   }
 
   /** Names the roles with which canvases of the post were begun, where that is still allowed. */
-  async #linkCocreateRoles(items: readonly PickedPicture[]): Promise<void> {
-    const { ref } = this;
-    const roleIds = items.flatMap(({ canvasId }) => {
+  #linkCocreateRoles(items: readonly PickedPicture[]): void {
+    const begun = items.flatMap(({ canvasId }) => {
       const session = canvasId && RoleCocreateSessionRepository.sessionForCanvas(canvasId);
-      return (session && session.roleId) || [];
+      return session && session.roleId ? { roleId: session.roleId, avatarUrl: '' } : [];
     });
-    if (roleIds.length === 0) return;
-    const result = await RoleRepository.validateRoles([...new Set(roleIds)]);
-    if (!ref.isCurrent) return;
-    // Without an answer the service checks them when the post is published.
-    const roles = result.success
-      ? result.data.map(toLinkedRole)
-      : roleIds.map((roleId) => ({ roleId, avatarUrl: '' }));
-    this.setLinkedRoles([...this.state.post.linkedRoles, ...roles]);
+    if (begun.length === 0) return;
+    this.setLinkedRoles([...this.state.post.linkedRoles, ...begun]);
+    void this.#checkRoles({ isQuiet: true });
   }
 
   /** Drops the roles that may not be named any more. Without an answer they stay: the service checks them again. */
-  async #checkRoles(): Promise<void> {
+  async #checkRoles({ isQuiet = false } = {}): Promise<void> {
     const { ref } = this;
     const before = this.state.post.linkedRoles;
     if (before.length === 0) return;
     const result = await RoleRepository.validateRoles(before.map(({ roleId }) => roleId));
-    if (!result.success || !ref.isCurrent) return;
+    // The person may have chosen others meanwhile.
+    if (!result.success || !ref.isCurrent || this.state.post.linkedRoles !== before) return;
     this.#replace({ linkedRoles: result.data.map(toLinkedRole) });
-    if (result.data.length < before.length) showOverlayToast('部分角色状态已变化，已自动移除');
+    if (result.data.length < before.length && !isQuiet) showOverlayToast('部分角色状态已变化，已自动移除');
   }
 
   /** Addresses of pictures may count for some time only; the work that is being edited has new ones. */
