@@ -6,9 +6,23 @@ import styles from './onDemand.module.css';
 
 const mostOnlineFailures = 2;
 
+/** In milliseconds. */
+const longestLook = 5000;
+
+/** Whether the service has another version of the app by now: the code of this one is gone then. */
+async function isOutdated(): Promise<boolean> {
+  const ownStart = document.querySelector('script[src]')?.getAttribute('src');
+  try {
+    const reply = await fetch('/', { cache: 'no-store', signal: AbortSignal.timeout(longestLook) });
+    return reply.ok && !!ownStart && !(await reply.text()).includes(ownStart);
+  } catch {
+    return false;
+  }
+}
+
 /**
- * For code that is only needed once somebody asks for it. Online, and again not there: a new version of the app has
- * taken its place, which only a fresh start finds.
+ * For code that is only needed once somebody asks for it. Where a new version of the app has taken its place, the app
+ * starts anew; so it does when the code doesn't come again and again, for some browsers ask only once.
  */
 export function codeLoader<T>(load: () => Promise<T>): () => Promise<T> {
   let onlineFailures = 0;
@@ -17,7 +31,7 @@ export function codeLoader<T>(load: () => Promise<T>): () => Promise<T> {
       return await load();
     } catch (error) {
       if (navigator.onLine) onlineFailures += 1;
-      if (onlineFailures > mostOnlineFailures) location.reload();
+      if (onlineFailures > mostOnlineFailures || (await isOutdated())) location.reload();
       throw error;
     }
   };
