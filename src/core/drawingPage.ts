@@ -144,6 +144,10 @@ export type DrawingPageRequests = {
   completeExit: (request: PageSession) => Answer<{ readonly ok: true }>;
 
   loadBrushCatalog: (request: PageSession & { readonly drawMode: DrawMode }) => Answer<BrushCatalog>;
+  /** For brushes in sight whose strokes are missing: they are drawn before all others. */
+  drawBrushStrokesFirst: (
+    request: PageSession & { readonly brushIds: readonly string[] },
+  ) => Answer<{ readonly ok: true }>;
   applySelectedBrush: (
     request: PageSession & { readonly brushId: string; readonly drawMode: DrawMode },
   ) => Answer<{ readonly ok: true; readonly payload: BrushPayload }>;

@@ -41,7 +41,7 @@ export async function strokePreviews(brushes: readonly Brush[]): Promise<readonl
     Promise.all(
       brushes.map(async (brush) => {
         const look = lookOf(brush);
-        return [joinPath(folder, `${await nameOf(look)}.png`), look] as const;
+        return [await pathOf(look), look] as const;
       }),
     ),
   ]);
@@ -53,11 +53,11 @@ export async function strokePreviews(brushes: readonly Brush[]): Promise<readonl
 /** The list is read again and again while pictures are drawn. */
 const names = new Map<string, Promise<string>>();
 
-function nameOf(look: Brush): Promise<string> {
+async function pathOf(look: Brush): Promise<string> {
   const origin = JSON.stringify([version, look]);
   const name = names.get(origin) ?? fingerprint([version, look]);
   names.set(origin, name);
-  return name;
+  return joinPath(folder, `${await name}.png`);
 }
 
 /** What is yet to be drawn, by the paths that the pictures will have; the first is under way. */
@@ -73,6 +73,18 @@ function drawStrokes(wanted: ReadonlyMap<string, Brush>): void {
   if (!isDrawing) void drawWaiting();
 }
 
+/** Those that somebody is looking at. */
+let inSight: readonly string[] = [];
+
+/** Whoever looks at these brushes waits for no others. */
+export async function drawStrokesFirst(brushes: readonly Brush[]): Promise<void> {
+  const paths = await Promise.all(brushes.map((brush) => pathOf(lookOf(brush))));
+  inSight = paths.filter((path) => waiting.has(path));
+  const all = [...waiting.keys()];
+  const ordered = [...all.slice(0, 1), ...inSight, ...all];
+  waiting = new Map(ordered.map((path) => [path, waiting.get(path)!]));
+}
+
 /** A panel shows so many; nobody waits for those further down. */
 const screenful = 6;
 
@@ -84,8 +96,10 @@ async function drawWaiting(): Promise<void> {
     const start = performance.now();
     if (await keepPreview(...next)) count += 1;
     waiting = new Map([...waiting].slice(1));
+    const areInSight = inSight.length > 0 && !inSight.some((path) => waiting.has(path));
+    if (areInSight) inSight = [];
     // Whoever hears of it reads all brushes anew.
-    if (count >= enough || (count > 0 && waiting.size === 0)) {
+    if (count >= enough || (count > 0 && (areInSight || waiting.size === 0))) {
       AppEventBus.fire(strokesDrawn, undefined);
       [count, enough] = [0, enough * 2];
     }

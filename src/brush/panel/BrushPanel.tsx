@@ -1,4 +1,4 @@
-import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { MdAdd, MdMoreHoriz } from 'react-icons/md';
 import type { BrushCatalogGroup } from '../../core/drawingPage.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
@@ -15,6 +15,8 @@ interface BrushPanelProps {
   readonly onRetry?: (() => void) | undefined;
   readonly selectedBrushId: string | undefined;
   readonly onSelect: (brushId: string) => void;
+  /** Told of brushes that somebody looks at while their strokes are missing. */
+  readonly onMissStrokes?: ((brushIds: readonly string[]) => void) | undefined;
   /** Missing where brushes can only be chosen. */
   readonly editing?: BrushPanelEditing | undefined;
   readonly isPinned: boolean;
@@ -31,7 +33,16 @@ interface BrushPanelEditing {
 
 /** What people choose a brush from: its groups, and sample strokes of those in one of them. */
 export function BrushPanel(props: BrushPanelProps) {
-  const { title = '笔刷', groups, onRetry, selectedBrushId, onSelect, editing, ...panel } = props;
+  const {
+    title = '笔刷',
+    groups,
+    onRetry,
+    selectedBrushId,
+    onSelect,
+    onMissStrokes,
+    editing,
+    ...panel
+  } = props;
   const groupOf = (brushId: string | undefined) =>
     groups?.find(({ brushes }) => brushes.some((brush) => brush.brushId === brushId))?.groupId;
   const [openId, setOpenId] = useState(groupOf(selectedBrushId));
@@ -72,6 +83,7 @@ export function BrushPanel(props: BrushPanelProps) {
               brushes={open.brushes}
               selectedBrushId={selectedBrushId}
               onSelect={onSelect}
+              onMissStrokes={onMissStrokes}
               onEdit={editing?.onEdit}
             />
           </>
@@ -89,17 +101,22 @@ export function BrushPanel(props: BrushPanelProps) {
 }
 
 interface BrushesProps
-  extends Pick<BrushPanelProps, 'selectedBrushId' | 'onSelect'>, Pick<BrushCatalogGroup, 'brushes'> {
+  extends
+    Pick<BrushPanelProps, 'selectedBrushId' | 'onSelect' | 'onMissStrokes'>,
+    Pick<BrushCatalogGroup, 'brushes'> {
   readonly onEdit: ((brushId: string) => void) | undefined;
 }
 
 /** In pixels, with the gap to the next one. */
 const rowHeight = 80;
-/** Those that fit in, and a few more on either side. */
+const rowsInSight = 7;
+/** With a few more on either side. */
 const rowCount = 16;
+/** Whoever scrolls on isn't looking yet, in milliseconds. */
+const scrollRest = 180;
 
 /** Some people have hundreds: only the rows around those in sight are there. */
-function Brushes({ brushes, selectedBrushId, onSelect, onEdit }: BrushesProps) {
+function Brushes({ brushes, selectedBrushId, onSelect, onMissStrokes, onEdit }: BrushesProps) {
   const list = useRef<HTMLDivElement>(null);
   const chosen = brushes.findIndex(({ brushId }) => brushId === selectedBrushId);
   const [top, setTop] = useState(Math.max(0, chosen - 2));
@@ -112,6 +129,15 @@ function Brushes({ brushes, selectedBrushId, onSelect, onEdit }: BrushesProps) {
   });
   // It may be another one without a tap: after an import, or when the last one was deleted.
   useLayoutEffect(() => showChosen(), [selectedBrushId]);
+  const missing = brushes
+    .slice(top, top + rowsInSight)
+    .flatMap(({ brushId, previewPath }) => (previewPath === null ? brushId : []))
+    .join();
+  const tellMissing = useEffectEvent(() => onMissStrokes?.(missing.split(',')));
+  useEffect(() => {
+    const rest = missing === '' ? undefined : setTimeout(tellMissing, scrollRest);
+    return () => clearTimeout(rest);
+  }, [missing]);
   if (brushes.length === 0) return <p className={styles.empty}>该组暂无笔刷</p>;
   const first = Math.max(0, Math.min(top - 4, brushes.length - rowCount));
   return (

@@ -93,6 +93,25 @@ test('the catalogue has every brush at once, and tells when their strokes are th
   }
 });
 
+test('brushes that somebody looks at get their strokes before all others', async () => {
+  const brushes = Array.from({ length: 12 }, (_, i) => ({
+    brushId: `Created_${i}`,
+    title: String(i),
+    settings: { step: 0.1 + i / 100 },
+  }));
+  await library.addAll('pencil', brushes);
+  const missing = async () =>
+    (await catalog()).groups
+      .at(-1)!
+      .brushes.filter(({ previewPath }) => previewPath === null)
+      .map(({ brushId }) => brushId);
+  expect(await missing()).toContain('Created_0');
+  // The oldest one stands at the end.
+  await page.drawBrushStrokesFirst({ ...session, brushIds: ['Created_0'] });
+  await expect.poll(missing, { timeout: 30_000 }).not.toContain('Created_0');
+  expect((await missing()).length).toBeGreaterThan(6);
+});
+
 test('each page goes on with its own brush and colour, and all have the same brushes', async () => {
   const begins = async () => {
     const { properties, color } = await firstBrush(1);

@@ -13,7 +13,7 @@ import { completeBrush, readBrush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';
 import { drawingMemory } from '../model/memory.ts';
 import { headPicture, prepareBrush } from '../model/payload.ts';
-import { strokePreviews, strokesDrawn } from '../model/previews.ts';
+import { drawStrokesFirst, strokePreviews, strokesDrawn } from '../model/previews.ts';
 import { toolOf } from '../model/tool.ts';
 import type { BrushGroup } from './builtIn.ts';
 import { BrushLibrary } from './library.ts';
@@ -88,6 +88,7 @@ const missingColor = { ok: false, error: '缺少 argb' } as const;
 type BrushRequests = Pick<
   DrawingPageRequests,
   | 'loadBrushCatalog'
+  | 'drawBrushStrokesFirst'
   | 'applySelectedBrush'
   | 'persistBrushSidebarScalars'
   | 'persistSelectedBrush'
@@ -104,6 +105,13 @@ export const brushRequests: BrushRequests = {
     lastPage = { canvasId, sessionId };
     const { groups, current } = await currentBrush(drawMode);
     return { ok: true, selectedBrushId: current.brushId, groups: await showGroups(groups) };
+  },
+
+  async drawBrushStrokesFirst({ brushIds }) {
+    const brushes = (await library.groups()).flatMap((group) => group.brushes);
+    const wanted = brushes.filter(({ brushId }) => brushIds.includes(brushId));
+    await drawStrokesFirst(wanted.map(({ settings }) => settings));
+    return { ok: true };
   },
 
   /** Of several brushes tapped in a row, only the last one counts. */

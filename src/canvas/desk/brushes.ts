@@ -104,6 +104,11 @@ export class BrushController extends Controller<Brushes> {
     }
   }
 
+  /** They come with the catalogue, once they are there. */
+  drawStrokesFirst(brushIds: readonly string[]): void {
+    this.#try(this.#app.ask('drawBrushStrokesFirst', { brushIds }), '笔触预览未能提前');
+  }
+
   retryCatalogs(): void {
     for (const tool of ['brush', 'eraser'] as const) this.#change(tool, { hasFailed: false });
     void this.#loadCatalogs();
