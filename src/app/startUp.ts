@@ -6,6 +6,7 @@ import { container, Controller, controllerProvider } from '../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
 import { authControllerProvider } from '../account/session/authController.ts';
+import { checkSessionAfterStart } from '../account/session/endSession.ts';
 import { IncomingFileService } from './incomingFiles.ts';
 import { findClosedStorage, findObstacle, type Obstacle } from './obstacles.ts';
 import { showPrivacyConsentGate } from './PrivacyConsent.tsx';
@@ -41,6 +42,7 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
       setTimeout(() => void clearLeftovers(), leftoverDelay);
       // Requests wait for it by themselves; without it, none goes out.
       await ClientInstanceIdService.getId();
+      await checkSessionAfterStart();
       // Where somebody has been before, files could be kept: they needn't wait for the answer.
       const closed = isKnown ? await findClosedStorage() : undefined;
       if (!closed) return;

@@ -63,12 +63,6 @@ export function urlPathExtension(url: string): string {
   return fileExtension(/^[^?#]*/.exec(url)![0]);
 }
 
-/** The ending under which a picture is uploaded. */
-export function ensureImageExtension(url: string): string {
-  const extension = urlPathExtension(url);
-  return ['.png', '.jpg', '.jpeg', '.webp'].includes(extension) ? extension : '.jpg';
-}
-
 /** Tells files of the same moment apart. */
 export function randomHex6(): string {
   return crypto.randomUUID().slice(0, 6);

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { ensureImageExtension, urlPathExtension } from './files.ts';
+import { urlPathExtension } from './files.ts';
 import {
   extractItemsList,
   formatByteSize,
@@ -8,7 +8,6 @@ import {
   formatCountWan,
   formatRelativeTime,
   parseDateTime,
-  parseHexColor,
   parseIntLenient,
   rgbFromColor,
   toByteList,
@@ -67,16 +66,13 @@ test('values from outside are read only when they are what they should be', () =
   expect(extractItemsList({ data: { items: [{ id: 1 }] } })).toEqual([{ id: 1 }]);
   expect(toByteList([1, 2.9, 257])).toEqual(Uint8Array.of(1, 2, 1));
   expect(toByteList([1, 'x'])).toBeUndefined();
-  expect(rgbFromColor(parseHexColor(' #72B3FF '))).toEqual([0x72, 0xb3, 0xff]);
-  expect(parseHexColor('80000000')).toBe(0x80000000);
-  expect(() => parseHexColor('#fff')).toThrow('Invalid hex color: #fff');
+  expect(rgbFromColor(0xff72b3ff)).toEqual([0x72, 0xb3, 0xff]);
 });
 
 test.each([
-  ['https://host.cn/a.b/pic.PNG?x=1.gif', '.png', '.png'],
-  ['/documents/photo.heic', '.heic', '.jpg'],
-  ['https://host.cn/v1.2/picture', '', '.jpg'],
-])('the ending of %s', (url, ending, imageEnding) => {
+  ['https://host.cn/a.b/pic.PNG?x=1.gif', '.png'],
+  ['/documents/photo.heic', '.heic'],
+  ['https://host.cn/v1.2/picture', ''],
+])('the ending of %s', (url, ending) => {
   expect(urlPathExtension(url)).toBe(ending);
-  expect(ensureImageExtension(url)).toBe(imageEnding);
 });

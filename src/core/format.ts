@@ -104,12 +104,6 @@ export function parseIntLenient(value: unknown): number | undefined {
 /** A colour as one number: alpha, red, green, blue. */
 export type Argb = number;
 
-export function parseHexColor(text: string): Argb {
-  const digits = text.trim().replace(/^#/, '');
-  if (!/^([\da-f]{6}|[\da-f]{8})$/i.test(digits)) throw new SyntaxError(`Invalid hex color: ${text}`);
-  return Number.parseInt(digits.padStart(8, 'F'), 16);
-}
-
 /** The colour for a style sheet, without its alpha. */
 export function formatCssColor(color: Argb): string {
   return `#${(color & 0xffffff).toString(16).padStart(6, '0')}`;

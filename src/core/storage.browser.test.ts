@@ -92,13 +92,19 @@ test('where the key is of no more use, another one takes its place', async () =>
 });
 
 describe('the id of this installation', () => {
-  test('is made once, and again after a reset that finds a load under way', async () => {
+  test('is made once for all tabs, and again after a reset that finds a load under way', async () => {
     const [first, second] = await Promise.all([
       ClientInstanceIdService.getId(),
       ClientInstanceIdService.getId(),
     ]);
     expect(second).toBe(first);
     expect(await secureStorage.read(idKey)).toBe(first);
+    await ClientInstanceIdService.resetForFreshInstall();
+    const other = (await import(
+      /* @vite-ignore */ `${import.meta.resolve('./storage.ts')}?otherTab`
+    )) as Storage;
+    const ids = await Promise.all([ClientInstanceIdService.getId(), other.ClientInstanceIdService.getId()]);
+    expect(new Set(ids).size).toBe(1);
     await ClientInstanceIdService.resetForFreshInstall();
     const loading = ClientInstanceIdService.getId();
     await ClientInstanceIdService.resetForFreshInstall();

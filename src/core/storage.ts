@@ -271,12 +271,23 @@ export const ClientInstanceIdService = {
 let loadingId: Promise<string> | undefined;
 
 async function loadOrCreateId(): Promise<string> {
+  // Another tab may be making one at the same moment, and the service knows all tabs by the same.
+  return (await readId()) ?? navigator.locks.request('zenvo.instanceId', createId);
+}
+
+async function readId(): Promise<string | undefined> {
   // An entry that can't be decrypted any more is replaced, like an invalid one.
   const stored = await secureStorage.read(instanceIdKey).catch(() => 'unreadable');
   if (stored && isUuid(stored)) return stored;
   if (stored) {
     AppLogger.warning('[ClientInstanceIdService][_loadOrCreate] 本地客户端实例标识格式无效，将重新生成');
   }
+  return undefined;
+}
+
+async function createId(): Promise<string> {
+  const first = await readId();
+  if (first) return first;
   const id = crypto.randomUUID();
   await secureStorage.write({ [instanceIdKey]: id });
   if ((await secureStorage.read(instanceIdKey)) !== id) throw new Error('客户端实例标识写入后校验失败');

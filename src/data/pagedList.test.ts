@@ -2,7 +2,6 @@ import { describe, expect, test } from 'vitest';
 import { Container, Controller, controllerProvider, type Provider } from '../core/state.ts';
 import {
   hasMore,
-  isEmptyView,
   loadingList,
   PagedListController,
   showNoMoreFooter,
@@ -91,7 +90,6 @@ test('what a state says of the list', () => {
     true,
   ]);
   expect(showNoMoreFooter(list(8, { errorMessage: '失败' }))).toBe(false);
-  expect([loadingList, list(0)].map(isEmptyView)).toEqual([false, true]);
 });
 
 describe('paging', () => {

@@ -32,10 +32,6 @@ export function showNoMoreFooter(state: PagedListState<unknown>): boolean {
   return isLong && !hasMore(state) && state.errorMessage === undefined;
 }
 
-export function isEmptyView(state: PagedListState<unknown>): boolean {
-  return state.items.length === 0 && !state.isLoading;
-}
-
 export const loadingList: PagedListState<never> = {
   items: [],
   isLoading: true,

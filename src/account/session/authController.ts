@@ -73,7 +73,7 @@ class AuthController extends AsyncController<AuthState> {
       SpUtil.set('is_first_run', false);
       return undefined;
     }
-    const stored = await TokenStorage.readSession();
+    const stored = TokenStorage.isProbablyEmpty() ? undefined : await TokenStorage.readSession();
     if (!stored) {
       void recordAuthTrace('APP_LAUNCH_NO_TOKEN', '本地读取Token为空');
       return undefined;

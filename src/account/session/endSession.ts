@@ -60,8 +60,8 @@ function forceLogout(action: string, detail: string, message: string): void {
   });
 }
 
-/** Another tab has signed in or out, renewed the tokens, or gone to another server. */
-async function followOtherTabs(): Promise<void> {
+/** Follows what is stored: another tab has signed in or out, renewed the tokens, or gone to another server. */
+async function followStoredSession(): Promise<void> {
   const { user } = await container.ready(authControllerProvider);
   const stored = await TokenStorage.readSession();
   if (user && (stored?.user?.id !== user.id || hasServerChanged())) await share('lost', '/');
@@ -70,7 +70,7 @@ async function followOtherTabs(): Promise<void> {
 
 /** A page that lay in the background may have missed what other tabs did, and the end of its tokens. */
 async function resume(): Promise<void> {
-  await followOtherTabs();
+  await followStoredSession();
   await refreshAfterResume();
 }
 
@@ -93,11 +93,14 @@ export function connectAccount(): void {
     onAccountRestricted: () => void auth().refreshUserDeduped().then(guardRestrictedAccount),
     trace: recordAuthTrace,
   });
-  otherTabs.addEventListener('message', () => void tryTo(followOtherTabs));
+  otherTabs.addEventListener('message', () => void tryTo(followStoredSession));
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible') void tryTo(resume);
   });
 }
+
+/** Once the first page is there: whoever has started as a guest may be signed in after all. */
+export const checkSessionAfterStart = (): Promise<void> => tryTo(followStoredSession);
 
 async function tryTo(action: () => Promise<void>): Promise<void> {
   try {

@@ -131,6 +131,17 @@ test('a tab goes along to the server that another one has chosen, and takes no t
   here.storeApiBaseUrl(old);
 });
 
+test('who has signed in just before the browser crashed is signed in again', async () => {
+  const { login } = await openTabs(1);
+  // What the crash has left of the preferences.
+  localStorage.setItem('zenvo.is_signed_out', 'true');
+  const tab = await openTab();
+  expect(tab.userId()).toBeUndefined();
+  const { checkSessionAfterStart } = await connect(tab);
+  await checkSessionAfterStart();
+  expect(tab.userId()).toBe(login.user.id);
+});
+
 test('what is told late of one account doesn’t reach the next', async () => {
   const { tabs, login } = await openTabs(1);
   const { auth, userId } = tabs[0]!;

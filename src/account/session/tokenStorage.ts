@@ -23,7 +23,6 @@ const names = {
 
 /** Older versions kept the same entries without an ending. */
 const ending = '_v2';
-/** Who has signed out, or never signed in, needn't wait for the secure storage at the start. */
 const signedOutKey = 'is_signed_out';
 const formerEntries = Object.fromEntries(Object.values(names).map((name) => [name, undefined]));
 
@@ -32,11 +31,17 @@ const formerEntries = Object.fromEntries(Object.values(names).map((name) => [nam
  * (`AuthController`). It is written and read as a whole, so that no tokens meet those of another session.
  */
 export const TokenStorage = {
+  /**
+   * Guests needn't wait for the secure storage at the start. It has the last word: browsers write preferences to the
+   * disk seconds later, and a crash takes the last ones back.
+   */
+  isProbablyEmpty: (): boolean => SpUtil.getBool(signedOutKey),
+
   async readSession(): Promise<TokenSession | undefined> {
-    if (SpUtil.getBool(signedOutKey)) return undefined;
     const all = Object.values(names);
     const stored = await secureStorage.readAll([...all, ...all.map((name) => name + ending)]);
     const session = sessionIn(stored, ending);
+    if (session) SpUtil.remove(signedOutKey);
     const former = session ? undefined : sessionIn(stored, '');
     if (former) {
       await TokenStorage.saveSession(former).then(
@@ -49,6 +54,7 @@ export const TokenStorage = {
   },
 
   async saveSession(session: TokenSession): Promise<void> {
+    SpUtil.remove(signedOutKey);
     await secureStorage.write({
       ...formerEntries,
       [names.accessToken + ending]: session.accessToken,
@@ -57,14 +63,12 @@ export const TokenStorage = {
       [names.refreshExpiresAt + ending]: session.refreshExpiresAtUtc?.toISOString(),
       [names.user + ending]: session.user && JSON.stringify(session.user),
     });
-    SpUtil.remove(signedOutKey);
   },
 
   async clear(): Promise<void> {
-    // First, so that a session which another tab stores meanwhile has the last word.
-    SpUtil.set(signedOutKey, true);
     const entries = Object.values(names).map((name) => [name + ending, undefined]);
     await secureStorage.write({ ...formerEntries, ...Object.fromEntries(entries) });
+    SpUtil.set(signedOutKey, true);
   },
 };
 
