@@ -1,12 +1,12 @@
 import { isLoggedIn } from '../account/session/authController.ts';
 import { isSessionEnding } from '../account/session/endSession.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
-import { fullStoreProblem, isLocalFile, joinPath, writeFile } from '../core/files.ts';
+import { isLocalFile, joinPath, writeFile } from '../core/files.ts';
 import { asJsonMap, textOrEmpty } from '../core/format.ts';
 import { AppLogger, logTaggedError, logTaggedInfo } from '../core/log.ts';
+import { wordsOf } from '../core/problem.ts';
 import { folderOfPicked } from '../media/pickMedia.ts';
 import { fetchPicture } from '../media/pictureBytes.ts';
-import { Refusal } from '../ui/submit.ts';
 
 /*
  * Canvases that were opened for somebody else, who waits for a picture: the editor of a role for its three views. Such a
@@ -93,8 +93,8 @@ export const CanvasExternalApplyCoordinator = {
       return { handled: true, closeAfterApply: true };
     } catch (error) {
       AppLogger.error(`${place} 生成图落盘失败，画布ID: ${canvasId}`, error);
-      const reason = error instanceof Refusal ? error.message : fullStoreProblem(error);
-      return { handled: true, closeAfterApply: false, errorMessage: reason || '应用图片落盘失败，请重试' };
+      const errorMessage = wordsOf(error) ?? '应用图片落盘失败，请重试';
+      return { handled: true, closeAfterApply: false, errorMessage };
     }
   },
 };

@@ -220,11 +220,6 @@ export function isStoreFull(error: unknown): boolean {
   return error instanceof Error && (error.name === 'QuotaExceededError' || isStoreFull(error.cause));
 }
 
-/** What the person reads then; nothing where something else has failed. */
-export function fullStoreProblem(error: unknown): string | undefined {
-  return isStoreFull(error) ? '存储空间不足，请清理空间后重试' : undefined;
-}
-
 export async function copyFile(from: string, to: string): Promise<void> {
   await inTurn(from, 'shared', async () => {
     const file = await findFile(from);

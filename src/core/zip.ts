@@ -1,6 +1,6 @@
 import { inflateSync, Zip, ZipDeflate } from 'fflate';
 import { checksum } from './checksum.ts';
-import { FileProblem } from './fileProblem.ts';
+import { Problem } from './problem.ts';
 
 /*
  * Zip archives, one file of theirs at a time: a large one needs no more memory than its largest file. It works without
@@ -13,8 +13,8 @@ export interface ZipEntry {
   readonly read: () => Promise<Uint8Array<ArrayBuffer>>;
 }
 
-const damaged = () => new FileProblem('文件已损坏或不完整，无法导入');
-const tooLarge = () => new FileProblem('文件过大，无法导入');
+const damaged = () => new Problem('文件已损坏或不完整，无法导入');
+const tooLarge = () => new Problem('文件过大，无法导入');
 
 const endMark = 0x06054b50;
 const entryMark = 0x02014b50;
@@ -58,7 +58,7 @@ export async function openZip(file: Blob): Promise<ReadonlyMap<string, ZipEntry>
     const name = new TextDecoder().decode(new Uint8Array(list.buffer, at + 46, nameLength));
     at += 46 + nameLength! + extraLength! + commentLength!;
     if (name.endsWith('/')) continue;
-    if (flags & 1) throw new FileProblem('文件已加密，无法导入');
+    if (flags & 1) throw new Problem('文件已加密，无法导入');
     sum += fullSize!;
     if (fullSize! > largestEntry || sum > largestSum) throw tooLarge();
     if ((method !== 0 && method !== 8) || fullSize! > (packedSize! + 1) * tightest) throw damaged();

@@ -3,7 +3,7 @@ import { MdClose } from 'react-icons/md';
 import cacheCleared from '../assets/cache-cleared.svg';
 import favoriteSuccess from '../assets/favorite-success.svg';
 import toastSuccess from '../assets/toast-success.svg';
-import { fileProblemOf } from '../core/fileProblem.ts';
+import { wordsOf } from '../core/problem.ts';
 import { AppLogger } from '../core/log.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { Clauses } from './Clauses.tsx';
@@ -105,7 +105,7 @@ export function showFailure(what: string, error: unknown): void {
   AppLogger.error(`[showFailure] ${what}`, error);
   const isOwn = error instanceof Error && error.constructor === Error && !error.message.startsWith('[');
   const reason = isOwn ? error.message : '请稍后重试';
-  showErrorToast(`${what}: ${fileProblemOf(error) ?? reason}`);
+  showErrorToast(`${what}: ${wordsOf(error) ?? reason}`);
 }
 
 /** Between a notice and a field, in pixels. */

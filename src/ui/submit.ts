@@ -1,12 +1,12 @@
-import { fullStoreProblem } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
+import { Problem, wordsOf } from '../core/problem.ts';
 import { container } from '../core/state.ts';
 import type { ApiResult } from '../data/repository.ts';
 import { currentPage, loadingProvider, showLoading } from './loading.tsx';
 import { showOverlayToast } from './notices.tsx';
 
 /** Ends a submission with words for the person. */
-export class Refusal extends Error {}
+export class Refusal extends Problem {}
 
 /** Whether the service has said that there is no such thing, or not for this person. */
 export const isNotFound = (error: unknown) => error instanceof Refusal && error.cause === 404;
@@ -48,7 +48,7 @@ export async function submit<T>(
     return await action();
   } catch (error) {
     if (error === signedOut) return undefined;
-    const message = (error instanceof Refusal && error.message) || (fullStoreProblem(error) ?? problem);
+    const message = wordsOf(error) ?? problem;
     if (error instanceof Refusal) AppLogger.warning(`[submit] ${problem}: ${message}`);
     else AppLogger.error(`[submit] ${problem}`, error);
     if (page?.isOpen !== false) showOverlayToast(message);

@@ -1,5 +1,5 @@
 import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/format.ts';
-import { FileProblem } from '../../core/fileProblem.ts';
+import { Problem } from '../../core/problem.ts';
 import { readBytes } from '../../core/files.ts';
 import { limitBrush, omitSettings, readBrush, type Brush } from '../model/brush.ts';
 import { sizeOf, usablePicture } from '../model/images.ts';
@@ -79,25 +79,25 @@ function scramble(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
 
 /** Reads a file of either form. Nothing of it is believed: ids and paths are left out, and all values are limited. */
 export async function readBrushDocument(file: Blob): Promise<BrushDocument> {
-  if (file.size > largestDocument) throw new FileProblem('笔刷文件过大，无法导入');
+  if (file.size > largestDocument) throw new Problem('笔刷文件过大，无法导入');
   const bytes = new Uint8Array(await file.arrayBuffer());
   const root = asJsonMap(parse(bytes));
   if (!root) throw new Error('qtm 根节点须为 JSON 对象');
   const isTagged = root.format === format;
   if (isTagged && Number(root.version) > newestVersion) {
-    throw new FileProblem('笔刷文件来自更新的版本，请先更新应用');
+    throw new Problem('笔刷文件来自更新的版本，请先更新应用');
   }
   if (Array.isArray(root.brushes) || (isTagged && root.kind === 'group')) {
     const items: readonly unknown[] = Array.isArray(root.brushes) ? root.brushes : [];
     if (items.length === 0) throw new Error('qtm 笔刷组 brushes 须为非空数组');
-    if (items.length > mostBrushes) throw new FileProblem(`笔刷过多，一次最多导入 ${mostBrushes} 支`);
+    if (items.length > mostBrushes) throw new Problem(`笔刷过多，一次最多导入 ${mostBrushes} 支`);
     const read = items.map((value) => {
       const item = asJsonMap(value);
       if (!item) throw new Error('qtm 组内笔刷项须为对象');
       return readItem(item, asJsonMap(item.brush) ?? item);
     });
     const pixels = read.reduce((sum, { settings }) => sum + pixelsOf(settings), 0);
-    if (pixels > mostPixels) throw new FileProblem('笔刷图片过多，无法导入');
+    if (pixels > mostPixels) throw new Problem('笔刷图片过多，无法导入');
     const brushes: NamedBrush[] = [];
     for (const { title, settings } of read) {
       brushes.push({ title, settings: await withUsablePictures(settings) });

@@ -1,15 +1,8 @@
 import type { BrushCatalogAction, DrawingPageRequests, PageSession } from '../../core/drawingPage.ts';
-import { FileProblem, fileProblemOf } from '../../core/fileProblem.ts';
 import { filePicker } from '../../core/filePicker.ts';
-import {
-  fullStoreProblem,
-  joinPath,
-  openTemporaryFolder,
-  readFile,
-  removeFile,
-  writePassingFile,
-} from '../../core/files.ts';
+import { joinPath, openTemporaryFolder, readFile, removeFile, writePassingFile } from '../../core/files.ts';
 import { logTaggedError } from '../../core/log.ts';
+import { Problem, wordsOf } from '../../core/problem.ts';
 import { runTask } from '../../core/task.ts';
 import { shareFile } from '../../media/channels.ts';
 import { folderOfPicked } from '../../media/pickMedia.ts';
@@ -117,7 +110,7 @@ export const catalogRequests: Pick<DrawingPageRequests, 'brushCatalogAction'> = 
       if (error instanceof Refusal) return { ok: false, error: error.message };
       logTaggedError(tag, 'runCatalogAction', `动作失败 action=${action}`, error);
       const problem = action.startsWith('export') ? '导出失败，请重试' : '操作失败，请重试';
-      return { ok: false, error: fullStoreProblem(error) ?? problem };
+      return { ok: false, error: wordsOf(error) ?? problem };
     }
   },
 };
@@ -150,7 +143,7 @@ interface ImportedBrushes {
 export async function importBrushes(path: string, groupId?: string): Promise<ImportedBrushes> {
   try {
     const file = await readFile(path);
-    if (!file?.size) throw new FileProblem('笔刷文件为空');
+    if (!file?.size) throw new Problem('笔刷文件为空');
     const reader = new Worker(new URL('./documentReader.ts', import.meta.url), { type: 'module' });
     const { brushes, isGroup } = await runTask<BrushDocument>(reader, file);
     const ids = await library.newIds(brushes.length);
@@ -159,7 +152,7 @@ export async function importBrushes(path: string, groupId?: string): Promise<Imp
     await library.addAll(groupId || first!.groupId, added);
     return { ids, isGroup };
   } catch (error) {
-    const problem = fileProblemOf(error) ?? '导入失败，请检查 .qtm 文件是否有效';
+    const problem = wordsOf(error) ?? '导入失败，请检查 .qtm 文件是否有效';
     throw new Refusal(problem, { cause: error });
   }
 }

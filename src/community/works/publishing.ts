@@ -1,8 +1,9 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
-import { fullStoreProblem, isLocalFile, readFile } from '../../core/files.ts';
+import { isLocalFile, readFile } from '../../core/files.ts';
 import { debugPrint } from '../../core/log.ts';
+import { wordsOf } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
 import { networkErrorMessage, type ApiResult } from '../../data/repository.ts';
@@ -174,7 +175,7 @@ export const publishTaskManagerProvider = controllerProvider(
 
 function reasonOf(error: unknown): string {
   if (error instanceof TransportError) return networkErrorMessage(error);
-  return fullStoreProblem(error) ?? (error instanceof Error ? error.message : String(error));
+  return wordsOf(error) ?? (error instanceof Error ? error.message : String(error));
 }
 
 const isUp = ({ imagePath, imageUrl }: ImageBlock) => imageUrl !== undefined || !isLocalFile(imagePath);

@@ -26,8 +26,9 @@ import { latestFeedRequested, publishTaskManagerProvider } from '../../community
 import { WorkRepository } from '../../community/works/works.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEventBus } from '../../core/events.ts';
-import { fullStoreProblem, isLocalFile } from '../../core/files.ts';
+import { isLocalFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
+import { wordsOf } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import type { LibraryPick } from '../../media/studioPicks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -91,8 +92,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     } catch (error) {
       AppLogger.error(`[发布编辑][PublishEditorController.start] 打开失败 source=${source}`, error);
       if (!ref.isCurrent) return;
-      const reason = fullStoreProblem(error) ?? '内容没有打开，请重试';
-      const failure = error instanceof Refusal && error.message ? error.message : reason;
+      const failure = wordsOf(error) ?? '内容没有打开，请重试';
       this.state = { ...this.state, phase: 'failed', failure };
     }
   }

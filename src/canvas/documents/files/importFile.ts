@@ -1,4 +1,4 @@
-import { FileProblem, fileProblemOf } from '../../../core/fileProblem.ts';
+import { Problem, wordsOf } from '../../../core/problem.ts';
 import { fileExtension, fileName } from '../../../core/files.ts';
 import { Refusal } from '../../../ui/submit.ts';
 import { nextCanvasName } from '../canvasLifecycle.ts';
@@ -16,11 +16,11 @@ export async function runImportRequest({ path, name }: ImportRequest): Promise<s
   try {
     const extension = fileExtension(name);
     if (extension === '.zenva') return await importProjectArchive(path);
-    if (extension !== '.psd') throw new FileProblem('请选择 *.zenva 或 *.psd 文件');
+    if (extension !== '.psd') throw new Problem('请选择 *.zenva 或 *.psd 文件');
     const title = fileName(name).slice(0, -extension.length).trim();
     return await importPsd(path, title || (await nextCanvasName()));
   } catch (error) {
-    const problem = fileProblemOf(error);
+    const problem = wordsOf(error);
     throw problem ? new Refusal(problem, { cause: error }) : error;
   }
 }

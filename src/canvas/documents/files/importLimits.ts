@@ -1,4 +1,4 @@
-import { FileProblem } from '../../../core/fileProblem.ts';
+import { Problem } from '../../../core/problem.ts';
 import type { Size } from '../../../core/pixels/geometry.ts';
 
 const longestSide = 8192;
@@ -12,11 +12,11 @@ export function checkImport(
   layerCount: number,
   paintedCount: number = layerCount,
 ): void {
-  if (!(width >= 1 && height >= 1)) throw new FileProblem('画布尺寸无效，无法导入');
+  if (!(width >= 1 && height >= 1)) throw new Problem('画布尺寸无效，无法导入');
   if (Math.max(width, height) > longestSide) {
-    throw new FileProblem(`画布尺寸 ${width}x${height} 超过 ${longestSide}px 上限，暂不支持导入`);
+    throw new Problem(`画布尺寸 ${width}x${height} 超过 ${longestSide}px 上限，暂不支持导入`);
   }
   if (layerCount > mostLayers || paintedCount * width * height * 4 > largestDocument) {
-    throw new FileProblem(`图层过多（${layerCount} 个），暂不支持导入`);
+    throw new Problem(`图层过多（${layerCount} 个），暂不支持导入`);
   }
 }

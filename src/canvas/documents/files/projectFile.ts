@@ -12,7 +12,7 @@ import {
   resolveStoredPath,
   writePassingFile,
 } from '../../../core/files.ts';
-import { FileProblem, fileProblemOf } from '../../../core/fileProblem.ts';
+import { Problem, wordsOf } from '../../../core/problem.ts';
 import type { JsonMap } from '../../../core/format.ts';
 import { logTaggedError } from '../../../core/log.ts';
 import { runTask } from '../../../core/task.ts';
@@ -73,7 +73,7 @@ export const projectRequests: ProjectRequests = {
       return { ok: true, filePath: path, fileName: fileName(path), fileBytes };
     } catch (error) {
       logTaggedError('原生设置业务桥', 'exportProjectFile', `导出失败 canvasId=${canvasId}`, error);
-      return { ok: false, error: fileProblemOf(error) ?? '工程文件导出失败' };
+      return { ok: false, error: wordsOf(error) ?? '工程文件导出失败' };
     }
   },
 };
@@ -194,7 +194,7 @@ const historySchema = v.object({ generatedImages: v.nullish(maps) });
 export async function importProjectArchive(path: string): Promise<string> {
   const names = [manifestName, ...Object.values(records).map(([, name]) => name)];
   const texts = await inArchive({ action: 'read', path, names });
-  if (texts[0] === undefined) throw new FileProblem('工程文件缺少 manifest.json');
+  if (texts[0] === undefined) throw new Problem('工程文件缺少 manifest.json');
   const [manifest, entry, stack, panel, history] = readRecords(texts);
   const { resourceEntries } = manifest;
   const width = manifest.canvasWidth || entry.width;
@@ -262,7 +262,7 @@ function readRecords(texts: readonly (string | undefined)[]) {
       { ...v.parse(map, history), ...v.parse(historySchema, history) },
     ] as const;
   } catch (error) {
-    throw new FileProblem('工程文件已损坏，无法导入', { cause: error });
+    throw new Problem('工程文件已损坏，无法导入', { cause: error });
   }
 }
 
@@ -292,7 +292,7 @@ async function checkPicture(layer: LayerInfo): Promise<LayerInfo> {
   const kept = { ...layer, ...(!hasSource && { smartSourcePath: undefined, smartSourceLive: false }) };
   if (!imagePath || !(await fileExists(resolveStoredPath(imagePath)))) return LayerInfo.withoutPixels(kept);
   const png = await findLayerPng(layer);
-  if (!png) throw new FileProblem('工程文件中的图层图片已损坏，无法导入');
+  if (!png) throw new Problem('工程文件中的图层图片已损坏，无法导入');
   checkImport(png, 1);
   return { ...kept, imageWidth: png.width, imageHeight: png.height };
 }

@@ -1,4 +1,4 @@
-import { FileProblem } from '../../../core/fileProblem.ts';
+import { Problem } from '../../../core/problem.ts';
 import { readFile, resolveStoredPath } from '../../../core/files.ts';
 import type { Size } from '../../../core/pixels/geometry.ts';
 import { runTask } from '../../../core/task.ts';
@@ -19,15 +19,15 @@ const noticeTime = 5000;
 /** Of the file's header; what can't become a canvas is refused before anything large is read. */
 async function readPsdDocumentSize(path: string): Promise<Size> {
   const file = await readFile(path);
-  if (!file) throw new FileProblem('PSD 文件不存在或无法读取');
-  if (file.size < headerSize) throw new FileProblem('PSD 文件不完整，无法读取尺寸');
+  if (!file) throw new Problem('PSD 文件不存在或无法读取');
+  if (file.size < headerSize) throw new Problem('PSD 文件不完整，无法读取尺寸');
   const header = new DataView(await file.slice(0, headerSize).arrayBuffer());
   const mark = new TextDecoder().decode(header.buffer.slice(0, 4));
-  if (mark !== '8BPS') throw new FileProblem('请选择有效的 PSD 文件');
+  if (mark !== '8BPS') throw new Problem('请选择有效的 PSD 文件');
   const [height, width] = [header.getUint32(14), header.getUint32(18)];
-  if (Math.min(width, height) < shortestSide) throw new FileProblem('PSD 文档尺寸过小，无法创建画布');
+  if (Math.min(width, height) < shortestSide) throw new Problem('PSD 文档尺寸过小，无法创建画布');
   if (Math.max(width, height) > longestSide) {
-    throw new FileProblem(`PSD 尺寸 ${width}x${height} 超过 ${longestSide}px 上限，暂不支持导入`);
+    throw new Problem(`PSD 尺寸 ${width}x${height} 超过 ${longestSide}px 上限，暂不支持导入`);
   }
   return { width, height };
 }

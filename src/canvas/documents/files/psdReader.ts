@@ -1,4 +1,4 @@
-import { FileProblem } from '../../../core/fileProblem.ts';
+import { Problem } from '../../../core/problem.ts';
 import { isStoreFull, joinPath, readBytes, writeFile } from '../../../core/files.ts';
 import { writePng } from '../../../core/pixels/png.ts';
 import { answerTask } from '../../../core/task.ts';
@@ -47,8 +47,8 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
     }
     return { layers: written, adjustmentCount };
   } catch (error) {
-    if (FileProblem.is(error) || isStoreFull(error)) throw error;
-    throw new FileProblem(`PSD 文件已损坏或格式不受支持，无法导入`, { cause: error });
+    if (Problem.is(error) || isStoreFull(error)) throw error;
+    throw new Problem(`PSD 文件已损坏或格式不受支持，无法导入`, { cause: error });
   }
 }
 

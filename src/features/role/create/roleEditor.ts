@@ -18,8 +18,8 @@ import {
   type RoleListItem,
 } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
-import { fullStoreProblem } from '../../../core/files.ts';
 import { AppLogger } from '../../../core/log.ts';
+import { wordsOf } from '../../../core/problem.ts';
 import { container, Controller, controllerProvider, family, isEqual } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../../ui/submit.ts';
@@ -278,8 +278,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
     } catch (error) {
       AppLogger.error('[角色编辑][RoleEditorController] 加载角色与草稿异常', error);
       if (!ref.isCurrent) return;
-      const reason = fullStoreProblem(error) ?? '角色信息加载失败，请重试';
-      const errorMessage = error instanceof Refusal && error.message ? error.message : reason;
+      const errorMessage = wordsOf(error) ?? '角色信息加载失败，请重试';
       this.state = { ...this.state, isLoading: false, errorMessage };
     }
   }
