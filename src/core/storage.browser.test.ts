@@ -100,11 +100,14 @@ describe('the id of this installation', () => {
     expect(second).toBe(first);
     expect(await secureStorage.read(idKey)).toBe(first);
     await ClientInstanceIdService.resetForFreshInstall();
-    const other = (await import(
-      /* @vite-ignore */ `${import.meta.resolve('./storage.ts')}?otherTab`
-    )) as Storage;
-    const ids = await Promise.all([ClientInstanceIdService.getId(), other.ClientInstanceIdService.getId()]);
-    expect(new Set(ids).size).toBe(1);
+    const tabs = await Promise.all(
+      ['one', 'two'].map(
+        (tab) =>
+          import(/* @vite-ignore */ `${import.meta.resolve('./storage.ts')}?${tab}`) as Promise<Storage>,
+      ),
+    );
+    const ids = await Promise.all(tabs.map((tab) => tab.ClientInstanceIdService.getId()));
+    expect(ids[1]).toBe(ids[0]);
     await ClientInstanceIdService.resetForFreshInstall();
     const loading = ClientInstanceIdService.getId();
     await ClientInstanceIdService.resetForFreshInstall();
