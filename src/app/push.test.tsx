@@ -44,5 +44,7 @@ test('a message shows once, whichever way brings it, and leads to whom it is abo
   const message = { notificationId: 'again', deliveryId: 1, type: 'follow', title: '小满', body: '关注了你' };
   await sdk.call('onMessage', message);
   await expect.element(banner).toBeVisible();
-  expect([...(await markSeen(me, ['again', 'new']))]).toEqual(['new']);
+  // Tapped where the system shows it: it doesn't come once more by the socket.
+  await sdk.call('onNotificationOpened', { ...message, notificationId: 'opened' });
+  expect([...(await markSeen(me, ['again', 'opened', 'new']))]).toEqual(['new']);
 });

@@ -15,6 +15,7 @@ import { isInFrontProvider } from './inFront.ts';
 import { showNews } from './news.ts';
 import { isUsable, pushDeviceRegistration } from './pushDevices.ts';
 import { retryDelay } from './retryDelay.ts';
+import { markSeen } from './seenNotifications.ts';
 import { openPushTarget } from './targets.ts';
 
 /** How long the SDK may take, in milliseconds. */
@@ -128,13 +129,16 @@ class RemotePushController {
   }
 
   #open(envelope: PushEnvelope): void {
-    if (currentUser() === undefined) {
+    const userId = currentUser();
+    if (userId === undefined) {
       AppLogger.warning(
         `[远程Push消息][RemotePushController] 当前没有可接收消息的认证会话，忽略通知ID=${envelope.notificationId}`,
       );
       return;
     }
     openPushTarget(envelope);
+    // The service may send it once more now that the app is there.
+    void markSeen(userId, [envelope.notificationId]);
     container.controller(notificationUnreadCountProvider).refreshSoon();
   }
 }
