@@ -1,5 +1,5 @@
 import type { BufferTarget, Output, VideoSampleSource } from 'mediabunny';
-import { removeFile, writeFile } from '../src/core/files.ts';
+import { removeFile, writePassingFile } from '../src/core/files.ts';
 import { HostError, type ChannelEnd } from '../src/core/host.ts';
 import type { TimelapseMethods } from '../src/media/timelapse.ts';
 
@@ -60,7 +60,7 @@ export function answerTimelapse(host: ChannelEnd): void {
       const { path, output, target } = filmOf(sessionId);
       films.delete(sessionId);
       await output.finalize();
-      await writeFile(path, target.buffer!);
+      await writePassingFile(path, target.buffer!);
       return path;
     },
 

@@ -2,7 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { signInByPhone, signInNewPerson } from '../account/testPerson.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
 import { readFile } from '../core/files.ts';
+import { readPng } from '../core/pixels/png.ts';
 import { container } from '../core/state.ts';
+import { runTask } from '../core/task.ts';
 import '../data/testService.ts';
 import { loadAiState } from './aiState.ts';
 import { generationProvider, type Order, type Subject } from './generation.ts';
@@ -70,6 +72,14 @@ test('a drawing is sent once, and again when the service has lost it', async () 
   expect(await generation().start(order, subject())).toBeDefined();
   expect(uploads()).toBe(2);
   sent.mockRestore();
+});
+
+test('a mask is magenta all over, and clear as far as something is selected', async () => {
+  const worker = new Worker(new URL('./maskPicture.ts', import.meta.url), { type: 'module' });
+  const mask = { left: -1, top: 0, width: 3, height: 1, values: Uint8Array.of(9, 255, 100) };
+  const png = readPng(await runTask(worker, { mask, document: { width: 2, height: 2 } }))!;
+  const clear = [255, 0, 255, 0, 255, 0, 255, 155];
+  expect([...png.data]).toEqual([...clear, 255, 0, 255, 255, 255, 0, 255, 255]);
 });
 
 test('drawing in real time leaves only the newest pictures on the device', async () => {

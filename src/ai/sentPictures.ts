@@ -2,8 +2,10 @@ import { layerBox } from '../core/canvasRecords.ts';
 import { asJsonMap, textOrEmpty } from '../core/format.ts';
 import { drawScaled } from '../core/pixels/drawScaled.ts';
 import { fitWithin, type Size } from '../core/pixels/geometry.ts';
+import { runTask } from '../core/task.ts';
 import { aiKeyOf } from './aiState.ts';
 import { uploadComfyImage } from './comfy.ts';
+import type { MaskTask } from './maskPicture.ts';
 
 /* Pictures on their way to the service. */
 
@@ -64,17 +66,10 @@ export interface InpaintMask extends Size {
   readonly values: Uint8Array;
 }
 
-/** Sends the mask as the service reads it: as large as the document, and clear where it is to be painted. */
+/** Sends the mask as a picture of the whole document. */
 export async function sendMask(mask: InpaintMask, document: Size, signal: AbortSignal): Promise<string> {
-  const canvas = new OffscreenCanvas(document.width, document.height);
-  const context = canvas.getContext('2d')!;
-  context.fillStyle = '#ff00ff';
-  context.fillRect(0, 0, document.width, document.height);
-  const image = new ImageData(mask.width, mask.height);
-  for (let i = 0; i < mask.values.length; i += 1) {
-    image.data.set([255, 0, 255, 255 - mask.values[i]!], i * 4);
-  }
-  context.putImageData(image, mask.left, mask.top);
-  const picture = await canvas.convertToBlob({ type: 'image/png' });
+  const worker = new Worker(new URL('./maskPicture.ts', import.meta.url), { type: 'module' });
+  const task: MaskTask = { mask, document };
+  const picture = new Blob([await runTask(worker, task)], { type: 'image/png' });
   return uploadComfyImage(picture, `layer_${Date.now()}_ai_mask.png`, { signal });
 }
