@@ -32,6 +32,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   readonly #aiLayers: Set<number>;
   #isReading = false;
   #isOutdated = false;
+  #isAdding = false;
 
   constructor(engine: DrawingEngine, aiLayers: Set<number>) {
     super();
@@ -81,9 +82,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     this.#act(this.#engine.tools.document.redo());
   }
 
-  readonly create = (): void => {
-    this.#act(this.#tool.createLayer(), '图层未创建成功，请稍后重试');
-  };
+  readonly create = (): void => this.#add(() => this.#tool.createLayer(), '图层未创建成功，请稍后重试');
 
   get fixed(): LayerActions['fixed'] {
     const tool = this.#tool;
@@ -116,8 +115,17 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   }
 
   copy(id: string): void {
-    const copy = async () => this.#inherit(id, await this.#tool.copyLayer(Number(id)));
-    this.#act(copy(), '复制图层失败');
+    this.#add(async () => this.#inherit(id, await this.#tool.copyLayer(Number(id))), '复制图层失败');
+  }
+
+  /** One at a time: a second tap is taken for the first. */
+  #add(add: () => Promise<unknown>, failure: string): void {
+    if (this.#isAdding) return;
+    this.#isAdding = true;
+    this.#act(
+      add().finally(() => (this.#isAdding = false)),
+      failure,
+    );
   }
 
   clear(id: string): void {
@@ -126,14 +134,16 @@ export class LayerController extends Controller<Layers> implements LayerActions 
 
   remove(id: string): void {
     const { layers, selectedId } = this.state;
+    const rest = layers.filter((layer) => layer.id !== id);
     const remove = async () => {
       // A canvas always has a layer to draw on.
-      if (layers.length === 1) return this.#tool.clearLayer(Number(id));
+      if (rest.length === 0) return this.#tool.clearLayer(Number(id));
       await this.#tool.deleteLayers([Number(id)]);
-      const top = layers.find((layer) => layer.id !== id);
-      if (id === selectedId && top) await this.#tool.switchToLayer(Number(top.id));
+      if (id === selectedId) await this.#tool.switchToLayer(Number(rest[0]!.id));
     };
     this.#act(remove(), '删除图层失败');
+    // Who removes the next one at once must not be left without any.
+    if (rest.length > 0) this.state = { ...this.state, layers: rest };
   }
 
   mergeDown(id: string): void {

@@ -171,7 +171,7 @@ function entryOf(
     isHidden: layer.isHidden,
     isLocked: layer.isLocked,
     isAlphaLocked: layer.isAlphaLocked,
-    opacity: Math.min(1, Math.max(0, layer.opacity)),
+    opacity: layer.opacity,
     blendMode: layer.blendType,
     isClipmask: layer.clipMask,
     isAiGenerated: layer.isAiGenerated,

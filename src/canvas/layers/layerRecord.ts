@@ -72,7 +72,7 @@ export const LayerInfo = {
       name: take(name, 'name', 'title') ?? '未命名图层',
       isHidden: take(flag, 'isHidden') ?? !isVisible,
       isLocked: take(flag, 'isLocked', 'locked') ?? false,
-      opacity: take(number, 'opacity') ?? 1,
+      opacity: take(share, 'opacity') ?? 1,
       isAlphaLocked: take(flag, 'isAlphaLocked') ?? false,
       blendType: take(whole, 'blendType') ?? 0,
       clipMask: take(flag, 'clipMask') ?? false,
@@ -126,7 +126,8 @@ const plain = {
 const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const name = (value: unknown) => text(typeof value === 'number' ? String(value) : value);
-const number = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);
+const share = (value: unknown) =>
+  Number.isFinite(value) ? Math.min(1, Math.max(0, value as number)) : undefined;
 const whole = (value: unknown) => (Number.isFinite(value) ? Math.trunc(value as number) : undefined);
 
 /** An id that no other layer has; the index counts from 0. */

@@ -35,14 +35,14 @@ async function readPsdDocumentSize(path: string): Promise<Size> {
 /** Makes a new canvas of a PSD file, and answers its id. */
 export async function importPsd(path: string, name: string): Promise<string> {
   const size = await readPsdDocumentSize(path);
-  let adjustmentCount = 0;
+  let effectCount = 0;
   const create = () =>
     makeCanvas(async (id) => {
       const folder = checkpointFolderOf(id);
       const reading: PsdReading = { path, folder: resolveStoredPath(folder) };
       const worker = new Worker(new URL('./psdReader.ts', import.meta.url), { type: 'module' });
       const read = await runTask<ReadPsdFile>(worker, reading);
-      ({ adjustmentCount } = read);
+      ({ effectCount } = read);
       const layers = read.layers.map(({ look, picture }, i): LayerInfo => {
         const layer = { ...LayerInfo.createDefault(i), ...look };
         if (!picture) return layer;
@@ -68,8 +68,8 @@ export async function importPsd(path: string, name: string): Promise<string> {
       return { ...size, name, preview: undefined };
     });
   const { id } = await reportCreation('import_psd', size, create);
-  if (adjustmentCount > 0) {
-    showIconToast(`${adjustmentCount} 个调整图层未能导入\n颜色可能与原文件不同`, undefined, noticeTime);
+  if (effectCount > 0) {
+    showIconToast(`${effectCount} 个图层的效果未能导入\n画面可能与原文件不同`, undefined, noticeTime);
   }
   return id;
 }

@@ -10,6 +10,7 @@ import {
   type PixelData,
   type Psd,
 } from 'ag-psd';
+import { asJsonMap } from '../../../core/format.ts';
 import { intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
 import type { LayerInfo } from '../../layers/layerRecord.ts';
 
@@ -70,8 +71,8 @@ const blendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
 export function readPsdLayers(bytes: Uint8Array): {
   readonly size: Size;
   readonly layers: readonly PsdLayer[];
-  /** How many layers that changed the colours of others are missing. */
-  readonly adjustmentCount: number;
+  /** How many layers look otherwise in the program that wrote the file: only pixels come along. */
+  readonly effectCount: number;
 } {
   const options = { useRawData: true, skipThumbnail: true, skipLinkedFilesData: true } as const;
   const psd = readPsd(bytes, { ...options, imageResourcesWhitelist: [] });
@@ -80,15 +81,24 @@ export function readPsdLayers(bytes: Uint8Array): {
   return {
     size: document,
     layers: layers.length > 0 ? layers : [flatLayer(psd, document)],
-    adjustmentCount: countAdjustments(psd.children ?? []),
+    effectCount: countEffects(psd.children ?? []),
   };
 }
 
-function countAdjustments(layers: readonly Layer[]): number {
-  return layers.reduce(
-    (count, { hidden, adjustment, children = [] }) =>
-      hidden ? count : count + (adjustment ? 1 : 0) + countAdjustments(children),
-    0,
+function countEffects(layers: readonly Layer[]): number {
+  const shown = layers.filter(({ hidden }) => !hidden);
+  return (
+    shown.reduce((count, { children = [] }) => count + countEffects(children), 0) +
+    shown.filter(hasEffect).length
+  );
+}
+
+/** A layer that changes those below it, a gradient or a pattern, or shadows, strokes and the like. */
+function hasEffect({ adjustment, vectorFill, effects, left = 0, right = 0 }: Layer): boolean {
+  const isUnpaintedFill = vectorFill !== undefined && vectorFill.type !== 'color' && right <= left;
+  const styles: readonly unknown[] = effects && !effects.disabled ? Object.values(effects).flat() : [];
+  return (
+    adjustment !== undefined || isUnpaintedFill || styles.some((style) => asJsonMap(style)?.enabled === true)
   );
 }
 

@@ -27,13 +27,13 @@ export interface ReadPsdLayer {
 
 export interface ReadPsdFile {
   readonly layers: readonly ReadPsdLayer[];
-  readonly adjustmentCount: number;
+  readonly effectCount: number;
 }
 
 async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
   const bytes = (await readBytes(path))!;
   try {
-    const { size, layers, adjustmentCount } = readPsdLayers(bytes);
+    const { size, layers, effectCount } = readPsdLayers(bytes);
     checkImport(size, layers.length);
     const written: ReadPsdLayer[] = [];
     for (const [i, { look, pixels }] of layers.entries()) {
@@ -45,7 +45,7 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
         written.push({ look, picture: { name, left, top, width, height } });
       } else written.push({ look });
     }
-    return { layers: written, adjustmentCount };
+    return { layers: written, effectCount };
   } catch (error) {
     if (Problem.is(error) || isStoreFull(error)) throw error;
     throw new Problem(`PSD 文件已损坏或格式不受支持，无法导入`, { cause: error });
