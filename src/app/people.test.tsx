@@ -18,8 +18,10 @@ import {
 import { container } from '../core/state.ts';
 import { apiBaseUrl } from '../data/server.ts';
 import '../data/testService.ts';
+import { CommentRepository } from '../features/work/comments/comments.ts';
 import { AppPushOverlayHost } from '../features/push/PushHost.tsx';
 import { AppScreen } from '../ui/AppScreen.tsx';
+import { dataOf } from '../ui/submit.ts';
 import '../ui/theme.css';
 import { mayOpen, pageOf } from './routes.tsx';
 
@@ -92,6 +94,13 @@ test('authors pin and delete their works where they see them', async () => {
 test('whoever is blocked is followed no longer, and shows nothing until they are unblocked', async () => {
   goToLocation('/');
   await render(<AppScreen />);
+  const workId = await publishTestWork();
+  const own = dataOf(await CommentRepository.createComment({ workId, content: '一起看', requestId: 'a' }));
+  await other.call('/community/comments', { workId, content: '看过了' });
+  await other.call('/community/comments', { workId, content: '好的', parentId: own });
+  void openWorkDetail(String(workId));
+  const theirs = screen.getByText(/看过了|好的/);
+  await expect.poll(() => theirs.elements().length).toBe(2);
   void openUserProfile(otherId);
   await button('关注').click();
   await expect.element(button(/^1 ?粉丝/)).toBeVisible();
@@ -100,10 +109,11 @@ test('whoever is blocked is followed no longer, and shows nothing until they are
   await button('拉黑').click();
   await expect.element(screen.getByText('你已将对方拉黑，无法查看其发布的内容')).toBeVisible();
   await expect.element(button(/^0 ?粉丝/)).toBeVisible();
+  expect(theirs.elements()).toEqual([]);
   await button('移出黑名单').click();
   await button('取消拉黑').click();
   await expect.element(button('关注')).toBeVisible();
-  expect(pages.entries.length).toBe(2);
+  expect(pages.entries.length).toBe(3);
 });
 
 test('whom one answers stays in sight above the keyboard', async () => {

@@ -92,7 +92,8 @@ export function PagedListFooter({ list, onLoadMore, showsReason = false }: Paged
   const hasAsked = useRef(false);
   const askIfNear = useEffectEvent(() => {
     const element = footer.current;
-    if (!canAsk || hasAsked.current || !scroller || !element?.offsetParent) return;
+    // On a page that is covered everything lies at the top.
+    if (!canAsk || hasAsked.current || !scroller || !element?.checkVisibility()) return;
     if (element.getBoundingClientRect().top > scroller.getBoundingClientRect().bottom + loadAhead) return;
     hasAsked.current = true;
     onLoadMore();

@@ -121,9 +121,10 @@ interface ItemProps<T> {
 function Item<T>({ cell, item, index, draw, onMeasured }: ItemProps<T>) {
   const box = useRef<HTMLDivElement>(null);
   const measure = useEffectEvent(() => {
-    const { offsetHeight, offsetParent } = box.current!;
-    // In a hidden tab everything is without height.
-    if (offsetParent && Math.abs(offsetHeight - cell.height) >= 1) onMeasured(cell.key, offsetHeight);
+    // In a hidden tab, and on a covered page, everything is without height.
+    if (!box.current!.checkVisibility()) return;
+    const { offsetHeight } = box.current!;
+    if (Math.abs(offsetHeight - cell.height) >= 1) onMeasured(cell.key, offsetHeight);
   });
   useLayoutEffect(() => {
     // At once, so that it is in its place before it is seen; and later, when it changes.

@@ -5,6 +5,7 @@ import { showSheet } from '../../ui/dialogs.tsx';
 export async function showPublishOverlay(): Promise<void> {
   if (guardLogout() || !(await requireLogin()) || guardRestrictedAccount()) return;
   const { PublishOverlay } = await import('./PublishOverlay.tsx');
+  navigator.vibrate?.(8);
   await showSheet(<PublishOverlay />, {
     barrier: '#f7f7f7a6',
     blursBelow: true,

@@ -219,6 +219,7 @@ function showMenu(comment: ReplyItem, work: CommentedWork, point: Point): void {
   if (!isMine && !comment.isDeleted && comment.status === 'success') {
     actions.push({ label: '举报', act: () => report(comment, work.id) });
   }
+  navigator.vibrate?.(20);
   void showBubbleMenu(actions, point);
 }
 

@@ -5,10 +5,12 @@ import {
   turnTo,
 } from '../../../community/works/interactions.ts';
 import { TrackingService } from '../../../core/analytics.ts';
+import { AppEventBus } from '../../../core/events.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../../data/repository.ts';
+import { userBlockChanged } from '../../../data/user.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { CommentRepository, type CommentItem, type ReplyItem } from './comments.ts';
 import {
@@ -19,6 +21,7 @@ import {
   keepThread,
   mergeReplies,
   removeComment,
+  removeRepliesOf,
   type CommentPlace,
 } from './threads.ts';
 import { UnsentComments, type UnsentComment } from './unsent.ts';
@@ -84,6 +87,11 @@ class CommentListController extends PagedListController<CommentItem> {
     // Guests write nothing.
     this.#unsent = new UnsentComments(this.ref.watch(currentUserIdProvider) ?? 0, this.#workId);
     void this.#restoreUnsent();
+    this.hideBlocked();
+    const hideReplies = ({ userId, blocked }: { readonly userId: number; readonly blocked: boolean }) => {
+      if (blocked) this.change({ items: removeRepliesOf(this.state.items, userId) });
+    };
+    this.ref.onDispose(AppEventBus.listen(userBlockChanged, hideReplies));
     return super.build();
   }
 
@@ -104,6 +112,10 @@ class CommentListController extends PagedListController<CommentItem> {
 
   protected override keyOf(comment: CommentItem): number {
     return comment.id;
+  }
+
+  protected override authorOf(comment: CommentItem): number {
+    return comment.userId;
   }
 
   /** What the service doesn't list yet stays: new comments in front, new replies in their threads. */

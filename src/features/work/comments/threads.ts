@@ -44,6 +44,13 @@ export function removeComment(threads: Threads, { id, parentId }: CommentPlace):
   }));
 }
 
+/** What somebody has answered leaves all threads. */
+export const removeRepliesOf = (threads: Threads, userId: number): Threads =>
+  threads.map((comment) => ({
+    ...comment,
+    replies: comment.replies.filter((reply) => reply.userId !== userId),
+  }));
+
 export function hasComment(threads: Threads, { id, parentId }: CommentPlace): boolean {
   const among = parentId === 0 ? threads : threads.find((comment) => comment.id === parentId)?.replies;
   return among?.some((comment) => comment.id === id) ?? false;
