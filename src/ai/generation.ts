@@ -98,8 +98,10 @@ class GenerationController extends Controller<Generation> {
   async start(order: Order, subject: Subject): Promise<string | undefined> {
     const problem = this.#refusalOf(order);
     if (problem) {
+      // After a stroke, there may be nothing to do.
+      if (order.isRealtime) return undefined;
       this.#report(order, 'failed', problem.code);
-      if (!order.isRealtime) this.state = { ...this.state, error: problem.message };
+      this.state = { ...this.state, error: problem.message };
       return undefined;
     }
     if (!order.isRealtime) this.#lastStart = performance.now();

@@ -76,11 +76,10 @@ class RunController extends Controller<Runs> {
       workflow_id: workflow.id,
     });
     if (!(await mayUseAi())) return;
-    if (workflow.taskType === 2 && !(await this.#drawing.engine.tools.selection.read())) {
-      return showOverlayToast('请先用选区工具圈出要修补的地方');
-    }
-    // What is being moved is on the picture where it lies now.
-    if (workflow.taskType !== 2) await container.controller(this.#drawing.hands).finish();
+    const { engine, hands } = this.#drawing;
+    const isRepair = workflow.taskType === 2 && (await engine.tools.selection.read()) !== undefined;
+    // What is being moved is on the picture where it lies now. A repair needs what is selected.
+    if (!isRepair) await container.controller(hands).finish();
     await this.#start(false);
   }
 
