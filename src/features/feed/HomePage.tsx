@@ -16,6 +16,7 @@ import { openLocation } from '../../core/navigation.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { useShowBottomBar } from '../../ui/motion.tsx';
 import { slideTo } from '../../ui/slide.ts';
+import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { FeedPage } from './FeedPage.tsx';
 import styles from './HomePage.module.css';
 import type { HomeFeedType } from './homeFeeds.ts';
@@ -27,9 +28,6 @@ const tabs: readonly { readonly type: HomeFeedType; readonly label: string }[] =
 ];
 
 const indexOf = (type: HomeFeedType) => tabs.findIndex((tab) => tab.type === type);
-
-/** How far a feed is scrolled until the header has gone, in pixels. */
-const fadeDistance = 100;
 
 /** Blurring what moves costs frames: the bar waits so long, in milliseconds, after the last movement. */
 const scrollEnd = 140;
@@ -141,13 +139,16 @@ function useFadingHeader(selected: HomeFeedType) {
   const tabList = useRef<HTMLDivElement>(null);
   const offsets = useRef<Partial<Record<HomeFeedType, number>>>({});
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  /** How far a feed is scrolled until the picture has gone, in pixels. */
+  const fadeDistance = adaptiveValue(useLayout(), 80, 120);
 
   const fade = (offset: number) => {
     const progress = Math.min(1, Math.max(0, offset / fadeDistance));
     veil.current!.style.opacity = String(0.95 * progress);
     ground.current!.style.opacity = String(progress);
   };
-  useLayoutEffect(() => fade(offsets.current[selected] ?? 0), [selected]);
+  const fadeAnew = useEffectEvent(() => fade(offsets.current[selected] ?? 0));
+  useLayoutEffect(() => fadeAnew(), [selected, fadeDistance]);
 
   const follow = (type: HomeFeedType, { target, currentTarget }: UIEvent) => {
     const scroller = target as Element;
