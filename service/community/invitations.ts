@@ -5,7 +5,8 @@ import { readPage } from '../paging.ts';
 import { ok, originOf, queryOf } from '../reply.ts';
 import { workTotals } from './works.ts';
 
-const day = 24 * 3_600_000;
+const hour = 3_600_000;
+const day = 24 * hour;
 const life = 7 * day;
 const weeklyLimit = 5;
 
@@ -37,6 +38,12 @@ const deeds = {
   publishAiWorkCount: "source = 'studio' and statement ->> 'aiUsed'",
   work5LikesCount: 'like_count >= 5',
 };
+
+/** Said here, so that it reads the same wherever the app shows an invitation. */
+function remainingText(endsAt: number, now: number): string {
+  const hours = Math.ceil((endsAt - now) / hour);
+  return `有效期：剩余${hours > 24 ? `${Math.ceil(hours / 24)}天` : `${hours}小时`}`;
+}
 
 /** Invitations that people have earned; with one, somebody new can join (account/registrations.ts). */
 export const invitations: Family = (service, { members }) => {
@@ -104,6 +111,7 @@ export const invitations: Family = (service, { members }) => {
         weeklyLimit,
         inviteCode: current?.code ?? '',
         expiresAt: current ? new Date(current.ends_at).toISOString() : '',
+        inviteCodeRemainingText: current ? remainingText(current.ends_at, now) : '',
         type: 'app_store',
         url: originOf(context),
         copy: `我正在用「Zenvo」画画，邀请你一起来：${originOf(context)}`,
@@ -131,6 +139,7 @@ export const invitations: Family = (service, { members }) => {
         code: invitation.code,
         status: invitation.used_at !== null ? 'USED' : invitation.ends_at > now ? 'ACTIVE' : 'EXPIRED',
         expiresAt: new Date(invitation.ends_at).toISOString(),
+        inviteCodeRemainingText: remainingText(invitation.ends_at, now),
         usedAt: invitation.used_at === null ? '' : new Date(invitation.used_at).toISOString(),
         usedBy: invitation.nickname,
       }));
