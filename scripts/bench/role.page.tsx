@@ -6,6 +6,7 @@ import { pages } from '../../src/core/navigation.ts';
 import { container } from '../../src/core/state.ts';
 import { newMedia } from '../../src/features/role/create/mediaRules.ts';
 import { roleEditorControllerProvider } from '../../src/features/role/create/roleEditor.ts';
+import { addMedia, applyThreeViewImage, setAvatar } from '../../src/features/role/create/roleMediaEdits.ts';
 import { RoleEditorPage } from '../../src/features/role/create/RoleEditorPage.tsx';
 import { saveRole } from '../../src/features/role/create/saveRole.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
@@ -31,12 +32,12 @@ for (let index = 0; index < 12; index += 1) {
 }
 const film = '/temporary/bench/film.mp4';
 await writeFile(film, new Blob(['....ftypisom', new Uint8Array(filmSize)]));
-await editor.addMedia([
+await addMedia(editor, [
   ...photos.map((path) => newMedia(path, 'studio')),
   { ...newMedia(film, 'upload'), type: 'video', cover: photos[0]! },
 ]);
-await editor.setAvatarPath(photos[0]!);
-await editor.applyThreeViewImage(photos[1]!, 'studio');
+await setAvatar(editor, photos[0]!);
+await applyThreeViewImage(editor, photos[1]!, 'studio');
 editor.change({ name: '白菜', intro: '爱下雨天的猫' });
 
 async function save() {

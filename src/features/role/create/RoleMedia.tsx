@@ -16,6 +16,7 @@ import {
   type RoleEditorKey,
   type RoleEditorState,
 } from './roleEditor.ts';
+import { clearThreeView, moveMedia, removeMedia } from './roleMediaEdits.ts';
 import styles from './RoleMedia.module.css';
 
 interface SectionProps {
@@ -56,7 +57,7 @@ export function MediaSection({ target, editor }: SectionProps) {
   const most = useSelected(provider, mostOf);
   const isProcessing = useSelected(provider, isBusy);
   const strip = useRef<HTMLDivElement>(null);
-  useLineSorting(strip, { axis: 'x', onMove: (id, to) => editor.moveMedia(id, to) });
+  useLineSorting(strip, { axis: 'x', onMove: (id, to) => moveMedia(editor, id, to) });
   /** The way for those without a finger or a mouse. */
   const moveByKey = (event: KeyboardEvent) => {
     const way = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
@@ -64,7 +65,7 @@ export function MediaSection({ target, editor }: SectionProps) {
     if (!event.altKey || way === undefined || id === undefined) return;
     event.preventDefault();
     const to = media.findIndex((item) => item.id === id) + way;
-    if (to >= 0 && to < media.length) editor.moveMedia(id, to);
+    if (to >= 0 && to < media.length) moveMedia(editor, id, to);
   };
   const main = media.find(({ type }) => type === 'image');
   return (
@@ -96,7 +97,7 @@ export function MediaSection({ target, editor }: SectionProps) {
                   {item.cover ? '更换封面' : '设置封面'}
                 </button>
               )}
-              <RemoveButton onTap={() => editor.removeMedia(item.id)} />
+              <RemoveButton onTap={() => removeMedia(editor, item.id)} />
             </div>
           ))}
           {(media.length < most || isProcessing) && (
@@ -160,7 +161,7 @@ export function ThreeViewSection({ target, editor, onGenerate }: ThreeViewProps)
               <AppCachedImage key={url} url={url} fit="contain" />
             </button>
             {!media.some(({ type }) => type === 'image') && <span className={styles.main}>主图</span>}
-            <RemoveButton onTap={() => editor.clearThreeView()} />
+            <RemoveButton onTap={() => clearThreeView(editor)} />
           </div>
         ) : (
           <button

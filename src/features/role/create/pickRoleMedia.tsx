@@ -13,6 +13,7 @@ import { unfocus } from '../../../ui/theme.ts';
 import { checkMedia, lookAtPicture, newMedia, type CheckedMedia } from './mediaRules.ts';
 import styles from './pickRoleMedia.module.css';
 import type { RoleEditor } from './roleEditor.ts';
+import { addMedia, applyThreeViewImage, freeMediaSlots, setAvatar, setVideoCover } from './roleMediaEdits.ts';
 import { picturesIn } from './threeView.ts';
 
 /* How pictures and films come into a role. */
@@ -35,7 +36,7 @@ const tellFull = ({ state }: RoleEditor) =>
 /** Adds pictures and films of the role. */
 export async function addRoleMedia(editor: RoleEditor): Promise<void> {
   unfocus();
-  if (editor.freeMediaSlots === 0) tellFull(editor);
+  if (freeMediaSlots(editor) === 0) tellFull(editor);
   else {
     await showUploadSourceSheet({
       onStudio: () => addFromStudio(editor),
@@ -45,13 +46,13 @@ export async function addRoleMedia(editor: RoleEditor): Promise<void> {
 }
 
 async function addFromStudio(editor: RoleEditor): Promise<void> {
-  const picks = await pickFromStudio({ maxCount: editor.freeMediaSlots });
+  const picks = await pickFromStudio({ maxCount: freeMediaSlots(editor) });
   const items = picks.map(({ path, width, height }) => ({ ...newMedia(path, 'studio'), width, height }));
   if (items.length > 0) await takeIn(editor, () => addAll(editor, items));
 }
 
 async function addFromAlbum(editor: RoleEditor): Promise<void> {
-  const files = await pickFromAlbum(editor.freeMediaSlots, true);
+  const files = await pickFromAlbum(freeMediaSlots(editor), true);
   if (files.length === 0) return;
   let isAgain = false;
   await takeIn(editor, async () => {
@@ -76,7 +77,7 @@ async function addAll(editor: RoleEditor, items: readonly MediaAsset[]): Promise
     const cropped = { ...main, source, ...(await lookAtPicture((await readFile(source))!)) };
     taken = items.map((item) => (item === main ? cropped : item));
   }
-  const isAll = await editor.addMedia(taken);
+  const isAll = await addMedia(editor, taken);
   if (!isAll) tellFull(editor);
   const kind = items.some(({ type }) => type === 'video') ? 'mixed' : 'image';
   report(items.length, kind, isAll ? undefined : 'media_limit');
@@ -99,7 +100,7 @@ export async function chooseThreeView(editor: RoleEditor): Promise<void> {
   unfocus();
   const take = (path: string, origin: MediaOrigin) =>
     takeIn(editor, async () => {
-      await editor.applyThreeViewImage(path, origin);
+      await applyThreeViewImage(editor, path, origin);
       report(1, 'three_view');
     });
   await showUploadSourceSheet({
@@ -124,7 +125,7 @@ export async function chooseThreeView(editor: RoleEditor): Promise<void> {
 export async function chooseCover(editor: RoleEditor, { id }: MediaAsset): Promise<void> {
   unfocus();
   const path = await pickPicture({ allowsSmall: true });
-  if (path) await takeIn(editor, () => editor.setVideoCover(id, path));
+  if (path) await takeIn(editor, () => setVideoCover(editor, id, path));
 }
 
 async function pickPicture(rules?: Parameters<typeof checkMedia>[1]): Promise<string | undefined> {
@@ -138,7 +139,7 @@ export async function chooseAvatar(editor: RoleEditor): Promise<void> {
   unfocus();
   const [path] = await chooseImages(1);
   const cropped = path && (await cropAvatarImage(path));
-  if (cropped) await takeIn(editor, () => editor.setAvatarPath(cropped));
+  if (cropped) await takeIn(editor, () => setAvatar(editor, cropped));
 }
 
 /** Tells what is wrong with some of the files. Answers whether the person goes on: with the others, or by choosing anew. */

@@ -22,6 +22,7 @@ import { showOverlayToast } from '../../../ui/notices.tsx';
 import { codeLoader } from '../../../ui/onDemand.tsx';
 import { Refusal, submit } from '../../../ui/submit.ts';
 import { roleEditorControllerProvider, type RoleEditorKey } from './roleEditor.ts';
+import { applyThreeViewImage } from './roleMediaEdits.ts';
 import { picturesIn, roleThreeViewPrompt, threeViewSize } from './threeView.ts';
 
 /* Canvases that are opened for a role: they begin with its pictures as references of the AI. */
@@ -149,7 +150,7 @@ export const fromCanvas: Receiver = {
     const release = container.listen(provider, () => undefined);
     try {
       const editor = container.controller(provider);
-      await editor.applyThreeViewImage(imagePath, 'canvas', true);
+      await applyThreeViewImage(editor, imagePath, 'generated');
       const { errorMessage } = editor.state;
       if (errorMessage) throw new Refusal(errorMessage);
       await editor.saveDraft();

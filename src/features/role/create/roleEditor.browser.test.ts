@@ -7,6 +7,7 @@ import { container } from '../../../core/state.ts';
 import { breakRequests } from '../../../data/testService.ts';
 import { newMedia } from './mediaRules.ts';
 import { roleEditorControllerProvider, type RoleEditorKey } from './roleEditor.ts';
+import { addMedia, applyThreeViewImage, setAvatar } from './roleMediaEdits.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -36,11 +37,11 @@ test('a new role goes on where its tab has ended; what is dropped takes its file
   const first = await open(key);
   expect(first.editor.state.hasSessionChanges).toBe(false);
   first.editor.change({ name: '狐狸' });
-  await first.editor.applyThreeViewImage(await pick('views.png'), 'studio');
+  await applyThreeViewImage(first.editor, await pick('views.png'), 'studio');
   expect(await first.editor.saveDraftNow()).toBe(true);
   expect(first.editor.state.hasSessionChanges).toBe(false);
   first.editor.change({ name: '九尾狐' });
-  await first.editor.setAvatarPath(await pick('face.png'));
+  await setAvatar(first.editor, await pick('face.png'));
   first.close();
 
   const second = await open(key);
@@ -83,7 +84,7 @@ test('changes to a role outlive their tab, and the addresses of its pictures', a
   await signInByPhone();
   const made = await open({ draftId: 'cat' });
   made.editor.change({ name: '白菜', intro: '爱下雨天的猫' });
-  await made.editor.addMedia([newMedia(await paint(), 'upload')]);
+  await addMedia(made.editor, [newMedia(await paint(), 'upload')]);
   const { roleId } = (await made.editor.submit(() => undefined))!;
   made.close();
 
@@ -126,8 +127,8 @@ test('a lost answer makes no second role, and what is up isn’t sent again', as
   const filmPath = '/temporary/picked/cat.MOV';
   await writeFile(filmPath, '....ftypqt  ');
   const film = { ...newMedia(filmPath, 'upload'), type: 'video', cover: path } as const;
-  await editor.addMedia([film, newMedia(path, 'studio')]);
-  await editor.setAvatarPath(path);
+  await addMedia(editor, [film, newMedia(path, 'studio')]);
+  await setAvatar(editor, path);
 
   const progress: unknown[] = [];
   const send = () => editor.submit((_, done, total) => progress.push([done, total]));

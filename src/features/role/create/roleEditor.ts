@@ -12,8 +12,6 @@ import {
   roleConfigControllerProvider,
   RoleRepository,
   rolesClosed,
-  type MediaAsset,
-  type MediaOrigin,
   type RoleConfig,
   type RoleListItem,
 } from '../../../community/roles/roles.ts';
@@ -190,69 +188,12 @@ class RoleEditorController extends Controller<RoleEditorState> {
     this.#draft?.write(hasSessionChanges ? form : undefined);
   }
 
-  /** Takes a picture of the role from three sides; the source is a `MediaOrigin`, or says where else it comes from. */
-  async applyThreeViewImage(path: string, sourceText: string, generated = false): Promise<void> {
-    const threeViewSource = generated ? 'generated' : originOf(sourceText);
-    const threeViewAsset = await this.#keep(path);
-    if (threeViewAsset) this.change({ threeViewAsset, threeViewObjectKey: null, threeViewSource });
-  }
-
-  clearThreeView(): void {
-    this.change({ threeViewAsset: null, threeViewObjectKey: null, threeViewSource: 'upload' });
-  }
-
-  async setAvatarPath(path: string): Promise<void> {
-    const avatarUrl = await this.#keep(path);
-    if (avatarUrl) this.change({ avatarUrl, avatarObjectKey: null });
-  }
-
-  get freeMediaSlots(): number {
-    return Math.max(0, this.state.maximumMediaCount - this.state.mediaItems.length);
-  }
-
-  /** Takes in as many as there is room for, and answers whether that was all. */
-  async addMedia(items: readonly MediaAsset[]): Promise<boolean> {
-    const kept: MediaAsset[] = [];
-    for (const item of items.slice(0, this.freeMediaSlots)) {
-      const source = await this.#keep(item.source);
-      const cover = item.cover && (await this.#keep(item.cover));
-      if (source === undefined || cover === undefined) return false;
-      kept.push({ ...item, source, cover });
-    }
-    const taken = kept.slice(0, this.freeMediaSlots);
-    this.change({ mediaItems: [...this.state.mediaItems, ...taken] });
-    return taken.length === items.length;
-  }
-
-  removeMedia(id: string): void {
-    this.change({ mediaItems: this.state.mediaItems.filter((item) => item.id !== id) });
-  }
-
-  /** Puts a picture or film where it is the one with this number. */
-  moveMedia(id: string, to: number): void {
-    const { mediaItems } = this.state;
-    const moved = mediaItems.find((item) => item.id === id);
-    if (moved && mediaItems[to] !== moved) {
-      this.change({ mediaItems: mediaItems.filter((item) => item !== moved).toSpliced(to, 0, moved) });
-    }
-  }
-
-  async setVideoCover(id: string, path: string): Promise<void> {
-    const cover = await this.#keep(path);
-    if (!cover) return;
-    this.change({
-      mediaItems: this.state.mediaItems.map((item) =>
-        item.id === id ? { ...item, cover, coverObjectKey: null } : item,
-      ),
-    });
-  }
-
   setMediaProcessing(isMediaProcessing: boolean): void {
     this.state = { ...this.state, isMediaProcessing };
   }
 
   /** Copies a file to the draft, so that nothing can take it away; nothing where the editor has ended meanwhile. */
-  async #keep(path: string): Promise<string | undefined> {
+  async keepFile(path: string): Promise<string | undefined> {
     const { ref } = this;
     await this.#loading;
     const kept = await this.#draft?.keepFile(path);
@@ -319,8 +260,6 @@ export const roleEditorControllerProvider = ({ roleId, draftId = '' }: RoleEdito
   roleId === undefined ? editors.ofDraft(draftId) : editors.ofRole(roleId);
 
 export type RoleEditor = RoleEditorController;
-
-const originOf = (text: string): MediaOrigin => (text === 'studio' || text === 'generated' ? text : 'upload');
 
 /** Nothing where the service doesn't answer. Unless roles are open, it is asked again the next time. */
 async function configOrUsual(): Promise<RoleConfig | undefined> {

@@ -1,0 +1,64 @@
+import type { MediaAsset, MediaOrigin } from '../../../community/roles/roles.ts';
+import type { RoleEditor } from './roleEditor.ts';
+
+/* How the pictures and films of a role change. What comes in is copied to its draft first. */
+
+/** How many more there is room for. */
+export const freeMediaSlots = ({ state }: RoleEditor): number =>
+  Math.max(0, state.maximumMediaCount - state.mediaItems.length);
+
+/** Takes in as many as there is room for, and answers whether that was all. */
+export async function addMedia(editor: RoleEditor, items: readonly MediaAsset[]): Promise<boolean> {
+  const kept: MediaAsset[] = [];
+  for (const item of items.slice(0, freeMediaSlots(editor))) {
+    const source = await editor.keepFile(item.source);
+    const cover = item.cover && (await editor.keepFile(item.cover));
+    if (source === undefined || cover === undefined) return false;
+    kept.push({ ...item, source, cover });
+  }
+  const taken = kept.slice(0, freeMediaSlots(editor));
+  editor.change({ mediaItems: [...editor.state.mediaItems, ...taken] });
+  return taken.length === items.length;
+}
+
+export function removeMedia(editor: RoleEditor, id: string): void {
+  editor.change({ mediaItems: editor.state.mediaItems.filter((item) => item.id !== id) });
+}
+
+/** Puts a picture or film where it is the one with this number. */
+export function moveMedia(editor: RoleEditor, id: string, to: number): void {
+  const { mediaItems } = editor.state;
+  const moved = mediaItems.find((item) => item.id === id);
+  if (moved && mediaItems[to] !== moved) {
+    editor.change({ mediaItems: mediaItems.filter((item) => item !== moved).toSpliced(to, 0, moved) });
+  }
+}
+
+export async function setVideoCover(editor: RoleEditor, id: string, path: string): Promise<void> {
+  const cover = await editor.keepFile(path);
+  if (!cover) return;
+  editor.change({
+    mediaItems: editor.state.mediaItems.map((item) =>
+      item.id === id ? { ...item, cover, coverObjectKey: null } : item,
+    ),
+  });
+}
+
+export async function setAvatar(editor: RoleEditor, path: string): Promise<void> {
+  const avatarUrl = await editor.keepFile(path);
+  if (avatarUrl) editor.change({ avatarUrl, avatarObjectKey: null });
+}
+
+/** Takes a picture of the role from three sides. */
+export async function applyThreeViewImage(
+  editor: RoleEditor,
+  path: string,
+  threeViewSource: MediaOrigin,
+): Promise<void> {
+  const threeViewAsset = await editor.keepFile(path);
+  if (threeViewAsset) editor.change({ threeViewAsset, threeViewObjectKey: null, threeViewSource });
+}
+
+export function clearThreeView(editor: RoleEditor): void {
+  editor.change({ threeViewAsset: null, threeViewObjectKey: null, threeViewSource: 'upload' });
+}
