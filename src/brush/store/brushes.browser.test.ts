@@ -21,7 +21,7 @@ import { readPng, writePng } from '../../core/pixels/png.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { drawingMemory } from '../model/memory.ts';
 import { BrushLibrary } from './library.ts';
-import { brushRequests as page, firstBrush } from './pageRequests.ts';
+import { brushRequests as page, firstBrush, groupInHand } from './pageRequests.ts';
 
 const session = { canvasId: 'canvas', sessionId: 'session' };
 /** Where the library lay at first. */
@@ -161,6 +161,7 @@ test('each tool goes on with its last brush, in the size and opacity that it had
   const erasing = { brushId: pen, currentSize: 80, opacity: 0.5, isUseColor: false };
   expect(await firstBrush(2)).toMatchObject({ drawMode: 2, properties: erasing });
   await choose('export_铅笔_炭笔');
+  expect(await groupInHand()).toBe('pencil');
   expect((await choose(pen)).properties.currentSize).toBe(30);
 });
 

@@ -14,7 +14,7 @@ import { brushColors } from '../model/colors.ts';
 import { drawingMemory } from '../model/memory.ts';
 import { headPicture, prepareBrush } from '../model/payload.ts';
 import { drawStrokesFirst, strokePreviews, strokesDrawn } from '../model/previews.ts';
-import { toolOf } from '../model/tool.ts';
+import { drawModes, toolOf } from '../model/tool.ts';
 import type { BrushGroup } from './builtIn.ts';
 import { BrushLibrary } from './library.ts';
 
@@ -37,6 +37,12 @@ async function currentBrush(drawMode: DrawMode) {
     brushes.find(({ brushId }) => brushId === plainBrush) ??
     brushes[0]!;
   return { groups, current };
+}
+
+/** The group that somebody draws with. */
+export async function groupInHand(): Promise<string> {
+  const { groups, current } = await currentBrush(drawModes.brush);
+  return groups.find(({ brushes }) => brushes.includes(current))!.groupId;
 }
 
 /** What a canvas begins with. */

@@ -1,6 +1,6 @@
 import { drawingMemory } from '../../brush/model/memory.ts';
 import { importBrushes } from '../../brush/store/catalogActions.ts';
-import { tellOfNewBrushes } from '../../brush/store/pageRequests.ts';
+import { groupInHand, tellOfNewBrushes } from '../../brush/store/pageRequests.ts';
 import { CanvasStorage } from '../../canvas/documents/canvasList.ts';
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { openCompositionStudio, pages } from '../../core/navigation.ts';
@@ -18,7 +18,9 @@ export async function importOpenedBrushes(path: string): Promise<void> {
     return;
   }
   const waiting = '正在导入笔刷...';
-  const imported = await submit({ waiting, problem: '导入笔刷失败' }, () => importBrushes(path));
+  const imported = await submit({ waiting, problem: '导入笔刷失败' }, async () =>
+    importBrushes(path, isDrawing ? await groupInHand() : undefined),
+  );
   if (!imported) return;
   const single = imported.isGroup ? undefined : imported.ids[0];
   if (canvasId === undefined) await tellOfNewBrushes(single);
