@@ -91,10 +91,11 @@ const screenful = 6;
 /** One after the other, with as much rest in between: the engine also has strokes to draw, and saves to write. */
 async function drawWaiting(): Promise<void> {
   isDrawing = true;
+  const copied = await copyPackaged([...waiting.keys()]);
   let [count, enough] = [0, screenful];
   for (let [next] = waiting; next; [next] = waiting) {
     const start = performance.now();
-    if (await keepPreview(...next)) count += 1;
+    if (await keepPreview(...next, copied.has(next[0]))) count += 1;
     waiting = new Map([...waiting].slice(1));
     const areInSight = inSight.length > 0 && !inSight.some((path) => waiting.has(path));
     if (areInSight) inSight = [];
@@ -108,9 +109,26 @@ async function drawWaiting(): Promise<void> {
   isDrawing = false;
 }
 
-async function keepPreview(path: string, look: Brush): Promise<boolean> {
+/** Strokes that come with the app needn't wait for their turn. Answers the paths of those that are there now. */
+async function copyPackaged(paths: readonly string[]): Promise<ReadonlySet<string>> {
+  const copied = new Set<string>();
+  const copy = async (path: string) => {
+    const preview = await packagedPreview(path);
+    if (!preview) return;
+    await writeFile(path, preview);
+    copied.add(path);
+  };
+  // What fails has its turn like the others.
+  await Promise.allSettled(paths.map(copy));
+  if (copied.size > 0) AppEventBus.fire(strokesDrawn, undefined);
+  return copied;
+}
+
+/** Answers whether there is a new picture. */
+async function keepPreview(path: string, look: Brush, isThere: boolean): Promise<boolean> {
   try {
     await keepPictures(look);
+    if (isThere) return false;
     await writeFile(path, (await packagedPreview(path)) ?? (await drawLook(look)));
     return true;
   } catch (error) {
