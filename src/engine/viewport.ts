@@ -6,6 +6,8 @@ import { isEngineReleasedError } from './legacy.ts';
 export type CanvasViewNotices = {
   /** Document and surface have found each other. */
   onRenderTargetLayerBinded: (state: { readonly requiresPrepare: boolean }) => void | Promise<void>;
+  /** What the document is shown on has come, has another size, or has gone. */
+  onSurfaceLifecycle: (change: { readonly stage: 'created' | 'changed' | 'restarted' | 'destroyed' }) => void;
   /** A new picture is on the screen. */
   onCanvasPresent: () => void;
 };

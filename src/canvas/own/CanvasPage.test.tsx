@@ -13,7 +13,9 @@ import {
 } from '../../../host/drawingPage/testPage.tsx';
 import { drawingEngine } from '../../../host/drawing.ts';
 import { device } from '../../core/device.ts';
+import { app, HostError } from '../../core/host.ts';
 import { pages } from '../../core/navigation.ts';
+import { LegacySdkChannel } from '../../engine/legacy.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { createCanvasDocument, deleteCanvas, holdCanvas } from '../documents/canvasLifecycle.ts';
 import { saveCheckpoint } from '../documents/save.ts';
@@ -125,6 +127,24 @@ test.for(places)('a stroke that is on its way when the session ends is saved, %s
   await closeOpenCanvas();
   expect(await isDrawnOn(canvasId)).toBe(true);
   await touch('touchEnd');
+});
+
+test('who comes back to a view that the host has made anew draws on; where it can not be had, the canvas closes', async () => {
+  await open('own');
+  const lostView = new HostError('PREPARE_NOT_READY', 'The view is not there yet');
+  const prepare = vi.spyOn(LegacySdkChannel, 'prepareForDrawing').mockRejectedValueOnce(lostView);
+  const comeBack = () => app.receive('canvas_transform', 'onSurfaceLifecycle', { stage: 'created' });
+  await comeBack();
+  await expect.poll(() => prepare.mock.settledResults.at(-1)?.type).toBe('fulfilled');
+  await swipe(at(100, 160), at(220, 170));
+  await expect.element(button('撤销')).toBeEnabled();
+
+  prepare.mockRejectedValue(lostView);
+  await comeBack();
+  await expect.element(page.getByText('画布意外中断')).toBeVisible();
+  await closeOpenCanvas();
+  expect(await isDrawnOn(canvasId)).toBe(true);
+  prepare.mockRestore();
 });
 
 test('the device lies on its side only while somebody draws', async () => {

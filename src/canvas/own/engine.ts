@@ -15,7 +15,7 @@ import type { Color, DrawingEngine, EngineEvent, Recording } from '../desk/engin
 import { onlyNewest } from '../desk/onlyNewest.ts';
 import { Viewport } from '../desk/viewport.ts';
 import { listenForTaps } from './fingerTaps.ts';
-import { createLayers, untilBound } from './opening.ts';
+import { createLayers, prepareAgain, untilBound } from './opening.ts';
 import { DocumentReader } from './reader.ts';
 import { ViewMover } from './viewMover.ts';
 
@@ -35,6 +35,7 @@ export class ChannelEngine implements DrawingEngine {
   #element: HTMLElement | undefined;
   /** All layers are in place. */
   #isOpen = false;
+  #isRecovering = false;
   #viewId: Promise<number> | undefined;
   /** The engine opens a document only once it has a view. */
   readonly #attached: Promise<void>;
@@ -52,12 +53,26 @@ export class ChannelEngine implements DrawingEngine {
       AppEventBus.listen(this.#canvas.events, (event) => this.#hear(event)),
       CanvasTransformChannel.addHandler({
         onCanvasPresent: () => this.#tell({ type: 'presented', data: {} }),
-        // The view was made anew under an open canvas.
-        onRenderTargetLayerBinded: async ({ requiresPrepare }) => {
-          if (requiresPrepare && this.#isOpen) await sdk.prepareForDrawing();
+        onRenderTargetLayerBinded: ({ requiresPrepare }) => {
+          if (requiresPrepare) this.#recover();
+        },
+        onSurfaceLifecycle: ({ stage }) => {
+          if (stage === 'created' || stage === 'restarted') this.#recover();
         },
       }),
     ];
+  }
+
+  /** The view was made anew under an open canvas. Several notices tell of it. */
+  #recover(): void {
+    if (!this.#isOpen || this.#isRecovering) return;
+    this.#isRecovering = true;
+    prepareAgain()
+      .catch((error: unknown) => {
+        AppLogger.error('[画布][ChannelEngine] 画布视图未能恢复', error);
+        if (this.#isOpen) this.#tell({ type: 'documentLost', data: {} });
+      })
+      .finally(() => (this.#isRecovering = false));
   }
 
   onEvent(listener: (event: EngineEvent) => void): () => void {
@@ -80,6 +95,7 @@ export class ChannelEngine implements DrawingEngine {
       case 'error':
         if (data.code !== 'DOCUMENT_RESTORE_FAILED') return;
         // Nobody must wait for a document that doesn't come back.
+        this.#isOpen = false;
         this.#canvas.dispose();
         this.#tell({ type: 'documentLost', data: {} });
         return;
@@ -131,6 +147,7 @@ export class ChannelEngine implements DrawingEngine {
     this.#settleAttached.reject(new Error('The page has closed before it had a view'));
     await opening.catch(() => undefined);
     for (const stop of this.#stops) stop();
+    this.#isOpen = false;
     this.#canvas.dispose();
     await sdk.destroySDKContext().catch((error: unknown) => {
       AppLogger.error('[画布][ChannelEngine.close] 引擎未能释放画布', error);

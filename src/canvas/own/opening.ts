@@ -14,6 +14,18 @@ export async function untilBound(): Promise<void> {
   }
 }
 
+/** Has people draw again on a document whose view was made anew, as when the app comes back to the screen. */
+export async function prepareAgain(): Promise<void> {
+  await untilBound();
+  try {
+    await sdk.prepareForDrawing();
+  } catch {
+    await sdk.forceRebindRenderTargetIfNeeded();
+    await untilBound();
+    await sdk.prepareForDrawing();
+  }
+}
+
 /** Document and view can lose each other in between; once, they are brought together again. */
 export async function createLayers(files: readonly LayerFile[]): Promise<readonly number[] | undefined> {
   const layers = files.map(storedLayer);
