@@ -9,6 +9,7 @@ import {
 } from 'react-icons/md';
 import { formatCssColor } from '../../core/format.ts';
 import { isForInputMethod } from '../../ui/keys.ts';
+import { useIsKeyboardOpen } from '../../ui/theme.ts';
 import styles from './LayerList.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './LayerPanel.tsx';
 import { layerBlendModes } from './layerRecord.ts';
@@ -254,6 +255,12 @@ interface NameFieldProps {
 /** The name counts when the person is done with it, also by the keyboard's own button; a tap elsewhere takes it back. */
 function NameField({ name, onRename }: NameFieldProps) {
   const [text, setText] = useState(name);
+  const field = useRef<HTMLInputElement>(null);
+  const isTyping = useIsKeyboardOpen();
+  useEffect(() => {
+    // The keyboard has taken the lower half of the list.
+    if (isTyping) field.current!.scrollIntoView({ block: 'nearest' });
+  }, [isTyping]);
   const isTappedAway = useRef(false);
   const isOver = useRef(false);
   const end = (isKept: boolean) => {
@@ -267,6 +274,7 @@ function NameField({ name, onRename }: NameFieldProps) {
   }, []);
   return (
     <input
+      ref={field}
       className={styles.name}
       aria-label="图层名称"
       autoFocus
