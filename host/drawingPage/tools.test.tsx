@@ -145,6 +145,9 @@ describe.each(places)('on the page of %s,', (place) => {
     await touch('touchEnd');
     await button('适应屏幕').click();
     await swipe(at(150, 150), at(190, 150));
+    // Their tap takes nothing back as long as something is being moved.
+    await touch('touchStart', [at(60, 60), at(240, 60)]);
+    await touch('touchEnd');
     await leave();
     const { layers } = (await loadCanvasLayers(canvasId))!;
     expect(layers).toMatchObject([{ offsetX: 140, offsetY: 200, imageWidth: 100, imageHeight: 100 }]);

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
 import { container } from '../../core/state.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
 import { useLayout } from '../../ui/theme.ts';
 import { PictureView } from '../controls/PictureView.tsx';
 import { isInPlace, placeDocument, type TakenRoom } from './placeDocument.ts';
@@ -42,26 +43,38 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
     });
   }, [engine, drawing]);
 
+  /** The engine is being started again, and draws nothing. */
+  const isLost = useRef(false);
+  /**
+   * Where the document was asked to lie, the last place last. When several panels come at once, it is on its way from one
+   * to the other: only elsewhere somebody has moved it.
+   */
+  const places = useRef<readonly (typeof place)[]>([]);
+  const addPlace = (next: typeof place) => (places.current = [...places.current.slice(-20), next]);
   const left = taken?.left;
+  const lastLeft = useRef(0);
   useEffect(() => {
-    if (left !== undefined) engine.view?.setLeftReserve(left);
+    if (left === undefined) return;
+    engine.view?.setLeftReserve(left);
+    const last = places.current.at(-1);
+    if (last) addPlace({ ...last, x: last.x + (left - lastLeft.current) / 2 });
+    lastLeft.current = left;
   }, [engine, left]);
 
   const { x, y, width: shownWidth } = place;
   const { isLandscape } = layout;
-  const last = useRef<{ readonly places: readonly (typeof place)[]; readonly isLandscape: boolean }>(
-    undefined,
-  );
+  const wasLandscape = useRef<boolean>(undefined);
   useEffect(() => {
     if (!drawing) return undefined;
     const show = () => engine.tell('view', 'show', { x, y }, shownWidth);
-    const [before, shown] = [last.current, container.read(drawing.viewport)];
-    const isAt = (asked: typeof place) => shown && isInPlace(shown, { width, height }, asked);
-    // Where several panels come at once, the document may still be on its way to an earlier place.
-    const places = before?.places.slice(-3) ?? [];
-    last.current = { places: [...places, { x, y, width: shownWidth }], isLandscape };
+    const shown = container.read(drawing.viewport);
     // Who has moved the document keeps it so, unless the device was turned.
-    const isKept = before?.isLandscape === isLandscape && shown && !places.some(isAt);
+    const isKept =
+      shown &&
+      wasLandscape.current === isLandscape &&
+      !places.current.some((known) => isInPlace(shown, { width, height }, known));
+    addPlace({ x, y, width: shownWidth });
+    wasLandscape.current = isLandscape;
     // The engine only hears of the new size now.
     const turn = new ResizeObserver(() => {
       show();
@@ -71,11 +84,10 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
       show();
       turn.observe(view.current!);
     }
-    let isLost = false;
     const stop = engine.onEvent(({ type }) => {
       // An engine that was started again has the document, but not its place.
-      if (type === 'presented' && isLost) show();
-      isLost = type === 'renderInvalidated' || (isLost && type !== 'presented');
+      if (type === 'presented' && isLost.current) show();
+      isLost.current = type === 'renderInvalidated' || (isLost.current && type !== 'presented');
     });
     return () => {
       turn.disconnect();
@@ -111,6 +123,9 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
       <div
         className={styles.view}
         data-shown={isShown || undefined}
+        onPointerDown={() => {
+          if (isLost.current) showOverlayToast('画布环境恢复中，请稍后再画');
+        }}
         onPointerMove={({ nativeEvent }) => cursor.current && moveCursor(cursor.current, nativeEvent)}
         onPointerLeave={() => {
           if (cursor.current) cursor.current.hidden = true;

@@ -7,7 +7,7 @@ import { Panels } from './panels.ts';
 import { ToolCapsule, TopBar } from '../controls/ToolCapsule.tsx';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
-import { usePinnedWidth, useSideWidth } from './panelRoom.ts';
+import { usePinnedWidth, useShownPanels, useSideWidth } from './panelRoom.ts';
 import { leave, useSavingWhenHidden } from './session.ts';
 import { useShortcuts } from './shortcuts.ts';
 import { DeskContext, type DeskTool } from './tool.ts';
@@ -23,8 +23,7 @@ export function Desk({ drawing, tools }: DeskProps) {
   const { engine, saving } = drawing;
   const page = usePage();
   const isSheet = usePanelsAreSheets();
-  const all = useValue(drawing.hands).panels;
-  const panels = isSheet ? Panels.asSheets(all) : all;
+  const panels = useShownPanels(drawing);
   const hands = container.controller(drawing.hands);
   // Always there: who takes back a stroke at once is quicker than the news that it can be taken back.
   const layers = container.controller(drawing.layers);

@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent, useRef, type PointerEvent, type ReactNode } from 'react';
 import type { Point } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
+import { useValue } from '../../ui/hooks.ts';
 import { inputOf, Pointers, sampleOf, type PointerInput } from './pointers.ts';
+import { useShownPanels } from './panelRoom.ts';
+import { Panels } from './panels.ts';
 import { useDrawing } from './tool.ts';
 import styles from './ToolGround.module.css';
 import { moveByWheel } from './wheel.ts';
@@ -16,14 +19,24 @@ interface ToolGroundProps {
   /** A mouse or a pen that isn't down. */
   readonly onHover?: (at: Point) => void;
   readonly cursor?: string | undefined;
+  /** Taps of several fingers take nothing back: that would end what the tool has begun. */
+  readonly keepsSteps?: boolean;
   readonly children?: ReactNode;
 }
 
 /**
- * Takes the pointers of the canvas for a tool. Two fingers still move the document, and taps of several take back, as
- * they do while people draw. Places are those of the engine's view.
+ * Takes the pointers of the canvas for a tool. As while people draw, two fingers move the document, taps of several take
+ * back, and panels close with the next touch; only the tool's own one stays. Places are those of the engine's view.
  */
-export function ToolGround({ onPress, onDrag, onRelease, onCancel, onHover, ...look }: ToolGroundProps) {
+export function ToolGround({
+  onPress,
+  onDrag,
+  onRelease,
+  onCancel,
+  onHover,
+  keepsSteps = false,
+  ...look
+}: ToolGroundProps) {
   const { engine, ...drawing } = useDrawing();
   const ground = useRef<HTMLDivElement>(null);
   const press = useEffectEvent((at: Point) => onPress(at));
@@ -32,11 +45,25 @@ export function ToolGround({ onPress, onDrag, onRelease, onCancel, onHover, ...l
   });
   const release = useEffectEvent(() => onRelease());
   const cancel = useEffectEvent(() => onCancel());
+  const { tool } = useValue(drawing.hands);
+  const panels = useShownPanels(drawing);
+  const others = { ...panels, open: panels.open.filter((name) => name !== tool) };
+  const holdsTaps = Panels.hasUnpinned(others);
+  const closePanels = useEffectEvent(() => {
+    if (holdsTaps) container.controller(drawing.hands).closePanels();
+  });
+  const tap = useEffectEvent((fingers: 1 | 2 | 3) => {
+    const layers = container.controller(drawing.layers);
+    if (fingers === 1) closePanels();
+    else if (keepsSteps) return;
+    else if (fingers === 2) layers.undo();
+    else layers.redo();
+  });
   const pointers = useRef<Pointers>(undefined);
   useEffect(() => {
-    const layers = container.controller(drawing.layers);
     const own = new Pointers({
       beginStroke([first, ...rest]) {
+        closePanels();
         const isPressed = press(first!);
         if (isPressed) drag(rest);
         return isPressed;
@@ -46,11 +73,14 @@ export function ToolGround({ onPress, onDrag, onRelease, onCancel, onHover, ...l
       cancelStroke: () => cancel(),
       holdView: () => undefined,
       moveView: (from, to, factor, turn) => engine.tell('view', 'move', from, to, factor, turn),
-      tap: (fingers) => (fingers === 2 ? layers.undo() : layers.redo()),
+      tap: (fingers) => tap(fingers),
     });
     pointers.current = own;
     return () => own.stop();
-  }, [engine, drawing.layers]);
+  }, [engine]);
+  useEffect(() => {
+    pointers.current!.holdsTaps = holdsTaps;
+  }, [engine, holdsTaps]);
 
   useEffect(() => {
     const element = ground.current!;

@@ -1,6 +1,9 @@
 import { useEffect, useRef, type RefObject } from 'react';
-import type { Panels } from './panels.ts';
+import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
+import { useValue } from '../../ui/hooks.ts';
+import { Panels } from './panels.ts';
 import styles from './Desk.module.css';
+import type { Drawing } from './drawing.ts';
 import type { HandController } from './hands.ts';
 
 /* The room that panels take from the canvas. */
@@ -9,6 +12,12 @@ import type { HandController } from './hands.ts';
 const panelGap = 12;
 /** In milliseconds: who pulls a panel wider does so in many steps. */
 const restTime = 368;
+
+/** The panels as this screen has room for them. */
+export function useShownPanels({ hands }: Pick<Drawing, 'hands'>): Panels {
+  const { panels } = useValue(hands);
+  return usePanelsAreSheets() ? Panels.asSheets(panels) : panels;
+}
 
 /** The canvas makes room for panels that stay. */
 export function usePinnedWidth(

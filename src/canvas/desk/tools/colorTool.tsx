@@ -6,6 +6,7 @@ import { ColorPanel } from '../../controls/ColorPanel.tsx';
 import { ColorButton } from '../../controls/ToolCapsule.tsx';
 import type { Drawing } from '../drawing.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
+import { endTransform } from './transform.ts';
 
 /** The colour that everything is painted in. Dragged onto the canvas, it fills an area. */
 export const colorTool: DeskTool = { name: 'color', Button, Panel };
@@ -18,7 +19,10 @@ function Button() {
     <ColorButton
       color={color}
       isOn={aid === 'eyedropper' || panels.open.includes('color')}
-      onTap={() => container.controller(drawing.hands).togglePanel('color')}
+      onTap={() => {
+        endTransform(drawing);
+        container.controller(drawing.hands).togglePanel('color');
+      }}
       onDrop={(x, y) => container.controller(drawing.hands).work(() => pour(drawing, x, y))}
     />
   );

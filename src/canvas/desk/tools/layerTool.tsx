@@ -7,6 +7,7 @@ import { LayerPanel } from '../../layers/LayerPanel.tsx';
 import { ToolButton } from '../../controls/ToolCapsule.tsx';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { LayerThumbnail } from './LayerThumbnail.tsx';
+import { endTransform } from './transform.ts';
 
 export const layerTool: DeskTool = { name: 'layers', Button, Panel };
 
@@ -15,7 +16,8 @@ const hintPause = 2000;
 let lastHint = -Infinity;
 
 function Button() {
-  const { engine, hands } = useDrawing();
+  const drawing = useDrawing();
+  const { engine, hands } = drawing;
   useEffect(
     () =>
       engine.onEvent(({ type, data }) => {
@@ -33,7 +35,10 @@ function Button() {
     <ToolButton
       label="图层"
       isOn={useValue(hands).panels.open.includes('layers')}
-      onTap={() => container.controller(hands).togglePanel('layers')}
+      onTap={() => {
+        endTransform(drawing);
+        container.controller(hands).togglePanel('layers');
+      }}
     >
       <MdLayers />
     </ToolButton>

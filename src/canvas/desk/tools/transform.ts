@@ -96,3 +96,8 @@ class CanvasWarp extends Controller<Transform | undefined> {
 }
 
 export const transformOf = perDrawing('drawingTransform', (drawing) => new CanvasWarp(drawing));
+
+/** For what is done with the whole drawing: what is being moved stays where it is now. */
+export function endTransform({ hands }: Drawing): void {
+  for (const tool of ['transform', 'pickLayer']) container.controller(hands).putAway(tool);
+}

@@ -97,6 +97,7 @@ function WarpFrameOverlay({ frame }: { readonly frame: Frame }) {
     <>
       <ToolGround
         cursor={cursor}
+        keepsSteps
         onPress={(at) => {
           const handle = hitTestHandle(shown, at);
           grip.current = handle && { handle, from: viewport.toDocument(at), frame };
