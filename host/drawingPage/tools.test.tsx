@@ -110,6 +110,21 @@ describe.each(places)('on the page of %s,', (place) => {
     await leave();
   });
 
+  test('the layers end a transform, and a touch of the canvas closes them while something is selected', async () => {
+    await paint();
+    await button('变换').click();
+    await expect.element(button('完成')).toBeVisible();
+    await button('图层').click();
+    await expect.element(button('完成')).not.toBeInTheDocument();
+    await button('选区').click();
+    await button('图层').click();
+    await expect.element(button('锁定图层 1')).toBeVisible();
+    await swipe(at(60, 60), at(200, 60), at(200, 200), at(60, 200), at(60, 70));
+    await expect.element(button('锁定图层 1')).not.toBeInTheDocument();
+    await expect.poll(() => engine.tools.selection.read()).toBeDefined();
+    await leave();
+  });
+
   test('a button that is held has the next touch say which layer is moved', async () => {
     await paint();
     await engine.tools.layers.createLayer();
