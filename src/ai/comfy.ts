@@ -226,8 +226,9 @@ export async function insist<T>(work: () => Promise<T>, signal: AbortSignal): Pr
     try {
       return await work();
     } catch (error) {
-      if (!(error instanceof TransportError) || attempt === mostReconnections || signal.aborted) throw error;
+      if (!(error instanceof TransportError) || attempt === mostReconnections) throw error;
       await wait(1000 << attempt, signal);
+      if (signal.aborted) throw error;
     }
   }
 }

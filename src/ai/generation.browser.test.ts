@@ -98,6 +98,20 @@ test('a run that is ended or fails leaves nothing behind, and the next one works
   expect(await ended).toBeUndefined();
   expect(generation().state).toMatchObject({ status: 'idle', imagePath: undefined });
 
+  // The picture is on its way already.
+  vi.stubGlobal(
+    'XMLHttpRequest',
+    class extends XMLHttpRequest {
+      override open(method: string, url: string): void {
+        if (method === 'GET' && url.includes('/uploads/')) generation().abort();
+        super.open(method, url, true);
+      }
+    },
+  );
+  expect(await generation().start(order, subject())).toBeUndefined();
+  vi.unstubAllGlobals();
+  expect(container.read(aiHistoryProvider(canvasId)).items).toEqual([]);
+
   expect(await generation().start(order, subject(0))).toBeUndefined();
   expect(generation().state).toMatchObject({ status: 'error', error: '画布还是空白的，请先画几笔' });
   expect(container.read(aiHistoryProvider(canvasId)).items).toEqual([]);

@@ -227,8 +227,9 @@ class GenerationController extends Controller<Generation> {
       // Before anybody sees it: what is seen can't be lost any more.
       const task = { taskId, prompt: prompt.trim(), liesOverDrawing: workflow.liesOverDrawing === true };
       const history = container.controller(aiHistoryProvider(this.#canvasId));
-      const keep = () => insist(() => history.add(url, task, size), signal);
+      const keep = () => insist(() => history.add(url, task, size, signal), signal);
       const path = await timing.measure('结果保存', keep).catch((error: unknown) => {
+        signal.throwIfAborted();
         AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);
         throw new AiFailure('图片已生成，但未能保存到设备，请检查网络和存储空间后重试');
       });

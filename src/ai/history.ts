@@ -101,8 +101,15 @@ class HistoryController extends Controller<History> {
   }
 
   /** Brings a picture to the device, and answers where it lies. At least as large as what was sent. */
-  async add(url: string, task: Omit<AiHistoryItem, 'imagePath'>, sent: Size): Promise<string> {
+  async add(
+    url: string,
+    task: Omit<AiHistoryItem, 'imagePath'>,
+    sent: Size,
+    signal: AbortSignal,
+  ): Promise<string> {
     const picture = await enlargeTo(await fetchPicture(url, downloadPatience), sent);
+    // Who has ended the run doesn't want it any more.
+    signal.throwIfAborted();
     const path = joinPath(historyFolderOf(this.#canvasId), `ai_${Date.now()}.png`);
     await writeFile(path, picture);
     const record = {
