@@ -135,7 +135,7 @@ function OwnHeader({ user }: { readonly user: UserEntity }) {
         }
       />
       <button className={styles.bio} onClick={edit}>
-        {user.bio || '点击简介，留下痕迹...'}
+        {user.bio.trim() || '点击简介，留下痕迹...'}
       </button>
       <div className={styles.stats}>
         <Count label="关注" count={user.followingCount} onTap={() => openFollows()} />
