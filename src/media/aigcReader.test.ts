@@ -36,6 +36,7 @@ test.each([
   ['one with other letters', true, jpeg('<tc260:aigc>{&quot;Label&quot;:&quot;1&quot;}</tc260:aigc>')],
   ['XMP without it', false, jpeg('<rdf:Description/>')],
   ['a comment of EXIF', true, join(bytes('Exif\0\0MM\0*....ASCII\0\0\0'), bytes(label), Uint8Array.of(0))],
+  ['one in UTF-16', true, join(bytes('Exif\0\0II*\0UNICODE\0'), bytes(label.replaceAll(/./g, '$&\0')))],
   ['nothing', false, new Uint8Array()],
 ])('%s: %s', async (_, isLabelled, file) => {
   expect(await containsAigcMetadata(new Blob([file as Uint8Array<ArrayBuffer>]))).toBe(isLabelled);

@@ -93,13 +93,19 @@ function readJpegLabel(bytes: Uint8Array): boolean {
   return false;
 }
 
-/** The comment and the description of EXIF lie as plain text in the first part of a file. */
+const wide = [new TextDecoder('utf-16le'), new TextDecoder('utf-16be')];
+
+/** The comment and the description of EXIF lie as plain text in the first part of a file; a comment may be in UTF-16. */
 function readExifLabel(bytes: Uint8Array): boolean {
   const head = bytes.subarray(0, 256 * 1024);
-  const start = latin1.decode(head).search(/Exif\0\0|II\*\0|MM\0\*/);
+  const text = latin1.decode(head);
+  const start = text.search(/Exif\0\0|II\*\0|MM\0\*/);
   if (start < 0) return false;
-  const texts = utf8.decode(head.subarray(start)).match(/\{[^\0]{2,8000}\}/g) ?? [];
-  return texts.some(isLabelJson);
+  const comment = text.indexOf('UNICODE\0', start) + 8;
+  const wideTexts = comment < 8 ? [] : wide.map((decoder) => decoder.decode(head.subarray(comment)));
+  return [utf8.decode(head.subarray(start)), ...wideTexts].some((part) =>
+    (part.match(/\{[^\0]{2,8000}\}/g) ?? []).some(isLabelJson),
+  );
 }
 
 function isLabelledXmp(text: string): boolean {

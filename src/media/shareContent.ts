@@ -83,7 +83,7 @@ export function userShareContent(user: {
   const url = userShareUrl(user.id, user.sharerId);
   return {
     type: 'user',
-    title: `@${user.nickname ?? 'Zenvo用户'} 的个人主页`,
+    title: `@${user.nickname || 'Zenvo用户'} 的个人主页`,
     description: `粉丝数：${user.followerCount}`,
     shareText: `发现了一位超厉害的绘师！快来查看 Ta 的主页~ ${url}`,
     url,
