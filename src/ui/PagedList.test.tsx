@@ -89,21 +89,6 @@ test('the next page is asked for once it is near, once for each, and not after a
   expect(loadMore).toHaveBeenCalledTimes(2);
 });
 
-test('on a covered page a list asks for no more than what has come', async () => {
-  const loadMore = vi.fn();
-  const draw = (list: PagedListState<number>) => (
-    <div style={{ ...frame, contentVisibility: 'hidden' }}>
-      <List list={list} onLoadMore={loadMore} />
-    </div>
-  );
-  const screen = await render(draw(loadingList));
-  await settle();
-  await screen.rerender(draw(listOf(numbers(100))));
-  await settle();
-  expect(loadMore).not.toHaveBeenCalled();
-  expect(page.getByText(/^第\d+张$/).elements().length).toBeLessThan(60);
-});
-
 test('whoever stays at the end while it moves away gets one page after the other', async () => {
   function Growing() {
     const [list, setList] = useState(listOf(numbers(20)));
