@@ -6,8 +6,9 @@ import { container, Controller, controllerProvider } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
 import { wait } from '../core/wait.ts';
 import { showDialog } from '../ui/dialogs.tsx';
+import { codeLoader } from '../ui/onDemand.tsx';
 import { ClipboardShareCard } from './ClipboardShareCard.tsx';
-import { loadSharedContent, type SharedKind } from './sharedContent.ts';
+import type { SharedKind } from './sharedContent.ts';
 
 /* Offers to open the share link that somebody has copied elsewhere before coming (back) to the app. */
 
@@ -73,7 +74,7 @@ class Watcher {
       if (!target) return;
       this.#lastShownUrl = target.url;
       container.controller(clipboardLinkTargetProvider).set(target);
-      void offerWhenReady(target);
+      offerWhenReady(target).catch((error: unknown) => debugPrint(`[Clipboard] ERROR: ${String(error)}`));
     } catch (error) {
       debugPrint(`[Clipboard] ERROR: ${String(error)}`);
     } finally {
@@ -108,6 +109,8 @@ function isBusy(): boolean {
   return /^\/(splash|login)\b/.test(location) || (location === '/' && pages.entries.length > 1);
 }
 
+const loadCode = codeLoader(() => import('./sharedContent.ts'));
+
 async function offerWhenReady(target: ClipboardLinkTarget): Promise<void> {
   const isWaiting = () => container.read(clipboardLinkTargetProvider) === target;
   while (isBusy() && isWaiting()) await wait(300);
@@ -115,6 +118,7 @@ async function offerWhenReady(target: ClipboardLinkTarget): Promise<void> {
   const location = locationOf(target);
   let isWanted = false;
   if (currentLocation() !== location) {
+    const { loadSharedContent } = await loadCode();
     const content = await loadSharedContent(target);
     if (!isWaiting()) return;
     const card = <ClipboardShareCard {...content} />;

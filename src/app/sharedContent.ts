@@ -1,9 +1,8 @@
-import * as v from 'valibot';
-import { asJsonMap } from '../core/format.ts';
-import { BaseRepository, parseMap, type ApiResult } from '../data/repository.ts';
-import { listOf, optionalText, requiredInteger } from '../data/schema.ts';
+import { PeopleRepository } from '../community/people/people.ts';
+import { coverUrlOf, RoleRepository } from '../community/roles/roles.ts';
+import { WorkRepository } from '../community/works/works.ts';
+import type { ApiResult } from '../data/repository.ts';
 import { displayAuthorName } from '../data/user.ts';
-import { parseWork } from '../community/works/works.ts';
 
 export type SharedKind = 'work' | 'user' | 'role';
 
@@ -24,85 +23,48 @@ interface Shared {
   readonly sid: string | undefined;
 }
 
-const profileSchema = v.object({ nickname: optionalText, avatar: optionalText });
-const mediaSchema = v.object({ mediaType: v.string(), sortOrder: requiredInteger, url: optionalText });
-const roleSchema = v.object({
-  name: v.string(),
-  ownerNickname: optionalText,
-  ownerAvatar: optionalText,
-  media: listOf(mediaSchema),
-  threeView: v.nullish(mediaSchema, null),
-});
-
-class SharedContentRepository extends BaseRepository {
-  readonly work = (id: string) =>
-    this.get(`/api/v1/community/works/${id}`, (data) => parseWork(parseMap(data).work));
-
-  readonly user = (id: string) =>
-    this.get(`/api/v1/community/users/${id}/profile`, (data) => {
-      const map = parseMap(data);
-      return v.parse(profileSchema, asJsonMap(map.profile) ?? map);
-    });
-
-  readonly role = (id: string) =>
-    this.get(`/api/v1/community/roles/${id}`, (data) => v.parse(roleSchema, parseMap(data).role));
-}
-
-const repository = new SharedContentRepository();
+const titles = { work: 'Zenvo作品', user: 'Zenvo用户主页', role: 'Zenvo角色' };
 
 /** What can't be loaded has general words in its place. */
-export async function loadSharedContent(target: Shared): Promise<SharedContent> {
-  const [content, sharer] = await Promise.all([loadContent(target), loadIf(target.sid, repository.user)]);
-  const general = {
-    kind: target.kind,
-    title: { work: 'Zenvo作品', user: 'Zenvo用户主页', role: 'Zenvo角色' }[target.kind],
-    imageUrl: '',
-    name: 'Zenvo',
-    avatar: null,
-  };
-  const shown = { ...general, ...content };
+export async function loadSharedContent({ kind, id, sid }: Shared): Promise<SharedContent> {
+  const [content, sharer] = await Promise.all([loaders[kind](id), loadUser(sid)]);
+  const shown = { kind, title: titles[kind], imageUrl: '', name: 'Zenvo', avatar: null, ...content };
   return { ...shown, name: sharer?.nickname ?? shown.name, avatar: sharer?.avatar ?? shown.avatar };
 }
 
-async function loadContent({ kind, id }: Shared): Promise<Partial<SharedContent> | undefined> {
-  switch (kind) {
-    case 'work': {
-      const work = await loadIf(id, repository.work);
-      return (
-        work && {
-          title: work.title,
-          imageUrl: work.coverUrl,
-          name: displayAuthorName(work.author),
-          avatar: work.author?.avatar ?? null,
-        }
-      );
-    }
-    case 'user': {
-      const user = await loadIf(id, repository.user);
-      if (!user) return undefined;
-      const { nickname, avatar } = user;
-      const title = nickname ? { title: `${nickname} 的主页` } : {};
-      return { ...title, imageUrl: avatar ?? '', name: nickname || 'Zenvo用户', avatar };
-    }
-    case 'role': {
-      const role = dataOf(await repository.role(id));
-      if (!role) return undefined;
-      const image = role.media
-        .toSorted((one, other) => one.sortOrder - other.sortOrder)
-        .find(({ mediaType }) => mediaType !== 'video' && mediaType !== 'three_view');
-      return {
-        title: role.name,
-        imageUrl: (image ?? role.threeView)?.url ?? '',
-        name: role.ownerNickname || 'Zenvo创作者',
-        avatar: role.ownerAvatar,
-      };
-    }
-  }
-}
+const loaders: Readonly<Record<SharedKind, (id: string) => Promise<Partial<SharedContent> | undefined>>> = {
+  async work(id) {
+    const { work } = (await loadByNumber(id, (number) => WorkRepository.fetchWorkDetail(number))) ?? {};
+    if (!work) return undefined;
+    const { title, coverUrl: imageUrl, author } = work;
+    return { title, imageUrl, name: displayAuthorName(author), avatar: author?.avatar ?? null };
+  },
+  async user(id) {
+    const user = await loadUser(id);
+    if (!user) return undefined;
+    const { nickname, avatar } = user;
+    const name = nickname || 'Zenvo用户';
+    return { title: `${name} 的主页`, imageUrl: avatar ?? '', name, avatar };
+  },
+  async role(id) {
+    const result = await RoleRepository.fetchRole(id);
+    if (!result.success) return undefined;
+    const { name, ownerNickname, ownerAvatar } = result.data;
+    return {
+      title: name,
+      imageUrl: coverUrlOf(result.data),
+      name: ownerNickname || 'Zenvo创作者',
+      avatar: ownerAvatar,
+    };
+  },
+};
+
+const loadUser = (id: string | undefined) =>
+  loadByNumber(id, (number) => PeopleRepository.getUserProfile(number));
 
 /** Ids of works and users are numbers from 1 on. */
-async function loadIf<T>(id: string | undefined, load: (id: string) => Promise<ApiResult<T>>) {
-  return id !== undefined && /^0*[1-9]\d*$/.test(id) ? dataOf(await load(id)) : undefined;
+async function loadByNumber<T>(id: string | undefined, load: (id: number) => Promise<ApiResult<T>>) {
+  if (id === undefined || !/^0*[1-9]\d*$/.test(id)) return undefined;
+  const result = await load(Number(id));
+  return result.success ? result.data : undefined;
 }
-
-const dataOf = <T>(result: ApiResult<T>) => (result.success ? result.data : undefined);
