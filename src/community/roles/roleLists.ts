@@ -29,12 +29,15 @@ export abstract class RoleListController extends PagedListController<RoleListIte
     ref.watch(currentUserIdProvider);
     ref.onDispose(
       AppEventBus.listen(roleUpdated, ({ role, before }) => {
-        const { items } = this.state;
+        const { items, isLoading, nextCursor } = this.state;
         const others = items.filter(({ roleId }) => roleId !== role.roleId);
         const isListed = others.length < items.length;
-        const isNew = this.owner !== undefined && !isListed && !(before && this.holds(before));
+        const hasCome = this.owner !== undefined && this.holds(role) && !(before && this.holds(before));
         if (isListed && !this.holds(role)) this.change({ items: others });
-        else if (isNew && this.holds(role)) this.change({ items: [role, ...items] });
+        // A list that couldn't be loaded says so until it is.
+        else if (!isListed && hasCome && (isLoading || nextCursor !== undefined)) {
+          this.change({ items: [role, ...items] });
+        }
       }),
     );
     this.hideBlocked();
