@@ -86,5 +86,8 @@ test('what somebody writes shows at once, and waits on the device until the serv
       imageUrls: [expect.stringMatching(/^http/)],
       replies: [{ content: '断线' }],
     });
+  // What others have answered stays.
+  expect(await container.controller(provider).delete(container.read(provider).items[0]!)).toBe(true);
+  expect([shown(), counted()]).toEqual([[['', 'success', 1, ['断线 success']]], 1]);
   stop();
 });

@@ -194,7 +194,10 @@ class CommentListController extends PagedListController<CommentItem> {
     }
     const result = await CommentRepository.deleteComment(comment.id);
     if (!result.success) return false;
-    this.hide(comment);
+    const { replyCount = 0 } = this.state.items.find(({ id }) => id === comment.id) ?? {};
+    // What others have answered stays, as the service keeps it.
+    if (replyCount > 0) this.#edit(comment, { isDeleted: true, content: '', imageUrls: [] });
+    else this.hide(comment);
     this.#count(-1);
     return true;
   }
