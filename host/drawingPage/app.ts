@@ -4,8 +4,8 @@ import {
   type DrawingPageMethods,
   type DrawingPageRequests,
   type PageNotices,
-  type PageSession,
 } from '../../src/core/drawingPage.ts';
+import type { PageSession } from '../../src/core/drawingPage/session.ts';
 import type { CallOptions, Channel, ChannelEnd } from '../../src/core/host.ts';
 
 /** The app at the other end of the host's channel. */

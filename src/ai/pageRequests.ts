@@ -1,12 +1,8 @@
 import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
 import { endSession } from '../account/session/endSession.ts';
-import {
-  tellPage,
-  type AiPanelState,
-  type AiReferences,
-  type DrawingPageRequests,
-  type PageSession,
-} from '../core/drawingPage.ts';
+import { tellPage } from '../core/drawingPage.ts';
+import type { AiPanelState, AiReferences, AiRequests } from '../core/drawingPage/ai.ts';
+import type { PageSession } from '../core/drawingPage/session.ts';
 import { fileExists } from '../core/files.ts';
 import { toByteList } from '../core/format.ts';
 import { HostError, missingHandler } from '../core/host.ts';
@@ -26,24 +22,6 @@ import type { InpaintMask } from './sentPictures.ts';
  */
 
 const tag = '原生AI业务桥';
-
-type AiRequests = Pick<
-  DrawingPageRequests,
-  | 'requestAiGeneration'
-  | 'cancelAiGeneration'
-  | 'toggleAiRealtime'
-  | 'abortAndEnableAiRealtime'
-  | 'switchAiRealtimeAfterComplete'
-  | 'selectAiWorkflow'
-  | 'updateAiPrompt'
-  | 'updateAiCfgScale'
-  | 'selectAiHistory'
-  | 'addAiReferenceImages'
-  | 'removeAiReferenceImage'
-  | 'checkPhoneBinding'
-  | 'refreshBoundUser'
-  | 'completePhoneBindingLogin'
->;
 
 const isPhoneBound = () => container.read(authControllerProvider).value?.user?.hasBoundPhone === true;
 
@@ -207,7 +185,7 @@ export const aiRequests: AiRequests = {
 
 const taskTypeOf = (code: number | undefined): TaskType => (code === 2 || code === 3 ? code : 1);
 
-type MaskRequest = Partial<Parameters<DrawingPageRequests['requestAiGeneration']>[0]>;
+type MaskRequest = Partial<Parameters<AiRequests['requestAiGeneration']>[0]>;
 
 function readSelectionMask(request: MaskRequest): InpaintMask | undefined {
   const { selectionMaskX: left = 0, selectionMaskY: top = 0 } = request;

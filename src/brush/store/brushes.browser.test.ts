@@ -1,12 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { connectBrowserHost } from '../../../host/browser.ts';
-import {
-  drawingPageChannel,
-  type BrushCatalog,
-  type BrushPayload,
-  type DrawingPageMethods,
-  type DrawMode,
-} from '../../core/drawingPage.ts';
+import { drawingPageChannel, type DrawingPageMethods } from '../../core/drawingPage.ts';
+import type { BrushCatalog, BrushPayload, DrawMode } from '../../core/drawingPage/brushes.ts';
 import type { ChannelEnd } from '../../core/host.ts';
 import {
   folders,

@@ -1,4 +1,5 @@
-import type { BrushCatalogAction, DrawingPageRequests, PageSession } from '../../core/drawingPage.ts';
+import type { BrushCatalogAction, BrushCatalogRequests } from '../../core/drawingPage/brushes.ts';
+import type { PageSession } from '../../core/drawingPage/session.ts';
 import { filePicker } from '../../core/filePicker.ts';
 import { joinPath, openTemporaryFolder, readFile, removeFile, writePassingFile } from '../../core/files.ts';
 import { logTaggedError } from '../../core/log.ts';
@@ -24,7 +25,7 @@ const tag = '原生笔刷目录';
 
 const library = new BrushLibrary();
 
-type Request = Parameters<DrawingPageRequests['brushCatalogAction']>[0];
+type Request = Parameters<BrushCatalogRequests['brushCatalogAction']>[0];
 
 /** What has been done, in words for the person. */
 interface Done {
@@ -94,7 +95,7 @@ const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise
 };
 
 /** What people do with a brush, or with a group of them, from the menu of the panel. */
-export const catalogRequests: Pick<DrawingPageRequests, 'brushCatalogAction'> = {
+export const catalogRequests: BrushCatalogRequests = {
   async brushCatalogAction(request) {
     const { action, canvasId, sessionId, drawMode } = request;
     const session: PageSession = { canvasId, sessionId };

@@ -1,4 +1,9 @@
-import type { BrushPayload, BrushSample, DrawingPageRequests, EditedBrush } from '../../core/drawingPage.ts';
+import type {
+  BrushEditRequests,
+  BrushPayload,
+  BrushSample,
+  EditedBrush,
+} from '../../core/drawingPage/brushes.ts';
 import { asJsonMap, toByteList } from '../../core/format.ts';
 import { isStoreFull, readBytes } from '../../core/files.ts';
 import { logTaggedError } from '../../core/log.ts';
@@ -48,21 +53,8 @@ const ownPictureKeys = ['imagePath', 'texturePath', 'imagePNGData', 'texturePNGD
 const refuse = (error: string) => ({ ok: false, error }) as const;
 const notEditing = refuse('无编辑会话');
 
-type EditRequests = Pick<
-  DrawingPageRequests,
-  | 'prepareBrushObserve'
-  | 'openBrushPropertyEditor'
-  | 'patchBrushPropertyEditor'
-  | 'prepareBrushPropertyLiveSync'
-  | 'finishBrushPropertyEditor'
-  | 'cancelBrushPropertyEditor'
-  | 'listBrushLibrary'
-  | 'applyBrushLibrarySelection'
-  | 'pickBrushLibraryImage'
->;
-
 /** What the drawing page asks while a person changes a brush. */
-export const brushEditRequests: EditRequests = {
+export const brushEditRequests: BrushEditRequests = {
   async prepareBrushObserve({ properties, width = 160, height = 48 }) {
     const payload = await prepareBrush(readBrush(properties), 1);
     return { ok: true, observe: sampleOf(payload, width, height) };

@@ -1,11 +1,11 @@
-import {
-  tellPage,
-  type BrushCatalogGroup,
-  type BrushPayload,
-  type DrawingPageRequests,
-  type DrawMode,
-  type PageSession,
-} from '../../core/drawingPage.ts';
+import { tellPage } from '../../core/drawingPage.ts';
+import type {
+  BrushCatalogGroup,
+  BrushPayload,
+  BrushRequests,
+  DrawMode,
+} from '../../core/drawingPage/brushes.ts';
+import type { PageSession } from '../../core/drawingPage/session.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { rgbFromColor } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';
@@ -90,20 +90,6 @@ let lastApplied = 0;
 
 const missingId = { ok: false, error: 'brushId 为空' } as const;
 const missingColor = { ok: false, error: '缺少 argb' } as const;
-
-type BrushRequests = Pick<
-  DrawingPageRequests,
-  | 'loadBrushCatalog'
-  | 'drawBrushStrokesFirst'
-  | 'applySelectedBrush'
-  | 'persistBrushSidebarScalars'
-  | 'persistSelectedBrush'
-  | 'resolveSidebarBrushHeadPreview'
-  | 'loadRecentBrushColors'
-  | 'pushRecentBrushColor'
-  | 'persistBrushColor'
-  | 'flushRecentBrushColors'
->;
 
 /** What the drawing page asks about brushes and colours. */
 export const brushRequests: BrushRequests = {

@@ -1,5 +1,6 @@
 import type { DrawingPlace } from '../../brush/model/memory.ts';
-import type { DrawingPageRequests, PageNotices, PageSession } from '../../core/drawingPage.ts';
+import type { DrawingPageRequests, PageNotices } from '../../core/drawingPage.ts';
+import type { PageSession } from '../../core/drawingPage/session.ts';
 import type { CallOptions } from '../../core/host.ts';
 
 type Given<M extends keyof DrawingPageRequests> = Omit<

@@ -1,11 +1,7 @@
 import { completeBrush, readBrush, sizeRangeOf } from '../../brush/model/brush.ts';
 import { drawModes, type BrushTool } from '../../brush/model/tool.ts';
-import type {
-  BrushCatalog,
-  BrushCatalogAction,
-  BrushPayload,
-  InitialSnapshot,
-} from '../../core/drawingPage.ts';
+import type { InitialSnapshot } from '../../core/drawingPage.ts';
+import type { BrushCatalog, BrushCatalogAction, BrushPayload } from '../../core/drawingPage/brushes.ts';
 import { colorFromRgb, rgbFromColor, type Argb } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';

@@ -6,14 +6,9 @@ import { CanvasDocumentRestoreService } from '../documents/restore.ts';
 import { saveCheckpoint } from '../documents/save.ts';
 import { changeLayers } from '../layers/layerStore.ts';
 import { TrackingService } from '../../core/analytics.ts';
-import {
-  drawingPage,
-  type BrushPayload,
-  type DrawingPageRequests,
-  type DrawMode,
-  type PageAnswers,
-  type PageSession,
-} from '../../core/drawingPage.ts';
+import { drawingPage, type SessionRequests, type PageAnswers } from '../../core/drawingPage.ts';
+import type { BrushPayload, DrawMode } from '../../core/drawingPage/brushes.ts';
+import type { PageSession } from '../../core/drawingPage/session.ts';
 import { isPlainName } from '../../core/files.ts';
 import { HostError, missingHandler } from '../../core/host.ts';
 import { logTaggedError } from '../../core/log.ts';
@@ -39,7 +34,7 @@ export class NativeAiBusinessBridge {
   readonly #handlers: Readonly<Record<string, Handler>>;
 
   /** With the answers of those who own the other matters. */
-  constructor(answers: PageAnswers, place: DrawingPlace) {
+  constructor(answers: Partial<PageAnswers>, place: DrawingPlace) {
     this.#handlers = { ...answers, ...this.#requests };
     drawingMemory.place = place;
   }
@@ -86,16 +81,7 @@ export class NativeAiBusinessBridge {
     return session !== undefined && session.canvasId === canvasId && session.sessionId === sessionId;
   }
 
-  readonly #requests: Pick<
-    DrawingPageRequests,
-    | 'loadInitialSnapshot'
-    | 'requestSave'
-    | 'requestFlushFast'
-    | 'persistSelectedLayerStackIndex'
-    | 'flushForLifecycle'
-    | 'completeExit'
-    | 'trackEvent'
-  > = {
+  readonly #requests: SessionRequests = {
     loadInitialSnapshot: async ({ canvasId, sessionId, documentWidth: width, documentHeight: height }) => {
       // The id becomes part of paths.
       if (!isPlainName(canvasId) || !(width > 0) || !(height > 0)) {

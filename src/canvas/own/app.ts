@@ -1,9 +1,5 @@
-import {
-  hearNotices,
-  type DrawingPageRequests,
-  type PageNotices,
-  type PageSession,
-} from '../../core/drawingPage.ts';
+import { hearNotices, type DrawingPageRequests, type PageNotices } from '../../core/drawingPage.ts';
+import type { PageSession } from '../../core/drawingPage/session.ts';
 import type { DeskApp } from '../desk/app.ts';
 import type { NativeAiBusinessBridge } from '../opening/bridge.ts';
 

@@ -1,5 +1,5 @@
 import { authControllerProvider } from '../../../account/session/authController.ts';
-import type { DrawingPageRequests, ExportFormat, ExportMarks } from '../../../core/drawingPage.ts';
+import type { ExportFormat, ExportMarks, ExportRequests } from '../../../core/drawingPage/pictures.ts';
 import { joinPath, readFile, removeFile, writePassingFile } from '../../../core/files.ts';
 import { wordsOf } from '../../../core/problem.ts';
 import { AppLogger, logTaggedError } from '../../../core/log.ts';
@@ -17,7 +17,7 @@ const kinds = {
 const jpegQuality = 0.95;
 
 /** Pictures for the album. */
-export const exportRequests: Pick<DrawingPageRequests, 'exportCanvasToAlbum'> = {
+export const exportRequests: Pick<ExportRequests, 'exportCanvasToAlbum'> = {
   async exportCanvasToAlbum({ canvasId, format, imagePath, ...marks }) {
     const { label, extension } = kinds[format];
     const source = await readFile(imagePath);

@@ -1,6 +1,6 @@
 import { CanvasExternalApplyCoordinator } from '../../../ai/externalApply.ts';
 import { generationProvider } from '../../../ai/generation.ts';
-import type { DrawingPageRequests } from '../../../core/drawingPage.ts';
+import type { PictureRequests } from '../../../core/drawingPage/pictures.ts';
 import { wordsOf } from '../../../core/problem.ts';
 import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../../core/files.ts';
 import { logTaggedError, logTaggedWarning } from '../../../core/log.ts';
@@ -14,16 +14,6 @@ import { nameLayer } from '../save.ts';
 import { clampInsertTargetRect, enlargePicture, fitPicture } from './fitPicture.ts';
 
 const tag = '原生设置业务桥';
-
-type PictureRequests = Pick<
-  DrawingPageRequests,
-  | 'prepareInsertImage'
-  | 'commitInsertedImageLayer'
-  | 'requestApplyGeneratedImage'
-  | 'commitAppliedAiLayer'
-  | 'rollbackInsertedImageLayer'
-  | 'suppressSmartSourceLive'
->;
 
 const refuse = (error: string) => ({ ok: false, error }) as const;
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { DrawingPageRequests } from '../../../core/drawingPage.ts';
+import type { ExportRequests } from '../../../core/drawingPage/pictures.ts';
 import {
   fileExists,
   fileName,
@@ -60,7 +60,7 @@ function exportFileName(name: string): string {
   return Array.from(safe).slice(0, 80).join('') || '画布';
 }
 
-type ProjectRequests = Pick<DrawingPageRequests, 'exportProjectFile'>;
+type ProjectRequests = Pick<ExportRequests, 'exportProjectFile'>;
 
 /** The drawing page gives the file to the person, and removes it. */
 export const projectRequests: ProjectRequests = {

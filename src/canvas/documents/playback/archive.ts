@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { DrawingPageRequests } from '../../../core/drawingPage.ts';
+import type { PlaybackRequests } from '../../../core/drawingPage/pictures.ts';
 import {
   fileExists,
   fileName,
@@ -105,17 +105,12 @@ function record(
   });
 }
 
-type ArchiveRequests = Pick<
-  DrawingPageRequests,
-  'ensurePlaybackArchive' | 'recordPlaybackAiLoading' | 'recordPlaybackAiResult'
->;
-
 const tag = '原生设置业务桥';
 
 /** In milliseconds. */
 const downloadPatience = 30_000;
 
-export const playbackRequests: ArchiveRequests = {
+export const playbackRequests: PlaybackRequests = {
   async ensurePlaybackArchive({ canvasId }) {
     if (!canvasId) return { ok: false, error: 'canvasId 为空' };
     try {

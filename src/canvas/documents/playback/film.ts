@@ -1,4 +1,4 @@
-import type { DrawingPageRequests, ExportMarks } from '../../../core/drawingPage.ts';
+import type { ExportMarks, ExportRequests } from '../../../core/drawingPage/pictures.ts';
 import { wordsOf } from '../../../core/problem.ts';
 import { joinPath, readFile } from '../../../core/files.ts';
 import { HostError } from '../../../core/host.ts';
@@ -19,7 +19,7 @@ const canvasPane: Rect = { left: 1020, top: 0, width: 900, height: filmSize.heig
 
 const noFrames = '暂无可导出的回放帧，请先在画布上绘制后再试';
 
-export const filmRequests: Pick<DrawingPageRequests, 'exportPlaybackToAlbum'> = {
+export const filmRequests: Pick<ExportRequests, 'exportPlaybackToAlbum'> = {
   async exportPlaybackToAlbum({ canvasId, ...marks }) {
     if (isExporting) return { ok: false, error: '正在导出另一个作品回放，请稍候' };
     isExporting = true;
