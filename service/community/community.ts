@@ -9,6 +9,8 @@ import { notifications } from './notifications.ts';
 import { people } from './people.ts';
 import { reactions } from './reactions.ts';
 import { reports } from './reports.ts';
+import { roleLists } from './roleLists.ts';
+import { roleReactions } from './roleReactions.ts';
 import { roles } from './roles.ts';
 import { search } from './search.ts';
 import { tags } from './tags.ts';
@@ -20,6 +22,8 @@ export const community: readonly Family[] = [
   tags,
   works,
   roles,
+  roleLists,
+  roleReactions,
   comments,
   reactions,
   people,

@@ -4,7 +4,7 @@ import { readIds } from '../paging.ts';
 import { bodyOf, idOf, ok, queryOf, Refusal } from '../reply.ts';
 import { visibleComment } from './comments.ts';
 import { collects, commentLikes, reactionTable, turnRound, workLikes } from './reactionTables.ts';
-import { keptRoles } from './roles.ts';
+import { keptRoles } from './roleLists.ts';
 import { worksOf } from './workRecords.ts';
 import { checkWorkVisible, visibleWorks } from './works.ts';
 

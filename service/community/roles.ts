@@ -1,13 +1,9 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
 import type { Family, Service } from '../api.ts';
-import { readIds } from '../paging.ts';
-import { badRequest, bodyOf, idOf, notFound, ok, queryOf, Refusal } from '../reply.ts';
-import { hiddenPeople } from './blacklist.ts';
-import { limits, mediaItem, openRoles, rolesOf, usableOf, visibleRoles, type Media } from './roleRecords.ts';
+import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
+import { limits, mediaItem, rolesOf, usableOf, visibleRoles, type Media } from './roleRecords.ts';
 import { roleTables } from './roleTables.ts';
-import { worksOf } from './workRecords.ts';
-import { visibleWorks } from './works.ts';
 
 /** Counted as people see characters, of which one can hold many others. */
 const text = (longest: number) =>
@@ -29,36 +25,22 @@ const saved = v.object({
 });
 
 const roleIds = v.pipe(v.array(v.string()), v.maxLength(50));
+
 const noRole = () => notFound('角色不存在或已被隐藏');
 
-/** One page of roles, whose SQL is that of `readIds`. */
-function rolePage(
-  service: Service,
-  context: Context,
-  viewerId: number | undefined,
-  sql: string,
-  ...values: readonly number[]
-) {
-  const page = readIds(service.store, context, viewerId, sql, ...values);
-  return { ...page, items: rolesOf(service, context, viewerId, page.items) };
+export const isRoleVisible = ({ store }: Service, viewerId: number | undefined, roleId: number) =>
+  store.get(`select 1 from roles where id = ?2 and ${visibleRoles}`, viewerId ?? null, roleId) !== undefined;
+
+export function checkRoleVisible(service: Service, viewerId: number | undefined, roleId: number): void {
+  if (!isRoleVisible(service, viewerId, roleId)) throw noRole();
 }
 
-/** The roles that somebody has liked, or taken into the library. */
-export const keptRoles = (
-  service: Service,
-  context: Context,
-  userId: number,
-  table: 'role_likes' | 'role_library',
-) =>
-  rolePage(
-    service,
-    context,
-    userId,
-    `select role_id as id, ${table}.id as place from ${table} join roles on roles.id = role_id
-     where ${table}.user_id = ?1 and ${table}.id < ?2 and ${visibleRoles} order by ${table}.id desc limit ?3`,
-  );
+export function answerRole(service: Service, context: Context, viewerId: number | undefined, roleId: number) {
+  const [role] = rolesOf(service, context, viewerId, [roleId]);
+  return ok(context, { role });
+}
 
-/** People's own characters, which others like, keep in their library and draw. */
+/** People's own characters, as their owners make and change them. */
 export const roles: Family = (service, { guests, members }) => {
   const { store, users, sessions, uploads } = service;
   store.migrate('roles', roleTables);
@@ -66,22 +48,22 @@ export const roles: Family = (service, { guests, members }) => {
     users.onEnd((userId) => store.deleteSome(table, 'user_id = ?', userId));
   }
 
-  const isVisible = (viewerId: number | undefined, roleId: number) =>
-    store.get(`select 1 from roles where id = ?2 and ${visibleRoles}`, viewerId ?? null, roleId) !==
-    undefined;
-  const checkVisible = (viewerId: number | undefined, roleId: number) => {
-    if (!isVisible(viewerId, roleId)) throw noRole();
-  };
-  const answer = (context: Context, viewerId: number | undefined, roleId: number) => {
-    const [role] = rolesOf(service, context, viewerId, [roleId]);
-    return ok(context, { role });
-  };
-
   /** Whether this person has uploaded it, and it is exactly a key. */
   const isThere = (userId: number, objectKey: string, kind: 'picture' | 'film' = 'picture') => {
     const url = `/uploads/${objectKey}`;
     return (kind === 'film' ? uploads.filmKeyOf(url, userId) : uploads.keyOf(url, userId)) === objectKey;
   };
+
+  /** Nobody brings back by a change what whoever runs the service has taken away. */
+  const checkOwn = (userId: number, roleId: number) => {
+    const own = store.get(
+      `select 1 from roles where id = ? and user_id = ? and status not in ('deleted', 'banned')`,
+      roleId,
+      userId,
+    );
+    if (!own) throw noRole();
+  };
+
   const write = (userId: number, roleId: number, role: v.InferOutput<typeof saved>) => {
     for (const { objectKey, coverObjectKey, mediaType } of role.media) {
       const hasCover = !coverObjectKey || isThere(userId, coverObjectKey);
@@ -111,41 +93,11 @@ export const roles: Family = (service, { guests, members }) => {
     .get('/community/roles/config', (context) => ok(context, { config: { enabled: true, ...limits } }))
     .get('/community/roles/:id{\\d+}', (context) => {
       const viewerId = sessions.visitorId(context);
-      checkVisible(viewerId, idOf(context));
-      return answer(context, viewerId, idOf(context));
-    })
-    .get('/community/roles/:id{\\d+}/works', (context) => {
-      const viewerId = sessions.visitorId(context);
-      const roleId = idOf(context);
-      checkVisible(viewerId, roleId);
-      const { tab } = queryOf(context, v.object({ tab: v.optional(v.literal('mine')) }));
-      const page = readIds(
-        store,
-        context,
-        viewerId,
-        `select works.id, work_id as place from work_roles join works on works.id = work_id
-         where role_id = ?4 and work_id < ?2 and ${tab ? 'works.user_id = ?1' : visibleWorks}
-         order by work_id desc limit ?3`,
-        roleId,
-      );
-      return ok(context, { ...page, items: worksOf(service, context, viewerId, page.items) });
+      checkRoleVisible(service, viewerId, idOf(context));
+      return answerRole(service, context, viewerId, idOf(context));
     });
 
-  guests.get('/community/users/:id{\\d+}/roles', (context) => {
-    const sql = `select id, id as place from roles where user_id = ?4 and id < ?2
-      and ${openRoles} and user_id not in ${hiddenPeople} order by id desc limit ?3`;
-    return ok(context, rolePage(service, context, sessions.visitorId(context), sql, idOf(context)));
-  });
-
   members
-    .get('/community/roles/mine', (context) => {
-      const sql = `select id, id as place from roles
-        where user_id = ?1 and id < ?2 and status <> 'deleted' order by id desc limit ?3`;
-      return ok(context, rolePage(service, context, context.var.userId, sql));
-    })
-    .get('/community/roles/library', (context) =>
-      ok(context, keptRoles(service, context, context.var.userId, 'role_library')),
-    )
     .post('/community/roles/validate', async (context) => {
       const { userId } = context.var;
       const given = await bodyOf(context, v.object({ roleIds }));
@@ -175,7 +127,7 @@ export const roles: Family = (service, { guests, members }) => {
         write(userId, id, role);
         return id;
       });
-      return answer(context, userId, roleId);
+      return answerRole(service, context, userId, roleId);
     })
     .put('/community/roles/:id{\\d+}', async (context) => {
       const { userId } = context.var;
@@ -187,64 +139,8 @@ export const roles: Family = (service, { guests, members }) => {
         checkOwn(userId, roleId);
         write(userId, roleId, role);
       });
-      return answer(context, userId, roleId);
-    })
-    .post('/community/roles/:id{\\d+}/like', async (context) => {
-      const { userId } = context.var;
-      const { liked } = await bodyOf(context, v.object({ liked: v.boolean() }));
-      const roleId = idOf(context);
-      keep('role_likes', userId, roleId, liked);
-      const [role] = isVisible(userId, roleId) ? rolesOf(service, context, userId, [roleId]) : [];
-      return ok(context, { liked, likeCount: role?.stats.likeCount });
-    })
-    .post('/community/roles/:id{\\d+}/library', (context) => {
-      keep('role_library', context.var.userId, idOf(context), true);
-      return answer(context, context.var.userId, idOf(context));
-    })
-    .post('/community/roles/:id{\\d+}/library/remove', (context) => {
-      const { userId } = context.var;
-      const roleId = idOf(context);
-      keep('role_library', userId, roleId, false);
-      if (isVisible(userId, roleId)) return answer(context, userId, roleId);
-      // To who doesn't see it, it is gone.
-      const role = { roleId: String(roleId), status: 'deleted', permissions: { canView: false } };
-      return ok(context, { role });
-    })
-    .post('/community/roles/:id{\\d+}/cocreate/canvas', (context) => {
-      const { userId } = context.var;
-      checkVisible(userId, idOf(context));
-      const [role] = rolesOf(service, context, userId, [idOf(context)]);
-      if (!role!.permissions.canCocreate) throw new Refusal(400, '该角色暂不支持共创');
-      const pictures = [role!.threeView, ...role!.media.filter((item) => item.mediaType === 'image')];
-      const referenceImageUrls = pictures.flatMap((item) => item?.url ?? []);
-      return ok(context, { roleId: role!.roleId, referenceImageUrls, canvasWidth: 0, canvasHeight: 0, role });
+      return answerRole(service, context, userId, roleId);
     });
-
-  /** Nobody brings back by a change what whoever runs the service has taken away. */
-  const checkOwn = (userId: number, roleId: number) => {
-    const own = store.get(
-      `select 1 from roles where id = ? and user_id = ? and status not in ('deleted', 'banned')`,
-      roleId,
-      userId,
-    );
-    if (!own) throw noRole();
-  };
-
-  /** Who has lost sight of a role can still take back what they have done with it. */
-  const keep = (table: string, userId: number, roleId: number, isKept: boolean) => {
-    users.checkMayAct(userId);
-    if (isKept) {
-      checkVisible(userId, roleId);
-      store.run(
-        `insert into ${table} (user_id, role_id, at) values (?, ?, ?) on conflict do nothing`,
-        userId,
-        roleId,
-        Date.now(),
-      );
-    } else {
-      store.run(`delete from ${table} where user_id = ? and role_id = ?`, userId, roleId);
-    }
-  };
 
   // What owners do answers the same however often it comes.
   const ownerActions: Readonly<Record<string, (enabled: boolean) => string>> = {
@@ -264,7 +160,7 @@ export const roles: Family = (service, { guests, members }) => {
         userId,
       );
       if (changes === 0) throw noRole();
-      return answer(context, userId, idOf(context));
+      return answerRole(service, context, userId, idOf(context));
     });
   }
 };
