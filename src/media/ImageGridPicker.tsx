@@ -27,7 +27,7 @@ export function ImageGridPicker({ images, maxCount, onChange }: ImageGridPickerP
         <div key={path} className={styles.tile}>
           <button
             type="button"
-            aria-label={`查看图片${index + 1}`}
+            aria-label={`预览第${index + 1}张附件图片`}
             onClick={() => openImageViewer(images, index, { showDownload: false })}
           >
             <AppCachedImage url={path} />
@@ -35,7 +35,7 @@ export function ImageGridPicker({ images, maxCount, onChange }: ImageGridPickerP
           <button
             type="button"
             className={styles.remove}
-            aria-label={`移除图片${index + 1}`}
+            aria-label={`删除第${index + 1}张附件图片`}
             onClick={() => onChange(images.filter((image) => image !== path))}
           >
             <MdClose />

@@ -160,6 +160,7 @@ async function askToGoOn(checked: readonly CheckedMedia[]): Promise<boolean> {
     confirmText: passed > 0 ? `添加${passed}个素材` : '重新选择',
     cancelButtonType: 'light',
     maxWidth: 340,
+    barrierDismissible: false,
   });
   return goesOn === true;
 }
