@@ -1,6 +1,7 @@
 import type { Family } from '../api.ts';
 import { blacklist } from './blacklist.ts';
 import { comments } from './comments.ts';
+import { discovery } from './discovery.ts';
 import { feedback } from './feedback.ts';
 import { feeds } from './feeds.ts';
 import { invitations } from './invitations.ts';
@@ -32,6 +33,7 @@ export const community: readonly Family[] = [
   reports,
   notifications,
   search,
+  discovery,
   invitations,
   feedback,
 ];
