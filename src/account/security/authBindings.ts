@@ -35,7 +35,7 @@ export type BindableProvider = keyof typeof socialBindings;
 /** The ways to sign in to the account. */
 class AuthBindingsController extends AsyncController<readonly AuthBindingItem[]> {
   protected override async load(): Promise<readonly AuthBindingItem[]> {
-    this.ref.watch(currentUserIdProvider);
+    if (this.ref.watch(currentUserIdProvider) === undefined) return [];
     const result = await UserRepository.getAuthBindings();
     if (result.success) return result.data.items;
     throw new Error(result.message || '获取账号绑定信息失败');
