@@ -23,7 +23,7 @@ import { showPublishOverlay } from '../features/publish/showPublishOverlay.tsx';
 import { showSettingsDrawer } from '../features/settings/SettingsDrawer.tsx';
 import { AppUpdateChecker } from '../features/settings/update/AppUpdateChecker.ts';
 import { useValue } from '../ui/hooks.ts';
-import { HideOnScrollBottomBar } from '../ui/motion.tsx';
+import { HideOnScrollBottomBar } from '../ui/HideOnScrollBottomBar.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
 import { PageBoundary } from '../ui/PageBoundary.tsx';

@@ -1,6 +1,6 @@
 import { AppButton } from '../ui/AppButton.tsx';
 import { useValue } from '../ui/hooks.ts';
-import { LoadingSpinner } from '../ui/motion.tsx';
+import { LoadingSpinner } from '../ui/LoadingSpinner.tsx';
 import { adaptiveValue, useLayout } from '../ui/theme.ts';
 import styles from './SplashPage.module.css';
 import { startUpProvider } from './startUp.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState, type CSSProperties } from 'react';
 import { MdBrokenImage, MdClose, MdFileDownload } from 'react-icons/md';
 import { pages } from '../core/navigation.ts';
-import { LoadingSpinner } from '../ui/motion.tsx';
+import { LoadingSpinner } from '../ui/LoadingSpinner.tsx';
 import { PageBoundary } from '../ui/PageBoundary.tsx';
 import { usePage } from '../ui/PageStackView.tsx';
 import { usePicture } from '../ui/usePicture.ts';

@@ -6,7 +6,7 @@ import momentsIcon from '../assets/share-moments.svg';
 import qzoneIcon from '../assets/share-qzone.svg';
 import { writePassingFile } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
-import { LoadingSpinner } from '../ui/motion.tsx';
+import { LoadingSpinner } from '../ui/LoadingSpinner.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { usePage } from '../ui/PageStackView.tsx';
 import { submit } from '../ui/submit.ts';

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, type CSSProperties, type RefObject } from 
 import { MdPause, MdPlayArrow, MdRefresh } from 'react-icons/md';
 import { AppLogger } from '../core/log.ts';
 import { AppCachedImage } from '../ui/AppImage.tsx';
-import { LoadingSpinner } from '../ui/motion.tsx';
+import { LoadingSpinner } from '../ui/LoadingSpinner.tsx';
 import { useIsCovered } from '../ui/PageStackView.tsx';
 import { forgetVideo, loadVideo, type VideoSource } from './shortVideos.ts';
 import styles from './VideoPlayer.module.css';

@@ -6,7 +6,7 @@ import { AppButton } from './AppButton.tsx';
 import { ImagePlaceholder } from './AppImage.tsx';
 import { Clauses } from './Clauses.tsx';
 import { useBackOnline } from './hooks.ts';
-import { LoadingSpinner } from './motion.tsx';
+import { LoadingSpinner } from './LoadingSpinner.tsx';
 import { showOverlayToast } from './notices.tsx';
 import styles from './PagedList.module.css';
 import { useScroller } from './ScrollArea.tsx';

@@ -4,7 +4,7 @@ import type { Entry, PageStack } from '../core/pageStack.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { useValue } from './hooks.ts';
 import styles from './loading.module.css';
-import { LoadingSpinner } from './motion.tsx';
+import { LoadingSpinner } from './LoadingSpinner.tsx';
 
 interface UploadProgress {
   /** From 0 to 1. */

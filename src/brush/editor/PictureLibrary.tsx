@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { MdAddPhotoAlternate, MdClose } from 'react-icons/md';
 import type { BrushPictures } from '../../core/drawingPage/brushes.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
-import { LoadingSpinner } from '../../ui/motion.tsx';
+import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './PictureLibrary.module.css';
 

@@ -4,7 +4,7 @@ import type { BrushCatalogGroup } from '../../core/drawingPage/brushes.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { FloatingPanel, PanelButton } from '../../ui/FloatingPanel.tsx';
 import { useLongPress } from '../../ui/longPress.ts';
-import { LoadingSpinner } from '../../ui/motion.tsx';
+import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import styles from './BrushPanel.module.css';
 
 interface BrushPanelProps {

@@ -3,7 +3,7 @@ import { openRoleDetail } from '../../core/navigation.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
-import { PressScaleWrapper } from '../../ui/motion.tsx';
+import { PressScaleWrapper } from '../../ui/PressScaleWrapper.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { adaptiveValue, feedItemWidth, useLayout, type Layout } from '../../ui/theme.ts';
 import { LikeButton } from '../works/LikeButton.tsx';

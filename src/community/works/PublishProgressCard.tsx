@@ -2,7 +2,7 @@ import { MdCheckCircle, MdClose, MdErrorOutline } from 'react-icons/md';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useValue } from '../../ui/hooks.ts';
-import { LoadingSpinner } from '../../ui/motion.tsx';
+import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { showOverlayNotice, showUserFacingError } from '../../ui/notices.tsx';
 import { publishStatusText, publishTaskManagerProvider } from './publishing.ts';
 import { ProgressBar } from '../../ui/ProgressBar.tsx';

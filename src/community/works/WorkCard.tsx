@@ -12,7 +12,7 @@ import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useExposure } from '../../ui/exposure.ts';
 import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
 import { useSelected } from '../../ui/hooks.ts';
-import { PressScaleWrapper } from '../../ui/motion.tsx';
+import { PressScaleWrapper } from '../../ui/PressScaleWrapper.tsx';
 import { TagChip } from '../../ui/TagChip.tsx';
 import {
   adaptiveValue,

@@ -19,7 +19,7 @@ import { container } from '../../core/state.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
-import { LoadingSpinner } from '../../ui/motion.tsx';
+import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import styles from './AiPanel.module.css';
 import { FailureCard } from './NoticeCard.tsx';

@@ -8,7 +8,7 @@ import { PictureView } from '../../canvas/controls/PictureView.tsx';
 import { fitWithin } from '../../core/pixels/geometry.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
-import { LoadingSpinner } from '../../ui/motion.tsx';
+import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import styles from './ResultPicture.module.css';
 
 interface ResultPictureProps {

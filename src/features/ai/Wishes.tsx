@@ -15,7 +15,7 @@ import type { Size } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
 import { showChoices } from '../../ui/ChoiceSheet.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
-import { LoadingSpinner } from '../../ui/motion.tsx';
+import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { RangeStepSlider } from '../../ui/RangeStepSlider.tsx';
 import { editPrompt } from './PromptEditor.tsx';
 import { ReferenceStrip } from './ReferenceStrip.tsx';

@@ -10,7 +10,7 @@ import { hasMore, type PagedListState } from '../../data/pagedList.ts';
 import type { Cursor } from '../../data/repository.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
-import { LoadingSpinner } from '../../ui/motion.tsx';
+import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import styles from './FollowAvatars.module.css';

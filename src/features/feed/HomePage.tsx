@@ -14,7 +14,7 @@ import followTip from '../../assets/follow-tip.svg';
 import { TrackingService } from '../../core/analytics.ts';
 import { openLocation } from '../../core/navigation.ts';
 import { useSelected } from '../../ui/hooks.ts';
-import { useShowBottomBar } from '../../ui/motion.tsx';
+import { useShowBottomBar } from '../../ui/HideOnScrollBottomBar.tsx';
 import { slideTo } from '../../ui/slide.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { FeedPage } from './FeedPage.tsx';

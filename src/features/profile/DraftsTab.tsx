@@ -22,7 +22,7 @@ import type { PagedListState } from '../../data/pagedList.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { useValue } from '../../ui/hooks.ts';
-import { PressScaleWrapper } from '../../ui/motion.tsx';
+import { PressScaleWrapper } from '../../ui/PressScaleWrapper.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
 import { Refusal, submit } from '../../ui/submit.ts';

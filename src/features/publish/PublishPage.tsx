@@ -124,7 +124,7 @@ function Heading() {
           }
         />
       </label>
-      <div className={styles.intro} data-count={`${intro.length}/${postLimits.intro}`}>
+      <div data-count={`${intro.length}/${postLimits.intro}`}>
         <TagField
           text={intro}
           onChange={(text) => editor().change({ intro: text })}

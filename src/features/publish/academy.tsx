@@ -14,7 +14,7 @@ import { AppVideoPlayer } from '../../media/VideoPlayer.tsx';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { showDialog } from '../../ui/dialogs.tsx';
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
-import { PressScaleWrapper } from '../../ui/motion.tsx';
+import { PressScaleWrapper } from '../../ui/PressScaleWrapper.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './academy.module.css';
 

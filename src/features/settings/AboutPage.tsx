@@ -6,7 +6,7 @@ import { settings } from '../../core/settings.ts';
 import { asyncProvider, container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { MenuCard, MenuList, MenuRow } from '../../ui/MenuList.tsx';
-import { LoadingSpinner } from '../../ui/motion.tsx';
+import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';

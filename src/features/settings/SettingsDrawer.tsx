@@ -10,7 +10,7 @@ import { copyText } from '../../ui/copyText.ts';
 import { showConfirmDialog, showDrawer } from '../../ui/dialogs.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { MenuCard, MenuList, MenuRow } from '../../ui/MenuList.tsx';
-import { LoadingSpinner } from '../../ui/motion.tsx';
+import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { showCacheClearedToast, showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { submit } from '../../ui/submit.ts';

@@ -9,7 +9,9 @@ import { HashtagText } from '../HashtagText.tsx';
 import { hideLoading, showLoading, showUploadProgress } from '../loading.tsx';
 import { MenuCard, MenuList, MenuRow } from '../MenuList.tsx';
 import { ProgressBar } from '../ProgressBar.tsx';
-import { HideOnScrollBottomBar, LoadingSpinner, PressScaleWrapper } from '../motion.tsx';
+import { HideOnScrollBottomBar } from '../HideOnScrollBottomBar.tsx';
+import { LoadingSpinner } from '../LoadingSpinner.tsx';
+import { PressScaleWrapper } from '../PressScaleWrapper.tsx';
 import {
   showCacheClearedToast,
   showErrorToast,

@@ -12,7 +12,7 @@ import { AvatarImage } from '../Avatar.tsx';
 import { HeaderTabsPage } from '../HeaderTabsPage.tsx';
 import { HighlightedKeywordText } from '../HighlightedText.tsx';
 import { useValue } from '../hooks.ts';
-import { PressScaleWrapper } from '../motion.tsx';
+import { PressScaleWrapper } from '../PressScaleWrapper.tsx';
 import { AppTopBar } from '../PageFrame.tsx';
 import { EmptyView, NetworkErrorView, PagedList } from '../PagedList.tsx';
 import { usePage } from '../PageStackView.tsx';

@@ -6,7 +6,7 @@ import { AppButton } from '../../../ui/AppButton.tsx';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { useSelected } from '../../../ui/hooks.ts';
 import { useLineSorting } from '../../../ui/lineSorting.ts';
-import { LoadingSpinner } from '../../../ui/motion.tsx';
+import { LoadingSpinner } from '../../../ui/LoadingSpinner.tsx';
 import { openRoleMediaPreview } from '../detail/sharing.ts';
 import { newMedia } from './mediaRules.ts';
 import { addRoleMedia, chooseAvatar, chooseCover, chooseThreeView } from './pickRoleMedia.tsx';

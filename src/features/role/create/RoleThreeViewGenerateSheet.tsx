@@ -5,7 +5,7 @@ import { AppButton } from '../../../ui/AppButton.tsx';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { useValue } from '../../../ui/hooks.ts';
-import { LoadingSpinner } from '../../../ui/motion.tsx';
+import { LoadingSpinner } from '../../../ui/LoadingSpinner.tsx';
 import { AppPageFrame } from '../../../ui/PageFrame.tsx';
 import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
 import { ProgressBar } from '../../../ui/ProgressBar.tsx';

@@ -225,7 +225,7 @@ function Tasks({ invite }: SectionProps) {
       </SectionTitle>
       <div className={styles.task}>
         <MdOutlineConfirmationNumber className={styles.icon} />
-        <div className={styles.quota}>
+        <div>
           <strong>本周邀请码额度</strong>
           <span>每周最多新获得 {invite ? weeklyLimit : '-'} 条邀请码</span>
           <div className={styles.progress} style={{ '--share': share } as React.CSSProperties} />

@@ -6,7 +6,7 @@ import { container } from '../../../core/state.ts';
 import { hasMore } from '../../../data/pagedList.ts';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { useSelected, useValue } from '../../../ui/hooks.ts';
-import { LoadingSpinner } from '../../../ui/motion.tsx';
+import { LoadingSpinner } from '../../../ui/LoadingSpinner.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { NetworkErrorView, PagedListFooter, useRecovery } from '../../../ui/PagedList.tsx';
 import { openCommentInput } from './CommentInput.tsx';

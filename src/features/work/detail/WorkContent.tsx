@@ -8,7 +8,7 @@ import { openImageViewer } from '../../../media/imageViewer.ts';
 import { AppVideoPlayer } from '../../../media/VideoPlayer.tsx';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { HashtagText } from '../../../ui/HashtagText.tsx';
-import { LoadingSpinner } from '../../../ui/motion.tsx';
+import { LoadingSpinner } from '../../../ui/LoadingSpinner.tsx';
 import { useTaps } from '../../../ui/taps.ts';
 import styles from './WorkContent.module.css';
 import { timeOf, titleWhileLoading, type WorkContentBlock, type WorkView } from './workDetail.ts';

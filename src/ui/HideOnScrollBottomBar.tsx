@@ -1,64 +1,7 @@
 import { createContext, useContext, useRef, useState, type ReactNode, type UIEvent } from 'react';
 import { MdArrowUpward } from 'react-icons/md';
-import styles from './motion.module.css';
+import styles from './HideOnScrollBottomBar.module.css';
 import { useIsKeyboardOpen } from './theme.ts';
-
-interface SpinnerProps {
-  readonly size?: number;
-  readonly color?: string;
-  /** What a screen reader says; nothing where a text beside it says it already. */
-  readonly label?: string;
-}
-
-const dots = Array.from({ length: 12 }, (_, index) => (index * Math.PI) / 6);
-
-export function LoadingSpinner({ size = 24, color = 'var(--accent)', label = '正在加载' }: SpinnerProps) {
-  return (
-    <svg
-      className={styles.spinner}
-      viewBox="-12 -12 24 24"
-      width={size}
-      height={size}
-      fill={color}
-      role="img"
-      aria-label={label}
-      aria-hidden={label === ''}
-    >
-      {dots.map((angle, index) => (
-        <circle
-          key={angle}
-          cx={9.6 * Math.sin(angle)}
-          cy={-9.6 * Math.cos(angle)}
-          r={1.9}
-          opacity={0.15 + (0.85 * index) / (dots.length - 1)}
-        />
-      ))}
-    </svg>
-  );
-}
-
-interface PressScaleProps {
-  readonly children: ReactNode;
-  readonly onTap: () => unknown;
-  /** What a screen reader calls it. */
-  readonly label: string;
-}
-
-/** A card that shrinks a little under the finger. Buttons and links inside it keep their taps for themselves. */
-export function PressScaleWrapper({ children, onTap, label }: PressScaleProps) {
-  return (
-    <div
-      className={styles.press}
-      onClick={({ target, currentTarget }) => {
-        const control = (target as Element).closest('button, a, [role="link"]');
-        if (!control || control === currentTarget.firstElementChild) onTap();
-      }}
-    >
-      <button className={styles.cover} aria-label={label} />
-      {children}
-    </div>
-  );
-}
 
 /** Scrolling by less in one go changes nothing. */
 const scrollThreshold = 8;

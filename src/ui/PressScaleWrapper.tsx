@@ -1,0 +1,25 @@
+import type { ReactNode } from 'react';
+import styles from './PressScaleWrapper.module.css';
+
+interface PressScaleProps {
+  readonly children: ReactNode;
+  readonly onTap: () => unknown;
+  /** What a screen reader calls it. */
+  readonly label: string;
+}
+
+/** A card that shrinks a little under the finger. Buttons and links inside it keep their taps for themselves. */
+export function PressScaleWrapper({ children, onTap, label }: PressScaleProps) {
+  return (
+    <div
+      className={styles.press}
+      onClick={({ target, currentTarget }) => {
+        const control = (target as Element).closest('button, a, [role="link"]');
+        if (!control || control === currentTarget.firstElementChild) onTap();
+      }}
+    >
+      <button className={styles.cover} aria-label={label} />
+      {children}
+    </div>
+  );
+}
