@@ -1,11 +1,11 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { sendRequest } from './http.ts';
 import {
   applyAccessToken,
   clearAccessToken,
   connectSession,
-  sendRequest,
   type TokenRefreshResult,
-} from './http.ts';
+} from './accessToken.ts';
 import { BaseRepository, parseDone, type ApiResult } from './repository.ts';
 import { apiBaseUrl } from './server.ts';
 import { createTestAccount, signInForTest, type TestAccount } from './testService.ts';

@@ -1,5 +1,6 @@
 import { inject, vi } from 'vitest';
-import { applyAccessToken, clearAccessToken, sendRequest } from './http.ts';
+import { sendRequest } from './http.ts';
+import { applyAccessToken, clearAccessToken } from './accessToken.ts';
 import { storeApiBaseUrl } from './server.ts';
 
 /*

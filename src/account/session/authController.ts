@@ -10,7 +10,7 @@ import {
   type AsyncValue,
 } from '../../core/state.ts';
 import { SpUtil } from '../../core/storage.ts';
-import { applyAccessToken, clearAccessToken, type TokenRefreshResult } from '../../data/http.ts';
+import { applyAccessToken, clearAccessToken, type TokenRefreshResult } from '../../data/accessToken.ts';
 import { applyStoredApiBaseUrl } from '../../data/server.ts';
 import type { UserEntity } from '../../data/user.ts';
 import { AuthRepository, UserRepository, type LoginResponse } from '../authRepository.ts';

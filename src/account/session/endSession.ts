@@ -1,7 +1,7 @@
 import { AppLogger } from '../../core/log.ts';
 import { goToLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
-import { connectSession, refreshAfterResume } from '../../data/http.ts';
+import { connectSession, refreshAfterResume } from '../../data/accessToken.ts';
 import { hasServerChanged } from '../../data/server.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { guardRestrictedAccount } from '../guards.ts';

@@ -1,6 +1,6 @@
 import { parseDateTime } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
-import type { TokenRefreshResult } from '../../data/http.ts';
+import type { TokenRefreshResult } from '../../data/accessToken.ts';
 import type { ApiFailure } from '../../data/repository.ts';
 import { hasServerChanged } from '../../data/server.ts';
 import type { UserEntity } from '../../data/user.ts';
