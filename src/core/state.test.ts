@@ -1,8 +1,8 @@
 import { describe, expect, test, vi } from 'vitest';
+import { Container } from './container.ts';
 import {
   AsyncController,
   asyncProvider,
-  Container,
   Controller,
   controllerProvider,
   family,

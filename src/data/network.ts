@@ -1,4 +1,5 @@
-import { Controller, controllerProvider, isEqual } from '../core/state.ts';
+import { isEqual } from '../core/isEqual.ts';
+import { Controller, controllerProvider } from '../core/state.ts';
 
 export interface NetworkStatus {
   /** "none", or the kind of way to the network: "wifi", "cellular", or "other" where the browser doesn't tell. */

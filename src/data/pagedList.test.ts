@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { Container, Controller, controllerProvider, type Provider } from '../core/state.ts';
+import { Container, type Provider } from '../core/container.ts';
+import { Controller, controllerProvider } from '../core/state.ts';
 import {
   hasMore,
   loadingList,

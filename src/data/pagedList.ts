@@ -1,6 +1,7 @@
 import { AppEventBus } from '../core/events.ts';
 import { AppLogger } from '../core/log.ts';
-import { Controller, type Provider } from '../core/state.ts';
+import type { Provider } from '../core/container.ts';
+import { Controller } from '../core/state.ts';
 import type { ApiResult, Cursor, CursorPage } from './repository.ts';
 import { userBlockChanged } from './user.ts';
 

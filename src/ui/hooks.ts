@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react';
-import { container, isEqual, type Provider } from '../core/state.ts';
+import type { Provider } from '../core/container.ts';
+import { isEqual } from '../core/isEqual.ts';
+import { container } from '../core/state.ts';
 import { isOffline, networkControllerProvider } from '../data/network.ts';
 
 /** A provider's value; the component is drawn again when it changes. */

@@ -1,14 +1,9 @@
 import { TrackingService } from '../../core/analytics.ts';
 import { inTime } from '../../core/host.ts';
 import { AppLogger } from '../../core/log.ts';
-import {
-  AsyncController,
-  container,
-  controllerProvider,
-  isEqual,
-  valueProvider,
-  type AsyncValue,
-} from '../../core/state.ts';
+import type { AsyncValue } from '../../core/container.ts';
+import { isEqual } from '../../core/isEqual.ts';
+import { AsyncController, container, controllerProvider, valueProvider } from '../../core/state.ts';
 import { SpUtil } from '../../core/storage.ts';
 import { applyAccessToken, clearAccessToken, type TokenRefreshResult } from '../../data/accessToken.ts';
 import { applyStoredApiBaseUrl } from '../../data/server.ts';

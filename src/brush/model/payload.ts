@@ -1,7 +1,7 @@
 import type { BrushPayload, DrawMode } from '../../core/drawingPage/brushes.ts';
 import { fileExists, folders, isStoreFull, joinPath, readFile, writeFile } from '../../core/files.ts';
 import { logTaggedError, logTaggedWarning } from '../../core/log.ts';
-import { isEqual } from '../../core/state.ts';
+import { isEqual } from '../../core/isEqual.ts';
 import { TaskWorker } from '../../core/task.ts';
 import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
 import { headSide, plainShape, type HeadShape, type TextureShape } from './bake.ts';

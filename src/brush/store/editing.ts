@@ -7,7 +7,7 @@ import type {
 import { asJsonMap, toByteList } from '../../core/format.ts';
 import { isStoreFull, readBytes } from '../../core/files.ts';
 import { logTaggedError } from '../../core/log.ts';
-import { isEqual } from '../../core/state.ts';
+import { isEqual } from '../../core/isEqual.ts';
 import { pickImages } from '../../media/pickMedia.ts';
 import { showLoading } from '../../ui/loading.tsx';
 import {

@@ -1,5 +1,6 @@
 import { createContext, useContext, type ComponentType } from 'react';
-import { controllerProvider, type Controller, type Provider } from '../../core/state.ts';
+import type { Provider } from '../../core/container.ts';
+import { controllerProvider, type Controller } from '../../core/state.ts';
 import type { Drawing } from './drawing.ts';
 
 /**

@@ -3,7 +3,7 @@ import type { RestoreDocument, RestoredLayer } from '../../core/drawingPage.ts';
 import { listFolder, removeFile, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
-import { isEqual } from '../../core/state.ts';
+import { isEqual } from '../../core/isEqual.ts';
 import { wait } from '../../core/wait.ts';
 import {
   changeFiles,

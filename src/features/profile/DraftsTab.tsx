@@ -17,7 +17,8 @@ import {
   twoDigits,
 } from '../../core/format.ts';
 import { openPublishEditor } from '../../core/navigation.ts';
-import { container, controllerProvider, type Provider } from '../../core/state.ts';
+import type { Provider } from '../../core/container.ts';
+import { container, controllerProvider } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';

@@ -8,14 +8,8 @@ import { isOpenRole, type RoleListItem } from '../../community/roles/roles.ts';
 import { interactionControllerProvider } from '../../community/works/interactions.ts';
 import { WorkListController } from '../../community/works/workList.ts';
 import { toWorkCard, WorkRepository } from '../../community/works/works.ts';
-import {
-  asyncProvider,
-  AsyncController,
-  container,
-  controllerProvider,
-  family,
-  type AsyncValue,
-} from '../../core/state.ts';
+import type { AsyncValue } from '../../core/container.ts';
+import { asyncProvider, AsyncController, container, controllerProvider, family } from '../../core/state.ts';
 import type { Cursor } from '../../data/repository.ts';
 import { dataOf } from '../../ui/submit.ts';
 import { SearchRepository, type SearchDiscovery, type SearchSort } from './searchApi.ts';

@@ -2,13 +2,13 @@ import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { canvasChanged, CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
+import { isEqual } from '../../core/isEqual.ts';
 import {
   AsyncController,
   asyncProvider,
   container,
   Controller,
   controllerProvider,
-  isEqual,
 } from '../../core/state.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import {

@@ -2,7 +2,7 @@ import { folders, joinPath, readFile, removeFile, writeFile } from '../../../cor
 import { AppLogger } from '../../../core/log.ts';
 import { drawScaled } from '../../../core/pixels/drawScaled.ts';
 import { fitWithin } from '../../../core/pixels/geometry.ts';
-import { isEqual } from '../../../core/state.ts';
+import { isEqual } from '../../../core/isEqual.ts';
 import { evictLocalImageFromCache } from '../../../ui/usePicture.ts';
 import { safeSegment } from '../../layers/layerImages.ts';
 import { previewSide } from '../../layers/layerRecord.ts';

@@ -18,7 +18,8 @@ import {
 import { TrackingService } from '../../../core/analytics.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { wordsOf } from '../../../core/problem.ts';
-import { container, Controller, controllerProvider, family, isEqual } from '../../../core/state.ts';
+import { isEqual } from '../../../core/isEqual.ts';
+import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../../ui/submit.ts';
 import { formOfRole, renewed, withoutLostFiles } from './roleForms.ts';

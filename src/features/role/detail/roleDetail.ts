@@ -5,13 +5,8 @@ import { RoleRepository, type RoleListItem, type RoleWorkScope } from '../../../
 import { WorkListController } from '../../../community/works/workList.ts';
 import { AppEventBus } from '../../../core/events.ts';
 import { AppLogger } from '../../../core/log.ts';
-import {
-  AsyncController,
-  container,
-  controllerProvider,
-  family,
-  type AsyncValue,
-} from '../../../core/state.ts';
+import type { AsyncValue } from '../../../core/container.ts';
+import { AsyncController, container, controllerProvider, family } from '../../../core/state.ts';
 import type { Cursor } from '../../../data/repository.ts';
 import { userBlockChanged } from '../../../data/user.ts';
 import { dataOf, isNotFound } from '../../../ui/submit.ts';
