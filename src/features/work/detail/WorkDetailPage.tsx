@@ -203,7 +203,8 @@ function PortraitLayout({ view }: { readonly view: WorkView }) {
   const { hearts, like } = useLiking(view);
   const info = useRef<HTMLDivElement>(null);
   const comments = useRef<HTMLDivElement>(null);
-  const { isReading, isInfoSeen, follow, areCommentsReached } = useReading(info, comments);
+  const bars = useRef<HTMLDivElement>(null);
+  const { isReading, isInfoSeen, follow, areCommentsReached } = useReading(info, comments, bars);
   const id = Number(view.id);
   const showComments = () => {
     if (areCommentsReached()) void openCommentInput(id);
@@ -243,17 +244,24 @@ function PortraitLayout({ view }: { readonly view: WorkView }) {
             <WorkInfo view={view} isCompact />
           </div>
         </div>
-        <GuestPrompt view={view} />
-        <ActionBar view={view} onComments={showComments} />
+        <div ref={bars}>
+          <GuestPrompt view={view} />
+          <ActionBar view={view} onComments={showComments} />
+        </div>
       </div>
     </div>
   );
 }
 
 /** The bars make room while somebody looks at the pictures, and come back for what is said about them. */
-function useReading(info: RefObject<HTMLElement | null>, comments: RefObject<HTMLElement | null>) {
+function useReading(
+  info: RefObject<HTMLElement | null>,
+  comments: RefObject<HTMLElement | null>,
+  bars: RefObject<HTMLElement | null>,
+) {
   const [isReading, setIsReading] = useState(false);
-  const [isInfoSeen, setIsInfoSeen] = useState(false);
+  // Until it is known: texts that come are better than texts that go at once.
+  const [isInfoSeen, setIsInfoSeen] = useState(true);
   const last = useRef({ top: 0, down: 0 });
   const areCommentsReached = () => {
     const top = comments.current?.getBoundingClientRect().top ?? Infinity;
@@ -261,8 +269,9 @@ function useReading(info: RefObject<HTMLElement | null>, comments: RefObject<HTM
   };
   const lookForInfo = useCallback(() => {
     const { top, height } = info.current!.getBoundingClientRect();
-    setIsInfoSeen(top <= innerHeight - height * 0.1 - 60);
-  }, [info]);
+    // Not what lies behind the bars, which are higher for guests.
+    setIsInfoSeen(top <= innerHeight - height * 0.1 - bars.current!.offsetHeight);
+  }, [info, bars]);
   useEffect(() => {
     // Short works show their texts from the beginning.
     const observer = new IntersectionObserver(lookForInfo, { threshold: [0, 0.1, 0.25, 0.5, 1] });
