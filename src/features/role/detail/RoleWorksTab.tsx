@@ -2,7 +2,7 @@ import { useCallback } from 'react';
 import { MdDeleteOutline, MdEdit } from 'react-icons/md';
 import type { RoleListItem, RoleWorkScope } from '../../../community/roles/roles.ts';
 import { askToDeleteWork } from '../../../community/works/deleteWork.ts';
-import { reportItem, WorkCard } from '../../../community/works/WorkCard.tsx';
+import { WorkCard } from '../../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../../community/works/works.ts';
 import { WorksTab } from '../../../community/works/WorksTab.tsx';
 import { openPublishEditor } from '../../../core/navigation.ts';
@@ -26,7 +26,7 @@ export function RoleWorksTab({ role, scope }: RoleWorksTabProps) {
           work={work}
           index={index}
           badge={cocreateEnabled ? label : '共创关闭'}
-          menu={scope === 'mine' ? ownItems(work) : [reportItem(work.id)]}
+          {...(scope === 'mine' && { menu: ownItems(work) })}
         />
       );
     },
