@@ -1,9 +1,9 @@
 import { Container, type AsyncValue, type Build, type Provider, type Ref } from './container.ts';
 
 /*
- * What the app's state is written with; `container.ts` has how it works. A provider names a value and says how it is built; the container builds it when it
- * is first asked for and keeps it for the app's life, or until nobody watches it any more. The members of a family
- * do the latter, unless they say otherwise.
+ * What the app's state is written with; `container.ts` has how it works. A provider names a value and says how it is
+ * built; the container builds it when it is first asked for and keeps it for the app's life, or until nobody watches it
+ * any more. The members of a family do the latter, unless they say otherwise.
  *
  *   export const counterProvider = controllerProvider('counterProvider', () => new CounterController());
  *   class CounterController extends Controller<number> {

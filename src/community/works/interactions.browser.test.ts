@@ -5,7 +5,8 @@ import { signInByPhone } from '../../account/testPerson.ts';
 import { container } from '../../core/state.ts';
 import { apiBaseUrl } from '../../data/server.ts';
 import { nextRevision } from '../revisions.ts';
-import { interactionControllerProvider, InteractionRepository } from './interactions.ts';
+import { InteractionRepository } from './interactionCalls.ts';
+import { interactionControllerProvider } from './interactions.ts';
 import { publishTestWork } from './testWork.ts';
 import { WorkRepository, type Work } from './works.ts';
 

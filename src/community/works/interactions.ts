@@ -2,14 +2,21 @@ import { guardCommunityAction, isBanned } from '../../account/guards.ts';
 import { authControllerProvider, currentUserIdProvider } from '../../account/session/authController.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
-import { asJsonMap } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller, container, controllerProvider } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
-import { BaseRepository, type ApiResult } from '../../data/repository.ts';
+import type { ApiResult } from '../../data/repository.ts';
 import { showFavoriteSuccessNotice, showOverlayToast } from '../../ui/notices.tsx';
 import { isOfThisAccount, nextRevision } from '../revisions.ts';
-import { WorkRepository, type Work } from './works.ts';
+import { InteractionRepository, turnTo, type InteractionToggleResult } from './interactionCalls.ts';
+import {
+  entryOf,
+  mergeLike,
+  withOwnLike,
+  type WorkCounts,
+  type WorkInteractionState,
+} from './interactionState.ts';
+import { WorkRepository } from './works.ts';
 
 /*
  * What the signed-in person has done with works, and how often others have: one state by work id for the whole
@@ -21,26 +28,7 @@ import { WorkRepository, type Work } from './works.ts';
  * like over, answers get lost, and another tab may have been quicker.
  */
 
-export interface WorkInteractionState {
-  readonly liked: boolean;
-  readonly likeCount: number;
-  readonly collected: boolean;
-  readonly collectCount: number;
-  readonly commentCount: number;
-  /** What the service has said last; `liked` and `likeCount` are what the person sees. */
-  readonly confirmedLiked: boolean;
-  readonly confirmedLikeCount: number;
-  /** "uncertain": the like is kept here, and waits until the service can be asked. */
-  readonly likeSyncPhase: 'idle' | 'syncing' | 'uncertain';
-  /** When the person has last changed the like, and when the service's word was last taken over. */
-  readonly localRevision: number;
-  readonly serverRevision: number;
-}
-
 type Interactions = ReadonlyMap<number, WorkInteractionState>;
-
-/** What a record of the service says of a work. */
-type WorkCounts = Pick<Work, 'liked' | 'likeCount' | 'collected' | 'collectCount' | 'commentCount'>;
 
 /** How an attempt to like has ended: whether the service agrees, whether the change stands, what to tell. */
 interface LikeSyncResult {
@@ -62,50 +50,6 @@ export const workLikeChanged = new AppEvent<{
 export const workCollectChanged = new AppEvent<{ readonly workId: number; readonly collected: boolean }>(
   'WorkCollectChangedEvent',
 );
-
-/** How something is after it was turned over, as far as the service tells. */
-interface InteractionToggleResult {
-  readonly active: boolean | undefined;
-  readonly count: number | undefined;
-}
-
-function readInteractionToggleResult(data: unknown): InteractionToggleResult {
-  const reply = asJsonMap(data) ?? { active: data };
-  const counts = [reply.likeCount, reply.collectCount, reply.count];
-  return {
-    active: typeof reply.active === 'boolean' ? reply.active : undefined,
-    count: counts.find((count) => typeof count === 'number'),
-  };
-}
-
-const interactions = '/api/v1/community/interactions';
-
-/** Both calls turn over what is there. */
-class InteractionCalls extends BaseRepository {
-  like(targetId: number, target: 'work' | 'comment') {
-    const body = { targetId, targetType: target === 'work' ? 1 : 2 };
-    return this.post(`${interactions}/like`, readInteractionToggleResult, body);
-  }
-
-  collect(targetId: number) {
-    return this.post(`${interactions}/collect`, readInteractionToggleResult, { targetId });
-  }
-}
-
-export const InteractionRepository = new InteractionCalls();
-
-/**
- * Turns something over until it is as the person wants it: the service doesn't hear what that is, and another tab or
- * device may have been quicker.
- */
-export async function turnTo(
-  wanted: boolean,
-  turn: () => Promise<ApiResult<InteractionToggleResult>>,
-): Promise<ApiResult<InteractionToggleResult>> {
-  const result = await turn();
-  const isMissed = result.success && result.data.active === !wanted;
-  return isMissed ? turn() : result;
-}
 
 /** So often may the service answer the opposite of what was asked of it, before the like waits. */
 const maxMisses = 3;
@@ -318,53 +262,6 @@ export const interactionControllerProvider = controllerProvider(
   'interactionControllerProvider',
   () => new InteractionController(),
 );
-
-function entryOf({
-  liked,
-  likeCount,
-  collected,
-  collectCount,
-  commentCount,
-}: WorkCounts): WorkInteractionState {
-  return {
-    liked,
-    likeCount,
-    collected,
-    collectCount,
-    commentCount,
-    confirmedLiked: liked,
-    confirmedLikeCount: likeCount,
-    likeSyncPhase: 'idle',
-    localRevision: 0,
-    serverRevision: 0,
-  };
-}
-
-/** The count that the person sees: the service's, with their own like where that doesn't have it yet. */
-function withOwnLike(entry: WorkInteractionState): WorkInteractionState {
-  const { liked, confirmedLiked, confirmedLikeCount } = entry;
-  const own = liked === confirmedLiked ? 0 : liked ? 1 : -1;
-  return { ...entry, likeCount: Math.max(0, confirmedLikeCount + own) };
-}
-
-/** An older answer, or one that a running request will overtake, changes nothing; a waiting like goes on waiting. */
-function mergeLike(
-  entry: WorkInteractionState,
-  said: Pick<WorkCounts, 'liked' | 'likeCount'>,
-  requested: number,
-): WorkInteractionState {
-  const isOlder = requested < Math.max(entry.localRevision, entry.serverRevision);
-  if (isOlder || entry.likeSyncPhase === 'syncing') return entry;
-  const isWaiting = entry.likeSyncPhase === 'uncertain' && said.liked !== entry.liked;
-  return withOwnLike({
-    ...entry,
-    liked: isWaiting ? entry.liked : said.liked,
-    confirmedLiked: said.liked,
-    confirmedLikeCount: said.likeCount,
-    likeSyncPhase: isWaiting ? 'uncertain' : 'idle',
-    serverRevision: requested,
-  });
-}
 
 async function fetchLike(workId: number): Promise<ApiResult<InteractionToggleResult>> {
   const result = await WorkRepository.fetchWorkDetail(workId);

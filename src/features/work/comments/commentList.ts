@@ -1,9 +1,6 @@
 import { currentUserIdProvider, authControllerProvider } from '../../../account/session/authController.ts';
-import {
-  InteractionRepository,
-  interactionControllerProvider,
-  turnTo,
-} from '../../../community/works/interactions.ts';
+import { InteractionRepository, turnTo } from '../../../community/works/interactionCalls.ts';
+import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { AppEventBus } from '../../../core/events.ts';
 import { AppLogger } from '../../../core/log.ts';
