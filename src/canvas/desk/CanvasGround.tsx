@@ -45,36 +45,35 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
 
   /** The engine is being started again, and draws nothing. */
   const isLost = useRef(false);
-  /**
-   * Where the document was asked to lie, the last place last. When several panels come at once, it is on its way from one
-   * to the other: only elsewhere somebody has moved it.
-   */
-  const places = useRef<readonly (typeof place)[]>([]);
-  const addPlace = (next: typeof place) => (places.current = [...places.current.slice(-20), next]);
   const left = taken?.left;
-  const lastLeft = useRef(0);
   useEffect(() => {
-    if (left === undefined) return;
-    engine.view?.setLeftReserve(left);
-    const last = places.current.at(-1);
-    if (last) addPlace({ ...last, x: last.x + (left - lastLeft.current) / 2 });
-    lastLeft.current = left;
+    if (left !== undefined) engine.view?.setLeftReserve(left);
   }, [engine, left]);
 
   const { x, y, width: shownWidth } = place;
   const { isLandscape } = layout;
-  const wasLandscape = useRef<boolean>(undefined);
+  /** Where the document was last asked to lie, and whether it has been there. */
+  const asked = useRef<{ readonly place: typeof place; readonly isLandscape: boolean; isReached: boolean }>(
+    undefined,
+  );
   useEffect(() => {
     if (!drawing) return undefined;
     const show = () => engine.tell('view', 'show', { x, y }, shownWidth);
-    const shown = container.read(drawing.viewport);
-    // Who has moved the document keeps it so, unless the device was turned.
-    const isKept =
-      shown &&
-      wasLandscape.current === isLandscape &&
-      !places.current.some((known) => isInPlace(shown, { width, height }, known));
-    addPlace({ x, y, width: shownWidth });
-    wasLandscape.current = isLandscape;
+    const isAt = (wanted: typeof place) => {
+      const shown = container.read(drawing.viewport);
+      return shown !== undefined && isInPlace(shown, { width, height }, wanted);
+    };
+    const before = asked.current;
+    // Who has moved the document keeps it so, unless the device was turned. One that is still on its way, as when
+    // several panels come at once, nobody has moved.
+    const isKept = before?.isLandscape === isLandscape && before.isReached && !isAt(before.place);
+    const wanted = { place: { x, y, width: shownWidth }, isLandscape, isReached: isKept };
+    asked.current = wanted;
+    const follow = () => {
+      wanted.isReached ||= isAt(wanted.place);
+    };
+    follow();
+    const stopFollowing = container.listen(drawing.viewport, follow);
     // The engine only hears of the new size now.
     const turn = new ResizeObserver(() => {
       show();
@@ -91,6 +90,7 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
     });
     return () => {
       turn.disconnect();
+      stopFollowing();
       stop();
     };
   }, [engine, drawing, width, height, isLandscape, x, y, shownWidth]);
