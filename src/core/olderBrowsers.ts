@@ -26,4 +26,12 @@ if (!('any' in AbortSignal)) {
   });
 }
 
+if (!('checkVisibility' in HTMLElement.prototype)) {
+  Object.assign(HTMLElement.prototype, {
+    checkVisibility(this: HTMLElement): boolean {
+      return this.offsetParent !== null;
+    },
+  });
+}
+
 export {};
