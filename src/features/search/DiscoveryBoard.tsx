@@ -87,7 +87,7 @@ interface KeywordsProps {
 
 const Keywords = ({ keywords, onChoose }: KeywordsProps) =>
   keywords.map((keyword, index) => (
-    <button key={keyword} className={styles.row} onClick={() => onChoose(keyword)}>
+    <button key={index} className={styles.row} onClick={() => onChoose(keyword)}>
       <Rank place={index + 1} />
       <span className={styles.names}>
         <strong>{keyword}</strong>
@@ -104,7 +104,7 @@ function Roles({ roles }: { readonly roles: readonly RoleRankEntry[] }) {
           <AvatarImage url={avatarUrl} size={40} label="" />
           <span className={styles.names}>
             <strong>{name}</strong>
-            {ownerName !== '' && `@${ownerName}`}
+            {ownerName !== '' && <small>@{ownerName}</small>}
           </span>
           <span className={styles.heat}>
             <MdLocalFireDepartment />
