@@ -5,6 +5,7 @@ import { isHttpUrl, readLink } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
 import { openLocation, openWebViewPage } from '../../core/navigation.ts';
 import { asyncProvider, container } from '../../core/state.ts';
+import { SpUtil } from '../../core/storage.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import { listOf, optionalText, requiredInteger } from '../../data/schema.ts';
 import { AppCachedImage, ImagePlaceholder } from '../../ui/AppImage.tsx';
@@ -34,6 +35,9 @@ class BannerCalls extends BaseRepository {
 
 const repository = new BannerCalls();
 
+/** Where there were none the last time, none are waited for: the feed would jump up each time the app starts. */
+const hasBannersKey = 'has_home_banners';
+
 /** What stands above the feeds. Without an answer there is none: nobody misses a banner. */
 export const bannerControllerProvider = asyncProvider('bannerControllerProvider', async () => {
   const result = await repository.fetchBanners();
@@ -50,6 +54,7 @@ export const bannerControllerProvider = asyncProvider('bannerControllerProvider'
       `[首页Banner][BannerController._fetchBanners] 已过滤封面地址无效的 Banner，数量: ${dropped.length}，Banner ID: ${dropped.join(',')}`,
     );
   }
+  SpUtil.set(hasBannersKey, usable.length > 0);
   return usable;
 });
 
@@ -84,7 +89,7 @@ export function HomeBannerSection() {
 
   useBackOnline(() => count === 0 && container.invalidate(bannerControllerProvider));
 
-  if (banners?.length === 0) return <div className={styles.none} />;
+  if (banners ? count === 0 : !SpUtil.getBool(hasBannersKey, true)) return <div className={styles.none} />;
   return (
     <section className={styles.section} aria-label="活动">
       <div
