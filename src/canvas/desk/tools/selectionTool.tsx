@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, type ReactNode } from 'react';
 import {
   MdAddCircleOutline,
   MdAutoFixHigh,
@@ -9,7 +9,6 @@ import {
   MdOpenInFull,
   MdRemoveCircleOutline,
 } from 'react-icons/md';
-import type { Point } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { FloatingPanel } from '../../../ui/FloatingPanel.tsx';
@@ -17,13 +16,13 @@ import { useValue } from '../../../ui/hooks.ts';
 import { ToolButton } from '../../controls/ToolCapsule.tsx';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
-import { ToolGround } from '../ToolGround.tsx';
 import {
   selectionOf,
   type Adjustment,
   type SelectionCombineMode,
   type SelectionToolKind,
 } from './selection.ts';
+import { SelectionGround } from './SelectionGround.tsx';
 import styles from './SelectionTool.module.css';
 
 /** Chooses the part of the picture that strokes, fills and transforms are kept to. */
@@ -167,107 +166,11 @@ function EdgeSettings({ adjustment, onChange, onEnd }: EdgeSettingsProps) {
   );
 }
 
-/** A tap with the wand moves no further than this, in logical pixels; … */
-const tapSlop = 6;
-/** … a shape that is smaller was none; … */
-const leastShape = 4;
-/** … and a lasso is closed by coming back this near to its start. */
-const lassoReach = 18;
-
 function Overlay() {
   const drawing = useDrawing();
   const isInHand = useValue(drawing.hands).tool === 'selection';
   const { kind } = useValue(selectionOf(drawing));
-  return isInHand && <Ground key={kind} />;
-}
-
-/** Draws the shape that the finger makes; the engine selects it when the finger lifts. */
-function Ground() {
-  const drawing = useDrawing();
-  const viewport = useValue(drawing.viewport);
-  const { kind } = useValue(selectionOf(drawing));
-  const selection = container.controller(selectionOf(drawing));
-  /** In document pixels, so the shape stays where it is when the document moves. */
-  const [shown, show] = useState<readonly Point[]>([]);
-  /** A quick tap comes down and lifts before anything is shown. */
-  const shape = useRef(shown);
-  const draw = (points: readonly Point[]) => {
-    shape.current = points;
-    show(points);
-  };
-  const isClosed = (points: readonly Point[]) => isBackAtStart(points, lassoReach / viewport!.scale);
-  const extend = (at: Point) => {
-    const point = viewport!.toDocument(at);
-    const points = shape.current;
-    if (kind !== 'lasso') draw([points[0] ?? point, point]);
-    // Once the finger is back at the start, it may slip on.
-    else if (points.length < 6 || !isClosed(points)) draw([...points, point]);
-  };
-  const release = () => {
-    const points = shape.current;
-    const [first, last] = [points[0], points.at(-1)];
-    if (!viewport || !first || !last) return;
-    const reach = Math.max(...points.map((point) => distance(point, first))) * viewport.scale;
-    // An open lasso stays to be seen until the next one begins.
-    if (kind === 'lasso' && reach >= leastShape && !isClosed(points)) return;
-    draw([]);
-    if (kind === 'magic') {
-      if (reach <= tapSlop) void selection.selectSimilar(last);
-    } else if (reach < leastShape) return;
-    else if (kind === 'lasso') selection.selectLasso(points);
-    else selection.selectShape(first, last);
-  };
-  return (
-    <ToolGround
-      onPress={(at) => {
-        if (!viewport) return false;
-        selection.endAdjustment(false);
-        draw([viewport.toDocument(at)]);
-        return true;
-      }}
-      onDrag={extend}
-      onRelease={release}
-      onCancel={() => draw([])}
-    >
-      {viewport && shown.length > 1 && kind !== 'magic' && (
-        <svg className={styles.shape}>
-          <g transform={`matrix(${viewport.matrix.join()})`}>
-            {(kind === 'lasso' ? ['trail'] : ['light', 'dark']).map((name) => (
-              <path key={name} className={styles[name]} d={pathOf(kind, shown)} />
-            ))}
-          </g>
-          {kind === 'lasso' && <LassoStart at={viewport.toScreen(shown[0]!)} isReached={isClosed(shown)} />}
-        </svg>
-      )}
-    </ToolGround>
-  );
-}
-
-const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
-
-/** Whether a line has left its start and come back to it. */
-function isBackAtStart(points: readonly Point[], reach: number): boolean {
-  const [first, last] = [points[0]!, points.at(-1)!];
-  return distance(first, last) <= reach && points.some((point) => distance(first, point) > reach);
-}
-
-/** Where a lasso has to come back to, with a ring once it is there. */
-function LassoStart({ at: { x, y }, isReached }: { readonly at: Point; readonly isReached: boolean }) {
-  return (
-    <>
-      <circle className={styles.start} cx={x} cy={y} r={5} />
-      {isReached && <circle className={styles.ring} cx={x} cy={y} r={lassoReach} />}
-    </>
-  );
-}
-
-function pathOf(kind: SelectionToolKind, points: readonly Point[]): string {
-  if (kind === 'lasso') return `M${points.map(({ x, y }) => `${x} ${y}`).join('L')}`;
-  const [first, last] = [points[0]!, points.at(-1)!];
-  if (kind === 'rectangle') return `M${first.x} ${first.y}H${last.x}V${last.y}H${first.x}Z`;
-  const [width, height] = [Math.abs(last.x - first.x), Math.abs(last.y - first.y)];
-  const half = (x: number) => `A${width} ${height} 0 0 1 ${first.x + x} ${first.y}`;
-  return `M${first.x - width} ${first.y}${half(width)}${half(-width)}Z`;
+  return isInHand && <SelectionGround key={kind} />;
 }
 
 function LassoIcon() {
