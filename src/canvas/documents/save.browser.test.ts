@@ -4,7 +4,8 @@ import { listFolder, resolveStoredPath } from '../../core/files.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { createCanvasDocument } from './canvasLifecycle.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
-import { saveCheckpoint, type SaveRequest } from './save.ts';
+import { saveCheckpoint } from './save.ts';
+import type { SaveRequest } from './saveRequest.ts';
 import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
 import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
 

@@ -1,13 +1,6 @@
 import * as v from 'valibot';
 import type { SaveCanvasRequest } from '../../core/drawingPage.ts';
-import {
-  isPlainName,
-  isStoreFull,
-  readBytes,
-  readFile,
-  resolveStoredPath,
-  writeFile,
-} from '../../core/files.ts';
+import { isStoreFull, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { colorFromRgb } from '../../core/format.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { changeFiles, checkpointSlotPath, validateLayerPng } from '../layers/layerImages.ts';
@@ -15,69 +8,9 @@ import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../lay
 import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
 import { CanvasAutosaveService } from './picture/preview.ts';
+import { saveRequestSchema, type ReadSaveRequest, type SaveRequest, type StackEntry } from './saveRequest.ts';
 import { CanvasBackupService } from './snapshots.ts';
 import { beginWork } from './unfinished.ts';
-
-const wholeNumber = v.pipe(v.number(), v.transform(Math.trunc));
-const optionalNumber = v.nullish(wholeNumber);
-const optionalFlag = v.nullish(v.boolean());
-
-/** A layer whose pixels have changed since the last save. */
-const dirtyLayerSchema = v.object({
-  /** The engine's number. */
-  layerId: wholeNumber,
-  /** A PNG that the page has written for this save. For an emptied layer, a small transparent one. */
-  imagePath: v.string(),
-  offsetX: v.nullish(wholeNumber, 0),
-  /** From the bottom of the document to the lower edge of the picture. */
-  offsetY: v.nullish(wholeNumber, 0),
-});
-
-const stackEntrySchema = v.object({
-  layerId: v.nullish(wholeNumber, 0),
-  /** It becomes part of a file's name. */
-  stableLayerId: v.pipe(
-    v.nullish(v.string(), ''),
-    v.transform((id) => (isPlainName(id) ? id : '')),
-  ),
-  isLayerGroup: optionalFlag,
-  name: v.nullish(v.string(), ''),
-  alpha: v.nullish(v.number()),
-  /** Around what is painted; 0 for an empty layer. */
-  imageWidth: optionalNumber,
-  imageHeight: optionalNumber,
-  isHidden: optionalFlag,
-  isLocked: optionalFlag,
-  isAlphaLocked: optionalFlag,
-  clipMask: optionalFlag,
-  isAiGenerated: optionalFlag,
-  blendType: optionalNumber,
-});
-
-const requestSchema = v.object({
-  canvasId: v.nullish(v.string(), ''),
-  mode: v.nullish(v.string(), 'full'),
-  dirtyLayers: v.nullish(v.array(dirtyLayerSchema), []),
-  /** All layers, the top one first. One that is missing is deleted. */
-  layerStack: v.nullish(v.array(stackEntrySchema), []),
-  background: v.nullish(
-    v.object({
-      r: v.nullish(v.number(), 1),
-      g: v.nullish(v.number(), 1),
-      b: v.nullish(v.number(), 1),
-      isHidden: v.nullish(v.boolean(), false),
-    }),
-  ),
-  /** The whole work as PNG, made by the page. */
-  previewImagePath: v.nullish(v.string(), ''),
-  documentWidth: optionalNumber,
-  documentHeight: optionalNumber,
-  selectedLayerId: optionalNumber,
-});
-
-export type SaveRequest = v.InferInput<typeof requestSchema>;
-type Request = v.InferOutput<typeof requestSchema>;
-type StackEntry = v.InferOutput<typeof stackEntrySchema>;
 
 const failures = {
   INVALID_ARGS: 'requestSave canvasId 为空',
@@ -127,7 +60,7 @@ class SaveError extends Error {
  * happen one after the other.
  */
 export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Promise<SaveReply> {
-  const request = v.parse(requestSchema, given);
+  const request = v.parse(saveRequestSchema, given);
   const { canvasId, mode } = request;
   if (!canvasId) return { saved: false, errorCode: 'INVALID_ARGS', error: failures.INVALID_ARGS };
   const save = () => changeFiles(canvasId, () => commit(request));
@@ -170,7 +103,7 @@ interface Staged {
 }
 
 /** Answers whether there was anything to save. */
-async function commit(request: Request): Promise<boolean> {
+async function commit(request: ReadSaveRequest): Promise<boolean> {
   const { canvasId, dirtyLayers } = request;
   const stored = await loadCanvasLayers(canvasId);
   const stack = request.layerStack.filter((entry) => entry.layerId > 0 && !entry.isLayerGroup);
@@ -198,7 +131,7 @@ async function commit(request: Request): Promise<boolean> {
 }
 
 async function stage(
-  { layerId, imagePath: from, offsetX, offsetY }: Request['dirtyLayers'][number],
+  { layerId, imagePath: from, offsetX, offsetY }: ReadSaveRequest['dirtyLayers'][number],
   imagePath: string,
 ): Promise<Staged> {
   if (layerId <= 0 || !from) throw new SaveError('DIRTY_LAYER_INVALID', '脏层参数非法');
@@ -291,7 +224,7 @@ async function hasPicture({ imagePath }: LayerInfo): Promise<boolean> {
 }
 
 function recordsOf(
-  { background, documentWidth, documentHeight, selectedLayerId }: Request,
+  { background, documentWidth, documentHeight, selectedLayerId }: ReadSaveRequest,
   stack: readonly StackEntry[],
   ids: ReadonlyMap<number, string>,
   staged: ReadonlyMap<string, Staged>,
@@ -332,7 +265,7 @@ function recordsOf(
 }
 
 /** The page's own picture, which is what the person has just seen; without one, the layers are put together. */
-async function savePreview({ canvasId, previewImagePath }: Request): Promise<string | undefined> {
+async function savePreview({ canvasId, previewImagePath }: ReadSaveRequest): Promise<string | undefined> {
   const given = previewImagePath ? await readBytes(previewImagePath).catch(() => undefined) : undefined;
   if (given?.length) return CanvasAutosaveService.persistWorkPreview(canvasId, given);
   const canvas = await CanvasStorage.findCanvasById(canvasId);
