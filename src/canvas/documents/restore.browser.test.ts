@@ -166,3 +166,11 @@ test('a canvas read ahead opens as it was saved since', async () => {
   await saveCheckpoint({ canvasId, layerStack: [{ layerId: 1, stableLayerId, name: '天空' }] });
   expect((await shown()).pictures).toEqual(['天空 blue 3']);
 });
+
+test.each([
+  ['图层7', '图层 1'],
+  ['草稿', '草稿'],
+])('the only layer that is left, %s, is called %s', async (name, expected) => {
+  await changeRecords(([, blue]) => [{ ...blue, name }]);
+  expect((await open()).layers).toMatchObject([{ name: expected }]);
+});

@@ -111,6 +111,11 @@ async function readPatiently(canvasId: string, size: Size): Promise<Reading> {
   }
 }
 
+/** The only layer that is left is the first one, also in its name, if it has none of its own. */
+function countedAnew(layer: LayerInfo): LayerInfo {
+  return /^图层\s*\d+$/.test(layer.name) ? { ...layer, name: '图层 1' } : layer;
+}
+
 /** Reads without changing anything. Fails with a `DamagedLayersError` if anything is missing or broken. */
 function read(canvasId: string, givenSize?: Size): Promise<Reading> {
   return readFiles(canvasId, async () => {
@@ -129,7 +134,7 @@ function read(canvasId: string, givenSize?: Size): Promise<Reading> {
         if (!png && layerExpectsPixels(layer)) {
           throw new DamagedLayersError(`图层像素不可用，已保留原作品 layerId=${layer.id}`);
         }
-        return entryOf(layer, png, size);
+        return entryOf(ids.length === 1 ? countedAnew(layer) : layer, png, size);
       }),
     );
     const { background, selectedLayerId = '' } = stored;
