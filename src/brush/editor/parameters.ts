@@ -6,8 +6,8 @@ type KeysOf<T> = {
   [K in keyof CompleteBrush]-?: CompleteBrush[K] extends T ? K : never;
 }[keyof CompleteBrush];
 
-export type NumberKey = Extract<KeysOf<number>, string>;
-export type SwitchKey = Extract<KeysOf<boolean>, string>;
+type NumberKey = Extract<KeysOf<number>, string>;
+type SwitchKey = Extract<KeysOf<boolean>, string>;
 
 type Range = readonly [least: number, most: number];
 

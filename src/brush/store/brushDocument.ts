@@ -11,7 +11,7 @@ import { flattenBrush, isNestedBrush } from './nestedBrush.ts';
  * person's own pictures as they came, so that heads aren't turned and softened twice.
  */
 
-export interface NamedBrush {
+interface NamedBrush {
   readonly title: string;
   readonly settings: Brush;
 }
