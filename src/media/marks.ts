@@ -1,7 +1,7 @@
 import aiMark from '../assets/mark-ai.svg';
 import noAiMark from '../assets/mark-no-ai.svg';
 import brandMark from '../assets/watermark-brand.svg';
-import type { Point, Size } from '../core/pixels/geometry.ts';
+import { clamp, type Point, type Size } from '../core/pixels/geometry.ts';
 import { loadAsset } from './pictureBytes.ts';
 
 /* What is drawn on a picture that leaves the app: whose it is, and whether an AI had a hand in it. */
@@ -99,8 +99,6 @@ export async function drawWatermark(
   context.restore();
   return layout;
 }
-
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 /** The size of a mark on a picture of some scale. */
 export function watermarkLogoSize(image: Size, scale: number) {

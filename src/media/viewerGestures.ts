@@ -1,4 +1,4 @@
-import type { Point } from '../core/pixels/geometry.ts';
+import { distance, type Point } from '../core/pixels/geometry.ts';
 
 /** What the fingers of a viewer do. The zoomed picture, the row of pages and the way out each take a part of it. */
 export interface ViewerTarget {
@@ -132,10 +132,7 @@ export class ViewerGestures {
 
   #tap(point: Point, time: number): void {
     const last = this.#lastTap;
-    const isSecond =
-      last !== undefined &&
-      time - last.time < doubleTapTime &&
-      Math.hypot(point.x - last.x, point.y - last.y) < 40;
+    const isSecond = last !== undefined && time - last.time < doubleTapTime && distance(point, last) < 40;
     this.#lastTap = isSecond ? undefined : { ...point, time };
     if (!isSecond || !this.#target.zoomed()) return;
     if (this.#scale > 1) this.#unzoom(true);
@@ -155,13 +152,13 @@ export class ViewerGestures {
   #pinch(moved: number, before: Point, now: Point): void {
     const other = [...this.#fingers].find(([id]) => id !== moved)?.[1];
     if (!other) return;
-    const distance = (one: Point) => Math.max(1, Math.hypot(one.x - other.x, one.y - other.y));
+    const reach = (one: Point) => Math.max(1, distance(one, other));
     this.#offset = {
       x: this.#offset.x + (now.x - before.x) / 2,
       y: this.#offset.y + (now.y - before.y) / 2,
     };
     const middle = { x: (now.x + other.x) / 2, y: (now.y + other.y) / 2 };
-    this.#zoomAt(middle, this.#scale * (distance(now) / distance(before)), 0.7, 3.5);
+    this.#zoomAt(middle, this.#scale * (reach(now) / reach(before)), 0.7, 3.5);
   }
 
   /** What lies under the point stays there. */

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react';
-import type { Point } from '../core/pixels/geometry.ts';
+import { distance, type Point } from '../core/pixels/geometry.ts';
 
 interface Carrying {
   /** Answers whether the item may be carried. */
@@ -75,7 +75,7 @@ export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carr
       if (event.pointerId !== press?.id) return;
       const at = { x: event.clientX, y: event.clientY };
       if (!press.isLifted) {
-        if (Math.hypot(at.x - press.x, at.y - press.y) < slop) return;
+        if (distance(at, press) < slop) return;
         if (event.pointerType !== 'mouse') return release(false);
         pickUp(press);
       }

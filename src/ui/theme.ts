@@ -83,6 +83,11 @@ export function unfocus(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
+/** For a page with text fields: a tap beside all that can be used closes the keyboard. */
+export function unfocusBeside({ target }: { readonly target: EventTarget }): void {
+  if (!(target as Element).closest('button, label, input, textarea')) unfocus();
+}
+
 /** How much of the page's lower edge a keyboard covers, in pixels; nothing where the browser makes room for it. */
 export function useKeyboardInset(): number {
   return useSyncExternalStore(

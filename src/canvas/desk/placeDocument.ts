@@ -1,4 +1,4 @@
-import type { Size } from '../../core/pixels/geometry.ts';
+import { distance, type Size } from '../../core/pixels/geometry.ts';
 import type { Viewport } from './viewport.ts';
 import type { Layout } from '../../ui/theme.ts';
 
@@ -49,6 +49,6 @@ export function isInPlace(shown: Viewport, document: Size, place: DocumentPlace)
   return (
     Math.abs(shown.angle) < 0.5 &&
     Math.abs(shown.scale * document.width - place.width) < 2 &&
-    Math.hypot(middle.x - place.x, middle.y - place.y) < 2
+    distance(middle, place) < 2
   );
 }

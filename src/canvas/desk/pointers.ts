@@ -1,4 +1,4 @@
-import type { Point } from '../../core/pixels/geometry.ts';
+import { distance, type Point } from '../../core/pixels/geometry.ts';
 
 /** One place of a pointer, in logical pixels of the view; angles in radians, time in milliseconds. */
 export interface Sample extends Point {
@@ -275,10 +275,6 @@ export class Pointers {
   stopPicking(): void {
     if (this.#state.name === 'picking') this.#state = { name: 'spent' };
   }
-}
-
-function distance(a: Point, b: Point): number {
-  return Math.hypot(a.x - b.x, a.y - b.y);
 }
 
 /** What a pointer event tells, with all places that the pointer came through since the last one. */

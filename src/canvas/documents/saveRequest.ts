@@ -1,23 +1,23 @@
 import * as v from 'valibot';
 import { isPlainName } from '../../core/files.ts';
+import { requiredInteger } from '../../data/schema.ts';
 
-const wholeNumber = v.pipe(v.number(), v.transform(Math.trunc));
-const optionalNumber = v.nullish(wholeNumber);
+const optionalNumber = v.nullish(requiredInteger);
 const optionalFlag = v.nullish(v.boolean());
 
 /** A layer whose pixels have changed since the last save. */
 const dirtyLayerSchema = v.object({
   /** The engine's number. */
-  layerId: wholeNumber,
+  layerId: requiredInteger,
   /** A PNG that the page has written for this save. For an emptied layer, a small transparent one. */
   imagePath: v.string(),
-  offsetX: v.nullish(wholeNumber, 0),
+  offsetX: v.nullish(requiredInteger, 0),
   /** From the bottom of the document to the lower edge of the picture. */
-  offsetY: v.nullish(wholeNumber, 0),
+  offsetY: v.nullish(requiredInteger, 0),
 });
 
 const stackEntrySchema = v.object({
-  layerId: v.nullish(wholeNumber, 0),
+  layerId: v.nullish(requiredInteger, 0),
   /** It becomes part of a file's name. */
   stableLayerId: v.pipe(
     v.nullish(v.string(), ''),

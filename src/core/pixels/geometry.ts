@@ -8,6 +8,11 @@ export interface Point {
   readonly y: number;
 }
 
+export const distance = (a: Point, b: Point): number => Math.hypot(a.x - b.x, a.y - b.y);
+
+export const clamp = (value: number, least: number, most: number): number =>
+  Math.min(most, Math.max(least, value));
+
 /** Whole document pixels. */
 export interface Rect extends Size {
   readonly left: number;

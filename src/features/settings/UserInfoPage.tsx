@@ -12,7 +12,7 @@ import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import { submit } from '../../ui/submit.ts';
-import { adaptiveValue, unfocus, useLayout } from '../../ui/theme.ts';
+import { adaptiveValue, unfocus, unfocusBeside, useLayout } from '../../ui/theme.ts';
 import styles from './UserInfoPage.module.css';
 
 const longestName = 15;
@@ -110,11 +110,7 @@ export function UserInfoPage() {
   };
 
   return (
-    <div
-      className={styles.page}
-      data-landscape={layout.isLandscape || undefined}
-      onClick={({ target }) => closesKeyboard(target) && unfocus()}
-    >
+    <div className={styles.page} data-landscape={layout.isLandscape || undefined} onClick={unfocusBeside}>
       <header className={styles.bar}>
         <button aria-label="返回" onClick={() => page.leave()}>
           <MdArrowBackIosNew />
@@ -171,9 +167,6 @@ export function UserInfoPage() {
     </div>
   );
 }
-
-const closesKeyboard = (target: EventTarget) =>
-  !(target as Element).closest('button, label, input, textarea');
 
 interface LabeledTextFieldProps {
   readonly label: string;

@@ -5,6 +5,7 @@ import { showDialog } from '../../ui/dialogs.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { useLayout, type Layout } from '../../ui/theme.ts';
 import {
   changeLayout,
@@ -131,8 +132,6 @@ function columnCount(width: number): number {
   const columns = Math.floor((width - 2 * sideSpace + 8) / 188);
   return Math.min(width < 600 ? 3 : 10, Math.max(width < 600 ? 2 : 1, columns));
 }
-
-const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
 /** Opens a portfolio above the studio. The way back closes it, like every dialog. */
 function expandPortfolio(portfolioId: string): void {

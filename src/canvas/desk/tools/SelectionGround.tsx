@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import type { Point } from '../../../core/pixels/geometry.ts';
+import { distance, type Point } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
 import { useDrawing } from '../tool.ts';
@@ -75,8 +75,6 @@ export function SelectionGround() {
     </ToolGround>
   );
 }
-
-const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
 
 /** Whether a line has left its start and come back to it. */
 function isBackAtStart(points: readonly Point[], reach: number): boolean {

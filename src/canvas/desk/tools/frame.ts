@@ -1,4 +1,4 @@
-import type { Point, Rect } from '../../../core/pixels/geometry.ts';
+import { distance, type Point, type Rect } from '../../../core/pixels/geometry.ts';
 import type { Matrix3 } from '../../../core/pixels/matrix.ts';
 
 /** The corners of a rectangle that may be turned: top left, top right, bottom right, bottom left. */
@@ -17,7 +17,6 @@ const rotateReach = 36;
 const rotateDistance = 28;
 
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
-const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
 
 export function frameAround({ left, top, width, height }: Rect): Frame {
   const [right, bottom] = [left + width, top + height];

@@ -11,7 +11,7 @@ import { EmptyView, LoadingView } from '../../../ui/PagedList.tsx';
 import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
 import { submit } from '../../../ui/submit.ts';
 import { SwitchRow } from '../../../ui/SwitchRow.tsx';
-import { unfocus, useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../../ui/theme.ts';
+import { unfocusBeside, useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../../ui/theme.ts';
 import { openThreeViewCanvas } from './roleCanvas.ts';
 import {
   roleEditorControllerProvider,
@@ -53,7 +53,7 @@ export function RoleEditorPage({ roleId, draftId }: RoleEditorKey) {
     <main
       className={styles.page}
       style={{ '--keyboard': `${keyboard}px` } as CSSProperties}
-      onClick={({ target: tapped }) => closesKeyboard(tapped) && unfocus()}
+      onClick={unfocusBeside}
     >
       <header className={styles.bar} data-scrolled={isScrolled || undefined}>
         <button aria-label="返回" onClick={() => page.stack.back(goHome) || goHome()}>
@@ -94,9 +94,6 @@ export function RoleEditorPage({ roleId, draftId }: RoleEditorKey) {
     </main>
   );
 }
-
-const closesKeyboard = (target: EventTarget) =>
-  !(target as Element).closest('button, label, input, textarea');
 
 interface SectionProps {
   readonly target: RoleEditorKey;
