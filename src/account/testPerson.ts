@@ -18,6 +18,7 @@ export const newPhone = () => `138${String(Math.random()).slice(-8).padStart(8, 
 
 /** Whoever has the number, or somebody new. */
 export async function signInByPhone(phone = newPhone()): Promise<void> {
+  await container.ready(authControllerProvider);
   await AuthRepository.sendSms(phone, 'LOGIN');
   let login = await AuthRepository.loginMobile(phone, '123456');
   if (login.success && login.data.registerToken) {
