@@ -51,6 +51,7 @@ const followState = v.nullish(v.picklist(['none', 'followed', 'mutual']), 'none'
 /** How the viewer follows somebody. */
 export type FollowState = v.InferOutput<typeof followState>;
 
+/** Somebody as the author of a work. */
 export const userBriefSchema = v.object({
   id: requiredInteger,
   nickname: optionalText,
@@ -59,9 +60,6 @@ export const userBriefSchema = v.object({
   zenvaId: optionalText,
   followState,
 });
-
-/** Somebody as the author of a work. */
-export type UserBrief = Readonly<v.InferOutput<typeof userBriefSchema>>;
 
 /** The name to show for somebody, who may have none. */
 export function displayAuthorName(author: { readonly nickname: string | null } | null | undefined): string {
