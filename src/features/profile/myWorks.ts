@@ -32,9 +32,10 @@ abstract class OwnListController extends WorkListController {
     }
   }
 
-  /** Puts a work first that the person has just added, unless the first page is still to come: it will have it. */
+  /** Puts a work first that the person has just added; a list that couldn't be loaded says so until it is. */
   protected async add(workId: number, isStillWanted: () => boolean): Promise<void> {
-    if (this.isListed(workId) || this.state.nextCursor === undefined) return;
+    const { isLoading, nextCursor } = this.state;
+    if (this.isListed(workId) || (!isLoading && nextCursor === undefined)) return;
     const card = await this.fetchCard(workId);
     if (card && !this.isListed(workId) && isStillWanted())
       this.change({ items: [card, ...this.state.items] });

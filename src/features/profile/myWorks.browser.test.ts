@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import '../../data/testService.ts';
+import { signInByPhone } from '../../account/testPerson.ts';
+import { interactionControllerProvider } from '../../community/works/interactions.ts';
+import { publishTestWork } from '../../community/works/testWork.ts';
+import { WorkRepository } from '../../community/works/works.ts';
+import { container } from '../../core/state.ts';
+import { mineLikedControllerProvider } from './myWorks.ts';
+
+test('a work that is liked while the first page of likes is on its way is among them', async () => {
+  await signInByPhone();
+  const id = await publishTestWork('海边');
+  // The service answers as always, but the line is slow.
+  const fetchLikedWorks = WorkRepository.fetchLikedWorks.bind(WorkRepository);
+  const arrivals: (() => void)[] = [];
+  WorkRepository.fetchLikedWorks = async (...asked) => {
+    const result = await fetchLikedWorks(...asked);
+    await new Promise<void>((resolve) => arrivals.push(resolve));
+    return result;
+  };
+  const list = () => container.read(mineLikedControllerProvider);
+  list();
+  await expect.poll(() => arrivals.length).toBe(1);
+  const ids = () => list().items.map((work) => work.id);
+  await container.controller(interactionControllerProvider).toggleLike(id, { liked: false, likeCount: 0 });
+  await expect.poll(ids).toEqual([String(id)]);
+  arrivals[0]!();
+  await expect.poll(() => list().isLoading).toBe(false);
+  expect(ids()).toEqual([String(id)]);
+});
