@@ -42,7 +42,7 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
       setTimeout(() => void clearLeftovers(), leftoverDelay);
       // Requests wait for it by themselves; without it, none goes out.
       await ClientInstanceIdService.getId();
-      await checkSessionAfterStart();
+      void checkSessionAfterStart();
       // Where somebody has been before, files could be kept: they needn't wait for the answer.
       const closed = isKnown ? await findClosedStorage() : undefined;
       if (!closed) return;
