@@ -13,6 +13,8 @@ import { useExposure } from '../../ui/exposure.ts';
 import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { PressScaleWrapper } from '../../ui/PressScaleWrapper.tsx';
+import { codeLoader } from '../../ui/onDemand.tsx';
+import { submit } from '../../ui/submit.ts';
 import { TagChip } from '../../ui/TagChip.tsx';
 import {
   adaptiveValue,
@@ -187,9 +189,11 @@ export function WorkCard({
   );
 }
 
+const loadNotice = codeLoader(() => import('./violationNotice.tsx'));
+
 async function explainViolation(workId: number): Promise<void> {
-  const { showViolationNotice } = await import('./violationNotice.tsx');
-  await showViolationNotice(workId);
+  const notice = await submit({ problem: '网络连接失败，请检查网络设置', isQuiet: true }, loadNotice);
+  await notice?.showViolationNotice(workId);
 }
 
 /** The width of the copy that is asked for: more than this nobody sees on a card. */

@@ -20,7 +20,9 @@ import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useValue } from '../../ui/hooks.ts';
+import { codeLoader } from '../../ui/onDemand.tsx';
 import { useScroller } from '../../ui/ScrollArea.tsx';
+import { submit } from '../../ui/submit.ts';
 import { homeFeedControllerProvider } from './homeFeeds.ts';
 import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts';
 import styles from './publishFeedback.module.css';
@@ -226,15 +228,18 @@ function Progress({ value }: { readonly value: number | undefined }) {
   );
 }
 
+const loadSharing = codeLoader(() =>
+  Promise.all([import('../../media/channels.ts'), import('../../media/shareContent.ts')]),
+);
+
 function SharePrompt({ work }: { readonly work: WorkViewModel }) {
   const sharerId = useValue(currentUserIdProvider);
   const share = async (channel: 'wechat' | 'qq') => {
     const event = { content_id: work.id, share_channel: channel };
     TrackingService.track('publish_share_click', event);
-    const [{ shareToQQ, shareToWeChat }, { workShareContent }] = await Promise.all([
-      import('../../media/channels.ts'),
-      import('../../media/shareContent.ts'),
-    ]);
+    const code = await submit({ problem: '网络连接失败，请检查网络设置', isQuiet: true }, loadSharing);
+    if (!code) return;
+    const [{ shareToQQ, shareToWeChat }, { workShareContent }] = code;
     const { id, title, authorName, coverUrl: thumbnail = '' } = work;
     const content = workShareContent({ id, title, authorName, thumbnail, sharerId });
     const isTaken = await (channel === 'qq' ? shareToQQ(0, content) : shareToWeChat('session', content));

@@ -1,10 +1,16 @@
 import { guardLogout, guardRestrictedAccount, requireLogin } from '../../account/guards.ts';
 import { showSheet } from '../../ui/dialogs.tsx';
+import { codeLoader } from '../../ui/onDemand.tsx';
+import { submit } from '../../ui/submit.ts';
+
+const loadOverlay = codeLoader(async () => (await import('./PublishOverlay.tsx')).PublishOverlay);
 
 /** The way to drawing and publishing, from the button in the middle of the tab bar. */
 export async function showPublishOverlay(): Promise<void> {
   if (guardLogout() || !(await requireLogin()) || guardRestrictedAccount()) return;
-  const { PublishOverlay } = await import('./PublishOverlay.tsx');
+  const problem = '网络连接失败，请检查网络设置';
+  const PublishOverlay = await submit({ problem, isQuiet: true }, loadOverlay);
+  if (!PublishOverlay) return;
   navigator.vibrate?.(8);
   await showSheet(<PublishOverlay />, {
     barrier: '#f7f7f7a6',
