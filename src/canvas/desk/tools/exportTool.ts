@@ -71,8 +71,10 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
       await writePassingFile(imagePath, picture);
       const request = { format, imagePath, ...marksFor(drawing) };
       const answer = await app.ask('exportCanvasToAlbum', request, { timeout: Infinity });
-      if (!answer.ok) failure = 'export_failed';
-      if (!answer.ok) throw new Refusal(answer.error);
+      if (!answer.ok) {
+        failure = 'export_failed';
+        throw new Refusal(answer.error);
+      }
       await putIntoAlbum(answer.outputPath, 'image');
       return answer.message;
     } finally {
