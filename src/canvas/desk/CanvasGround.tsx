@@ -1,15 +1,12 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
 import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
-import { container } from '../../core/state.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { useLayout } from '../../ui/theme.ts';
 import { PictureView } from '../controls/PictureView.tsx';
-import { isInPlace, placeDocument, type TakenRoom } from './placeDocument.ts';
 import styles from './CanvasGround.module.css';
 import type { Drawing } from './drawing.ts';
 import type { DrawingEngine } from './engine.ts';
-import { leanOf } from './pointers.ts';
-import { BrushCursor } from './tools/BrushCursor.tsx';
+import { BrushCursor, moveCursor } from './tools/BrushCursor.tsx';
+import { useDocumentPlace } from './useDocumentPlace.ts';
 
 interface CanvasGroundProps {
   readonly engine: DrawingEngine;
@@ -26,10 +23,6 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
   const [isGrown, setIsGrown] = useState(!request.sourceRect);
   const isShown = isPresented && isGrown;
   const { documentWidth: width, documentHeight: height, previewBytes, sourceRect } = request;
-  const layout = useLayout();
-  const [taken, setTaken] = useState<TakenRoom>();
-  useEffect(() => drawing && container.listen(drawing.hands, (hands) => setTaken(hands.taken)), [drawing]);
-  const place = placeDocument(layout, { width, height }, taken);
 
   // Some engines open a document only once they have a view.
   useEffect(() => {
@@ -43,57 +36,7 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
     });
   }, [engine, drawing]);
 
-  /** The engine is being started again, and draws nothing. */
-  const isLost = useRef(false);
-  const left = taken?.left;
-  useEffect(() => {
-    if (left !== undefined) engine.view?.setLeftReserve(left);
-  }, [engine, left]);
-
-  const { x, y, width: shownWidth } = place;
-  const { isLandscape } = layout;
-  /** Where the document was last asked to lie, and whether it has been there. */
-  const asked = useRef<{ readonly place: typeof place; readonly isLandscape: boolean; isReached: boolean }>(
-    undefined,
-  );
-  useEffect(() => {
-    if (!drawing) return undefined;
-    const show = () => engine.tell('view', 'show', { x, y }, shownWidth);
-    const isAt = (wanted: typeof place) => {
-      const shown = container.read(drawing.viewport);
-      return shown !== undefined && isInPlace(shown, { width, height }, wanted);
-    };
-    const before = asked.current;
-    // Who has moved the document keeps it so, unless the device was turned. One that is still on its way, as when
-    // several panels come at once, nobody has moved.
-    const isKept = before?.isLandscape === isLandscape && before.isReached && !isAt(before.place);
-    const wanted = { place: { x, y, width: shownWidth }, isLandscape, isReached: isKept };
-    asked.current = wanted;
-    const follow = () => {
-      wanted.isReached ||= isAt(wanted.place);
-    };
-    follow();
-    const stopFollowing = container.listen(drawing.viewport, follow);
-    // The engine only hears of the new size now.
-    const turn = new ResizeObserver(() => {
-      show();
-      turn.disconnect();
-    });
-    if (!isKept) {
-      show();
-      turn.observe(view.current!);
-    }
-    const stop = engine.onEvent(({ type }) => {
-      // An engine that was started again has the document, but not its place.
-      if (type === 'presented' && isLost.current) show();
-      isLost.current = type === 'renderInvalidated' || (isLost.current && type !== 'presented');
-    });
-    return () => {
-      turn.disconnect();
-      stopFollowing();
-      stop();
-    };
-  }, [engine, drawing, width, height, isLandscape, x, y, shownWidth]);
+  const { place, isLost } = useDocumentPlace(engine, drawing, { width, height }, view);
 
   // WebKit may keep the frame that came before the canvas was to be seen, and not show it until the next one.
   useEffect(() => {
@@ -102,21 +45,7 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
     return () => clearTimeout(timer);
   }, [engine, isShown]);
 
-  useEffect(() => {
-    if (!sourceRect || !preview.current) return;
-    const { left, top, width: sourceWidth, height: sourceHeight } = sourceRect;
-    const box = preview.current.getBoundingClientRect();
-    const middle = (start: number, length: number) => (start + length / 2) / devicePixelRatio;
-    const moveX = middle(left, sourceWidth) - box.left - box.width / 2;
-    const moveY = middle(top, sourceHeight) - box.top - box.height / 2;
-    const scale = sourceWidth / devicePixelRatio / box.width;
-    const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
-    const growth = preview.current.animate(
-      { transform: [`translate(${moveX}px, ${moveY}px) scale(${scale})`, 'none'] },
-      { duration: isStill ? 0 : 320, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' },
-    );
-    growth.onfinish = () => setIsGrown(true);
-  }, [sourceRect]);
+  useGrowth(preview, sourceRect, () => setIsGrown(true));
 
   return (
     <>
@@ -138,7 +67,7 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
         <div
           ref={preview}
           className={styles.place}
-          style={{ left: x, top: y, width: shownWidth, aspectRatio: `${width} / ${height}` }}
+          style={{ left: place.x, top: place.y, width: place.width, aspectRatio: `${width} / ${height}` }}
         >
           {previewBytes && <PictureView picture={previewBytes} />}
         </div>
@@ -147,16 +76,26 @@ export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
   );
 }
 
-function moveCursor(cursor: HTMLElement, event: PointerEvent): void {
-  const { pointerType, clientX, clientY, movementX, movementY, twist, buttons } = event;
-  cursor.hidden = pointerType === 'touch';
-  cursor.toggleAttribute('data-pressed', buttons !== 0);
-  const { style } = cursor;
-  style.translate = `${clientX}px ${clientY}px`;
-  const azimuth = pointerType === 'pen' ? leanOf(event).azimuth : 0;
-  style.setProperty('--azimuth', `${azimuth}rad`);
-  style.setProperty('--barrel', twist ? `${twist}deg` : `${azimuth}rad`);
-  // A hand that rests trembles.
-  if (Math.hypot(movementX, movementY) < 2) return;
-  style.setProperty('--direction', `${Math.atan2(movementY, movementX)}rad`);
+/** Lets the preview grow from where the canvas lay on the page before. */
+function useGrowth(
+  element: RefObject<HTMLElement | null>,
+  sourceRect: OpenCanvasRequest['sourceRect'],
+  onEnd: () => void,
+): void {
+  const end = useEffectEvent(onEnd);
+  useEffect(() => {
+    if (!sourceRect || !element.current) return;
+    const { left, top, width: sourceWidth, height: sourceHeight } = sourceRect;
+    const box = element.current.getBoundingClientRect();
+    const middle = (start: number, length: number) => (start + length / 2) / devicePixelRatio;
+    const moveX = middle(left, sourceWidth) - box.left - box.width / 2;
+    const moveY = middle(top, sourceHeight) - box.top - box.height / 2;
+    const scale = sourceWidth / devicePixelRatio / box.width;
+    const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    const growth = element.current.animate(
+      { transform: [`translate(${moveX}px, ${moveY}px) scale(${scale})`, 'none'] },
+      { duration: isStill ? 0 : 320, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' },
+    );
+    growth.onfinish = () => end();
+  }, [element, sourceRect]);
 }

@@ -3,7 +3,7 @@ import type { Viewport } from './viewport.ts';
 import type { Layout } from '../../ui/theme.ts';
 
 /** Where a whole document lies: its middle and its width in logical pixels. */
-interface DocumentPlace {
+export interface DocumentPlace {
   readonly x: number;
   readonly y: number;
   readonly width: number;

@@ -4,15 +4,13 @@ import { completeBrush, readBrush } from '../../../brush/model/brush.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { useValue } from '../../../ui/hooks.ts';
 import type { Drawing } from '../drawing.ts';
+import { leanOf } from '../pointers.ts';
 import styles from './BrushCursor.module.css';
 import { useTip } from './useTip.ts';
 
 interface BrushCursorProps {
   readonly drawing: Drawing;
-  /**
-   * Whoever hears the pointer moves the cursor, and shows it. Its properties `--direction`, `--azimuth` and `--barrel`
-   * are angles of the way it goes, and of the pen.
-   */
+  /** Whoever hears the pointer moves the cursor with `moveCursor`. */
   readonly ref: Ref<HTMLDivElement>;
 }
 
@@ -41,4 +39,19 @@ export function BrushCursor({ drawing, ref }: BrushCursorProps) {
       )}
     </div>
   );
+}
+
+/** Takes it to the pointer, and turns it by the way that this goes, or by the pen. */
+export function moveCursor(cursor: HTMLElement, event: PointerEvent): void {
+  const { pointerType, clientX, clientY, movementX, movementY, twist, buttons } = event;
+  cursor.hidden = pointerType === 'touch';
+  cursor.toggleAttribute('data-pressed', buttons !== 0);
+  const { style } = cursor;
+  style.translate = `${clientX}px ${clientY}px`;
+  const azimuth = pointerType === 'pen' ? leanOf(event).azimuth : 0;
+  style.setProperty('--azimuth', `${azimuth}rad`);
+  style.setProperty('--barrel', twist ? `${twist}deg` : `${azimuth}rad`);
+  // A hand that rests trembles.
+  if (Math.hypot(movementX, movementY) < 2) return;
+  style.setProperty('--direction', `${Math.atan2(movementY, movementX)}rad`);
 }

@@ -1,0 +1,75 @@
+import { useEffect, useRef, useState, type RefObject } from 'react';
+import type { Size } from '../../core/pixels/geometry.ts';
+import { container } from '../../core/state.ts';
+import { useLayout } from '../../ui/theme.ts';
+import type { Drawing } from './drawing.ts';
+import type { DrawingEngine } from './engine.ts';
+import { isInPlace, placeDocument, type DocumentPlace, type TakenRoom } from './placeDocument.ts';
+
+/**
+ * Has the engine show the document where the screen and the panels leave room, unless the person has moved it. Answers
+ * that place, and whether the engine is being started again and draws nothing.
+ */
+export function useDocumentPlace(
+  engine: DrawingEngine,
+  drawing: Drawing | undefined,
+  { width, height }: Size,
+  view: RefObject<HTMLElement | null>,
+): { readonly place: DocumentPlace; readonly isLost: RefObject<boolean> } {
+  const layout = useLayout();
+  const [taken, setTaken] = useState<TakenRoom>();
+  useEffect(() => drawing && container.listen(drawing.hands, (hands) => setTaken(hands.taken)), [drawing]);
+  const place = placeDocument(layout, { width, height }, taken);
+
+  const isLost = useRef(false);
+  const left = taken?.left;
+  useEffect(() => {
+    if (left !== undefined) engine.view?.setLeftReserve(left);
+  }, [engine, left]);
+
+  const { x, y, width: shownWidth } = place;
+  const { isLandscape } = layout;
+  /** Where the document was last asked to lie, and whether it has been there. */
+  const asked = useRef<{ readonly place: DocumentPlace; readonly isLandscape: boolean; isReached: boolean }>(
+    undefined,
+  );
+  useEffect(() => {
+    if (!drawing) return undefined;
+    const show = () => engine.tell('view', 'show', { x, y }, shownWidth);
+    const isAt = (wanted: DocumentPlace) => {
+      const shown = container.read(drawing.viewport);
+      return shown !== undefined && isInPlace(shown, { width, height }, wanted);
+    };
+    const before = asked.current;
+    // Who has moved the document keeps it so, unless the device was turned. One that is still on its way, as when
+    // several panels come at once, nobody has moved.
+    const isKept = before?.isLandscape === isLandscape && before.isReached && !isAt(before.place);
+    const wanted = { place: { x, y, width: shownWidth }, isLandscape, isReached: isKept };
+    asked.current = wanted;
+    const follow = () => {
+      wanted.isReached ||= isAt(wanted.place);
+    };
+    follow();
+    const stopFollowing = container.listen(drawing.viewport, follow);
+    // The engine only hears of the new size now.
+    const turn = new ResizeObserver(() => {
+      show();
+      turn.disconnect();
+    });
+    if (!isKept) {
+      show();
+      turn.observe(view.current!);
+    }
+    const stop = engine.onEvent(({ type }) => {
+      // An engine that was started again has the document, but not its place.
+      if (type === 'presented' && isLost.current) show();
+      isLost.current = type === 'renderInvalidated' || (isLost.current && type !== 'presented');
+    });
+    return () => {
+      turn.disconnect();
+      stopFollowing();
+      stop();
+    };
+  }, [engine, drawing, view, width, height, isLandscape, x, y, shownWidth]);
+  return { place, isLost };
+}
