@@ -7,7 +7,6 @@ import {
   joinPath,
   readBytes,
   readFile,
-  removeFile,
   writeFile,
   writePassingFile,
 } from '../../../core/files.ts';
@@ -69,7 +68,6 @@ test('a device without room still gives the work out, and keeps nothing of it', 
   await cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize: 1 });
   try {
     expect(await exported('png')).toEqual(work);
-    await removeFile(folders.temporary);
     expect(await fileExists(workPath)).toBe(false);
   } finally {
     await cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin });

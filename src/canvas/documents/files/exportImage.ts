@@ -30,7 +30,8 @@ export const exportRequests: Pick<ExportRequests, 'exportCanvasToAlbum'> = {
       if (aigc) picture = new Blob([embedAigc(new Uint8Array(await picture.arrayBuffer()), aigc)]);
       const outputPath = joinPath(await folderOfPicked(), `nc_export_out_${Date.now()}.${extension}`);
       await writePassingFile(outputPath, picture);
-      removeFile(imagePath).catch(() => undefined);
+      // The page removes the folder next, which must not meet this.
+      await removeFile(imagePath).catch(() => undefined);
       return { ok: true, outputPath, message: `导出${label}成功，已保存到相册` };
     } catch (error) {
       logTaggedError('原生设置业务桥', 'exportCanvasToAlbum', `导出失败 format=${label}`, error);
