@@ -249,6 +249,14 @@ export async function sizeOnDisk(path: string): Promise<number> {
   return sum;
 }
 
+/** Chromium loses the files of a private window when nothing has looked at any for ten minutes. */
+const longestRest = 4 * 60_000;
+
+/** Keeps the files for as long as this page is open, also where they go when the window is closed. */
+export function keepFilesInUse(): void {
+  setInterval(() => void listFolder(folders.documents).catch(() => undefined), longestRest);
+}
+
 const lockOfTask = (folder: string) => `task ${folder}`;
 
 /** A folder for the files of one task. Until its release, which removes it, nobody else clears it. */
