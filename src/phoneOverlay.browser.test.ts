@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { showPhoneOverlay } from '../host/phoneOverlay.ts';
+import type { Ending } from '../host/phoneOverlay.ts';
 import { container } from './core/state.ts';
 import { SpUtil } from './core/storage.ts';
 import { AuthRepository, UserRepository } from './account/authRepository.ts';
@@ -11,6 +11,23 @@ const auth = container.controller(authControllerProvider);
 
 /** The frame loads the whole page from its sources, three times. */
 const patience = { timeout: 240_000 };
+
+/** Lays the page over this one, as a host does, until the person is done with it. */
+function showPhoneOverlay(): Promise<Ending> {
+  const frame = document.createElement('iframe');
+  frame.src = '/bind-phone.html';
+  frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%';
+  return new Promise((resolve) => {
+    const hear = ({ source, data }: MessageEvent<Ending>) => {
+      if (source !== frame.contentWindow) return;
+      removeEventListener('message', hear);
+      frame.remove();
+      resolve(data);
+    };
+    addEventListener('message', hear);
+    document.body.append(frame);
+  });
+}
 
 test(
   'the page over the drawing says whether a number is bound, and goes with the session',
