@@ -1,6 +1,6 @@
 import type { Crew } from './crew.ts';
 import { moveByWheel } from '../../src/canvas/desk/wheel.ts';
-import { inputOf, sampleOf, type PointerInput } from '../../src/canvas/desk/pointers.ts';
+import { inputOf, sampleOf, type PointerInput } from '../../src/canvas/desk/pointerInput.ts';
 import type { Frame } from '../../src/canvas/desk/placement.ts';
 
 export interface Hover {

@@ -2,7 +2,8 @@ import { useEffect, useEffectEvent, useRef, type PointerEvent, type ReactNode } 
 import type { Point } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
-import { inputOf, Pointers, sampleOf, type PointerInput } from './pointers.ts';
+import { inputOf, sampleOf, type PointerInput } from './pointerInput.ts';
+import { Pointers } from './pointers.ts';
 import { useShownPanels } from './panelRoom.ts';
 import { Panels } from './panels.ts';
 import { useDrawing } from './tool.ts';

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { Pointers, type PointerInput } from './pointers.ts';
+import type { PointerInput } from './pointerInput.ts';
+import { Pointers } from './pointers.ts';
 
 let said: string[];
 let pointers: Pointers;

@@ -1,4 +1,5 @@
-import { inputOf, Pointers } from '../desk/pointers.ts';
+import { inputOf } from '../desk/pointerInput.ts';
+import { Pointers } from '../desk/pointers.ts';
 
 /**
  * Hears taps of two and three fingers on the engine's view. The engine keeps them to itself, as it does strokes, but
