@@ -8,16 +8,31 @@ const mostOnlineFailures = 2;
 
 /** In milliseconds. */
 const longestLook = 5000;
+const restartInterval = 10 * 60_000;
+const restartKey = 'zenvo.started_anew_at';
+
+/** The script that a page of the app begins with. Others, such as the one where a hotel's guests sign in, have none. */
+const startOf = (page: Document) => page.querySelector('script[type="module"][src^="/"]')?.getAttribute('src');
 
 /** Whether the service has another version of the app by now: the code of this one is gone then. */
 async function isOutdated(): Promise<boolean> {
-  const ownStart = document.querySelector('script[src]')?.getAttribute('src');
   try {
-    const reply = await fetch('/', { cache: 'no-store', signal: AbortSignal.timeout(longestLook) });
-    return reply.ok && !!ownStart && !(await reply.text()).includes(ownStart);
+    const reply = await fetch(location.pathname, {
+      cache: 'no-store',
+      signal: AbortSignal.timeout(longestLook),
+    });
+    const newest = startOf(new DOMParser().parseFromString(await reply.text(), 'text/html'));
+    return reply.ok && !!newest && newest !== startOf(document);
   } catch {
     return false;
   }
+}
+
+/** Where it doesn't help, it isn't done again and again: some code is asked for at every start. */
+function startAnew(): void {
+  if (Date.now() - Number(sessionStorage.getItem(restartKey)) < restartInterval) return;
+  sessionStorage.setItem(restartKey, String(Date.now()));
+  location.reload();
 }
 
 /**
@@ -31,7 +46,7 @@ export function codeLoader<T>(load: () => Promise<T>): () => Promise<T> {
       return await load();
     } catch (error) {
       if (navigator.onLine) onlineFailures += 1;
-      if (onlineFailures > mostOnlineFailures || (await isOutdated())) location.reload();
+      if (onlineFailures > mostOnlineFailures || (await isOutdated())) startAnew();
       throw error;
     }
   };
