@@ -188,6 +188,15 @@ test('a session that has run out is told of, and left', async () => {
   expect(await traced('ON_UNAUTHORIZED_CALLBACK')).toBe(1);
 });
 
+test('a device whose clock is far ahead stays signed in', async () => {
+  const tab = await openTab();
+  const login = await newLogin(tab);
+  const over = new Date(Date.now() - 1).toISOString();
+  await tab.auth.login({ ...login, accessExpiresAt: over, refreshExpiresAt: over });
+  await connect(tab);
+  expect(await tab.UserRepository.fetchCurrentUser()).toMatchObject({ success: true });
+});
+
 test('a login whose drawings can’t be opened leaves nothing behind', async () => {
   const { canvases, auth, userId, ...tab } = await openTab();
   canvases.isBroken = true;

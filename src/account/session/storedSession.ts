@@ -115,10 +115,19 @@ export function sessionOf(response: LoginResponse, knownUser?: UserEntity): Toke
   return {
     accessToken,
     refreshToken,
-    accessExpiresAtUtc: parseDateTime(accessExpiresAt),
-    refreshExpiresAtUtc: parseDateTime(refreshExpiresAt),
+    accessExpiresAtUtc: endOfNew(accessExpiresAt),
+    refreshExpiresAtUtc: endOfNew(refreshExpiresAt),
     user: user.id === 0 ? knownUser : user,
   };
+}
+
+/**
+ * A token that has just come isn't over: where it looks so, this device's clock is wrong. Then the service alone tells
+ * when it ends.
+ */
+function endOfNew(expiresAt: string | undefined): Date | undefined {
+  const time = parseDateTime(expiresAt);
+  return isOver(time) ? undefined : time;
 }
 
 type Expiries = Pick<TokenSession, 'accessExpiresAtUtc' | 'refreshExpiresAtUtc'>;

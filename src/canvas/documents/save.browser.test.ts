@@ -220,6 +220,22 @@ test('a backup that finds no room makes some for the next save', async () => {
   }
 });
 
+test('a backup from a time when the clock was ahead doesn’t push out the next ones', async () => {
+  const page = await Page.open();
+  const clocks = [vi.spyOn(Date, 'now'), vi.spyOn(performance, 'now')];
+  const backUp = async (width: number, hours: number) => {
+    page.paint(1, 'red', width);
+    await page.save();
+    for (const clock of clocks) clock.mockReturnValue(hours * 3_600_000);
+    await CanvasBackupService.requestBackupSnapshot(canvasId);
+    for (const clock of clocks) clock.mockReset();
+  };
+  for (const [width, hours] of [9, 8, 7, 1].entries()) await backUp(width + 3, hours);
+  for (const clock of clocks) clock.mockRestore();
+  const { value: newest } = await CanvasBackupService.read(canvasId).next();
+  expect(newest).toMatchObject({ layers: [{ layer: { imageWidth: 6 } }] });
+});
+
 test('a full device is a failed save that says so', async () => {
   const page = await Page.open();
   page.paint(1, 'red', 5);

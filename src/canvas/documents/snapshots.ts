@@ -57,7 +57,7 @@ export const CanvasBackupService = {
   async requestBackupSnapshot(canvasId: string): Promise<void> {
     const now = Date.now();
     const last = lastSnapshots.get(canvasId);
-    if (last && now - last.time < interval) return last.done;
+    if (last && Math.abs(now - last.time) < interval) return last.done;
     const done = makeSnapshot(canvasId).catch((error: unknown) =>
       logTaggedError(tag, 'commitSnapshot', `提交快照失败 canvasId=${canvasId}`, error),
     );
@@ -118,7 +118,10 @@ async function commitSnapshot(canvasId: string): Promise<void> {
   // A damaged canvas must not push out the backups that could mend it.
   if (stored.layers.some((layer, i) => !pngs[i] && layerExpectsPixels(layer)))
     throw new Error('图层文件缺失');
-  const time = Math.trunc((performance.timeOrigin + performance.now()) * 1000);
+  // The newest are kept, by their names: one that was made while the clock was ahead must not push out what comes now.
+  const [last = ''] = await snapshotFolders(canvasId);
+  const now = Math.trunc((performance.timeOrigin + performance.now()) * 1000);
+  const time = Math.max(now, Number(/\d+$/.exec(last)?.[0] ?? 0) + 1);
   const folder = joinPath(backupFolderOf(canvasId), `snap_${time}`);
   const layers = await Promise.all(
     stored.layers.map(async (layer, i) => {
