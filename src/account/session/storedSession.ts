@@ -125,7 +125,7 @@ export function sessionOf(response: LoginResponse, knownUser?: UserEntity): Toke
  * A token that has just come isn't over: where it looks so, this device's clock is wrong. Then the service alone tells
  * when it ends.
  */
-function endOfNew(expiresAt: string | undefined): Date | undefined {
+function endOfNew(expiresAt: string | null): Date | undefined {
   const time = parseDateTime(expiresAt);
   return isOver(time) ? undefined : time;
 }
