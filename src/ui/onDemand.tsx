@@ -12,7 +12,8 @@ const restartInterval = 10 * 60_000;
 const restartKey = 'zenvo.started_anew_at';
 
 /** The script that a page of the app begins with. Others, such as the one where a hotel's guests sign in, have none. */
-const startOf = (page: Document) => page.querySelector('script[type="module"][src^="/"]')?.getAttribute('src');
+const startOf = (page: Document) =>
+  page.querySelector('script[type="module"][src^="/"]')?.getAttribute('src');
 
 /** Whether the service has another version of the app by now: the code of this one is gone then. */
 async function isOutdated(): Promise<boolean> {
