@@ -55,6 +55,7 @@ export function BrushEditor(props: BrushEditorProps) {
           value={title}
           maxLength={50}
           enterKeyHint="done"
+          onFocus={({ target }) => target.select()}
           onChange={({ target }) => onRename(target.value)}
           onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
         />
