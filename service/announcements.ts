@@ -53,7 +53,8 @@ const style = `
   h1 { margin: 0 0 12px; font-size: 24px; line-height: 1.4; font-weight: 600; }
   .lead { margin: 0 0 8px; padding: 14px 16px; border-radius: 12px; background: #72b3ff1f; }
   h2 { margin: 28px 0 8px; font-size: 17px; line-height: 1.5; font-weight: 600; }
-  p, li { text-wrap: pretty; }
+  /* WebKit would shorten all lines for it. */
+  @supports not (-webkit-nbsp-mode: space) { p, li { text-wrap: pretty; } }
   p { margin: 8px 0; }
   ul, ol { margin: 8px 0; padding-left: 22px; }
   li { margin: 6px 0; }
