@@ -13,8 +13,9 @@ const labelFields = [
   'ContentPropagator',
 ];
 
-/** An inflated text is never longer, so that a small file can't fill the memory. */
+/** An inflated text is never longer, and no more are read, so that a small file can't fill the memory or take minutes. */
 const largestText = 1024 ** 2;
+const mostTexts = 50;
 
 export async function containsAigcMetadata(picture: Blob): Promise<boolean> {
   const bytes = new Uint8Array(await picture.arrayBuffer());
@@ -28,13 +29,17 @@ const utf8 = new TextDecoder();
 function readPngLabel(bytes: Uint8Array): boolean {
   if (!isPngBytes(bytes)) return false;
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  let texts = 0;
   for (let at = 8; at + 12 <= bytes.length;) {
     const end = at + 8 + view.getUint32(at);
     const type = latin1.decode(bytes.subarray(at + 4, at + 8));
     if (type === 'IEND' || end + 4 > bytes.length) return false;
     const data = bytes.subarray(at + 8, end);
     if (type === 'tEXt' && readText(data)) return true;
-    if (type === 'iTXt' && readInternationalText(data)) return true;
+    if (type === 'iTXt' && texts < mostTexts) {
+      texts += 1;
+      if (readInternationalText(data)) return true;
+    }
     at = end + 4;
   }
   return false;
@@ -103,21 +108,28 @@ function readExifLabel(bytes: Uint8Array): boolean {
   if (start < 0) return false;
   const comment = text.indexOf('UNICODE\0', start) + 8;
   const wideTexts = comment < 8 ? [] : wide.map((decoder) => decoder.decode(head.subarray(comment)));
-  return [utf8.decode(head.subarray(start)), ...wideTexts].some((part) =>
-    (part.match(/\{[^\0]{2,8000}\}/g) ?? []).some(isLabelJson),
-  );
+  return [utf8.decode(head.subarray(start)), ...wideTexts].some((part) => part.split('\0').some(isLabelJson));
 }
 
 function isLabelledXmp(text: string): boolean {
   if (!/canvas:aigc|tc260:aigc|<aigc/i.test(text)) return false;
   for (const name of ['canvas:AIGC', 'TC260:AIGC', 'AIGC']) {
-    const content = new RegExp(`<${name}[^>]*>(.*?)</${name}>`, 'is').exec(text)?.[1]?.trim();
+    const content = between(text, new RegExp(`<${name}[^<>]*>`, 'i'), new RegExp(`</${name}>`, 'i'));
     if (content && isLabelJson(unescapeXml(withoutCdata(content)))) return true;
   }
   return text.includes('<![CDATA[') && isLabelJson(withoutCdata(text));
 }
 
-const withoutCdata = (text: string) => /<!\[CDATA\[(.*?)\]\]>/s.exec(text)?.[1]?.trim() ?? text;
+const withoutCdata = (text: string) => between(text, /<!\[CDATA\[/, /\]\]>/) ?? text;
+
+/** Looks for each mark once: one pattern for both would begin again at every opening one of a hostile text. */
+function between(text: string, opening: RegExp, closing: RegExp): string | undefined {
+  const found = opening.exec(text);
+  if (!found) return undefined;
+  const rest = text.slice(found.index + found[0].length);
+  const end = rest.search(closing);
+  return end < 0 ? undefined : rest.slice(0, end).trim();
+}
 
 const entities: readonly (readonly [string, string])[] = [
   ['&quot;', '"'],
@@ -132,6 +144,8 @@ const unescapeXml = (text: string) =>
 
 /** Other programs may have written something before and after it. */
 function isLabelJson(text: string): boolean {
+  // Of thousands of texts in a file, few are worth an attempt.
+  if (!labelFields.some((field) => text.includes(field))) return false;
   const inner = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1);
   return [text, inner].some((candidate) => {
     try {
