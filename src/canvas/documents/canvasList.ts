@@ -1,3 +1,4 @@
+import { longestName } from '../../core/canvasRecords.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import {
   asJsonMap,
@@ -45,7 +46,7 @@ export const CanvasDocumentMeta = {
     if (!createdAt) throw new SyntaxError('画布创建时间非法');
     return {
       id,
-      name: name === undefined ? '未命名画布' : textOrEmpty(name),
+      name: name === undefined ? '未命名画布' : textOrEmpty(name).slice(0, longestName),
       createdAt,
       width: size(first('width', 'canvasWidth'), 960),
       height: size(first('height', 'canvasHeight'), 1280),

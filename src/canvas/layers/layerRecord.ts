@@ -1,3 +1,4 @@
+import { longestName } from '../../core/canvasRecords.ts';
 import { formatDateTime, parseDateTime, type Argb, type JsonMap } from '../../core/format.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 
@@ -69,7 +70,7 @@ export const LayerInfo = {
     const smartSourcePath = take(text, 'smartSourcePath');
     return {
       id: take(name, 'id', '_id') ?? '',
-      name: take(name, 'name', 'title') ?? '未命名图层',
+      name: take(name, 'name', 'title')?.slice(0, longestName) ?? '未命名图层',
       isHidden: take(flag, 'isHidden') ?? !isVisible,
       isLocked: take(flag, 'isLocked', 'locked') ?? false,
       opacity: take(share, 'opacity') ?? 1,

@@ -226,3 +226,16 @@ test('the layers of a PSD file keep their looks, also those that their groups gi
     [0, 0, 200, 128],
   ]);
 });
+
+test('names of megabytes don’t come along', async () => {
+  const name = '?'.repeat(3_000_000);
+  const path = joinPath(folders.temporary, 'given/a.zenva');
+  const file = await project({
+    'entry/canvas_entry.json': json({ id: 'x', name }),
+    'layers/layers.json': json({ layers: [{ id: 'a', name }] }),
+  });
+  await writeFile(path, file);
+  const id = await runImportRequest({ path, name: 'a.zenva' });
+  expect((await CanvasStorage.findCanvasById(id))!.name.length).toBeLessThan(1000);
+  expect((await loadCanvasLayers(id))!.layers[0]!.name.length).toBeLessThan(1000);
+});
