@@ -2,6 +2,7 @@ import type { Family, Service } from '../api.ts';
 import { Attempts } from './attempts.ts';
 import { authRoutes } from './auth.ts';
 import { Deletions } from './deletions.ts';
+import { endingRoutes } from './ending.ts';
 import { Identities } from './identities.ts';
 import { meRoutes } from './me.ts';
 import { profileRoutes } from './profile.ts';
@@ -39,5 +40,5 @@ export const account: Family = (service, routes) => {
     }
   });
   routes.guests.route('/auth', authRoutes(accounts));
-  routes.members.route('/', meRoutes(accounts)).route('/', profileRoutes(accounts));
+  for (const family of [meRoutes, endingRoutes, profileRoutes]) routes.members.route('/', family(accounts));
 };

@@ -1,3 +1,4 @@
+import { Refusal } from '../reply.ts';
 import type { Store } from '../store.ts';
 
 export const socialKinds = ['WECHAT', 'QQ', 'DOUYIN', 'APPLE'] as const;
@@ -45,6 +46,17 @@ export class Identities {
 
   of(userId: number): readonly IdentityRow[] {
     return this.#store.all('select * from identities where user_id = ?', userId);
+  }
+
+  find(userId: number, kind: IdentityKind): IdentityRow | undefined {
+    return this.of(userId).find((identity) => identity.kind === kind);
+  }
+
+  /** For what only an account with a phone number can do. */
+  mobileOf(userId: number): IdentityRow {
+    const mobile = this.find(userId, 'MOBILE');
+    if (!mobile) throw new Refusal(400, '当前账号未绑定手机号');
+    return mobile;
   }
 
   /** Takes the identity from whoever has it, and the place of the one that the account has had. */

@@ -10,18 +10,9 @@ import { socialAccount } from './testAccess.ts';
 
 const rebindInterval = 30 * 24 * 3_600_000;
 
-/** What a signed-in user sees and changes of the own account: ways to sign in, and its end. */
+/** The own account, and the ways to sign in to it. */
 export function meRoutes(accounts: Accounts): Hono<Member> {
-  const { identities, codes, proofs, deletions, sessions, uploads, users } = accounts;
-
-  const bound = (userId: number, kind: Identity['kind']) =>
-    identities.of(userId).find((identity) => identity.kind === kind);
-
-  const ownMobile = (userId: number) => {
-    const mobile = bound(userId, 'MOBILE');
-    if (!mobile) throw new Refusal(400, '当前账号未绑定手机号');
-    return mobile;
-  };
+  const { identities, codes, proofs, uploads, users } = accounts;
 
   /** Tells whose it is, where it has to stay with them. */
   const bind = (context: Context, userId: number, identity: Identity, isForced: boolean) => {
@@ -43,19 +34,17 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
     const { userId } = context.var;
     const { token, force } = await bodyOf(context, v.object({ token: v.string(), force: v.boolean() }));
     const identity = { kind, ...socialAccount(token) };
-    const own = bound(userId, kind);
+    const own = identities.find(userId, kind);
     if (own && own.key !== identity.key) throw new Refusal(400, `当前账号已绑定其他${label}账号，请先解绑`);
     return bind(context, userId, identity, force);
   };
-
-  const codeBody = v.object({ code: v.string() });
 
   const me = new Hono<Member>()
     .get('/', (context) => ok(context, ownRecord(context, accounts, context.var.userId)))
     .get('/auth-bindings', (context) => {
       const { userId } = context.var;
       const items = identityKinds.map((kind) => {
-        const identity = bound(userId, kind);
+        const identity = identities.find(userId, kind);
         return {
           identityType: kind,
           bound: identity !== undefined,
@@ -72,7 +61,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
         context,
         v.object({ mobile: mobileField, code: v.string(), token: v.optional(v.string()) }),
       );
-      const own = bound(userId, 'MOBILE');
+      const own = identities.find(userId, 'MOBILE');
       if (own?.key === mobile) {
         if (token !== undefined && proofs.isValid(userId, 'rebind', token)) {
           throw new Refusal(400, '新手机号不能与当前手机号相同');
@@ -84,13 +73,13 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
       else if (own) throw new Refusal(400, '当前账号已绑定手机号');
       codes.use(context, mobile, token === undefined ? 'LOGIN' : 'MOBILE_REBIND_NEW', code);
       const answer = bind(context, userId, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) }, false);
-      if (bound(userId, 'MOBILE')?.key === mobile) proofs.spend(userId, 'rebind');
+      if (identities.find(userId, 'MOBILE')?.key === mobile) proofs.spend(userId, 'rebind');
       return answer;
     })
     .post('/mobile-rebind/verify-old-code', async (context) => {
       const { userId } = context.var;
-      const { code } = await bodyOf(context, codeBody);
-      const { key, changed_at: changed } = ownMobile(userId);
+      const { code } = await bodyOf(context, v.object({ code: v.string() }));
+      const { key, changed_at: changed } = identities.mobileOf(userId);
       if (changed !== null && Date.now() - changed < rebindInterval) {
         throw new Refusal(400, '一个账号30天内只能更换一次手机号');
       }
@@ -99,38 +88,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
     })
     .post('/bind-wechat', bindSocial('WECHAT', '微信'))
     .post('/bind-qq', bindSocial('QQ', 'QQ'))
-    .post('/bind-douyin', bindSocial('DOUYIN', '抖音'))
-    .get('/account-deletion/status', (context) => ok(context, deletions.statusOf(context.var.userId)))
-    .post('/account-deletion/sms/send', (context) => {
-      const { key } = ownMobile(context.var.userId);
-      codes.send(context, key, 'ACCOUNT_DELETION');
-      return ok(context, { success: true, maskedPhone: maskMobile(key) });
-    })
-    .post('/account-deletion/sms/verify', async (context) => {
-      const { userId } = context.var;
-      const { code } = await bodyOf(context, codeBody);
-      codes.use(context, ownMobile(userId).key, 'ACCOUNT_DELETION', code);
-      const { token, expiresAt } = proofs.give(userId, 'deletion');
-      return ok(context, { verificationToken: token, expiresAt });
-    })
-    .post('/account-deletion/confirm', async (context) => {
-      const { userId } = context.var;
-      const { verificationToken } = await bodyOf(context, v.object({ verificationToken: v.string() }));
-      // Whoever asks again, for the answer was lost, has no proof any more.
-      if (!deletions.isPending(userId)) {
-        users.checkMayAct(userId);
-        if (bound(userId, 'MOBILE')) proofs.check(userId, 'deletion', verificationToken);
-        deletions.request(userId);
-        // Whoever signs in again is asked whether the account shall stay.
-        sessions.endOthers(context, userId);
-        proofs.spend(userId, 'deletion');
-      }
-      return ok(context, deletions.statusOf(userId));
-    })
-    .post('/account-deletion/cancel', (context) => {
-      deletions.cancel(context.var.userId);
-      return ok(context);
-    });
+    .post('/bind-douyin', bindSocial('DOUYIN', '抖音'));
 
   return new Hono<Member>().route('/users/me', me).post('/auth/unbind', async (context) => {
     const { userId } = context.var;

@@ -1,0 +1,46 @@
+import { Hono } from 'hono';
+import * as v from 'valibot';
+import type { Member } from '../api.ts';
+import { bodyOf, ok } from '../reply.ts';
+import type { Accounts } from './account.ts';
+import { maskMobile } from './smsCodes.ts';
+
+/** How people end their account: a code proves that it is theirs, and for a week they can take it back. */
+export function endingRoutes(accounts: Accounts): Hono<Member> {
+  const { identities, codes, proofs, deletions, sessions, users } = accounts;
+
+  return new Hono<Member>()
+    .get('/users/me/account-deletion/status', (context) =>
+      ok(context, deletions.statusOf(context.var.userId)),
+    )
+    .post('/users/me/account-deletion/sms/send', (context) => {
+      const { key } = identities.mobileOf(context.var.userId);
+      codes.send(context, key, 'ACCOUNT_DELETION');
+      return ok(context, { success: true, maskedPhone: maskMobile(key) });
+    })
+    .post('/users/me/account-deletion/sms/verify', async (context) => {
+      const { userId } = context.var;
+      const { code } = await bodyOf(context, v.object({ code: v.string() }));
+      codes.use(context, identities.mobileOf(userId).key, 'ACCOUNT_DELETION', code);
+      const { token, expiresAt } = proofs.give(userId, 'deletion');
+      return ok(context, { verificationToken: token, expiresAt });
+    })
+    .post('/users/me/account-deletion/confirm', async (context) => {
+      const { userId } = context.var;
+      const { verificationToken } = await bodyOf(context, v.object({ verificationToken: v.string() }));
+      // Whoever asks again, for the answer was lost, has no proof any more.
+      if (!deletions.isPending(userId)) {
+        users.checkMayAct(userId);
+        if (identities.find(userId, 'MOBILE')) proofs.check(userId, 'deletion', verificationToken);
+        deletions.request(userId);
+        // Whoever signs in again is asked whether the account shall stay.
+        sessions.endOthers(context, userId);
+        proofs.spend(userId, 'deletion');
+      }
+      return ok(context, deletions.statusOf(userId));
+    })
+    .post('/users/me/account-deletion/cancel', (context) => {
+      deletions.cancel(context.var.userId);
+      return ok(context);
+    });
+}
