@@ -1,6 +1,7 @@
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, submit } from '../../ui/submit.ts';
+import { adaptiveValue, currentLayout } from '../../ui/theme.ts';
 import { isDeletionPending, UserRepository } from '../authRepository.ts';
 import { endSession } from '../session/endSession.ts';
 
@@ -19,6 +20,8 @@ export async function askAboutPendingDeletion(): Promise<void> {
     confirmText: '撤回注销',
     cancelText: '返回登录',
     cancelButtonType: 'light',
+    // Room for the date on one line.
+    maxWidth: adaptiveValue(currentLayout(), 300, 360),
     barrierDismissible: false,
     backDismissible: false,
   });
