@@ -55,7 +55,6 @@ export function BrushEditor(props: BrushEditorProps) {
           value={title}
           maxLength={50}
           enterKeyHint="done"
-          onFocus={({ target }) => target.select()}
           onChange={({ target }) => onRename(target.value)}
           onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
         />

@@ -54,7 +54,8 @@ function Editing({ drawing, opened }: EditingProps) {
   const { app, brushes } = drawing;
   const page = usePage();
   const [brush, setBrush] = useState(() => readBrush(opened.properties));
-  const [title, setTitle] = useState(opened.displayName);
+  // The name of a new one is only proposed: it shows while the field is empty.
+  const [title, setTitle] = useState(opened.isNew ? '' : opened.displayName);
   const [pictures, setPictures] = useState<Partial<EditedBrush>>(opened);
   const [problem, setProblem] = useState<string>();
   const [hasChanged, setHasChanged] = useState(false);
