@@ -1,35 +1,24 @@
-import { useEffect, useRef, useState, type CSSProperties, type RefObject } from 'react';
+import { useEffect, useRef, useState, type CSSProperties } from 'react';
 import { MdErrorOutline, MdFavorite, MdFavoriteBorder } from 'react-icons/md';
 import { guardCommunityAction, requireLogin } from '../../../account/guards.ts';
 import { currentUserIdProvider, isLoggedIn } from '../../../account/session/authController.ts';
 import { formatCompactCount, formatRelativeTime } from '../../../core/format.ts';
-import { openReportPage, openUserProfile } from '../../../core/navigation.ts';
-import type { Point } from '../../../core/pixels/geometry.ts';
+import { openUserProfile } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { displayAuthorName } from '../../../data/user.ts';
 import { openImageViewer } from '../../../media/imageViewer.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
-import { copyText } from '../../../ui/copyText.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { useLongPress } from '../../../ui/longPress.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
-import { Refusal, submit } from '../../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
-import { showBubbleMenu } from './bubbleMenu.tsx';
 import { openCommentInput } from './CommentInput.tsx';
-import { commentHighlightProvider, commentListControllerProvider } from './commentList.ts';
+import { commentListControllerProvider } from './commentList.ts';
 import styles from './CommentRow.module.css';
-import { answeredBy, type ReplyItem } from './comments.ts';
-
-/** The work under which people talk. */
-export interface CommentedWork {
-  readonly id: number;
-  readonly authorId: number;
-  /** For pictures that are saved. */
-  readonly authorPublicId: string | null;
-  readonly addWatermark: boolean;
-}
+import { showCommentMenu } from './commentMenu.ts';
+import { answeredBy, type CommentedWork, type ReplyItem } from './comments.ts';
+import { useLocating } from './locating.ts';
 
 interface CommentRowProps {
   readonly comment: ReplyItem;
@@ -72,7 +61,7 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
     });
     if (isSure) await comments().resend(comment);
   };
-  const press = useLongPress((point) => showMenu(comment, work, point));
+  const press = useLongPress((point) => showCommentMenu(comment, work, point));
   return (
     <div
       ref={element}
@@ -204,77 +193,4 @@ function CommentImages({ comment, work }: Pick<CommentRowProps, 'comment' | 'wor
       ))}
     </div>
   );
-}
-
-function showMenu(comment: ReplyItem, work: CommentedWork, point: Point): void {
-  const me = container.read(currentUserIdProvider);
-  const isMine = me !== undefined && comment.author.id === me;
-  const canDelete = isMine || (me !== undefined && me === work.authorId);
-  const text = comment.isDeleted ? comment.deletedPlaceholder || '该评论已删除' : comment.content;
-  const copy = async () => {
-    if (await copyText(text)) showOverlayToast('已复制到剪贴板');
-  };
-  const actions = [{ label: '复制', act: copy }];
-  if (canDelete) actions.push({ label: '删除', act: () => askToDelete(comment, work.id) });
-  if (!isMine && !comment.isDeleted && comment.status === 'success') {
-    actions.push({ label: '举报', act: () => report(comment, work.id) });
-  }
-  navigator.vibrate?.(20);
-  void showBubbleMenu(actions, point);
-}
-
-async function askToDelete(comment: ReplyItem, workId: number): Promise<void> {
-  const isSure = await showConfirmDialog({
-    content: '确认删除此评论',
-    confirmText: '确定',
-    cancelButtonType: 'light',
-  });
-  if (!isSure) return;
-  await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () => {
-    const list = container.controller(commentListControllerProvider(workId));
-    if (!(await list.delete(comment))) throw new Refusal();
-    showOverlayToast('删除成功');
-  });
-}
-
-async function report(comment: ReplyItem, workId: number): Promise<void> {
-  if ((await openReportPage(comment.id, 'comment')) !== true) return;
-  container.controller(commentListControllerProvider(workId)).hide(comment);
-  showOverlayToast('举报成功，评论已隐藏');
-}
-
-/** How long the comment that a page was opened for stays lit, in milliseconds. */
-const litFor = 2800;
-
-/** Brings the row into sight, and keeps it there while pictures above it load, until the person scrolls. */
-function useLocating(element: RefObject<HTMLElement | null>, isTarget: boolean, workId: number): boolean {
-  const [isLit, setIsLit] = useState(false);
-  useEffect(() => {
-    const row = element.current!;
-    // The work may be open on a covered page, too, which stays where it was.
-    if (!isTarget || row.closest('[inert]')) return undefined;
-    const stop = new AbortController();
-    const { signal } = stop;
-    const align = (behavior: ScrollBehavior) => row.scrollIntoView({ block: 'center', behavior });
-    const sizes = new ResizeObserver(() => align('auto'));
-    const begin = setTimeout(() => {
-      setIsLit(true);
-      align('smooth');
-      const page = row.closest('[data-comment-scroll]') ?? row.parentElement!;
-      setTimeout(() => !signal.aborted && sizes.observe(page), 400);
-    }, 100);
-    const leave = () => sizes.disconnect();
-    for (const type of ['pointerdown', 'wheel']) addEventListener(type, leave, { signal, passive: true });
-    const end = setTimeout(() => {
-      setIsLit(false);
-      container.controller(commentHighlightProvider(workId)).pointAt({});
-    }, litFor);
-    return () => {
-      stop.abort();
-      sizes.disconnect();
-      clearTimeout(begin);
-      clearTimeout(end);
-    };
-  }, [element, isTarget, workId]);
-  return isLit;
 }

@@ -11,8 +11,8 @@ import { showOverlayToast } from '../../../ui/notices.tsx';
 import { NetworkErrorView, PagedListFooter, useRecovery } from '../../../ui/PagedList.tsx';
 import { openCommentInput } from './CommentInput.tsx';
 import { commentHighlightProvider, commentListControllerProvider } from './commentList.ts';
-import { CommentRow, type CommentedWork } from './CommentRow.tsx';
-import type { CommentItem } from './comments.ts';
+import { CommentRow } from './CommentRow.tsx';
+import type { CommentedWork, CommentItem } from './comments.ts';
 import styles from './CommentSection.module.css';
 
 interface CommentSectionProps {

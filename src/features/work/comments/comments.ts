@@ -125,3 +125,12 @@ class CommentCalls extends BaseRepository {
 }
 
 export const CommentRepository = new CommentCalls();
+
+/** The work under which people talk. */
+export interface CommentedWork {
+  readonly id: number;
+  readonly authorId: number;
+  /** For pictures that are saved. */
+  readonly authorPublicId: string | null;
+  readonly addWatermark: boolean;
+}

@@ -1,0 +1,49 @@
+import { currentUserIdProvider } from '../../../account/session/authController.ts';
+import { openReportPage } from '../../../core/navigation.ts';
+import type { Point } from '../../../core/pixels/geometry.ts';
+import { container } from '../../../core/state.ts';
+import { copyText } from '../../../ui/copyText.ts';
+import { showConfirmDialog } from '../../../ui/dialogs.tsx';
+import { showOverlayToast } from '../../../ui/notices.tsx';
+import { Refusal, submit } from '../../../ui/submit.ts';
+import { showBubbleMenu } from './bubbleMenu.tsx';
+import { commentListControllerProvider } from './commentList.ts';
+import type { CommentedWork, ReplyItem } from './comments.ts';
+
+/** What can be done with a comment, beside the finger that was held on it. */
+export function showCommentMenu(comment: ReplyItem, work: CommentedWork, point: Point): void {
+  const me = container.read(currentUserIdProvider);
+  const isMine = me !== undefined && comment.author.id === me;
+  const canDelete = isMine || (me !== undefined && me === work.authorId);
+  const text = comment.isDeleted ? comment.deletedPlaceholder || '该评论已删除' : comment.content;
+  const copy = async () => {
+    if (await copyText(text)) showOverlayToast('已复制到剪贴板');
+  };
+  const actions = [{ label: '复制', act: copy }];
+  if (canDelete) actions.push({ label: '删除', act: () => askToDelete(comment, work.id) });
+  if (!isMine && !comment.isDeleted && comment.status === 'success') {
+    actions.push({ label: '举报', act: () => report(comment, work.id) });
+  }
+  navigator.vibrate?.(20);
+  void showBubbleMenu(actions, point);
+}
+
+async function askToDelete(comment: ReplyItem, workId: number): Promise<void> {
+  const isSure = await showConfirmDialog({
+    content: '确认删除此评论',
+    confirmText: '确定',
+    cancelButtonType: 'light',
+  });
+  if (!isSure) return;
+  await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () => {
+    const list = container.controller(commentListControllerProvider(workId));
+    if (!(await list.delete(comment))) throw new Refusal();
+    showOverlayToast('删除成功');
+  });
+}
+
+async function report(comment: ReplyItem, workId: number): Promise<void> {
+  if ((await openReportPage(comment.id, 'comment')) !== true) return;
+  container.controller(commentListControllerProvider(workId)).hide(comment);
+  showOverlayToast('举报成功，评论已隐藏');
+}
