@@ -133,9 +133,16 @@ interface LargePictureProps {
 
 function LargePicture({ url, loadingLabel = '图片加载中' }: LargePictureProps) {
   const width = Math.trunc(innerWidth * devicePixelRatio);
-  const { src, hasFailed } = usePicture({ url, width, businessTag: '大图查看' });
+  const { src, hasFailed, retry } = usePicture({ url, width, businessTag: '大图查看' });
   const [aspect, setAspect] = useState(1);
-  if (hasFailed) return <MdBrokenImage className={styles.sign} aria-label="图片加载失败" />;
+  if (hasFailed) {
+    return (
+      <button className={styles.failed} onClick={retry}>
+        <MdBrokenImage />
+        图片加载失败，点击重试
+      </button>
+    );
+  }
   if (src === undefined) return <LoadingSpinner size={28} color="#fff" label={loadingLabel} />;
   return (
     <div className={styles.picture} data-zooms style={{ '--aspect': aspect } as CSSProperties}>
