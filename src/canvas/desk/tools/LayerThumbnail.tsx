@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { Pixels, Size } from '../../../core/pixels/geometry.ts';
 import { PixelsView } from '../../controls/PixelsView.tsx';
 import type { DrawingEngine } from '../engine.ts';
+import styles from './LayerThumbnail.module.css';
 
 /** In logical pixels. */
 const side = 44;
@@ -29,5 +30,5 @@ export function LayerThumbnail({ engine, document, layerId, version }: LayerThum
   }, [engine, layerId, version]);
   const scale = side / Math.max(document.width, document.height);
   const size = { width: document.width * scale, height: document.height * scale };
-  return <PixelsView pixels={pixels} style={{ ...size, background: '#ffffff' }} />;
+  return <PixelsView pixels={pixels} className={styles.thumbnail} style={size} />;
 }
