@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { apiBaseUrl, storeApiBaseUrl } from './server.ts';
 import { signInForTest } from './testService.ts';
 import { compressImageForUpload, UploadService } from './upload.ts';
 
@@ -78,4 +79,12 @@ test('a photo doesn’t tell where it was taken, and goes on telling of an AI', 
   expect(text).not.toContain('Exif');
   expect(text).toContain('<TC260:AIGC>{"Label":"1"}');
   expect(await createImageBitmap(sent)).toMatchObject({ width: 60, height: 40 });
+});
+
+test('without a line, people hear that and no talk of addresses', async () => {
+  const service = apiBaseUrl();
+  storeApiBaseUrl('http://localhost:9');
+  const sent = UploadService.uploadCommentImage(await draw(30, 40, 0, 'image/png'));
+  await expect(sent).rejects.toThrow('网络连接失败，请检查网络设置');
+  storeApiBaseUrl(service);
 });

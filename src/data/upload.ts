@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { randomHex6 } from '../core/files.ts';
 import { AppLogger, debugPrint } from '../core/log.ts';
 import { runTask } from '../core/task.ts';
-import { BaseRepository } from './repository.ts';
+import { BaseRepository, type ApiErrorKind } from './repository.ts';
 import { text } from './schema.ts';
 import { transfer } from './transfer.ts';
 
@@ -101,6 +101,13 @@ class TicketRepository extends BaseRepository {
 
 const tickets = new TicketRepository();
 
+const lostLine: ReadonlySet<ApiErrorKind> = new Set([
+  'connection',
+  'connectionTimeout',
+  'sendTimeout',
+  'receiveTimeout',
+]);
+
 function uploadFor(purpose: Purpose): Upload {
   return async (file, onProgress) => {
     try {
@@ -126,7 +133,10 @@ async function requestTicket(
     contentType: type,
     ...(purpose.about && { ...purpose.about, fileSize: size }),
   });
-  if (!result.success) throw new Error(purpose.refusedText);
+  if (!result.success) {
+    // Who has no line can do something about it, once they know.
+    throw new Error(lostLine.has(result.errorKind) ? result.message : purpose.refusedText);
+  }
   if (result.data.uploadUrl === '') throw new Error(purpose.noUrlText);
   if (purpose.about && result.data.objectKey === '') throw new Error('objectKey 为空');
   return result.data;
