@@ -57,8 +57,8 @@ export function AppButton({
 }: AppButtonProps) {
   const lastTap = useRef(-Infinity);
   const look = {
-    width,
-    flex: width === undefined ? undefined : 'none',
+    // Large text makes it wider rather than being cut.
+    ...(width !== undefined && { flex: 'none', width: 'fit-content', minWidth: width }),
     height,
     borderRadius: cornerRadius,
     fontSize,

@@ -120,9 +120,11 @@ function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
     <AppPageFrame
       title="意见反馈"
       bottom={
-        <AppButton height={48} enabled={content.trim() !== ''} onTap={send}>
-          提交
-        </AppButton>
+        <div className={styles.send}>
+          <AppButton height={48} enabled={content.trim() !== ''} onTap={send}>
+            提交
+          </AppButton>
+        </div>
       }
     >
       <div className={styles.form}>

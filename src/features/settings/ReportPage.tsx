@@ -81,9 +81,11 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
     <AppPageFrame
       title="举报投诉"
       bottom={
-        <AppButton enabled={reason !== undefined} onTap={send}>
-          提交
-        </AppButton>
+        <div className={styles.send}>
+          <AppButton enabled={reason !== undefined} onTap={send}>
+            提交
+          </AppButton>
+        </div>
       }
     >
       <div className={styles.form}>
