@@ -1,0 +1,143 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import {
+  MdBlurOn,
+  MdLockOpen,
+  MdLockOutline,
+  MdSubdirectoryArrowLeft,
+  MdVisibility,
+  MdVisibilityOff,
+} from 'react-icons/md';
+import { isForInputMethod } from '../../ui/keys.ts';
+import { useIsKeyboardOpen } from '../../ui/theme.ts';
+import type { PanelLayer } from './LayerPanel.tsx';
+import { layerBlendModes } from './layerRecord.ts';
+import styles from './LayerRow.module.css';
+
+interface LayerRowProps {
+  readonly name: string;
+  readonly isHidden: boolean;
+  readonly isLocked: boolean;
+  readonly detail?: ReactNode;
+  readonly thumbnail: ReactNode;
+  readonly isSelected?: boolean;
+  readonly onToggleHidden: () => void;
+  /** Missing where the lock can't be opened. */
+  readonly onToggleLocked?: () => void;
+  readonly onTap: (row: Element) => void;
+  /** Set while the name is being changed; without a new one it stays. */
+  readonly onRename?: ((name: string | undefined) => void) | undefined;
+}
+
+/** One row of the list: a layer, or the background. */
+export function LayerRow({
+  name,
+  isHidden,
+  isLocked,
+  detail,
+  thumbnail,
+  isSelected,
+  onRename,
+  ...on
+}: LayerRowProps) {
+  return (
+    <div className={styles.row} data-selected={isSelected || undefined}>
+      <button
+        className={styles.icon}
+        aria-label={`${isHidden ? '显示' : '隐藏'}${name}`}
+        onClick={on.onToggleHidden}
+      >
+        {isHidden ? <MdVisibilityOff opacity={0.5} /> : <MdVisibility />}
+      </button>
+      {onRename ? (
+        <div className={styles.main}>
+          <span className={styles.thumbnail}>{thumbnail}</span>
+          <NameField name={name} onRename={onRename} />
+        </div>
+      ) : (
+        <button
+          className={styles.main}
+          aria-label={name}
+          aria-pressed={isSelected}
+          onClick={({ currentTarget }) => on.onTap(currentTarget.parentElement!)}
+        >
+          <span className={styles.thumbnail}>{thumbnail}</span>
+          <span className={styles.texts}>
+            <span>{name}</span>
+            {detail}
+          </span>
+        </button>
+      )}
+      <button
+        className={styles.icon}
+        aria-label={`${isLocked ? '解锁' : '锁定'}${name}`}
+        disabled={!on.onToggleLocked}
+        onClick={on.onToggleLocked}
+      >
+        {isLocked ? <MdLockOutline /> : <MdLockOpen opacity={0.5} />}
+      </button>
+    </div>
+  );
+}
+
+/** What is unusual about a layer. */
+export function LayerDetail({ isClipped, isAlphaLocked, blend, opacity }: PanelLayer) {
+  const parts = [
+    ...(blend === 0 ? [] : [layerBlendModes.find(({ code }) => code === blend)?.name]),
+    ...(opacity === 1 ? [] : [`${Math.round(opacity * 100)}%`]),
+  ];
+  if (!isClipped && !isAlphaLocked && parts.length === 0) return null;
+  return (
+    <span className={styles.detail}>
+      {isClipped && <MdSubdirectoryArrowLeft title="剪贴蒙版" />}
+      {isAlphaLocked && <MdBlurOn title="锁定透明" />}
+      {parts.join(' · ')}
+    </span>
+  );
+}
+
+interface NameFieldProps {
+  readonly name: string;
+  readonly onRename: (name: string | undefined) => void;
+}
+
+/** The name counts when the person is done with it, also by the keyboard's own button; a tap elsewhere takes it back. */
+function NameField({ name, onRename }: NameFieldProps) {
+  const [text, setText] = useState(name);
+  const field = useRef<HTMLInputElement>(null);
+  const isTyping = useIsKeyboardOpen();
+  useEffect(() => {
+    // The keyboard has taken the lower half of the list.
+    if (isTyping) field.current!.scrollIntoView({ block: 'nearest' });
+  }, [isTyping]);
+  const isTappedAway = useRef(false);
+  const isOver = useRef(false);
+  const end = (isKept: boolean) => {
+    if (!isOver.current) onRename(isKept ? text.trim() : undefined);
+    isOver.current = true;
+  };
+  useEffect(() => {
+    const notice = () => (isTappedAway.current = true);
+    addEventListener('pointerdown', notice, { capture: true });
+    return () => removeEventListener('pointerdown', notice, { capture: true });
+  }, []);
+  return (
+    <input
+      ref={field}
+      className={styles.name}
+      aria-label="图层名称"
+      autoFocus
+      enterKeyHint="done"
+      maxLength={40}
+      value={text}
+      onFocus={({ target }) => target.select()}
+      onChange={({ target }) => setText(target.value)}
+      onPointerDown={() => (isTappedAway.current = false)}
+      onBlur={() => end(!isTappedAway.current)}
+      onKeyDown={(event) => {
+        if (isForInputMethod(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+        event.stopPropagation();
+        end(event.key === 'Enter');
+      }}
+    />
+  );
+}
