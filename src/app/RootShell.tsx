@@ -1,4 +1,4 @@
-import { useEffect, useState, type ComponentProps, type ComponentType } from 'react';
+import { useEffect, useState, type ComponentProps, type ComponentType, type ReactNode } from 'react';
 import { TrackingService } from '../core/analytics.ts';
 import { AppEventBus } from '../core/events.ts';
 import { SpUtil } from '../core/storage.ts';
@@ -33,13 +33,21 @@ import { clipboardLinkTargetProvider } from './clipboardLinks.tsx';
 import styles from './RootShell.module.css';
 import { PublishIcon, TabIcon } from './TabIcon.tsx';
 
+/** Tabs have no way back. */
+const TabFrame = ({ children }: { readonly children: ReactNode }) => children;
+
 const CompositionPage = onDemand(
   async () => (await import('../features/studio/StudioPage.tsx')).CompositionPage,
+  TabFrame,
 );
 const MessagesPage = onDemand(
   async () => (await import('../features/messages/MessagesPage.tsx')).MessagesPage,
+  TabFrame,
 );
-const MyProfile = onDemand(async () => (await import('../features/profile/MyProfile.tsx')).MyProfile);
+const MyProfile = onDemand(
+  async () => (await import('../features/profile/MyProfile.tsx')).MyProfile,
+  TabFrame,
+);
 
 /** The home page comes first; in milliseconds. */
 const preloadDelay = 1500;

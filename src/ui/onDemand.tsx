@@ -1,4 +1,4 @@
-import { useEffect, useState, type ComponentType } from 'react';
+import { useEffect, useState, type ComponentType, type ReactNode } from 'react';
 import { AppLogger } from '../core/log.ts';
 import { AppPageFrame } from './PageFrame.tsx';
 import { LoadingView, NetworkErrorView } from './PagedList.tsx';
@@ -58,8 +58,14 @@ type PageOnDemand<P> = ComponentType<P> & {
   readonly preload: () => void;
 };
 
-/** A page whose code is loaded when it is first opened, and again after a failure when the person asks. */
-export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>): PageOnDemand<P> {
+/**
+ * A page whose code is loaded when it is first opened, and again after a failure when the person asks. Until then a
+ * frame stands there, from which the person can go back.
+ */
+export function onDemand<P extends object>(
+  load: () => Promise<ComponentType<P>>,
+  Frame: ComponentType<{ readonly children: ReactNode }> = AppPageFrame,
+): PageOnDemand<P> {
   const loadCode = codeLoader(load);
   let loaded: ComponentType<P> | undefined;
   function PageOnDemand(props: P) {
@@ -91,7 +97,7 @@ export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>
 
     if (PageView) return <PageView {...props} />;
     return (
-      <AppPageFrame>
+      <Frame>
         {isLoading ? (
           <div className={styles.loading}>
             <LoadingView />
@@ -99,7 +105,7 @@ export function onDemand<P extends object>(load: () => Promise<ComponentType<P>>
         ) : (
           <NetworkErrorView onRetry={() => setIsLoading(true)} />
         )}
-      </AppPageFrame>
+      </Frame>
     );
   }
   return Object.assign(PageOnDemand, {
