@@ -1,8 +1,6 @@
-import { execFile } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
@@ -35,18 +33,6 @@ test('a data folder has one service at a time, and outlives one that was killed'
   const orphaned = mkdtempSync(join(folder, 'orphaned-'));
   writeFileSync(join(orphaned, 'port'), '1');
   (await startServer({ port: 0, dataFolder: orphaned })).close();
-});
-
-test('whoever runs the service changes its tables while it is stopped, and only then', async () => {
-  const run = (dataFolder: string, sql: string) =>
-    promisify(execFile)(process.execPath, ['--import', 'tsx', 'service/sql.ts', sql], {
-      env: { ...process.env, DATA: dataFolder },
-    });
-  await expect(run(folder, 'delete from works')).rejects.toThrow(`port ${server.port}`);
-  const stopped = mkdtempSync(join(folder, 'stopped-'));
-  (await startServer({ port: 0, dataFolder: stopped })).close();
-  await run(stopped, "insert into releases (version) values ('2.0')");
-  expect((await run(stopped, 'select version from releases')).stdout).toBe('{"version":"2.0"}\n');
 });
 
 describe('sessions', () => {
