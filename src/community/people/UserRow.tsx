@@ -58,7 +58,7 @@ export function UserRow({ user, isFollower = false, keyword = '' }: UserRowProps
             prefix="Zenvo号："
             text={user.zenvaId || String(user.id)}
             keyword={keyword}
-            maxLines={1}
+            maxLines={2}
           />
         </>
       }
