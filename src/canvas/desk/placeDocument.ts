@@ -21,12 +21,17 @@ export function placeDocument(
   document: Size,
   taken: TakenRoom = { left: 0, right: 0 },
 ): DocumentPlace {
+  const left = 64 + taken.left;
   const margins = {
     top: isExpanded ? 84 : 64,
-    // As much as the tools at the left, unless a panel has taken the middle away already.
-    right: Math.max(isExpanded && taken.left === 0 ? 64 : 10, Math.min(taken.right, width / 2)),
+    // As much as the tools at the left, unless a panel has taken the middle away already. Rather than become tiny
+    // between panels, the document lies below those at the right.
+    right: Math.max(
+      isExpanded && taken.left === 0 ? 64 : 10,
+      Math.min(taken.right, width / 2, width - left - width / 3),
+    ),
     bottom: isExpanded ? 20 : 16,
-    left: 64 + taken.left,
+    left,
   };
   const room = {
     width: Math.max(80, width - margins.left - margins.right),
