@@ -15,6 +15,9 @@ export interface TakenRoom {
   readonly right: number;
 }
 
+/** Between panels, in pixels: with less, nobody can draw. */
+const leastWidth = 220;
+
 /** Clear of the tools, and of what stays at the edges. */
 export function placeDocument(
   { width, height, isExpanded }: Layout,
@@ -28,7 +31,7 @@ export function placeDocument(
     // between panels, the document lies below those at the right.
     right: Math.max(
       isExpanded && taken.left === 0 ? 64 : 10,
-      Math.min(taken.right, width / 2, width - left - width / 3),
+      Math.min(taken.right, width / 2, width - left - leastWidth),
     ),
     bottom: isExpanded ? 20 : 16,
     left,
