@@ -16,15 +16,13 @@ const slider = (name: string) => page.getByRole('slider', { name, exact: true })
 
 /** Where it has come to rest. */
 async function placeOf(locator: Locator): Promise<DOMRect> {
-  let last = 0;
-  await expect
-    .poll(() => {
-      const { top } = locator.element().getBoundingClientRect();
-      const isStill = top === last;
-      last = top;
-      return isStill;
-    })
-    .toBe(true);
+  const top = () => locator.element().getBoundingClientRect().top;
+  const movement = async () => {
+    const before = top();
+    for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+    return top() - before;
+  };
+  await expect.poll(movement).toBe(0);
   return locator.element().getBoundingClientRect();
 }
 
@@ -42,7 +40,8 @@ test('a brush that is held can be changed, and its stroke follows the finger', a
   await expect.element(page.getByText('笔刷属性')).toBeVisible();
   await expect.poll(() => sample().length).toBeGreaterThan(2000);
 
-  const before = sample();
+  const stepNow = () => slider('间距').element().getAttribute('aria-valuenow');
+  const [before, stepBefore] = [sample(), stepNow()];
   const line = await placeOf(slider('间距'));
   const middle = line.top + line.height / 2;
   const finger = (part: number) => [line.left + line.width * part, middle] as const;
@@ -50,12 +49,13 @@ test('a brush that is held can be changed, and its stroke follows the finger', a
   await touch('touchMove', [finger(0.5)]);
   await touch('touchMove', [finger(0.9)]);
   // The finger is still down.
+  await expect.poll(stepNow).not.toBe(stepBefore);
   await expect.poll(sample).not.toBe(before);
   await touch('touchEnd');
   // Who moves up or down scrolls, and changes nothing.
-  const step = slider('间距').element().getAttribute('aria-valuenow');
+  const step = stepNow();
   await swipe([line.left + line.width / 2, middle], [line.left + line.width / 2, middle - 60]);
-  expect(slider('间距').element().getAttribute('aria-valuenow')).toBe(step);
+  expect(stepNow()).toBe(step);
 
   // Nobody loses changes by a tap beside the panel, or on the way back.
   await button('取消').click();
@@ -74,8 +74,10 @@ test('a brush that is held can be changed, and its stroke follows the finger', a
   const lost = await library.add('hard_pen', '别处删掉的', {});
   await tellOfNewBrushes();
   await expect.element(button('别处删掉的')).toBeVisible();
+  const row = button('别处删掉的').element() as HTMLElement;
   await library.remove(lost);
-  await button('别处删掉的').click();
+  // At once: the list may come anew by itself, since strokes are being drawn for it.
+  row.click();
   await expect.element(button('别处删掉的')).not.toBeInTheDocument();
   await expect.element(button('带来的')).toHaveAttribute('aria-pressed', 'true');
   await button('返回').click();
