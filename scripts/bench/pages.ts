@@ -5,7 +5,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
-import { chromium, type Browser, type BrowserContext } from 'playwright';
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright';
 import { build } from 'vite';
 import { findBrowser, quietBrowserArgs } from '../browser.ts';
 import { compressed } from '../compressed.ts';
@@ -99,6 +99,21 @@ export async function withProfile<T>(action: (context: BrowserContext) => Promis
     await context.close();
     rmSync(folder, { recursive: true, force: true });
   }
+}
+
+/** Whoever has the number, or somebody new, as people do it; ends on the first tab. */
+export async function signIn(tab: Page, phone: string): Promise<void> {
+  const tap = (name: string) => tab.getByRole('button', { name, exact: true }).last().click();
+  await tap('我的');
+  await tap('手机登录');
+  await tab.getByPlaceholder('请输入手机号').fill(phone);
+  await tap('验证码获取');
+  await tab.getByText(/s后重发/).waitFor();
+  await tab.getByPlaceholder('请输入验证码').fill('123456');
+  await tap('下一步');
+  await tap('同意并进入');
+  await tab.getByText('Zenvo号').waitFor();
+  await tap('首页');
 }
 
 export function median(numbers: readonly number[]): number {

@@ -5,11 +5,12 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
+import { chromium } from 'playwright';
 import { WebSocket } from 'ws';
 import { quietBrowserArgs } from '../browser.ts';
-import { browserPath, median, servePage } from './pages.ts';
+import { browserPath, median, servePage, signIn } from './pages.ts';
 
-const runs = 15;
+const runs = 25;
 
 /**
  * How much and how long it takes until somebody who has used the app before, but has no copy of it, sees a tab. The feed
@@ -17,34 +18,54 @@ const runs = 15;
  */
 export default async function measureStartup() {
   const [app, bare] = [await servePage(), await servePage('bare.page.tsx')];
-  const browser = await startUnwatchedBrowser();
+  const profile = mkdtempSync(join(tmpdir(), 'zenvo-start-'));
+  await signInFor(profile, app.url);
+  const browser = await startUnwatchedBrowser(profile);
   try {
-    const times = { app: [] as number[], bare: [] as number[] };
+    // A browser keeps what it stores for each address apart, so both people can take turns in one.
+    const pages = { member: app.url, guest: app.url.replace('localhost', '127.0.0.1'), bare: bare.url };
+    await browser.open(pages.member, feedIsKept);
+    await browser.open(pages.guest, feedIsKept);
+    const times = { member: [] as number[], guest: [] as number[], bare: [] as number[] };
     let scripts: readonly string[] = [];
-    await browser.open(app.url, feedIsKept);
-    // In turns, so that both meet the same moods of the machine. The first time is for the browser to come to itself.
+    // In turns, so that all meet the same moods of the machine. The first time is for the browser to come to itself.
     for (let run = 0; run <= runs; run += 1) {
-      const [opened, openedBare] = [await browser.open(app.url), await browser.open(bare.url)];
-      if (run === 0) continue;
-      scripts = opened.scripts;
-      times.app.push(opened.time);
-      times.bare.push(openedBare.time);
+      for (const name of ['member', 'guest', 'bare'] as const) {
+        const opened = await browser.open(pages[name]);
+        if (run > 0) times[name].push(opened.time);
+        if (name === 'guest') scripts = opened.scripts;
+      }
     }
     const sizes = await Promise.all(
       scripts.map(async (url) => gzipSync(await (await fetch(url)).arrayBuffer()).length),
     );
-    const [appTime, bareTime] = [median(times.app), median(times.bare)];
+    const bareTime = median(times.bare);
+    const figure = (time: number) => `${time.toFixed(0)} ms, ${(time / bareTime).toFixed(2)} ×`;
     return {
       'scripts that the first screen needs, gzipped': `${(sizes.reduce((a, b) => a + b, 0) / 1024).toFixed(1)} KiB`,
-      'from the request to the first tab': `${appTime.toFixed(0)} ms`,
-      'the same for a bare React page': `${bareTime.toFixed(0)} ms`,
-      'as a multiple': `${(appTime / bareTime).toFixed(2)} ×`,
+      'until a bare React page shows something': `${bareTime.toFixed(0)} ms`,
+      'until a guest sees the first tab, and as a multiple': figure(median(times.guest)),
+      'the same for somebody who is signed in': figure(median(times.member)),
     };
   } finally {
     app.stop();
     bare.stop();
     await browser.stop();
+    // Its other processes write for a moment longer.
+    await rm(profile, { recursive: true, force: true, maxRetries: 10 });
   }
+}
+
+async function signInFor(profile: string, url: string): Promise<void> {
+  const context = await chromium.launchPersistentContext(profile, {
+    executablePath: browserPath(),
+    args: quietBrowserArgs,
+  });
+  const tab = await context.newPage();
+  await tab.addInitScript(watchForTab);
+  await tab.goto(url);
+  await signIn(tab, '13800000001');
+  await context.close();
 }
 
 interface Opened {
@@ -84,8 +105,7 @@ const feedIsKept = `
  * As people have it. The driver of our tests listens to all that a page logs and requests, and the browser then looks
  * up where in the scripts each comes from: that alone doubles the time of a start.
  */
-async function startUnwatchedBrowser() {
-  const profile = mkdtempSync(join(tmpdir(), 'zenvo-start-'));
+async function startUnwatchedBrowser(profile: string) {
   const args = ['--headless=new', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${profile}`];
   const browser = spawn(browserPath(), [...quietBrowserArgs, ...args, '--window-size=390,844'], {
     stdio: ['ignore', 'ignore', 'pipe'],
@@ -138,8 +158,6 @@ async function startUnwatchedBrowser() {
       const ended = once(browser, 'exit');
       await send('Browser.close');
       await ended;
-      // Its other processes write for a moment longer.
-      await rm(profile, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright';
-import { servePage, withBrowser } from './pages.ts';
+import { servePage, signIn, withBrowser } from './pages.ts';
 
 /** So long after a tap nothing new comes to the screen, in milliseconds. */
 const rest = 900;
@@ -61,6 +61,7 @@ export default async function measureTaps() {
         await tab.addInitScript(watchAnswers);
         await tab.goto(app.url);
         await signIn(tab, `1380000000${slowdown}`);
+        await wait(rest);
         const session = await tab.context().newCDPSession(tab);
         await session.send('Emulation.setCPUThrottlingRate', { rate: slowdown });
         return walkThrough(tab);
@@ -85,21 +86,6 @@ function watchAnswers(): void {
       own.slowestAnswer = Math.max(own.slowestAnswer ?? 0, duration);
     }
   }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit);
-}
-
-async function signIn(tab: Page, phone: string): Promise<void> {
-  const tap = (name: string) => tab.getByRole('button', { name, exact: true }).last().tap();
-  await tap('我的');
-  await tap('手机登录');
-  await tab.getByPlaceholder('请输入手机号').fill(phone);
-  await tap('验证码获取');
-  await tab.getByText(/s后重发/).waitFor();
-  await tab.getByPlaceholder('请输入验证码').fill('123456');
-  await tap('下一步');
-  await tap('同意并进入');
-  await tab.getByText('Zenvo号').waitFor();
-  await tap('首页');
-  await wait(rest);
 }
 
 /** From each touch until the screen has changed, in milliseconds; the browser rounds it to 8. */

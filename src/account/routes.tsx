@@ -1,7 +1,7 @@
 import { onDemand } from '../ui/onDemand.tsx';
 import { route } from '../ui/route.tsx';
-import { LoginPage } from './login/LoginPage.tsx';
 
+export const LoginPage = onDemand(async () => (await import('./login/LoginPage.tsx')).LoginPage);
 const AccountDeletionIntroPage = onDemand(
   async () => (await import('./deletion/AccountDeletionIntroPage.tsx')).AccountDeletionIntroPage,
 );

@@ -7,7 +7,7 @@ import { AppLogger } from '../core/log.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
 import { askAboutPendingDeletion } from '../account/deletion/pendingDeletion.tsx';
 import { guardLogout, requireLogin } from '../account/guards.ts';
-import { LoginPage } from '../account/login/LoginPage.tsx';
+import { LoginPage } from '../account/routes.tsx';
 import { LoginPromptCard } from '../account/LoginPromptCard.tsx';
 import {
   authControllerProvider,

@@ -214,7 +214,8 @@ export const secureStorage = {
 
   /** Reads several entries as they stand at one moment; missing ones are left out. */
   async readAll(keys: readonly string[]): Promise<Readonly<Record<string, string>>> {
-    const stored = (await secureBox.entries()).filter(([key]) => keys.includes(key));
+    const [entries] = await Promise.all([secureBox.entries(), secureKey()]);
+    const stored = entries.filter(([key]) => keys.includes(key));
     return Object.fromEntries(
       await Promise.all(stored.map(async ([key, value]) => [key, await decrypt(value)] as const)),
     );

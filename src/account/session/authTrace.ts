@@ -1,5 +1,6 @@
 import { formatDateTime } from '../../core/format.ts';
 import { StorageBox } from '../../core/storage.ts';
+import { wait } from '../../core/wait.ts';
 
 /*
  * Why somebody was signed out is hard to find out afterwards, so every step of the session leaves an entry on the
@@ -22,6 +23,8 @@ export async function recordAuthTrace(action: string, detail: string): Promise<v
   const timestamp = formatDateTime(new Date());
   const add = (entries: unknown) =>
     [...(Array.isArray(entries) ? entries : []), { timestamp, action, detail }].slice(-maxEntries);
+  // Whoever reads something at this moment doesn't wait until this is written.
+  await wait(0);
   // What explains the session must not disturb it.
   await box.update(key, add).catch(() => undefined);
 }

@@ -188,8 +188,6 @@ const isWhole = (value: unknown) => Array.isArray(value) && entriesOf(value).eve
 async function mendList(ownerId: number, isMissing: boolean): Promise<void> {
   const { findLostCanvases } = await import('./lostCanvases.ts');
   const found = entriesOf(await findLostCanvases(ownerId)).filter(isReadable);
-  // Nearly always it is somebody who has just joined.
-  if (isMissing && found.length === 0) return;
   let count: number | undefined;
   await new StorageBox(nameOf(ownerId)).updateAll([listKey], ([value]) => {
     // Another tab may have been first, and have a new canvas by now.
@@ -199,7 +197,8 @@ async function mendList(ownerId: number, isMissing: boolean): Promise<void> {
     count = lost.length;
     return { [listKey]: [...left, ...lost].map(({ stored }) => stored), [`${listKey}_damaged`]: value };
   });
-  if (count === undefined) return;
+  // Nearly always it is somebody who has just joined, and who has a list from now on.
+  if (count === undefined || (isMissing && count === 0)) return;
   AppLogger.warning(`[画布存储][mendList] 已修复作品列表 userId=${ownerId} count=${count}`);
   showOverlayToast(
     count > 0 ? `作品列表有损坏，已从备份找回 ${count} 个作品` : '作品列表有损坏，没有找到其余作品的备份',
