@@ -159,6 +159,7 @@ export function RootShell() {
       CompositionPage.preload();
       MessagesPage.preload();
       MyProfile.preload();
+      LoginPage.preload();
       for (const load of madeOffline) load().catch(leaveForNextTime);
     }, preloadDelay);
     return () => clearTimeout(timer);
