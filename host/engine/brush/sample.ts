@@ -3,7 +3,7 @@ import type { Brush } from './brush.ts';
 import type { BrushImages } from './images.ts';
 import { Stroke, type PenPoint } from './stroke.ts';
 
-/** A stroke that shows what a brush is like: a wave, light at both ends. */
+/** A stroke that shows what a brush is like: a wave, light at both ends. At the lower right it leaves room for a name. */
 export function samplePoints(width: number, height: number, margin: number): PenPoint[] {
   const count = 80;
   return Array.from({ length: count + 1 }, (_, index) => {
@@ -11,7 +11,7 @@ export function samplePoints(width: number, height: number, margin: number): Pen
     const swing = Math.max(0, height / 2 - margin) * 0.7;
     return {
       x: margin + (width - 2 * margin) * part,
-      y: height / 2 - swing * Math.sin(part * Math.PI * 2),
+      y: height / 2 + swing * Math.sin(part * Math.PI * 2),
       pressure: 0.15 + 0.85 * Math.sin(part * Math.PI) ** 0.8,
       tilt: 0,
       azimuth: 0,

@@ -12,7 +12,7 @@ import { prepareBrush } from './payload.ts';
 const width = 480;
 
 /** Raised when the engine draws its sample strokes in another way. */
-const version = 2;
+const version = 3;
 
 /** Those that come with the app were drawn by `scripts/make-brush-strokes.ts`; they have the same names. */
 const packaged = new Map(
