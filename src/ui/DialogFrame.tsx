@@ -56,7 +56,12 @@ export function DialogFrame({
       <div
         className={styles.barrier}
         style={{ background: barrier, backdropFilter: blursBelow ? 'blur(6px)' : undefined }}
-        onClick={() => isDismissible && (isBackDismissible ? page.leave() : page.close())}
+        onClick={({ detail }) => {
+          // The second half of the double tap that has opened it doesn't close it.
+          if (!isDismissible || detail > 1) return;
+          if (isBackDismissible) page.leave();
+          else page.close();
+        }}
       />
       <div
         ref={card}

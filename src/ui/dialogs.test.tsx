@@ -41,6 +41,15 @@ test.for([
   },
 );
 
+test('a double tap on what opens a dialog leaves it open', async () => {
+  const answered = vi.fn();
+  const ask = () => void showConfirmDialog({ title: '删除草稿' }).then(answered);
+  pages.push({ content: <button onClick={ask}>删除</button> });
+  await button('删除').dblClick();
+  await button('确认').click();
+  await expect.poll(() => answered.mock.calls).toEqual([[true]]);
+});
+
 test('a dialog that must be answered stays', async () => {
   const answered = showConfirmDialog({ barrierDismissible: false, backDismissible: false });
   await expect.element(screen.getByRole('dialog')).toHaveFocus();

@@ -22,6 +22,8 @@ interface ToolGroundProps {
   readonly cursor?: string | undefined;
   /** Taps of several fingers take nothing back: that would end what the tool has begun. */
   readonly keepsSteps?: boolean;
+  /** Whether a second finger cancels also what has gone on for long. */
+  readonly takesBackAll?: boolean;
   readonly children?: ReactNode;
 }
 
@@ -36,6 +38,7 @@ export function ToolGround({
   onCancel,
   onHover,
   keepsSteps = false,
+  takesBackAll = false,
   ...look
 }: ToolGroundProps) {
   const { engine, ...drawing } = useDrawing();
@@ -81,7 +84,8 @@ export function ToolGround({
   }, [engine]);
   useEffect(() => {
     pointers.current!.holdsTaps = holdsTaps;
-  }, [engine, holdsTaps]);
+    pointers.current!.takesBackAll = takesBackAll;
+  }, [engine, holdsTaps, takesBackAll]);
 
   useEffect(() => {
     const element = ground.current!;

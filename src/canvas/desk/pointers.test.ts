@@ -160,6 +160,14 @@ test('while a panel is open a tap closes it, and a stroke loses no point', () =>
   ]);
 });
 
+test('a shape that was only half drawn goes when a second finger comes', () => {
+  pointers.takesBackAll = true;
+  expect(play('touch 1 down', 'touch 1 move 90,0', 'wait 450', 'touch 2 down')).toEqual([
+    'begin 2',
+    'cancel',
+  ]);
+});
+
 test('where nobody looks for colours, a finger may rest before it moves', () => {
   const begun: number[] = [];
   const nothing = () => undefined;

@@ -64,6 +64,8 @@ export class Pointers {
   isDrawingEnabled = true;
   /** While a panel is open, a tap closes it and leaves no dot. */
   holdsTaps = false;
+  /** Whether a second finger takes back also what has gone on for long: half a shape is none. */
+  takesBackAll = false;
   /** When a pen was last near, by the time of its points; endless while it hovers. */
   #penTime: number | undefined;
   #state: State = { name: 'idle' };
@@ -152,7 +154,7 @@ export class Pointers {
     } else if (this.#fingers.size === 2 && state.name !== 'picking') {
       const since = this.#fingers.values().next().value!.down.time;
       if (state.name === 'drawing') {
-        if (samples[0]!.time - since < youngStroke) this.#gestures.cancelStroke();
+        if (this.takesBackAll || samples[0]!.time - since < youngStroke) this.#gestures.cancelStroke();
         else this.#gestures.endStroke();
       }
       this.#state = { name: 'moving', isHeld: false, since, fingers: 2, turned: 0 };

@@ -52,6 +52,7 @@ export function SelectionGround() {
   };
   return (
     <ToolGround
+      takesBackAll
       onPress={(at) => {
         if (!viewport) return false;
         selection.endAdjustment(false);
