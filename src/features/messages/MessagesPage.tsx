@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, type ReactNode } from 'react';
 import { MdFavorite, MdPersonAdd, MdSms, MdStar } from 'react-icons/md';
 import emptyPicture from '../../assets/empty-messages.svg';
 import {
@@ -79,13 +79,9 @@ export function MessagesPage() {
     if (isShown) void refreshUnreadCount();
   }, [isShown]);
   const unread = counts.officialUnreadCount;
-  const known = useRef(unread);
-  const showNews = useEffectEvent(() => {
-    const isNews = unread > known.current;
-    known.current = unread;
-    if (isNews) void messages.renew();
-  });
-  useEffect(() => showNews(), [unread]);
+  const hasNews = unread > list.items.filter(({ isRead }) => !isRead).length;
+  const showNews = useEffectEvent(() => hasNews && void messages.renew());
+  useEffect(() => void showNews(), [unread, hasNews]);
 
   return (
     <div className={styles.page}>

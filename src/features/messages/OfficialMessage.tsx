@@ -70,7 +70,9 @@ export function OfficialMessageCard({ message }: { readonly message: Notificatio
         </span>
       )}
       <div className={styles.texts}>
-        <h2 style={{ minHeight: size }}>{title}</h2>
+        <h2 style={{ minHeight: size }}>
+          <span>{title}</span>
+        </h2>
         {hasJump ? (
           <button className={styles.body} onClick={() => openTarget(message)}>
             {body}

@@ -6,7 +6,7 @@ import { nextRevision } from '../../community/revisions.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, controllerProvider, family } from '../../core/state.ts';
-import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
+import { PagedListController, type PagedListState, type PageResult } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
 
 const limit = 20;
@@ -88,6 +88,22 @@ class NotificationListController extends PagedListController<NotificationItem> {
   protected override keyOf = ({ id }: NotificationItem) => id;
   protected override authorOf = ({ actorId }: NotificationItem) => actorId;
 
+  /** News come in front of the rest, however far somebody has read on. */
+  override async renew(): Promise<PageResult> {
+    const { ref } = this;
+    if (!this.state.hasLoadedMore) return super.renew();
+    const page = await this.fetchPage(undefined);
+    if (!ref.isCurrent) return 'skipped';
+    if (!page.success) return 'failure';
+    const latest = this.itemsOf(page.data);
+    const { items } = this.state;
+    const isJoined = latest.some(({ id }) => items.some((item) => item.id === id));
+    // Else more has come than a page holds.
+    if (!isJoined) return this.refresh({ isSilent: true });
+    this.change({ items: this.merge(items, latest) });
+    return 'success';
+  }
+
   /** Tells the service that all of the list's types have been read, here and in what comes on later pages. */
   async markRead(): Promise<void> {
     const result = await NotificationRepository.markNotificationsRead({ types: this.#types });
@@ -129,9 +145,11 @@ class NotificationListController extends PagedListController<NotificationItem> {
       this.#unreported.delete(id);
       TrackingService.track('message_read', { message_id: id, read_type: 'stay' });
     }
+    // Counted first: what the service counts beyond what is marked as unread here is news.
+    await refreshUnreadCount();
+    if (!ref.isCurrent) return;
     const items = this.state.items.map((item) => (ids.includes(item.id) ? { ...item, isRead: true } : item));
     this.change({ items });
-    await refreshUnreadCount();
   }
 }
 

@@ -58,16 +58,20 @@ export function SearchHistorySection({ onChoose }: { readonly onChoose: (keyword
         )}
       </header>
       <div className={styles.chips}>
-        {entries.map(({ keyword }) => (
-          <button
-            key={keyword}
-            aria-label={isEditing ? `删除${keyword}` : keyword}
-            onClick={() => (isEditing ? remove(keyword) : onChoose(keyword))}
-          >
-            <span>{keyword}</span>
-            {isEditing && <MdClose />}
-          </button>
-        ))}
+        {entries.map(({ keyword }) =>
+          isEditing ? (
+            <div key={keyword}>
+              <span>{keyword}</span>
+              <button aria-label={`删除${keyword}`} onClick={() => remove(keyword)}>
+                <MdClose />
+              </button>
+            </div>
+          ) : (
+            <button key={keyword} onClick={() => onChoose(keyword)}>
+              <span>{keyword}</span>
+            </button>
+          ),
+        )}
         {!isEditing && canFold && (
           <button
             className={styles.fold}
