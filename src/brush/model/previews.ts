@@ -47,6 +47,7 @@ export async function strokePreviews(brushes: readonly Brush[]): Promise<readonl
   ]);
   const drawn = new Set(files.map(({ path }) => path));
   drawStrokes(new Map(looks.filter(([path]) => !drawn.has(path))));
+  void keepPictures(brushes);
   return looks.map(([path]) => (drawn.has(path) ? path : null));
 }
 
@@ -91,11 +92,11 @@ const screenful = 6;
 /** One after the other, with as much rest in between: the engine also has strokes to draw, and saves to write. */
 async function drawWaiting(): Promise<void> {
   isDrawing = true;
-  const copied = await copyPackaged([...waiting.keys()]);
+  await copyPackaged([...waiting.keys()]);
   let [count, enough] = [0, screenful];
   for (let [next] = waiting; next; [next] = waiting) {
     const start = performance.now();
-    if (await keepPreview(...next, copied.has(next[0]))) count += 1;
+    if (await keepPreview(...next)) count += 1;
     waiting = new Map([...waiting].slice(1));
     const areInSight = inSight.length > 0 && !inSight.some((path) => waiting.has(path));
     if (areInSight) inSight = [];
@@ -109,8 +110,8 @@ async function drawWaiting(): Promise<void> {
   isDrawing = false;
 }
 
-/** Strokes that come with the app needn't wait for their turn. Answers the paths of those that are there now. */
-async function copyPackaged(paths: readonly string[]): Promise<ReadonlySet<string>> {
+/** Strokes that come with the app needn't wait for their turn. */
+async function copyPackaged(paths: readonly string[]): Promise<void> {
   const copied = new Set<string>();
   const copy = async (path: string) => {
     const preview = await packagedPreview(path);
@@ -120,15 +121,14 @@ async function copyPackaged(paths: readonly string[]): Promise<ReadonlySet<strin
   };
   // What fails has its turn like the others.
   await Promise.allSettled(paths.map(copy));
-  if (copied.size > 0) AppEventBus.fire(strokesDrawn, undefined);
-  return copied;
+  if (copied.size === 0) return;
+  waiting = new Map([...waiting].filter(([path]) => !copied.has(path)));
+  AppEventBus.fire(strokesDrawn, undefined);
 }
 
 /** Answers whether there is a new picture. */
-async function keepPreview(path: string, look: Brush, isThere: boolean): Promise<boolean> {
+async function keepPreview(path: string, look: Brush): Promise<boolean> {
   try {
-    await keepPictures(look);
-    if (isThere) return false;
     await writeFile(path, (await packagedPreview(path)) ?? (await drawLook(look)));
     return true;
   } catch (error) {
@@ -146,11 +146,24 @@ async function packagedPreview(path: string): Promise<Blob | undefined> {
   return response?.ok ? response.blob() : undefined;
 }
 
+/** The heads and textures of ours that were put on the device since the page was loaded. */
+const keptPictures = new Set<string>();
+
 /** Whoever has seen a brush can take it up without a network, too. */
-async function keepPictures({ image, texture }: Brush): Promise<void> {
+async function keepPictures(brushes: readonly Brush[]): Promise<void> {
   const { head, texture: grain } = ZenvaBrushImageType;
-  if (image !== undefined) await EnginePluginChannels.resolveBrushImagePath(image, head);
-  if (texture !== undefined) await EnginePluginChannels.resolveBrushImagePath(texture, grain);
+  const named = brushes.flatMap(({ image, texture }) => [[image, head] as const, [texture, grain] as const]);
+  for (const [name, type] of named) {
+    if (name === undefined || keptPictures.has(name)) continue;
+    keptPictures.add(name);
+    try {
+      await EnginePluginChannels.resolveBrushImagePath(name, type);
+    } catch {
+      // There is no network now, or no room. Whoever looks at the brushes next has it tried again.
+      keptPictures.delete(name);
+      return;
+    }
+  }
 }
 
 async function drawLook(look: Brush): Promise<Uint8Array<ArrayBuffer>> {
