@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
+import { MdRefresh } from 'react-icons/md';
 import emptyPicture from '../assets/empty-list.svg';
 import networkErrorPicture from '../assets/network-error.svg';
 import { hasMore, showNoMoreFooter, type PagedListState } from '../data/pagedList.ts';
@@ -116,6 +117,7 @@ export function PagedListFooter({ list, onLoadMore, showsReason = false }: Paged
         <LoadingSpinner size={28} color="#72b3ff99" />
       ) : errorMessage !== undefined && hasMore(list) ? (
         <button type="button" aria-label="加载更多失败，点击重试" onClick={onLoadMore}>
+          {showsReason && <MdRefresh size={16} />}
           {showsReason ? errorMessage : '加载失败，点击重试'}
         </button>
       ) : (

@@ -97,8 +97,18 @@ function trackLatest(kind: 'pull' | 'load_more', isSuccess: boolean): void {
 function GoesToTop({ onRefresh }: { readonly onRefresh: () => Promise<void> }) {
   const scroller = useScroller();
   const refresh = useEffectEvent(() => {
-    scroller?.scrollTo({ top: 0, behavior: 'smooth' });
-    void onRefresh();
+    if (!scroller?.scrollTop) return void onRefresh();
+    // Only then: on its way up a list that has become shorter would ask for its next pages.
+    const stop = new AbortController();
+    const { signal } = stop;
+    const arrive = () => {
+      if (scroller.scrollTop > 0) return;
+      stop.abort();
+      void onRefresh();
+    };
+    scroller.addEventListener('scroll', arrive, { signal });
+    scroller.addEventListener('pointerdown', () => stop.abort(), { signal });
+    scroller.scrollTo({ top: 0, behavior: 'smooth' });
   });
   useEffect(() => AppEventBus.listen(homeTabTapped, () => refresh()), []);
   return null;
