@@ -22,9 +22,11 @@ function Profile() {
   );
 }
 
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
 test('each tab comes back at its place, and the header stays as it is for a new one', async () => {
   await render(
-    <div style={{ height: 600 }}>
+    <div style={{ height: '100dvh' }}>
       <Profile />
     </div>,
   );
@@ -37,7 +39,7 @@ test('each tab comes back at its place, and the header stays as it is for a new 
   const scrollTo = async (top: number) => {
     scroller.scrollTo(0, top);
     await expect.poll(() => scroller.scrollTop).toBe(top);
-    await new Promise((resolve) => requestAnimationFrame(resolve));
+    await nextFrame();
   };
 
   await scrollTo(100);
@@ -46,6 +48,14 @@ test('each tab comes back at its place, and the header stays as it is for a new 
   await scrollTo(1500);
   // The header is closed, and this short list begins right below it.
   await openTab('收藏');
+  expect(scroller.scrollTop).toBe(300);
+  // Its first page comes only now.
+  page
+    .getByText('收藏的内容')
+    .element()
+    .insertAdjacentHTML('beforebegin', '<p style="height: 3000px; overflow-anchor: none"></p>');
+  await nextFrame();
+  await nextFrame();
   expect(scroller.scrollTop).toBe(300);
   await openTab('作品');
   await openTab('收藏');

@@ -84,6 +84,8 @@ function HeaderTabs({
     const top = own > closed ? own : Math.min(before, closed);
     // Where that is the place at which the last tab was left, nothing scrolls.
     offsets.current.set(selectedIndex, top);
+    // A browser that holds on to what was in sight lets go of the last tab only where something really scrolls.
+    scroller?.scrollTo({ top: 0, behavior: 'instant' });
     scroller?.scrollTo({ top, behavior: 'instant' });
   });
   useLayoutEffect(() => restorePlace(), [selectedIndex]);
