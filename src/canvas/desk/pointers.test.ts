@@ -5,11 +5,14 @@ import { Pointers } from './pointers.ts';
 let said: string[];
 let pointers: Pointers;
 let time: number;
+/** Where the document has gone by all moves together. */
+let way: { x: number; y: number; factor: number; turn: number };
 
 beforeEach(() => {
   vi.useFakeTimers();
   said = [];
   time = 0;
+  way = { x: 0, y: 0, factor: 1, turn: 0 };
   pointers = new Pointers({
     beginStroke: (samples) => said.push(`begin ${samples.length}`) > 0,
     extendStroke: () => {
@@ -18,8 +21,15 @@ beforeEach(() => {
     endStroke: () => said.push('end'),
     cancelStroke: () => said.push('cancel'),
     holdView: (isHeld) => said.push(isHeld ? 'hold' : 'release'),
-    moveView: (_from, _to, factor, turn) =>
-      said.push(`×${factor.toFixed(1)} ↻${Math.round(turn * 10) / 10 + 0}`),
+    moveView(from, to, factor, turn) {
+      said.push(`×${factor.toFixed(1)} ↻${Math.round(turn * 10) / 10 + 0}`);
+      way = {
+        x: way.x + to.x - from.x,
+        y: way.y + to.y - from.y,
+        factor: way.factor * factor,
+        turn: way.turn + turn,
+      };
+    },
     tap: (fingers) => said.push(`tap ${fingers}`),
     pickColor: (phase) => said.push(`pick ${phase}`),
   });
@@ -77,7 +87,7 @@ test.each([
       'touch 2 move -120,119',
       'touch 2 move -120,0',
     ],
-    ['hold', '×1.0 ↻0', '×1.4 ↻0.7', '×1.0 ↻0', '×0.7 ↻0.8'],
+    ['hold', '×1.0 ↻0', '×1.4 ↻0', '×1.0 ↻0', '×0.7 ↻0.8'],
   ],
   [
     'a stroke that was meant stays when a second finger comes',
@@ -158,6 +168,26 @@ test('while a panel is open a tap closes it, and a stroke loses no point', () =>
     'draw',
     'end',
   ]);
+});
+
+test.each([
+  ['along', 20, 0],
+  ['across', 0, 5],
+  ['fast across', 0, 40],
+])('two fingers side by side take the document with them, %s', (_, x, y) => {
+  play('touch 1 down', 'touch 2 down 130,0');
+  for (let step = 1; step <= 10; step++) {
+    play(`touch 1 move ${x * step},${y * step}`);
+    // A browser tells of all fingers of one moment.
+    time -= 10;
+    play(`touch 2 move ${130 + x * step},${y * step}`);
+  }
+  // What makes sure that this is no tap is left out.
+  const steps = 10 - Math.ceil(13 / (x + y));
+  expect(way.x).toBeCloseTo(x * steps);
+  expect(way.y).toBeCloseTo(y * steps);
+  expect(way.factor).toBeCloseTo(1);
+  expect(way.turn).toBeCloseTo(0);
 });
 
 test('a shape that was only half drawn goes when a second finger comes', () => {

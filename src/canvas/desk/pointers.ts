@@ -32,6 +32,8 @@ type State =
   | {
       readonly name: 'moving';
       readonly isHeld: boolean;
+      /** When that began. */
+      readonly heldTime?: number;
       readonly since: number;
       readonly fingers: 2 | 3;
       /** In radians; endless once the document turns with the fingers. */
@@ -200,20 +202,23 @@ export class Pointers {
         this.#state = { name: 'spent' };
         return;
       }
-      this.#state = { ...state, isHeld: true };
+      this.#state = { ...state, isHeld: true, heldTime: now.time };
       this.#gestures.holdView(true);
       return;
     }
+    // Fingers tell of the same moment one after the other: both begin from there.
+    if (now.time === state.heldTime) return;
     const before = { x: moved.last.x - still.last.x, y: moved.last.y - still.last.y };
     const after = { x: now.x - still.last.x, y: now.y - still.last.y };
     const length = Math.hypot(before.x, before.y);
     const factor = length > 1 ? Math.max(0.1, Math.hypot(after.x, after.y) / length) : 1;
     const turn = Math.atan2(before.x * after.y - before.y * after.x, before.x * after.x + before.y * after.y);
     const turned = state.turned + turn;
-    const isTurning = Math.abs(turned) > turnSlop;
+    // Side by side they seem to turn, too, until the other one has told where it is.
+    const isTurning = Math.min(Math.abs(state.turned), Math.abs(turned)) > turnSlop;
     this.#state = { ...state, turned: isTurning ? Infinity : turned };
-    // The finger that lies still holds its place.
-    this.#gestures.moveView(still.last, still.last, factor, isTurning ? turn : 0);
+    const middle = ({ x, y }: Point) => ({ x: (x + still.last.x) / 2, y: (y + still.last.y) / 2 });
+    this.#gestures.moveView(middle(moved.last), middle(now), factor, isTurning ? turn : 0);
   }
 
   #up(id: number, samples: readonly Sample[], isCancelled: boolean): void {
