@@ -108,7 +108,7 @@ export const brushRequests: BrushRequests = {
 
   /** Of several brushes tapped in a row, only the last one counts. */
   async applySelectedBrush({ brushId, drawMode }) {
-    if (!brushId) return missingId;
+    if (!brushId.trim()) return missingId;
     const turn = (lastApplied += 1);
     const tool = toolOf(drawMode);
     const chosen = await library.find(brushId, tool);
@@ -121,13 +121,13 @@ export const brushRequests: BrushRequests = {
 
   /** For pages that choose a brush without asking for it. */
   async persistSelectedBrush({ scalars, ...request }) {
-    if (!request.brushId) return missingId;
+    if (!request.brushId.trim()) return missingId;
     drawingMemory.rememberBrush(toolOf(request.drawMode), request.brushId);
     return brushRequests.persistBrushSidebarScalars({ ...request, ...scalars });
   },
 
   async persistBrushSidebarScalars({ brushId, drawMode, currentSize, previewSize, opacity }) {
-    if (!brushId) return missingId;
+    if (!brushId.trim()) return missingId;
     try {
       await library.change(brushId, readBrush({ currentSize, previewSize, opacity }), toolOf(drawMode));
       return { ok: true };
