@@ -4,11 +4,27 @@ import type { MovingPicture } from './moving.ts';
 import type { Frame, Placement } from '../../src/canvas/desk/placement.ts';
 import { shrinkPart, transformedRect } from './warp.ts';
 
+/** In logical pixels. */
+const squareSize = 10;
+
+function twoSquares(): OffscreenCanvas {
+  const canvas = new OffscreenCanvas(2, 2);
+  const context = canvas.getContext('2d')!;
+  context.fillStyle = '#e9e9e9';
+  context.fillRect(0, 0, 2, 2);
+  context.fillStyle = '#d5d5d5';
+  context.fillRect(0, 0, 1, 1);
+  context.fillRect(1, 1, 1, 1);
+  return canvas;
+}
+
 /** Shows the picture on a canvas of the page, where the viewport has it. */
 export class Screen {
   readonly #context: OffscreenCanvasRenderingContext2D;
   readonly #picture: Surface;
   readonly #viewport: Placement;
+  /** The ground is hidden, so there may be nothing at some places. */
+  isClear = false;
   /** The picture for the browser to draw, halved as often as the screen shows it small. */
   #mirror: OffscreenCanvasRenderingContext2D | undefined;
   #level = 0;
@@ -50,6 +66,7 @@ export class Screen {
   showMoving(moving: MovingPicture): void {
     fitCanvas(this.#context.canvas, this.#viewport.frame);
     moving.draw(this.#context, this.#viewport);
+    if (this.isClear) this.#layUnder();
   }
 
   /** Parts of the picture have changed. */
@@ -91,6 +108,24 @@ export class Screen {
     context.setTransform(a * scale, d * scale, b * scale, e * scale, c, f);
     context.imageSmoothingEnabled = this.#viewport.isSmooth;
     context.drawImage(this.#mirror!.canvas, 0, 0);
+    if (this.isClear) this.#layUnder();
+    context.restore();
+  }
+
+  /** Squares where there is nothing: else nobody could tell the document from the desk around it. */
+  #layUnder(): void {
+    const context = this.#context;
+    const { matrix, zoom, frame } = this.#viewport;
+    const [a, b, c, d, e, f] = matrix;
+    const squares = context.createPattern(twoSquares(), 'repeat')!;
+    const size = (frame.pixelRatio * squareSize) / zoom;
+    squares.setTransform(new DOMMatrix().scale(size));
+    context.save();
+    context.setTransform(a, d, b, e, c, f);
+    context.imageSmoothingEnabled = false;
+    context.globalCompositeOperation = 'destination-over';
+    context.fillStyle = squares;
+    context.fillRect(0, 0, this.#picture.width, this.#picture.height);
     context.restore();
   }
 }
