@@ -32,6 +32,8 @@ async function paintedCanvas(name: string): Promise<CanvasDocumentMeta> {
   const { id } = await createCanvasDocument({ name, source: 'test', ...size });
   await saveCheckpoint({
     canvasId: id,
+    documentWidth: size.width,
+    documentHeight: size.height,
     layerStack: [{ layerId: 1, imageWidth: 5, imageHeight: 4 }],
     dirtyLayers: [{ layerId: 1, imagePath: await pictureFile('red', 5, 4) }],
   });
@@ -184,4 +186,14 @@ test.each<[string, (list: readonly object[]) => unknown]>([
   expect(found).toMatchObject(size);
   const { layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(found!.id, size);
   expect(await colorOf(layers[0]!.imgPath!)).toBe('red');
+});
+
+test('a copy that nobody has drawn on comes back without a backup', async () => {
+  await CanvasDuplicateService.duplicate(await paintedCanvas('A'));
+  CanvasStorage.clearCurrentUser();
+  await box.delete('canvasList');
+  await CanvasStorage.bindAccount(7);
+  const found = await CanvasStorage.getCanvasListAsync();
+  expect(found.map(({ name }) => name).toSorted()).toEqual(['A', '恢复的画布']);
+  expect(found).toMatchObject([size, size]);
 });
