@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { readRankEntries } from './roleRank.ts';
-import { coverUrlOf, parseRole } from './roles.ts';
+import { coverUrlOf, parseRole, readLikedRoles } from './roles.ts';
 
 test('the cover of a role is its first picture, then its three views, then what stands for its film', () => {
   const film = { mediaType: 'video', sortOrder: 0, url: 'film.mp4', coverUrl: 'film.jpg' };
@@ -14,6 +14,12 @@ test('the cover of a role is its first picture, then its three views, then what 
   expect(cover({ media: [film], threeView: views })).toBe('views.jpg');
   expect(cover({ media: [film] })).toBe('film.jpg');
   expect(cover({ media: null })).toBe('');
+});
+
+test('one thing that is no role hides none of the others that somebody likes', () => {
+  const page = readLikedRoles({ roles: [null, '橘子', { roleId: '7', stats: null }] });
+  expect(page).toMatchObject({ items: [{ roleId: '7', liked: true, likeCount: 0 }], nextCursor: 0 });
+  expect(readLikedRoles({ roles: '橘子' }).items).toEqual([]);
 });
 
 test.each([

@@ -1,8 +1,8 @@
 import * as v from 'valibot';
-import type { JsonMap } from '../../core/format.ts';
+import { asJsonMap, type JsonMap } from '../../core/format.ts';
 import { asyncProvider } from '../../core/state.ts';
-import { BaseRepository, type ApiResult, type Cursor } from '../../data/repository.ts';
-import { flag, integer, jsonMap, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';
+import { BaseRepository, type ApiResult, type Cursor, type CursorPage } from '../../data/repository.ts';
+import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';
 import { dataOf } from '../../ui/submit.ts';
 import { parseWork } from '../works/works.ts';
 
@@ -173,6 +173,18 @@ const roleAt = (id: string) => `${roles}/${encodeURIComponent(id)}`;
 
 const readRole = (data: unknown) => parseRole(v.parse(v.object({ role: v.unknown() }), data).role);
 
+/** What isn't a role is left out. */
+export function readLikedRoles(data: unknown): CursorPage<RoleListItem> {
+  const reply = v.parse(v.object({ roles: v.unknown(), nextCursor: integer }), data);
+  const given: readonly unknown[] = Array.isArray(reply.roles) ? reply.roles : [];
+  const items = given.map(asJsonMap).filter((role) => role !== undefined);
+  return {
+    items: items.map((role) => parseRole({ liked: true, ...role })),
+    nextCursor: reply.nextCursor,
+    body: {},
+  };
+}
+
 export const rolesClosed = '角色功能暂未开放';
 
 /** Every call to the service about roles. */
@@ -202,16 +214,9 @@ class RoleCalls extends BaseRepository {
   }
 
   /** Only one's own. */
-  async fetchLikedRoles(userId: number, page: Page) {
-    const result = await this.get(
-      `${users}/${userId}/likes`,
-      (data) => v.parse(v.object({ roles: listOf(jsonMap), nextCursor: integer }), data),
-      { limit: page.limit, type: 5, ...(page.cursor && { cursor: page.cursor }) },
-    );
-    if (!result.success) return result;
-    const { roles: items, nextCursor } = result.data;
-    const liked = items.map((role) => parseRole({ liked: true, ...role }));
-    return { success: true, data: { items: liked, nextCursor, body: {} } } as const;
+  fetchLikedRoles(userId: number, page: Page) {
+    const query = { limit: page.limit, type: 5, ...(page.cursor && { cursor: page.cursor }) };
+    return this.get(`${users}/${userId}/likes`, readLikedRoles, query);
   }
 
   /** The works that show a role: all of them, or one's own. */
