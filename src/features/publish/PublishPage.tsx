@@ -1,11 +1,4 @@
-import {
-  useEffect,
-  useEffectEvent,
-  useState,
-  type CSSProperties,
-  type FocusEvent,
-  type MouseEvent,
-} from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type CSSProperties, type FocusEvent } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
 import { imagesOf, postLimits } from '../../community/works/post.ts';
 import { goHome } from '../../core/navigation.ts';
@@ -45,6 +38,7 @@ export function PublishPage(start: PublishStart) {
   const phase = useSelected(publishEditorControllerProvider, phaseOf);
   const failure = useSelected(publishEditorControllerProvider, failureOf);
   const [typedIn, setTypedIn] = useState<'title' | 'text'>();
+  const pressed = useRef<EventTarget>(null);
   const open = () => void editor().start(start);
   const begin = useEffectEvent(open);
   useEffect(() => begin(), []);
@@ -73,7 +67,9 @@ export function PublishPage(start: PublishStart) {
       data-landscape={isLandscape || undefined}
       onFocus={followFocus}
       onBlur={followFocus}
-      onClick={tapBesides}
+      onPointerDown={({ target }) => (pressed.current = target)}
+      // A text that gets the focus makes room for the keyboard's bar: it may not lie under the finger any more.
+      onClick={({ target }) => !isControl(target) && !isControl(pressed.current) && tapBesides()}
     >
       <button className={styles.back} aria-label="返回" onClick={() => page.stack.back(goHome) || goHome()}>
         <MdArrowBackIosNew />
@@ -151,15 +147,15 @@ function FirstPicture() {
   );
 }
 
+const isControl = (target: EventTarget | null) =>
+  target instanceof Element &&
+  target.closest('button, label, input, textarea, [data-row], [role="dialog"]') !== null;
+
 /**
  * Who taps beside everything has finished with what was selected. On a large screen, a single picture then takes texts
  * right away.
  */
-function tapBesides({ target }: MouseEvent): void {
-  const isControl = (target as Element).closest(
-    'button, label, input, textarea, [data-row], [role="dialog"]',
-  );
-  if (isControl) return;
+function tapBesides(): void {
   const { post, selectedId } = editor().state;
   const [image, ...others] = imagesOf(post);
   const isAlone = image && others.length === 0 && image.id !== selectedId;
