@@ -121,7 +121,11 @@ export function readBrush(properties: unknown): Brush {
   const rotation = rotations[code('imgRotate', 4)] ?? 'fixed';
   const isWet =
     wetKinds.has(code('name', -1)) ||
-    Object.entries(wetDefaults).some(([key, value]) => number(key, value, -1, 6) !== value);
+    Object.entries(wetDefaults).some(([key, value]) => {
+      // Whoever takes a slider back to where it stood hits that as nearly as it is shown.
+      const shown = key === 'dauberLength' ? 0.1 : 0.01;
+      return Math.abs(number(key, value, -1, 6) - value) >= shown / 2;
+    });
   return {
     size: number('currentSize', 64, 0.5, 1024),
     leastSize: Math.min(1, number('minSize', 0, 0, 4096) / most),

@@ -333,6 +333,8 @@ test('colour is pulled along by the kinds that are meant to, and by brushes that
   expect(readBrush({ name: 11006 }).wetness).toBeDefined();
   // All settings are there, as they were never touched.
   expect(readBrush({ name: 11001, dauberStrength: 0.5, mixPigment: 1 }).wetness).toBeUndefined();
+  // A slider that was taken back stands nearly there.
+  expect(readBrush({ dauberStrength: 0.496, dauberLength: 2.53 }).wetness).toBeUndefined();
 });
 
 test('settings that make no sense count as missing', () => {
