@@ -3,6 +3,7 @@ import { cdp } from 'vitest/browser';
 import { listFolder, resolveStoredPath } from '../../core/files.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { createCanvasDocument } from './canvasLifecycle.ts';
+import { previewPathOf, thumbnailPathOf } from './picture/preview.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
 import type { SaveRequest } from './saveRequest.ts';
@@ -234,6 +235,14 @@ test('a backup from a time when the clock was ahead doesn’t push out the next 
   for (const clock of clocks) clock.mockRestore();
   const { value: newest } = await CanvasBackupService.read(canvasId).next();
   expect(newest).toMatchObject({ layers: [{ layer: { imageWidth: 6 } }] });
+});
+
+test('a work without a ground is shown on white', async () => {
+  const previewImagePath = await pictureFile('transparent', 8, 6);
+  const request = await (await Page.open()).request();
+  await saveCheckpoint({ ...request, background: { isHidden: true }, previewImagePath });
+  const paths = [previewPathOf(canvasId), thumbnailPathOf(canvasId)];
+  expect(await Promise.all(paths.map(colorOf))).toEqual(['white', 'white']);
 });
 
 test('a full device is a failed save that says so', async () => {

@@ -3,6 +3,7 @@ import type { SaveCanvasRequest } from '../../core/drawingPage.ts';
 import { isStoreFull, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { colorFromRgb } from '../../core/format.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
+import { drawScaled } from '../../core/pixels/drawScaled.ts';
 import { changeFiles, checkpointSlotPath, validateLayerPng } from '../layers/layerImages.ts';
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
@@ -265,9 +266,20 @@ function recordsOf(
 }
 
 /** The page's own picture, which is what the person has just seen; without one, the layers are put together. */
-async function savePreview({ canvasId, previewImagePath }: ReadSaveRequest): Promise<string | undefined> {
-  const given = previewImagePath ? await readBytes(previewImagePath).catch(() => undefined) : undefined;
+async function savePreview(request: ReadSaveRequest): Promise<string | undefined> {
+  const { canvasId } = request;
+  const given = await givenPreview(request).catch(() => undefined);
   if (given?.length) return CanvasAutosaveService.persistWorkPreview(canvasId, given);
   const canvas = await CanvasStorage.findCanvasById(canvasId);
   return canvas && CanvasAutosaveService.renewWorkPreview(canvas);
+}
+
+async function givenPreview({ previewImagePath, background }: ReadSaveRequest) {
+  const png = previewImagePath ? await readBytes(previewImagePath) : undefined;
+  if (!png?.length || !background?.isHidden) return png;
+  // A work without a ground is shown on white: dark lines would be lost on a dark desk.
+  const picture = await createImageBitmap(new Blob([png]));
+  const sheet = drawScaled(picture, picture, { isPaper: true });
+  picture.close();
+  return new Uint8Array(await (await sheet.convertToBlob()).arrayBuffer());
 }

@@ -34,7 +34,7 @@ export async function colorOf(path: string): Promise<string> {
   const picture = await createImageBitmap((await readFile(path))!);
   const context = new OffscreenCanvas(1, 1).getContext('2d')!;
   context.drawImage(picture, 0, 0);
-  return { ff0000: 'red', '0000ff': 'blue', '008000': 'green', '000000': 'black' }[
+  return { ff0000: 'red', '0000ff': 'blue', '008000': 'green', '000000': 'black', ffffff: 'white' }[
     Array.from(context.getImageData(0, 0, 1, 1).data.slice(0, 3))
       .map((part) => part.toString(16).padStart(2, '0'))
       .join('')

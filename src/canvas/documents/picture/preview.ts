@@ -85,7 +85,7 @@ async function writePreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Pro
 async function writeThumbnail(canvasId: string, preview: Blob): Promise<boolean> {
   const picture = await createImageBitmap(preview).catch(() => undefined);
   if (!picture) return false;
-  const canvas = drawScaled(picture, fitWithin(picture, thumbnailSide));
+  const canvas = drawScaled(picture, fitWithin(picture, thumbnailSide), { isPaper: true });
   picture.close();
   const path = thumbnailPathOf(canvasId);
   await writeFile(path, await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.88 }));
