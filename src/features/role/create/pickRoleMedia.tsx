@@ -1,4 +1,4 @@
-import { MdCheckCircle, MdErrorOutline, MdPlayArrow } from 'react-icons/md';
+import { MdCheckCircle, MdError, MdImage, MdPlayArrow } from 'react-icons/md';
 import type { MediaAsset, MediaOrigin } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { readFile } from '../../../core/files.ts';
@@ -149,7 +149,9 @@ async function askToGoOn(checked: readonly CheckedMedia[]): Promise<boolean> {
     title: '素材检查结果',
     contentView: (
       <div className={styles.checks}>
-        <p>{`${passed}个通过 · ${checked.length - passed}个不合格`}</p>
+        <p>
+          <b>{passed}个通过</b> · <b data-failed="">{checked.length - passed}个不合格</b>
+        </p>
         <ul>
           {checked.map((entry, index) => (
             <CheckedRow key={index} {...entry} />
@@ -167,16 +169,20 @@ async function askToGoOn(checked: readonly CheckedMedia[]): Promise<boolean> {
 
 function CheckedRow({ name, detail, isVideo, picture, item, reason }: CheckedMedia) {
   return (
-    <li data-failed={reason && ''}>
+    <li>
       <span className={styles.picture}>
-        {picture ? <AppCachedImage url={picture} decodeWidth={160} /> : <MdErrorOutline />}
+        {picture ? <AppCachedImage url={picture} decodeWidth={160} /> : <MdImage />}
         {isVideo && picture && <MdPlayArrow />}
       </span>
       <span className={styles.about}>
         <span>{name}</span>
-        <small>{reason ?? detail}</small>
+        <small>{detail}</small>
+        {reason && <small data-failed="">{reason}</small>}
       </span>
-      {item && <MdCheckCircle />}
+      <b data-failed={item ? undefined : ''}>
+        {item ? <MdCheckCircle /> : <MdError />}
+        {item ? '通过' : '不合格'}
+      </b>
     </li>
   );
 }
