@@ -37,13 +37,13 @@ export function RoleWorksTab({ role, scope }: RoleWorksTabProps) {
       provider={roleWorkControllerProvider(role.roleId, scope)}
       empty={
         scope === 'mine' ? (
-          <EmptyView message="还没有我和TA的故事呢~" top="24px" />
+          <EmptyView message="还没有我和TA的故事呢~" top="0" />
         ) : (
           <EmptyView
             message="角色暂无共创内容"
             actionLabel="去邀请"
             onAction={() => inviteToRoleCocreation(role)}
-            top="24px"
+            top="0"
           />
         )
       }
