@@ -87,6 +87,49 @@ export interface PaintOptions {
   readonly keepsAlpha: boolean;
 }
 
+/** How far the colour of an area runs on beneath soft edges, in pixels, and how far of that it keeps its strength. */
+const reach = 12;
+const strongReach = 4;
+
+/**
+ * Marks the soft edges around an area with how much of its colour they get beneath them, from 1 to `reach`: else a light
+ * seam is left along every soft line. The colour runs to where a line is strongest, and fades beneath a wash.
+ */
+export function runBeneath({ words }: Surface, { width, values }: Selection): void {
+  let open: readonly number[] = rimOf(width, values);
+  for (let part = reach; part > 0 && open.length > 0; part -= 1) {
+    const next: number[] = [];
+    const climb = (from: number, to: number) => {
+      if (values[to] !== 0) return;
+      const alpha = words[to]! >>> 24;
+      // Paint has its grain; what is much fainter lies beyond a line.
+      if (alpha === 255 || alpha < (words[from]! >>> 24) * 0.9 - 2) return;
+      values[to] = part;
+      next.push(to);
+    };
+    for (const i of open) {
+      const x = i % width;
+      if (x > 0) climb(i, i - 1);
+      if (x < width - 1) climb(i, i + 1);
+      if (i >= width) climb(i, i - width);
+      if (i + width < values.length) climb(i, i + width);
+    }
+    open = next;
+  }
+}
+
+/** The pixels of an area that others lie beside. */
+function rimOf(width: number, values: Uint8Array): readonly number[] {
+  const rim: number[] = [];
+  for (let i = 0; i < values.length; i += 1) {
+    if (values[i] === 0) continue;
+    const isInside =
+      values[i - 1] !== 0 && values[i + 1] !== 0 && values[i - width] !== 0 && values[i + width] !== 0;
+    if (!isInside) rim.push(i);
+  }
+  return rim;
+}
+
 /** Where painting an area changes pixels. */
 export function paintedRect(area: Selection): Rect | undefined {
   const bounds = selectionBounds(area);
@@ -98,7 +141,7 @@ export function paintedRect(area: Selection): Rect | undefined {
 
 /**
  * Paints the area inside its `paintedRect`. Lines have soft edges that no tolerance catches whole, so the colour
- * also runs one pixel on, beneath them: no light seam is left.
+ * also runs at least one pixel on, beneath them.
  */
 export function paintArea(target: Surface, area: Selection, rect: Rect, options: PaintOptions): void {
   const { width, values } = area;
@@ -119,10 +162,11 @@ export function paintArea(target: Surface, area: Selection, rect: Rect, options:
         words[i] = full;
         continue;
       }
-      if (!isInside && !runsUnder(i, x)) continue;
+      const edge = isInside || runsUnder(i, x) ? 1 : Math.min(1, values[i]! / (reach - strongReach + 1));
+      if (edge === 0) continue;
       const at = i * 4;
       const old = data[at + 3]!;
-      const alpha = selection ? selection.values[i]! / 255 : 1;
+      const alpha = selection ? (edge * selection.values[i]!) / 255 : edge;
       const oldShare = isInside ? old * (1 - alpha) : old;
       const newShare = isInside ? 255 * alpha : (255 - old) * alpha;
       const total = keepsAlpha ? old : oldShare + newShare;
