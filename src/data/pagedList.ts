@@ -3,6 +3,7 @@ import { AppLogger } from '../core/log.ts';
 import type { Provider } from '../core/container.ts';
 import { Controller } from '../core/state.ts';
 import type { ApiResult, Cursor, CursorPage } from './repository.ts';
+import { apiBaseUrlProvider } from './server.ts';
 import { userBlockChanged } from './user.ts';
 
 /** What a list shows of the pages that have come so far. */
@@ -95,6 +96,7 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
 
   override build(): PagedListState<T> {
     const { ref } = this;
+    ref.watch(apiBaseUrlProvider);
     const ownerId = this.owner && ref.watch(this.owner);
     if (this.owner && !ownerId) return { ...loadingList, isLoading: false };
     if (this.owner) ref.hold();

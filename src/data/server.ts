@@ -1,4 +1,5 @@
 import { settings } from '../core/settings.ts';
+import { container, valueProvider } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
 
 /* Which server the app talks to: that of the build, unless a developer has chosen another one. */
@@ -12,12 +13,21 @@ export function apiBaseUrl(): string {
   return chosenAddress || settings.apiBaseUrl;
 }
 
+/** For what shows the works and people of one server, and has to begin anew with those of the next. */
+export const apiBaseUrlProvider = valueProvider('apiBaseUrlProvider', apiBaseUrl);
+
+function talkTo(address: string): void {
+  if (address === chosenAddress) return;
+  chosenAddress = address;
+  container.invalidate(apiBaseUrlProvider);
+}
+
 const storedAddress = () =>
   SpUtil.getBool('dev_server_config_enabled') ? SpUtil.getString('dev_custom_api_base_url') : '';
 
 /** Takes over what was chosen before this start, or in another tab. */
 export function applyStoredApiBaseUrl(): void {
-  chosenAddress = storedAddress();
+  talkTo(storedAddress());
 }
 
 /** Another tab has gone to another server, where the stored session belongs. */
@@ -29,7 +39,7 @@ export function hasServerChanged(): boolean {
 export function storeApiBaseUrl(address: string): void {
   SpUtil.set('dev_server_config_enabled', true);
   SpUtil.set('dev_custom_api_base_url', address);
-  chosenAddress = address;
+  talkTo(address);
 }
 
 /** A developer has chosen another server than that of the build. */

@@ -3,6 +3,7 @@ import { authControllerProvider } from '../../account/session/authController.ts'
 import { signInByPhone } from '../../account/testPerson.ts';
 import { interactionControllerProvider } from '../../community/works/interactions.ts';
 import { publishTestWork } from '../../community/works/testWork.ts';
+import { apiBaseUrl, storeApiBaseUrl } from '../../data/server.ts';
 import '../../data/testService.ts';
 import { container } from '../../core/state.ts';
 import { homeFeedControllerProvider, type HomeFeedType } from './homeFeeds.ts';
@@ -25,4 +26,15 @@ test('the next start begins with the last feed, before the service answers; a gu
   await expect.poll(() => card('latest', id)).toMatchObject({ title: '海边', isLiked: false });
   expect(feed('follow')).toMatchObject({ items: [], isLoading: false });
   silence.mockRestore();
+});
+
+test('the works of one server are gone when the app talks to another', async () => {
+  const stop = container.listen(homeFeedControllerProvider('latest'), () => undefined);
+  const own = apiBaseUrl();
+  await expect.poll(() => feed('latest').items.length).toBeGreaterThan(0);
+  storeApiBaseUrl('http://localhost:1');
+  await expect.poll(() => feed('latest')).toMatchObject({ items: [], isLoading: false });
+  storeApiBaseUrl(own);
+  await expect.poll(() => feed('latest').items.length).toBeGreaterThan(0);
+  stop();
 });
