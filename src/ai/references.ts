@@ -47,7 +47,8 @@ export async function cacheReferenceImage(
   const id = `${picture.size}_${hashOf(new Uint8Array(await picture.arrayBuffer())).padStart(8, '0')}`;
   const extension = picture.type.replace('image/', '').replace('jpeg', 'jpg');
   const localPath = joinPath(referenceFolderOf(canvasId), `${id}.${extension}`);
-  await writeFile(localPath, picture);
+  // Written anew, it could not be sent on: it may be on its way.
+  if (!(await fileExists(localPath))) await writeFile(localPath, picture);
   return { id, localPath };
 }
 
