@@ -7,8 +7,10 @@ import { CanvasThumbnailView } from '../../canvas/documents/picture/CanvasThumbn
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { container } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
+import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
+import { useIsCovered } from '../../ui/PageStackView.tsx';
 import type { CompositionGroup } from './layout.ts';
-import { canvasPictureId, warmUpStudioCanvas } from './openCanvas.ts';
+import { canvasPictureId, openStudioCanvasProvider, warmUpStudioCanvas } from './openCanvas.ts';
 import { compositionSelectionProvider } from './state.ts';
 import styles from './StudioTile.module.css';
 
@@ -41,6 +43,7 @@ export function CanvasTile({ canvas, ...actions }: CanvasTileProps) {
       detail={`${Math.trunc(width)} x ${Math.trunc(height)}`}
       isSelected={isSelected}
       isBusy={isRenaming}
+      isOpening={useIsOpening([id])}
       onTouch={() => void warmUpStudioCanvas(id)}
     >
       <CanvasThumbnailView
@@ -51,6 +54,12 @@ export function CanvasTile({ canvas, ...actions }: CanvasTileProps) {
       />
     </StudioTile>
   );
+}
+
+/** Whether one of the canvases has been tapped and its drawing page is still to come. */
+function useIsOpening(canvasIds: readonly string[]): boolean {
+  const isOpen = useSelected(openStudioCanvasProvider, (id) => id !== undefined && canvasIds.includes(id));
+  return !useIsCovered() && isOpen;
 }
 
 interface PortfolioTileProps extends TileActions {
@@ -69,6 +78,7 @@ export function PortfolioTile({ portfolio, members, ...actions }: PortfolioTileP
       name={portfolio.name}
       detail={`${members.length} 个作品`}
       isSelected={isSelecting ? false : undefined}
+      isOpening={useIsOpening(portfolio.memberCanvasIds)}
     >
       <span className={styles.cover}>
         {slots.map((slot) => (
@@ -87,6 +97,7 @@ interface StudioTileProps extends TileActions {
   /** Set in the selection mode. */
   readonly isSelected: boolean | undefined;
   readonly isBusy?: boolean;
+  readonly isOpening: boolean;
   readonly onTouch?: () => void;
   /** The picture. */
   readonly children: ReactNode;
@@ -113,6 +124,11 @@ function StudioTile(props: StudioTileProps) {
         onContextMenu={openMenu}
       >
         {props.children}
+        {props.isOpening && (
+          <span className={styles.opening}>
+            <LoadingSpinner label="正在打开" />
+          </span>
+        )}
       </button>
       <div className={styles.caption} data-busy={isBusy || undefined}>
         <span

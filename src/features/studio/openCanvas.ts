@@ -4,7 +4,7 @@ import { CanvasDocumentRestoreService } from '../../canvas/documents/restore.ts'
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { AppLogger } from '../../core/log.ts';
 import { pages } from '../../core/navigation.ts';
-import { container } from '../../core/state.ts';
+import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { wait } from '../../core/wait.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -36,7 +36,21 @@ export async function warmUpBrushes(): Promise<void> {
   }
 }
 
-let openId: string | undefined;
+/** The canvas that is open, or on its way. */
+class OpenCanvas extends Controller<string | undefined> {
+  override build(): string | undefined {
+    return undefined;
+  }
+
+  change(canvasId: string | undefined): void {
+    this.state = canvasId;
+  }
+}
+
+export const openStudioCanvasProvider = controllerProvider(
+  'openStudioCanvasProvider',
+  () => new OpenCanvas(),
+);
 
 /**
  * Opens a canvas to draw on it; answers when the person is back in the studio. One is open at a time. What can't be
@@ -44,6 +58,8 @@ let openId: string | undefined;
  */
 export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta): Promise<void> {
   const place = '[作品库][openStudioCanvas]';
+  const open = container.controller(openStudioCanvasProvider);
+  const openId = container.read(openStudioCanvasProvider);
   if (openId !== undefined) {
     AppLogger.info(
       openId === id
@@ -52,7 +68,7 @@ export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta
     );
     return;
   }
-  openId = id;
+  open.change(id);
   try {
     const { openNativeCanvas } = await loadLaunchNow();
     const answer = await openNativeCanvas(id, { width, height }, pictureOf(id));
@@ -61,7 +77,7 @@ export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta
     AppLogger.error(`${place} 打开原生画布失败 canvasId=${id}`, error);
     showOverlayToast('打开原生画布失败，请重试');
   } finally {
-    openId = undefined;
+    open.change(undefined);
   }
 }
 
