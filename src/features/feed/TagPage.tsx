@@ -64,8 +64,8 @@ function KnownTag({ name, tagId }: { readonly name: string; readonly tagId: numb
       : shareText(content);
   };
   const refresh = async (sort: TagFeedSort) => {
-    const feed = container.controller(tagFeedControllerProvider(tagId, sort));
-    if ((await feed.refresh()) === 'failure') showOverlayToast(feed.state.errorMessage ?? '刷新失败，请重试');
+    const problem = await container.controller(tagFeedControllerProvider(tagId, sort)).pull();
+    if (problem !== undefined) showOverlayToast(problem);
   };
   return (
     <TagFrame

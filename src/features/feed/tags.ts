@@ -47,6 +47,14 @@ class TagFeedController extends WorkListController {
     this.#sort = sort;
   }
 
+  /** For who has pulled the page down: where that fails, the list stays as it was, and they are told why. */
+  async pull(): Promise<string | undefined> {
+    await this.refresh();
+    const { items, errorMessage } = this.state;
+    if (items.length > 0) this.change({ errorMessage: undefined });
+    return errorMessage;
+  }
+
   protected override fetchWorks(cursor: Cursor | undefined) {
     const sort = tagFeedSorts[this.#sort];
     return WorkRepository.fetchWorksFeed({ cursor, limit, tagId: this.#tagId, sort });
