@@ -10,8 +10,8 @@ interface Press extends Point {
   hasHeld: boolean;
 }
 
-/** What has opened may lie below the finger by now, and the click that ends a long press would fall on it. */
-function ignoreNextClick(): void {
+/** For what opens or closes below a finger: the click that it still brings would fall on something else. */
+export function ignoreNextClick(): void {
   const end = () => {
     removeEventListener('click', ignore, true);
     removeEventListener('pointerdown', end, true);

@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'react';
 import { pages } from '../../../core/navigation.ts';
 import type { Point } from '../../../core/pixels/geometry.ts';
+import { ignoreNextClick } from '../../../ui/longPress.ts';
 import { usePage } from '../../../ui/PageStackView.tsx';
 import styles from './bubbleMenu.module.css';
 
@@ -31,6 +32,10 @@ function BubbleMenu({
   readonly point: Point;
 }) {
   const page = usePage();
+  const dismiss = () => {
+    ignoreNextClick();
+    page.close();
+  };
   // Every label has two characters.
   const width = 8 + 53 * actions.length;
   const left = Math.min(innerWidth - width - edge, Math.max(edge, point.x - width / 2));
@@ -44,7 +49,7 @@ function BubbleMenu({
   return (
     <div
       className={styles.ground}
-      onPointerDown={(event) => event.target === event.currentTarget && page.close()}
+      onPointerDown={(event) => event.target === event.currentTarget && dismiss()}
     >
       <div className={styles.menu} style={look} role="menu" data-above={isAbove || undefined}>
         {actions.map((action) => (
