@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState, type CSSProperties, type F
 import { MdArrowBackIosNew } from 'react-icons/md';
 import { imagesOf, postLimits } from '../../community/works/post.ts';
 import { goHome } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showSaveDraftDialog } from '../../ui/dialogs.tsx';
 import { useSelected } from '../../ui/hooks.ts';
@@ -49,6 +50,11 @@ export function PublishPage(start: PublishStart) {
     const isTitle = target instanceof HTMLInputElement;
     setTypedIn(type === 'blur' ? undefined : isText ? 'text' : isTitle ? 'title' : undefined);
   };
+  useEffect(() => {
+    const look = () => document.activeElement === document.body && setTypedIn(undefined);
+    // A field that goes while one types in it tells nobody that it takes the focus along.
+    return container.listen(publishEditorControllerProvider, () => requestAnimationFrame(look));
+  }, []);
   const counter = (
     <div className={styles.counter}>
       <PublishTextCounter />
