@@ -153,7 +153,7 @@ test('the device lies on its side only while somebody draws', async () => {
   const leave = await open('own');
   expect(asked()).toEqual(['landscapeLeft', 'landscapeRight']);
   await leave();
-  expect(asked()).toContain('portraitUp');
+  await expect.poll(asked).toContain('portraitUp');
   calls.mockRestore();
 });
 
