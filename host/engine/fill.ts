@@ -85,37 +85,78 @@ export interface PaintOptions {
   readonly color: readonly [red: number, green: number, blue: number];
   readonly selection: Selection | undefined;
   readonly keepsAlpha: boolean;
+  /** What the area was, for one whose edges are marked. */
+  readonly ground?: number;
 }
 
-/** How far the colour of an area runs on beneath soft edges, in pixels, and how far of that it keeps its strength. */
+/** How far around an area edges are looked at, in pixels, and how far colour runs on beneath faint paint unweakened. */
 const reach = 12;
 const strongReach = 4;
+/** Marks an edge that is all ground; 1 marks one with nothing of it. */
+const allGround = 127;
 
 /**
- * Marks the soft edges around an area with how much of its colour they get beneath them, from 1 to `reach`: else a light
- * seam is left along every soft line. The colour runs to where a line is strongest, and fades beneath a wash.
+ * Marks the soft edges around an area with how much of each pixel is the ground that the area had: when that gets another
+ * colour, so does this part of them, and no seam is left along soft lines. Colours change evenly from the ground to where
+ * an edge differs most; of a clear ground, all is seen that paint leaves to see.
  */
-export function runBeneath({ words }: Surface, { width, values }: Selection): void {
-  let open: readonly number[] = rimOf(width, values);
-  for (let part = reach; part > 0 && open.length > 0; part -= 1) {
+export function markEdges({ words }: Surface, { width, values }: Selection, ground: number): void {
+  const difference = differenceFrom(ground);
+  const edges: number[] = [];
+  let open = rimOf(width, values);
+  for (let distance = 0; distance < reach && open.length > 0; distance += 1) {
     const next: number[] = [];
-    const climb = (from: number, to: number) => {
-      if (values[to] !== 0) return;
-      const alpha = words[to]! >>> 24;
-      // Paint has its grain; what is much fainter lies beyond a line.
-      if (alpha === 255 || alpha < (words[from]! >>> 24) * 0.9 - 2) return;
-      values[to] = part;
-      next.push(to);
-    };
-    for (const i of open) {
-      const x = i % width;
-      if (x > 0) climb(i, i - 1);
-      if (x < width - 1) climb(i, i + 1);
-      if (i >= width) climb(i, i - width);
-      if (i + width < values.length) climb(i, i + width);
+    for (const from of open) {
+      // Paint has its grain; what is much more like the ground again lies beyond a line.
+      const least = difference(words[from]!) * 0.9 - 2;
+      lookBeside(from, width, (to) => {
+        if (values[to] !== 0 || difference(words[to]!) < least) return;
+        values[to] = reach - distance;
+        next.push(to);
+      });
     }
+    for (const i of next) edges.push(i);
     open = next;
   }
+  const highest = new Uint8Array(values.length);
+  for (const i of edges.toReversed()) {
+    const own = difference(words[i]!);
+    let most = Math.max(1, own);
+    lookBeside(i, width, (other) => {
+      if (highest[other]! > most) most = highest[other]!;
+    });
+    highest[i] = most;
+    const clear = ground >>> 24 === 0 ? 1 - (words[i]! >>> 24) / 255 : 0;
+    const strength = Math.min(1, values[i]! / (reach - strongReach + 1));
+    const part = Math.max(1 - own / most, clear * strength);
+    values[i] = 1 + Math.round(part * (allGround - 1));
+  }
+}
+
+/** How much a pixel differs from another as it shows, from 0 to 255. */
+function differenceFrom(ground: number): (word: number) => number {
+  const alpha = ground >>> 24;
+  const red = (ground & 255) * alpha;
+  const green = ((ground >>> 8) & 255) * alpha;
+  const blue = ((ground >>> 16) & 255) * alpha;
+  return (word) => {
+    const own = word >>> 24;
+    const most = Math.max(
+      Math.abs((word & 255) * own - red),
+      Math.abs(((word >>> 8) & 255) * own - green),
+      Math.abs(((word >>> 16) & 255) * own - blue),
+      Math.abs(own - alpha) * 255,
+    );
+    return Math.round(most / 255);
+  };
+}
+
+function lookBeside(i: number, width: number, look: (other: number) => void): void {
+  const x = i % width;
+  if (x > 0) look(i - 1);
+  if (x < width - 1) look(i + 1);
+  look(i - width);
+  look(i + width);
 }
 
 /** The pixels of an area that others lie beside. */
@@ -140,13 +181,13 @@ export function paintedRect(area: Selection): Rect | undefined {
 }
 
 /**
- * Paints the area inside its `paintedRect`. Lines have soft edges that no tolerance catches whole, so the colour
- * also runs at least one pixel on, beneath them.
+ * Paints the area inside its `paintedRect`. Lines have soft edges that no tolerance catches whole: where these aren't
+ * marked, the colour runs one pixel on, beneath them.
  */
 export function paintArea(target: Surface, area: Selection, rect: Rect, options: PaintOptions): void {
   const { width, values } = area;
   const { data, words } = target;
-  const { color, selection, keepsAlpha } = options;
+  const { color, selection, keepsAlpha, ground } = options;
   const full = (color[0] | (color[1] << 8) | (color[2] << 16) | (255 << 24)) >>> 0;
   const isPlain = !selection && !keepsAlpha;
   const runsUnder = (i: number, x: number) =>
@@ -162,11 +203,22 @@ export function paintArea(target: Surface, area: Selection, rect: Rect, options:
         words[i] = full;
         continue;
       }
-      const edge = isInside || runsUnder(i, x) ? 1 : Math.min(1, values[i]! / (reach - strongReach + 1));
-      if (edge === 0) continue;
       const at = i * 4;
       const old = data[at + 3]!;
-      const alpha = selection ? (edge * selection.values[i]!) / 255 : edge;
+      const alpha = selection ? selection.values[i]! / 255 : 1;
+      if (!isInside && ground !== undefined) {
+        const part = values[i]! > 0 ? (alpha * (values[i]! - 1)) / (allGround - 1) : 0;
+        const under = ground >>> 24;
+        const total = old + (255 - under) * part;
+        if (part === 0 || total === 0 || (keepsAlpha && under < 255)) continue;
+        for (let c = 0; c < 3; c += 1) {
+          const gone = ((ground >>> (c * 8)) & 255) * under;
+          data[at + c] = (data[at + c]! * old + (color[c]! * 255 - gone) * part) / total;
+        }
+        data[at + 3] = total;
+        continue;
+      }
+      if (!isInside && !runsUnder(i, x)) continue;
       const oldShare = isInside ? old * (1 - alpha) : old;
       const newShare = isInside ? 255 * alpha : (255 - old) * alpha;
       const total = keepsAlpha ? old : oldShare + newShare;

@@ -2,7 +2,7 @@ import type { FillOptions } from '../../src/canvas/desk/engine.ts';
 import type { Easel } from './easel.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import { takePatches, type Patch } from './artwork.ts';
-import { findArea, paintArea, paintedRect, runBeneath, type PaintOptions } from './fill.ts';
+import { findArea, markEdges, paintArea, paintedRect, type PaintOptions } from './fill.ts';
 import { depthsOf, growSelection, type Selection } from './selection.ts';
 import type { Workshop } from './workshop.ts';
 
@@ -67,12 +67,13 @@ export class FillTool {
       return;
     }
     const area = growSelection(find(tolerance), growth, false);
-    // The lines of other layers have nothing beneath them here.
-    if (!seesAll) runBeneath(surface, area);
+    // The edges of what other layers show aren't in this one.
+    const ground = seesAll ? undefined : surface.words[place]!;
+    if (ground !== undefined) markEdges(surface, area, ground);
     const rect = paintedRect(area);
     if (!rect) return;
     const patches = takePatches(surface, rect);
-    paintArea(surface, area, rect, paint);
+    paintArea(surface, area, rect, { ...paint, ...(ground !== undefined && { ground }) });
     easel.emit({ type: 'strokeStarted', data: { layerId, source: 'colorDrop' } });
     easel.commit(easel.artwork.painted(patches), false);
     easel.emit({ type: 'strokeEnded', data: { layerId, source: 'colorDrop' } });
