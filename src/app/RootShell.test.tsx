@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { connectNavigation, currentLocation, goHome, pages, RouterStartupGate } from '../core/navigation.ts';
@@ -10,13 +10,15 @@ import { mayOpen, pageOf } from './routes.tsx';
 
 const button = (name: string) => screen.getByRole('button', { name, exact: true });
 
-test('a guest meets the login in place of a tab, and everywhere else on top of the page', async () => {
+beforeEach(async () => {
   connectNavigation({ router: pageOf, mayOpen });
   RouterStartupGate.markReady();
   await container.ready(authControllerProvider);
   goHome();
   await render(<AppScreen />);
+});
 
+test('a guest meets the login in place of a tab, and everywhere else on top of the page', async () => {
   await button('我的').click();
   await expect.element(button('我的')).toHaveAttribute('aria-current', 'page');
   await expect.element(screen.getByRole('main', { name: '登录' })).toBeVisible();
@@ -41,4 +43,16 @@ test('a guest meets the login in place of a tab, and everywhere else on top of t
   pages.back();
   await button('登录发现更多惊喜创作，去登录').click();
   await expect.poll(currentLocation).toBe('/login');
+});
+
+test('nothing that can be seen lies over a page, else Chromium lets nobody pull it down', async () => {
+  await expect.element(button('首页')).toBeVisible();
+  const feed = document.elementFromPoint(innerWidth / 2, innerHeight / 2)!;
+  const covers = (element: Element) => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const isAbove = feed.compareDocumentPosition(element) === Node.DOCUMENT_POSITION_FOLLOWING;
+    return isAbove && left === 0 && top === 0 && width === innerWidth && height === innerHeight;
+  };
+  const above = [...document.querySelectorAll('body *')].filter(covers);
+  expect(above.filter((element) => element.checkVisibility({ visibilityProperty: true }))).toEqual([]);
 });
