@@ -22,6 +22,7 @@ import { HomePage } from '../features/feed/HomePage.tsx';
 import { showPublishOverlay } from '../features/publish/showPublishOverlay.tsx';
 import { showSettingsDrawer } from '../features/settings/SettingsDrawer.tsx';
 import { AppUpdateChecker } from '../features/settings/update/AppUpdateChecker.ts';
+import { WorkDetailPage } from '../features/work/routes.tsx';
 import { useValue } from '../ui/hooks.ts';
 import { HideOnScrollBottomBar } from '../ui/HideOnScrollBottomBar.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
@@ -156,6 +157,8 @@ export function RootShell() {
   }, [isSignedIn, userId]);
   useEffect(() => {
     const timer = setTimeout(() => {
+      // The first that most people open: the card that they tap stands there at once.
+      WorkDetailPage.preload();
       CompositionPage.preload();
       MessagesPage.preload();
       MyProfile.preload();

@@ -1,7 +1,9 @@
 import { onDemand } from '../../ui/onDemand.tsx';
 import { route } from '../../ui/route.tsx';
 
-const WorkDetailPage = onDemand(async () => (await import('./detail/WorkDetailPage.tsx')).WorkDetailPage);
+export const WorkDetailPage = onDemand(
+  async () => (await import('./detail/WorkDetailPage.tsx')).WorkDetailPage,
+);
 
 export const workRoutes = [
   route('/work-detail/:id', WorkDetailPage, {
