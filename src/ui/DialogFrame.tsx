@@ -52,6 +52,9 @@ export function DialogFrame({
       className={styles.frame}
       data-place={place}
       style={besides ? placeBeside(besides) : ({ '--keyboard': `${keyboard}px` } as CSSProperties)}
+      onClick={() => {
+        if (!page.isOpen) dropSecondTaps();
+      }}
     >
       <div
         className={styles.barrier}
@@ -76,6 +79,15 @@ export function DialogFrame({
       </div>
     </div>
   );
+}
+
+/** The second half of the double tap that has closed a dialog isn't meant for what lay below it. */
+function dropSecondTaps(): void {
+  const drop = (event: MouseEvent) => {
+    if (event.detail > 1) event.stopPropagation();
+  };
+  addEventListener('click', drop, true);
+  setTimeout(() => removeEventListener('click', drop, true), 500);
 }
 
 /** Between a popover and what it stands beside, in pixels. */

@@ -50,6 +50,15 @@ test('a double tap on what opens a dialog leaves it open', async () => {
   await expect.poll(() => answered.mock.calls).toEqual([[true]]);
 });
 
+test('a double tap that closes a dialog does nothing below it', async () => {
+  const tap = vi.fn();
+  pages.push({ content: <button style={{ position: 'fixed', inset: 0 }} onClick={tap} /> });
+  const answered = showConfirmDialog({ title: '删除草稿' });
+  await button('确认').dblClick();
+  await expect(answered).resolves.toBe(true);
+  expect(tap).not.toHaveBeenCalled();
+});
+
 test('a dialog that must be answered stays', async () => {
   const answered = showConfirmDialog({ barrierDismissible: false, backDismissible: false });
   await expect.element(screen.getByRole('dialog')).toHaveFocus();
