@@ -8,7 +8,7 @@ import {
   MdPersonAdd,
   MdStar,
 } from 'react-icons/md';
-import { asJsonMap, formatRelativeTime, textOrEmpty } from '../../core/format.ts';
+import { asJsonMap, formatRelativeTime, parseDateTime, textOrEmpty } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { isHttpUrl } from '../../core/links.ts';
 import { container } from '../../core/state.ts';
@@ -141,7 +141,7 @@ function Banner({ envelope, isLeaving, onOpen, onClicked, onDisplayed }: BannerP
         <span className={styles.texts}>
           <span className={styles.title}>
             <strong>{title.trim() || type}</strong>
-            <time>{createdAt ? formatRelativeTime(createdAt) : '刚刚'}</time>
+            <time>{parseDateTime(createdAt) ? formatRelativeTime(createdAt) : '刚刚'}</time>
           </span>
           {body.trim() !== '' && <span className={styles.body}>{body.trim()}</span>}
         </span>
