@@ -26,8 +26,11 @@ export function drawingEngine(): Promise<Engine> {
 /** The drawing engine's channels, and the view that the app shows it in. */
 export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
   let open: Promise<Engine> | undefined;
+  const loadPage = () => Promise.all([import('./drawingPage/index.tsx'), drawingEngine(), loadTools()]);
   const connect = async () => {
     const opened = await drawingEngine();
+    // Who needs the engine will soon draw, and the line may be gone by then. Opening the page tries again.
+    loadPage().catch(() => undefined);
     for (const name of told) {
       const channel = host.channel<Record<string, (argument: unknown) => unknown>>(name);
       opened.listen(name, (method, argument) => {
@@ -48,7 +51,6 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
     host.answerAll(name, async (method, argument) => (await connected()).call(name, method, argument));
   }
 
-  const loadPage = () => Promise.all([import('./drawingPage/index.tsx'), drawingEngine(), loadTools()]);
   let loading: ReturnType<typeof loadPage> | undefined;
   host.channel<object, Omit<DrawingPageMethods, 'brushCatalogInvalidated'>>(drawingPageChannel).answer({
     openNativeNewCanvas: async (request) => {

@@ -15,6 +15,11 @@ const modes: readonly { readonly mode: CreationMode; readonly label: string; rea
   { mode: 'atmosphere_painting', label: '氛围绘画', cover: atmosphereCover },
 ];
 
+/** Has the pictures there before somebody is asked, for the line may be gone by then. */
+export function fetchModePictures(): void {
+  for (const { cover } of modes) new Image().src = cover;
+}
+
 /** Answers nothing when the person closes it. */
 export async function showCreationModePicker(): Promise<CreationMode | undefined> {
   const answer = await showDialog(<CreationModePicker />, {

@@ -15,7 +15,7 @@ import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
 import { guardRestrictedAccount } from '../../account/guards.ts';
 import { deleteCanvases, duplicateCanvas, importCanvas } from './actions.tsx';
 import { showCreateCanvasPopover } from './CreateCanvasPopover.tsx';
-import { useRequestedCanvas, warmUpBrushes } from './openCanvas.ts';
+import { useRequestedCanvas, warmUpDrawing } from './openCanvas.ts';
 import { PrivacyTipBanner } from './PrivacyTipBanner.tsx';
 import {
   compositionCanvasListProvider,
@@ -34,7 +34,7 @@ export function CompositionPage() {
   const { isSelectionMode, selectedCanvasIds } = useValue(compositionSelectionProvider);
   const selected = canvases.filter(({ id }) => selectedCanvasIds.has(id));
   useEffect(() => {
-    const timer = setTimeout(() => void warmUpBrushes(), calm);
+    const timer = setTimeout(() => void warmUpDrawing(), calm);
     return () => clearTimeout(timer);
   }, []);
   return (

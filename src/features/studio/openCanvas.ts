@@ -1,7 +1,9 @@
 import { useEffect } from 'react';
 import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { CanvasDocumentRestoreService } from '../../canvas/documents/restore.ts';
+import { fetchModePictures } from '../../canvas/newCanvas/CreationModePicker.tsx';
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
+import { loadPageAnswers } from '../../core/drawingPage.ts';
 import { AppLogger } from '../../core/log.ts';
 import { pages } from '../../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
@@ -27,12 +29,18 @@ export async function warmUpStudioCanvas(canvasId: string): Promise<void> {
   await loadLaunch().catch(() => undefined);
 }
 
-/** The first time on a device, the panel of brushes has their strokes to show. */
-export async function warmUpBrushes(): Promise<void> {
+/**
+ * Once the studio has come to rest. The first canvas opens sooner then, also where the line is gone by that time, and
+ * the panel of brushes has their strokes to show.
+ */
+export async function warmUpDrawing(): Promise<void> {
+  fetchModePictures();
   try {
-    await (await import('../../brush/store/pageRequests.ts')).warmUpBrushCatalog();
+    const code = Promise.all([import('../../brush/store/pageRequests.ts'), loadLaunch(), loadPageAnswers()]);
+    const [{ warmUpBrushCatalog }] = await code;
+    await warmUpBrushCatalog();
   } catch (error) {
-    AppLogger.warning(`[作品库][warmUpBrushes] 笔刷预热失败 ${String(error)}`);
+    AppLogger.warning(`[作品库][warmUpDrawing] 绘画预热失败 ${String(error)}`);
   }
 }
 
