@@ -81,13 +81,13 @@ export function DialogFrame({
   );
 }
 
-/** The second half of the double tap that has closed a dialog isn't meant for what lay below it. */
+/** Quick taps that follow the one that has closed a dialog aren't meant for what lay below it. */
 function dropSecondTaps(): void {
   const drop = (event: MouseEvent) => {
     if (event.detail > 1) event.stopPropagation();
+    else removeEventListener('click', drop, true);
   };
   addEventListener('click', drop, true);
-  setTimeout(() => removeEventListener('click', drop, true), 500);
 }
 
 /** Between a popover and what it stands beside, in pixels. */
