@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { readFile } from '../core/files.ts';
 import type { GalleryMethods } from '../core/gallery.ts';
 import { app, ChannelEnd } from '../core/host.ts';
+import { loadPicture } from '../data/pictures.ts';
 import { ShareImageService } from './album.ts';
 import { layoutWatermark, watermarkLogoSize } from './marks.ts';
 import { drawPoster } from './poster.ts';
@@ -80,21 +81,36 @@ test('watermarks keep their place on every size', () => {
   ]);
 });
 
+const summerNight = {
+  kind: 'work',
+  title: '夏夜',
+  description: '',
+  authorName: '小满',
+  authorAvatar: '',
+  likeCount: 1,
+  collectCount: 2,
+  commentCount: 3,
+  date: '2026-12-30T10:00:00Z',
+  link: 'https://zenvo.example/work?id=42',
+} as const;
+
 test('a poster is as wide on every device, and comes without its pictures rather than not at all', async () => {
-  const poster = await drawPoster({
-    kind: 'work',
-    title: '夏夜',
-    description: '',
-    authorName: '小满',
-    authorAvatar: '',
-    images: ['blob:gone'],
-    likeCount: 1,
-    collectCount: 2,
-    commentCount: 3,
-    date: '2026-12-30T10:00:00Z',
-    link: 'https://zenvo.example/work?id=42',
-  });
+  const poster = await drawPoster({ ...summerNight, images: ['blob:gone'] });
   expect((await createImageBitmap(poster)).width).toBe(1125);
+});
+
+test('a poster has the picture that was on the screen, also when the network is gone', async () => {
+  const canvas = new OffscreenCanvas(30, 40);
+  const context = canvas.getContext('2d')!;
+  context.fillStyle = '#ff0000';
+  context.fillRect(0, 0, 30, 40);
+  const url = URL.createObjectURL(await canvas.convertToBlob());
+  await loadPicture({ url }, new AbortController().signal);
+  URL.revokeObjectURL(url);
+  const poster = await createImageBitmap(await drawPoster({ ...summerNight, images: [url] }));
+  const seen = new OffscreenCanvas(1, 1).getContext('2d')!;
+  seen.drawImage(poster, -560, -400);
+  expect([...seen.getImageData(0, 0, 1, 1).data]).toEqual([255, 0, 0, 255]);
 });
 
 test('lines break between Chinese characters and between Latin words, never before a comma', () => {

@@ -3,7 +3,7 @@ import avatarPlaceholder from '../assets/avatar-placeholder.svg';
 import wordmark from '../assets/wordmark.svg';
 import { formatShortDate, parseDateTime } from '../core/format.ts';
 import { AppLogger } from '../core/log.ts';
-import { resolveOptimizedUrl } from '../data/imageUrl.ts';
+import { loadPicture } from '../data/pictures.ts';
 import { fetchPicture, loadAsset } from './pictureBytes.ts';
 import { ellipsis, wrapText } from './posterText.ts';
 import { shareSite } from './shareContent.ts';
@@ -74,11 +74,16 @@ export async function drawPoster(data: SharePosterData): Promise<Blob> {
 /** A poster without a picture is better than none. */
 async function pictureOf(url: string | undefined): Promise<ImageBitmap | undefined> {
   if (!url) return undefined;
+  const use = new AbortController();
   try {
-    return await createImageBitmap(await fetchPicture(resolveOptimizedUrl(url, width * pixelRatio)));
+    // Most often it was on the screen a moment ago, so it is there without a network, too.
+    const request = { url, width: width * pixelRatio, businessTag: '分享海报' };
+    return await createImageBitmap(await fetchPicture(await loadPicture(request, use.signal)));
   } catch (error) {
     AppLogger.warning(`[分享海报][drawPoster] 图片加载失败: ${String(error)}`);
     return undefined;
+  } finally {
+    use.abort();
   }
 }
 
