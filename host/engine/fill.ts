@@ -100,26 +100,26 @@ const allGround = 127;
  * colour, so does this part of them, and no seam is left along soft lines. Colours change evenly from the ground to where
  * an edge differs most; of a clear ground, all is seen that paint leaves to see.
  */
-export function markEdges({ words }: Surface, { width, values }: Selection, ground: number): void {
+export function markEdges({ words }: Surface, area: Selection, ground: number): void {
+  const { width, values } = area;
   const difference = differenceFrom(ground);
-  const edges: number[] = [];
-  let open = rimOf(width, values);
-  for (let distance = 0; distance < reach && open.length > 0; distance += 1) {
-    const next: number[] = [];
-    for (const from of open) {
-      // Paint has its grain; what is much more like the ground again lies beyond a line.
-      const least = difference(words[from]!) * 0.9 - 2;
-      lookBeside(from, width, (to) => {
-        if (values[to] !== 0 || difference(words[to]!) < least) return;
-        values[to] = reach - distance;
-        next.push(to);
-      });
-    }
-    for (const i of next) edges.push(i);
-    open = next;
+  // From the area outwards; it grows while it is gone through.
+  const edges = besideArea(area);
+  for (const i of edges) values[i] = reach;
+  for (const from of edges) {
+    const left = values[from]! - 1;
+    if (left === 0) break;
+    // Paint has its grain; what is much more like the ground again lies beyond a line.
+    const least = difference(words[from]!) * 0.9 - 2;
+    lookBeside(from, width, (to) => {
+      if (values[to] !== 0 || difference(words[to]!) < least) return;
+      values[to] = left;
+      edges.push(to);
+    });
   }
   const highest = new Uint8Array(values.length);
-  for (const i of edges.toReversed()) {
+  for (let at = edges.length - 1; at >= 0; at -= 1) {
+    const i = edges[at]!;
     const own = difference(words[i]!);
     let most = Math.max(1, own);
     lookBeside(i, width, (other) => {
@@ -159,17 +159,25 @@ function lookBeside(i: number, width: number, look: (other: number) => void): vo
   look(i + width);
 }
 
-/** The pixels of an area that others lie beside. */
-function rimOf(width: number, values: Uint8Array): readonly number[] {
-  const rim: number[] = [];
-  for (let i = 0; i < values.length; i += 1) {
-    if (values[i] === 0) continue;
-    const isInside =
-      values[i - 1] !== 0 && values[i + 1] !== 0 && values[i - width] !== 0 && values[i + width] !== 0;
-    if (!isInside) rim.push(i);
+/** The pixels right beside an area. */
+function besideArea(area: Selection): number[] {
+  const rect = paintedRect(area);
+  const found: number[] = [];
+  if (!rect) return found;
+  for (let y = rect.top; y < rect.top + rect.height; y += 1) {
+    for (let x = rect.left; x < rect.left + rect.width; x += 1) {
+      const i = y * area.width + x;
+      if (area.values[i] === 0 && isBeside(area, i, x)) found.push(i);
+    }
   }
-  return rim;
+  return found;
 }
+
+const isBeside = ({ width, values }: Selection, i: number, x: number) =>
+  (x > 0 && values[i - 1] === 255) ||
+  (x < width - 1 && values[i + 1] === 255) ||
+  values[i - width] === 255 ||
+  values[i + width] === 255;
 
 /** Where painting an area changes pixels. */
 export function paintedRect(area: Selection): Rect | undefined {
@@ -190,11 +198,6 @@ export function paintArea(target: Surface, area: Selection, rect: Rect, options:
   const { color, selection, keepsAlpha, ground } = options;
   const full = (color[0] | (color[1] << 8) | (color[2] << 16) | (255 << 24)) >>> 0;
   const isPlain = !selection && !keepsAlpha;
-  const runsUnder = (i: number, x: number) =>
-    (x > 0 && values[i - 1] === 255) ||
-    (x < width - 1 && values[i + 1] === 255) ||
-    (i >= width && values[i - width] === 255) ||
-    (i + width < values.length && values[i + width] === 255);
   for (let y = rect.top; y < rect.top + rect.height; y += 1) {
     for (let x = rect.left; x < rect.left + rect.width; x += 1) {
       const i = y * width + x;
@@ -218,7 +221,7 @@ export function paintArea(target: Surface, area: Selection, rect: Rect, options:
         data[at + 3] = total;
         continue;
       }
-      if (!isInside && !runsUnder(i, x)) continue;
+      if (!isInside && !isBeside(area, i, x)) continue;
       const oldShare = isInside ? old * (1 - alpha) : old;
       const newShare = isInside ? 255 * alpha : (255 - old) * alpha;
       const total = keepsAlpha ? old : oldShare + newShare;

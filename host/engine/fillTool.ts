@@ -67,8 +67,8 @@ export class FillTool {
       return;
     }
     const area = growSelection(find(tolerance), growth, false);
-    // The edges of what other layers show aren't in this one.
-    const ground = seesAll ? undefined : surface.words[place]!;
+    // The edges of what other layers show aren't in this one, and an area of another size doesn't end at its edges.
+    const ground = seesAll || growth !== 0 ? undefined : surface.words[place]!;
     if (ground !== undefined) markEdges(surface, area, ground);
     const rect = paintedRect(area);
     if (!rect) return;

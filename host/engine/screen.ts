@@ -28,6 +28,7 @@ export class Screen {
   /** The picture for the browser to draw, halved as often as the screen shows it small. */
   #mirror: OffscreenCanvasRenderingContext2D | undefined;
   #level = 0;
+  #squares: CanvasPattern | undefined;
 
   constructor(canvas: OffscreenCanvas, picture: Surface, viewport: Placement) {
     this.#context = canvas.getContext('2d')!;
@@ -42,6 +43,7 @@ export class Screen {
   /** The browser has thrown its canvases away. */
   renew(): void {
     this.#mirror = undefined;
+    this.#squares = undefined;
   }
 
   /** To be called when the view has changed. */
@@ -117,14 +119,14 @@ export class Screen {
     const context = this.#context;
     const { matrix, zoom, frame } = this.#viewport;
     const [a, b, c, d, e, f] = matrix;
-    const squares = context.createPattern(twoSquares(), 'repeat')!;
+    this.#squares ??= context.createPattern(twoSquares(), 'repeat')!;
     const size = (frame.pixelRatio * squareSize) / zoom;
-    squares.setTransform(new DOMMatrix().scale(size));
+    this.#squares.setTransform(new DOMMatrix().scale(size));
     context.save();
     context.setTransform(a, d, b, e, c, f);
     context.imageSmoothingEnabled = false;
     context.globalCompositeOperation = 'destination-over';
-    context.fillStyle = squares;
+    context.fillStyle = this.#squares;
     context.fillRect(0, 0, this.#picture.width, this.#picture.height);
     context.restore();
   }

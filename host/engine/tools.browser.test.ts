@@ -256,6 +256,19 @@ test('a fill shows itself first, and is one step', async () => {
   expect(events.find(({ type }) => type === 'undoRedoChanged')?.data).toEqual({ undoSize: 1, redoSize: 0 });
 });
 
+test('a fill that is asked to keep away from the edges of its area does', async () => {
+  const { call, engine: own } = engine;
+  const { fill, selection } = own.tools;
+  const pour = (red: number, growth: number) =>
+    fill.fill(layerId, 100, 50, { color: [red, 0, 0], tolerance: 32, growth, seesAll: false });
+  await call('rectangleSelectionRegion', { x1: 50, y1: 10, x2: 150, y2: 90, action: 0 });
+  await pour(100, 0);
+  await call('clearSelectionRegion', [layerId]);
+  await pour(200, -20);
+  await selection.selectSimilar(100, 50, { layerId, tolerance: 32, growth: 0, combination: 'replace' });
+  expect(await selection.read()).toMatchObject({ left: 70, top: 30, width: 60, height: 40 });
+});
+
 test('a fill that only shows itself stays a preview when something comes between', async () => {
   const { call } = engine;
   const fill = { x: 60, y: 60, tolerance: 32, extension: 0, color: [1, 2, 3], lid: layerId };
