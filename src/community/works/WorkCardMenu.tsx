@@ -31,6 +31,10 @@ const workCardMenuControllerProvider = controllerProvider(
   () => new WorkCardMenuController(),
 );
 
+/** The buttons lie at the lower end of the card, which may be out of sight. */
+const bringIntoSight = (button: HTMLElement | null) =>
+  button?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+
 interface WorkCardMenuHostProps {
   readonly children: ReactNode;
   /** Without items, the card has no menu. */
@@ -68,8 +72,13 @@ export function WorkCardMenuHost({
       {children}
       {isOpen && (
         <div className={styles.menu} role="menu" onClick={() => menus.close()}>
-          {items.map(({ label, icon, act }) => (
-            <button key={label} role="menuitem" onClick={() => void act()}>
+          {items.map(({ label, icon, act }, index) => (
+            <button
+              key={label}
+              ref={index === items.length - 1 ? bringIntoSight : null}
+              role="menuitem"
+              onClick={() => void act()}
+            >
               {icon}
               <span>{label}</span>
             </button>

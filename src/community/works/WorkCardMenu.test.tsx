@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { WorkCardMenuHost } from './WorkCardMenu.tsx';
+
+test('the menu of a card whose lower end is out of sight comes into sight', async () => {
+  const screen = await render(
+    <div style={{ height: 300, overflow: 'auto' }}>
+      <WorkCardMenuHost items={[{ label: '编辑', act: () => undefined }]}>
+        <div style={{ height: 600 }}>海边</div>
+      </WorkCardMenuHost>
+      <div style={{ height: 300 }} />
+    </div>,
+  );
+  await screen.getByText('海边').click({ delay: 800, position: { x: 20, y: 20 } });
+  await expect.element(screen.getByRole('menuitem', { name: '编辑' })).toBeInViewport({ ratio: 1 });
+});
