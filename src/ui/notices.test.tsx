@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { NoticeSlot, showOverlayNotice, showOverlayToast } from './notices.tsx';
+import './theme.css';
+import { NoticeSlot, showFavoriteSuccessNotice, showOverlayNotice, showOverlayToast } from './notices.tsx';
 
 beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => vi.useRealTimers());
@@ -23,4 +24,28 @@ test('one notice shows at a time, and an older one never takes the newer one awa
   await expect.element(slot).toHaveTextContent(/^第三条$/);
   vi.advanceTimersByTime(201);
   await expect.element(slot).toBeEmptyDOMElement();
+});
+
+test('a notice stands in the middle, beside no field that it would lie on; the one of a collected work below', async () => {
+  const field = (top: string) => <input aria-label={top} style={{ position: 'fixed', top, height: 40 }} />;
+  await render(
+    <>
+      {field('0px')}
+      {field('50vh')}
+      <NoticeSlot />
+    </>,
+  );
+  const boxOf = async (text: string) => {
+    await expect.element(screen.getByText(text)).toBeVisible();
+    const notice = screen.getByRole('status').element().firstElementChild as HTMLElement;
+    await Promise.all(notice.getAnimations().map(({ finished }) => finished));
+    return notice.getBoundingClientRect();
+  };
+  showOverlayToast('请填写标题');
+  const toast = await boxOf('请填写标题');
+  expect(toast.left).toBeCloseTo(innerWidth - toast.right, 0);
+  expect(toast.bottom).toBeCloseTo(innerHeight / 2 - 12, -1);
+  showFavoriteSuccessNotice();
+  const pill = await boxOf('收藏成功');
+  expect([pill.left, pill.right, pill.bottom]).toEqual([12, innerWidth - 12, innerHeight - 80]);
 });
