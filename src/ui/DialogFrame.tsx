@@ -2,6 +2,7 @@ import { useEffect, useId, useRef, type CSSProperties, type ReactNode } from 're
 import styles from './DialogFrame.module.css';
 import { usePage } from './PageStackView.tsx';
 import { usePullDown } from './pullDown.ts';
+import { ignoreQuickTaps } from './taps.ts';
 import { useKeyboardInset } from './theme.ts';
 
 export interface DialogLook {
@@ -53,7 +54,7 @@ export function DialogFrame({
       data-place={place}
       style={besides ? placeBeside(besides) : ({ '--keyboard': `${keyboard}px` } as CSSProperties)}
       onClick={() => {
-        if (!page.isOpen) dropSecondTaps();
+        if (!page.isOpen) ignoreQuickTaps();
       }}
     >
       <div
@@ -79,15 +80,6 @@ export function DialogFrame({
       </div>
     </div>
   );
-}
-
-/** Quick taps that follow the one that has closed a dialog aren't meant for what lay below it. */
-function dropSecondTaps(): void {
-  const drop = (event: MouseEvent) => {
-    if (event.detail > 1) event.stopPropagation();
-    else removeEventListener('click', drop, true);
-  };
-  addEventListener('click', drop, true);
 }
 
 /** Between a popover and what it stands beside, in pixels. */

@@ -1,5 +1,6 @@
 import { useEffect, useRef, type MouseEvent, type PointerEvent } from 'react';
 import type { Point } from '../core/pixels/geometry.ts';
+import { ignoreNextClick } from './taps.ts';
 
 /** How long a finger rests until it counts, in milliseconds, and how far it may move. */
 const holdTime = 500;
@@ -8,23 +9,6 @@ const slop = 8;
 interface Press extends Point {
   readonly timer: ReturnType<typeof setTimeout>;
   hasHeld: boolean;
-}
-
-/** For what opens or closes below a finger: the click that it still brings would fall on something else. */
-export function ignoreNextClick(): void {
-  const end = () => {
-    removeEventListener('click', ignore, true);
-    removeEventListener('pointerdown', end, true);
-  };
-  const ignore = (event: globalThis.MouseEvent) => {
-    // The keyboard has nothing to do with it.
-    if (event.detail === 0) return;
-    event.stopPropagation();
-    event.preventDefault();
-    end();
-  };
-  addEventListener('click', ignore, true);
-  addEventListener('pointerdown', end, true);
 }
 
 /**

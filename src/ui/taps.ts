@@ -31,3 +31,33 @@ export function useTaps({
     }, doubleTapTime);
   };
 }
+
+/** For what opens or closes below a finger: the click that it still brings would fall on something else. */
+export function ignoreNextClick(): void {
+  const end = () => {
+    removeEventListener('click', ignore, true);
+    removeEventListener('pointerdown', end, true);
+  };
+  const ignore = (event: globalThis.MouseEvent) => {
+    // The keyboard has nothing to do with it.
+    if (event.detail === 0) return;
+    drop(event);
+    end();
+  };
+  addEventListener('click', ignore, true);
+  addEventListener('pointerdown', end, true);
+}
+
+/** For what closes at a tap: quick taps that follow aren't meant for what lay below it. */
+export function ignoreQuickTaps(): void {
+  const ignore = (event: globalThis.MouseEvent) => {
+    if (event.detail > 1) drop(event);
+    else removeEventListener('click', ignore, true);
+  };
+  addEventListener('click', ignore, true);
+}
+
+function drop(event: globalThis.MouseEvent): void {
+  event.stopPropagation();
+  event.preventDefault();
+}

@@ -1,8 +1,8 @@
 import type { CSSProperties } from 'react';
 import { pages } from '../../../core/navigation.ts';
 import type { Point } from '../../../core/pixels/geometry.ts';
-import { ignoreNextClick } from '../../../ui/longPress.ts';
 import { usePage } from '../../../ui/PageStackView.tsx';
+import { ignoreNextClick } from '../../../ui/taps.ts';
 import styles from './bubbleMenu.module.css';
 
 export interface BubbleAction {
