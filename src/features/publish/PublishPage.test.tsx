@@ -36,3 +36,8 @@ test('who was typing where a text has gone can publish right away', async () => 
   editor().tidyTextBlocks();
   await expect.element(publish).toBeVisible();
 });
+
+test('a post is asked about at once when other pages have taken its place', async () => {
+  pages.replaceAll({ content: null }, '');
+  await expect.element(screen.getByRole('dialog', { name: '继续编辑作品吗？' })).toBeVisible();
+});

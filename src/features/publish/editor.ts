@@ -1,5 +1,5 @@
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
-import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
 import type { OpenDraft } from '../../community/drafts.ts';
 import { RoleCocreateSessionRepository } from '../../community/roles/cocreateSessions.ts';
 import { RoleRepository } from '../../community/roles/roles.ts';
@@ -35,6 +35,7 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../ui/submit.ts';
 import { fitText, withoutEmptyTexts, withTextsAround } from './blocks.ts';
 import { download, examine } from './pictures.ts';
+import { offerGhostDraftRecovery } from './unfinished.tsx';
 
 /** A picture for a post: of the studio, or just a file from the album. */
 export type PickedPicture = Pick<LibraryPick, 'path'> & Partial<LibraryPick>;
@@ -66,9 +67,8 @@ class PublishEditorController extends Controller<PublishEditorState> {
 
   override build(): PublishEditorState {
     const { ref } = this;
-    ref.watch(currentUserIdProvider);
-    // Who goes without a word finds it at the next start.
-    ref.onDispose(() => void this.#draft?.leave());
+    const userId = ref.watch(currentUserIdProvider);
+    ref.onDispose(() => void this.#leave(userId));
     return { post: emptyPost, phase: 'loading', problems: {}, isSubmitting: false };
   }
 
@@ -94,6 +94,20 @@ class PublishEditorController extends Controller<PublishEditorState> {
       if (!ref.isCurrent) return;
       const failure = wordsOf(error) ?? '内容没有打开，请重试';
       this.state = { ...this.state, phase: 'failed', failure };
+    }
+  }
+
+  /**
+   * Other pages have taken the place of all, as where a message was tapped: who is still there is asked about the post at
+   * once, others at the next start.
+   */
+  async #leave(userId: number | undefined): Promise<void> {
+    if (!this.#draft) return;
+    try {
+      await this.#draft.leave();
+      if (isLoggedIn() && container.read(currentUserIdProvider) === userId) await offerGhostDraftRecovery();
+    } catch (error) {
+      AppLogger.warning(`[发布编辑][PublishEditorController.#leave] 留待下次启动: ${String(error)}`);
     }
   }
 
