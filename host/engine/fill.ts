@@ -11,13 +11,9 @@ export function findArea(
 ): Selection {
   const values = new Uint8Array(width * height);
   const start = y * width + x;
-  const seed = words[start]! | 0;
-  const [alpha, most] = [seed >>> 24, tolerance * 255];
-  const red = (seed & 255) * alpha;
-  const green = ((seed >>> 8) & 255) * alpha;
-  const blue = ((seed >>> 16) & 255) * alpha;
   /** Colours come in runs, so most need no measuring. */
-  let last = seed;
+  let last = words[start]! | 0;
+  const difference = differenceFrom(last);
   /** Parts of rows that may hold more of the area: where each starts and ends, and how far the next row on is. */
   const open: number[] = [];
   const look = (begin: number, end: number, onward: number) => {
@@ -34,19 +30,19 @@ export function findArea(
     for (let i = begin; i < end; i += 1) {
       if (values[i] !== 0) continue;
       let word = words[i]! | 0;
-      if (word !== last && !isNear(word, red, green, blue, alpha, most)) continue;
+      if (word !== last && difference(word) > tolerance) continue;
       last = word;
       let left = i;
       while (left > rowStart && values[left - 1] === 0) {
         word = words[left - 1]! | 0;
-        if (word !== last && !isNear(word, red, green, blue, alpha, most)) break;
+        if (word !== last && difference(word) > tolerance) break;
         last = word;
         left -= 1;
       }
       i += 1;
       while (i < rowEnd && values[i] === 0) {
         word = words[i]! | 0;
-        if (word !== last && !isNear(word, red, green, blue, alpha, most)) break;
+        if (word !== last && difference(word) > tolerance) break;
         last = word;
         i += 1;
       }
@@ -58,27 +54,6 @@ export function findArea(
     }
   }
   return { width, height, values };
-}
-
-/**
- * Whether no channel differs by more than a 255th of `most`, as it shows: the colour of clear pixels doesn't count, so
- * colours come multiplied with their alpha.
- */
-function isNear(
-  word: number,
-  red: number,
-  green: number,
-  blue: number,
-  alpha: number,
-  most: number,
-): boolean {
-  const own = word >>> 24;
-  return (
-    Math.abs((word & 255) * own - red) <= most &&
-    Math.abs(((word >>> 8) & 255) * own - green) <= most &&
-    Math.abs(((word >>> 16) & 255) * own - blue) <= most &&
-    Math.abs(own - alpha) * 255 <= most
-  );
 }
 
 export interface PaintOptions {
@@ -133,7 +108,10 @@ export function markEdges({ words }: Surface, area: Selection, ground: number): 
   }
 }
 
-/** How much a pixel differs from another as it shows, from 0 to 255. */
+/**
+ * How much a pixel differs from another in any channel as it shows, from 0 to 255: the colour of clear pixels doesn't
+ * count, so colours come multiplied with their alpha.
+ */
 function differenceFrom(ground: number): (word: number) => number {
   const alpha = ground >>> 24;
   const red = (ground & 255) * alpha;
@@ -147,7 +125,7 @@ function differenceFrom(ground: number): (word: number) => number {
       Math.abs(((word >>> 16) & 255) * own - blue),
       Math.abs(own - alpha) * 255,
     );
-    return Math.round(most / 255);
+    return most / 255;
   };
 }
 
