@@ -107,7 +107,10 @@ function GoesToTop({ onRefresh }: { readonly onRefresh: () => Promise<void> }) {
       void onRefresh();
     };
     scroller.addEventListener('scroll', arrive, { signal });
-    scroller.addEventListener('pointerdown', () => stop.abort(), { signal });
+    // Whoever scrolls meanwhile has something else in mind.
+    for (const type of ['pointerdown', 'wheel']) {
+      scroller.addEventListener(type, () => stop.abort(), { signal, passive: true });
+    }
     scroller.scrollTo({ top: 0, behavior: 'smooth' });
   });
   useEffect(() => AppEventBus.listen(homeTabTapped, () => refresh()), []);

@@ -9,8 +9,8 @@ import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
 import styles from './unfinished.module.css';
 
 /**
- * After a start: what was being written, or sent, when the app ended is put among the drafts, and the person may go on
- * with the latest of it.
+ * What was being written, or sent, when the app ended or other pages took its place is put among the drafts, and the
+ * person may go on with the latest of it.
  */
 export async function offerGhostDraftRecovery(): Promise<void> {
   const [latest, ...others] = await DraftStorage.takeUnfinished();
