@@ -27,6 +27,16 @@ test('a burst of changes is written once, after the last of them', async () => {
   expect(write).toHaveBeenCalledOnce();
 });
 
+test('changes without a pause are written all the same', async () => {
+  const write = vi.fn().mockResolvedValue(undefined);
+  const scheduler = new PersistScheduler('test', 2000, write);
+  for (let time = 0; time < 17_000; time += 100) {
+    scheduler.markDirtyAndDebounce();
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(write).toHaveBeenCalledTimes(2);
+});
+
 test('what changes during a write is written right after it, never beside it', async () => {
   const { write, ends, scheduler } = slowWriter();
   scheduler.markDirtyAndDebounce();

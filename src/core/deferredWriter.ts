@@ -10,6 +10,9 @@ if (typeof document !== 'undefined') {
   });
 }
 
+/** Changes that follow each other without a pause put a write off by so many delays, and no longer. */
+const mostDelays = 4;
+
 /**
  * Writes what an owner has changed: some time after the last change, never twice at once, and again right away
  * when more has changed meanwhile. The action writes the data as it then is. An owner that goes calls `flush`.
@@ -19,6 +22,8 @@ export class PersistScheduler {
   readonly #delay: number;
   readonly #action: () => Promise<void>;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  /** When the write has to begin at the latest. */
+  #end = 0;
   #writing: Promise<void> | undefined;
 
   /** The delay is in milliseconds. */
@@ -29,9 +34,11 @@ export class PersistScheduler {
   }
 
   markDirtyAndDebounce(): void {
+    const now = Date.now();
+    if (!dirty.has(this) || now > this.#end) this.#end = now + mostDelays * this.#delay;
     dirty.add(this);
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.flushUnheard(), this.#delay);
+    this.#timer = setTimeout(() => this.flushUnheard(), Math.min(this.#delay, this.#end - now));
   }
 
   /** Settles when all that was marked before and meanwhile is written; throws when a write fails. */

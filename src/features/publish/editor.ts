@@ -277,6 +277,8 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const isFromStudio = blocks.some((block) => block.isFromStudio);
     const aiGenerated = this.state.post.aiGenerated || isFromStudio;
     this.change({ blocks: this.state.post.blocks.toSpliced(at, 0, ...blocks), aiGenerated });
+    // At once: files that no record names are removed at the next start. A failure is in the log, and tried again.
+    draft.flush().catch(() => undefined);
     void this.#examine(blocks);
     this.#linkCocreateRoles(taken);
   }
