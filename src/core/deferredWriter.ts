@@ -22,8 +22,7 @@ export class PersistScheduler {
   readonly #delay: number;
   readonly #action: () => Promise<void>;
   #timer: ReturnType<typeof setTimeout> | undefined;
-  /** When the write has to begin at the latest. */
-  #end = 0;
+  #firstChange: number | undefined;
   #writing: Promise<void> | undefined;
 
   /** The delay is in milliseconds. */
@@ -34,11 +33,12 @@ export class PersistScheduler {
   }
 
   markDirtyAndDebounce(): void {
-    const now = Date.now();
-    if (!dirty.has(this) || now > this.#end) this.#end = now + mostDelays * this.#delay;
+    const now = performance.now();
+    this.#firstChange ??= now;
+    const longest = this.#firstChange + mostDelays * this.#delay - now;
     dirty.add(this);
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.flushUnheard(), Math.min(this.#delay, this.#end - now));
+    this.#timer = setTimeout(() => this.flushUnheard(), Math.min(this.#delay, longest));
   }
 
   /** Settles when all that was marked before and meanwhile is written; throws when a write fails. */
@@ -58,6 +58,7 @@ export class PersistScheduler {
 
   async #write(): Promise<void> {
     dirty.delete(this);
+    this.#firstChange = undefined;
     try {
       await this.#action();
     } catch (error) {
