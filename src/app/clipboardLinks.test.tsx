@@ -2,6 +2,7 @@ import { mayOpen } from './routes.tsx';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { signInNewPerson } from '../account/testPerson.ts';
 import type { ClipboardMethods } from '../core/device.ts';
 import { app, ChannelEnd } from '../core/host.ts';
 import {
@@ -85,6 +86,17 @@ test('the card waits while somebody signs in', async () => {
   await expectNoCard();
   goToLocation('/about');
   await expect.element(card()).toHaveTextContent('Zenvo用户主页');
+});
+
+test('nobody is offered what they have shared themselves', async () => {
+  const id = await signInNewPerson();
+  copied.count = 20;
+  copied.text = `${share}/work?id=900719925474&sid=${id}`;
+  await expectNoCard();
+  copied.count = 21;
+  copied.text = `${share}/work?id=900719925474&sid=${id + 1}`;
+  comeBack();
+  await expect.element(card()).toHaveTextContent('Zenvo作品');
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { currentUserIdProvider } from '../account/session/authController.ts';
 import { clipboard } from '../core/device.ts';
 import { debugPrint } from '../core/log.ts';
 import { currentLocation, openLocation, pages } from '../core/navigation.ts';
@@ -117,7 +118,9 @@ async function offerWhenReady(target: ClipboardLinkTarget): Promise<void> {
   if (!isWaiting()) return;
   const location = locationOf(target);
   let isWanted = false;
-  if (currentLocation() !== location) {
+  // Who has shared something and comes back needn't hear that it was shared with them.
+  const isOwn = target.sid !== undefined && target.sid === String(container.read(currentUserIdProvider));
+  if (currentLocation() !== location && !isOwn) {
     const { loadSharedContent } = await loadCode();
     const content = await loadSharedContent(target);
     if (!isWaiting()) return;
