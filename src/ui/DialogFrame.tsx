@@ -53,9 +53,7 @@ export function DialogFrame({
       className={styles.frame}
       data-place={place}
       style={besides ? placeBeside(besides) : ({ '--keyboard': `${keyboard}px` } as CSSProperties)}
-      onClick={() => {
-        if (!page.isOpen) ignoreQuickTaps();
-      }}
+      onClick={() => ignoreQuickTaps(() => !page.isOpen)}
     >
       <div
         className={styles.barrier}

@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react';
 import { pages } from '../core/navigation.ts';
 import { AppScreen } from './AppScreen.tsx';
 import { showConfirmDialog, showDialog, showUploadSourceSheet } from './dialogs.tsx';
+import { usePage } from './PageStackView.tsx';
 import './theme.css';
 
 const button = (name: string) => screen.getByRole('button', { name });
@@ -55,6 +56,19 @@ test('a double tap that closes a dialog does nothing below it', async () => {
   pages.push({ content: <button style={{ position: 'fixed', inset: 0 }} onClick={tap} /> });
   const answered = showConfirmDialog({ title: '删除草稿' });
   await button('确认').dblClick();
+  await expect(answered).resolves.toBe(true);
+  expect(tap).not.toHaveBeenCalled();
+});
+
+test('a double tap does nothing below a dialog that closes when something is done', async () => {
+  const tap = vi.fn();
+  pages.push({ content: <button style={{ position: 'fixed', inset: 0 }} onClick={tap} /> });
+  const Saving = () => {
+    const page = usePage();
+    return <button onClick={() => void Promise.resolve().then(() => page.close(true))}>保存</button>;
+  };
+  const answered = showDialog(<Saving />);
+  await button('保存').dblClick();
   await expect(answered).resolves.toBe(true);
   expect(tap).not.toHaveBeenCalled();
 });

@@ -48,11 +48,14 @@ export function ignoreNextClick(): void {
   addEventListener('pointerdown', end, true);
 }
 
-/** For what closes at a tap: quick taps that follow aren't meant for what lay below it. */
-export function ignoreQuickTaps(): void {
+/**
+ * For what may close at a tap, at once or when something is done: quick taps that follow aren't meant for what lay below
+ * it.
+ */
+export function ignoreQuickTaps(hasClosed: () => boolean): void {
   const ignore = (event: globalThis.MouseEvent) => {
-    if (event.detail > 1) drop(event);
-    else removeEventListener('click', ignore, true);
+    if (event.detail <= 1) removeEventListener('click', ignore, true);
+    else if (hasClosed()) drop(event);
   };
   addEventListener('click', ignore, true);
 }
