@@ -121,7 +121,7 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
           <button
             className={styles.realtime}
             aria-pressed={isRealtime}
-            onClick={() => void runs.setRealtime(!isRealtime)}
+            onClick={({ detail }) => detail <= 1 && void runs.setRealtime(!isRealtime)}
           >
             {isRealtime ? <MdPause /> : <MdBolt />}
             <span>{isRealtime ? '暂停' : '实时绘制'}</span>
@@ -132,7 +132,12 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
           aria-label={isBusy ? '中止生成' : '生成'}
           disabled={!isBusy && !workflow}
           aria-disabled={isRealtime || undefined}
-          onClick={() => (isBusy ? runs.abort() : void runs.generate())}
+          onClick={({ detail }) => {
+            // The second half of a double tap doesn't take back what the first one asked for.
+            if (detail > 1) return;
+            if (isBusy) runs.abort();
+            else void runs.generate();
+          }}
         >
           {isBusy ? <MdStop /> : <MdAutoAwesome />}
           {isBusy ? '中止' : '生成'}
