@@ -12,7 +12,7 @@ import { networkErrorMessage } from '../data/repository.ts';
 import { connectAccount } from '../account/session/endSession.ts';
 import { connectUserScope } from '../account/session/userScope.ts';
 import { connectDeskTools } from '../canvas/desk/tool.ts';
-import { takeOpenCanvas } from '../canvas/opening/reopening.ts';
+import { takeFirstCanvas } from '../canvas/opening/reopening.ts';
 import { compositionPageUiProvider } from '../canvas/newCanvas/pageUi.ts';
 import { followCanvases } from '../features/studio/state.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
@@ -43,13 +43,15 @@ export async function main(): Promise<void> {
   connectDeskTools(async () => (await import('./deskTools.ts')).deskTools);
   connectDrawingPage(async () => (await import('./pageAnswers.ts')).pageAnswers);
   followCanvases();
-  rememberCanvasAddress();
-  const openCanvasId = takeOpenCanvas('host');
-  if (openCanvasId !== undefined) RouterStartupGate.rememberPendingLocation('/composition');
+  // Links come over the host; no other address opens a page.
+  const first = takeFirstCanvas(location.pathname);
+  const isInStudio = first?.place === 'host';
+  if (first)
+    RouterStartupGate.rememberPendingLocation(isInStudio ? '/composition' : `/canvas/${first.canvasId}`);
   goToLocation('/splash');
   followStack(pages);
   await Promise.race([
-    start(openCanvasId),
+    start(isInStudio ? first.canvasId : undefined),
     new Promise((resolve) => container.listen(startUpProvider, resolve)),
     wait(spinnerDelay),
   ]);
@@ -99,13 +101,4 @@ async function start(openCanvasId: string | undefined): Promise<void> {
   await container.controller(startUpProvider).start();
   if (openCanvasId === undefined) return;
   container.controller(compositionPageUiProvider).requestStudioCanvasOpen(openCanvasId);
-}
-
-/**
- * People keep the addresses of their own canvases, and go on there when they reload the page. Links come over the host;
- * no other address opens a page.
- */
-function rememberCanvasAddress(): void {
-  const id = takeOpenCanvas('own') ?? /^\/canvas\/([^/]+)\/?$/.exec(location.pathname)?.[1];
-  if (id) RouterStartupGate.rememberPendingLocation(`/canvas/${id}`);
 }

@@ -17,9 +17,21 @@ export function rememberOpenCanvas(canvasId: string, place: DrawingPlace): () =>
   };
 }
 
-/** The canvas that was open on a page when this tab was reloaded. */
-export function takeOpenCanvas(place: DrawingPlace): string | undefined {
-  const canvasId = sessionStorage.getItem(keys[place]) ?? undefined;
+/**
+ * The canvas that a tab begins with. People keep the addresses of their own canvases. One that names a canvas was opened
+ * after what the tab remembers, for while the app runs, its address names nothing.
+ */
+export function takeFirstCanvas(
+  path: string,
+): { readonly canvasId: string; readonly place: DrawingPlace } | undefined {
+  const [host, last] = [take('host'), take('own')];
+  const own = /^\/canvas\/([^/]+)\/?$/.exec(path)?.[1] ?? last;
+  if (own) return { canvasId: own, place: 'own' };
+  return host ? { canvasId: host, place: 'host' } : undefined;
+}
+
+function take(place: DrawingPlace): string | null {
+  const canvasId = sessionStorage.getItem(keys[place]);
   sessionStorage.removeItem(keys[place]);
   return canvasId;
 }

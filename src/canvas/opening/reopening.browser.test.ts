@@ -1,0 +1,17 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { rememberOpenCanvas, takeFirstCanvas } from './reopening.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test.for([
+  ['own', '/', { canvasId: 'open', place: 'own' }],
+  ['host', '/', { canvasId: 'open', place: 'host' }],
+  ['own', '/canvas/other', { canvasId: 'other', place: 'own' }],
+  ['host', '/canvas/other', { canvasId: 'other', place: 'own' }],
+] as const)('a canvas open on the page "%s", and then the address %s', ([place, path, first]) => {
+  rememberOpenCanvas('open', place);
+  vi.advanceTimersByTime(5000);
+  expect(takeFirstCanvas(path)).toEqual(first);
+  expect(takeFirstCanvas('/')).toBeUndefined();
+});
