@@ -2,7 +2,7 @@ import { useEffect, useId, useRef, type CSSProperties, type ReactNode } from 're
 import styles from './DialogFrame.module.css';
 import { usePage } from './PageStackView.tsx';
 import { usePullDown } from './pullDown.ts';
-import { ignoreQuickTaps } from './taps.ts';
+import { ignoreQuickTaps, isQuickTap } from './taps.ts';
 import { useKeyboardInset } from './theme.ts';
 
 export interface DialogLook {
@@ -58,9 +58,9 @@ export function DialogFrame({
       <div
         className={styles.barrier}
         style={{ background: barrier, backdropFilter: blursBelow ? 'blur(6px)' : undefined }}
-        onClick={({ detail }) => {
+        onClick={() => {
           // The second half of the double tap that has opened it doesn't close it.
-          if (!isDismissible || detail > 1) return;
+          if (!isDismissible || isQuickTap()) return;
           if (isBackDismissible) page.leave();
           else page.close();
         }}

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page as screen, userEvent } from 'vitest/browser';
+import { page as screen, userEvent, type Locator } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { pages } from '../core/navigation.ts';
 import { AppScreen } from './AppScreen.tsx';
@@ -14,7 +14,10 @@ beforeEach(async () => {
   await render(<AppScreen />);
   await button('页面').click();
 });
-afterEach(() => pages.closeAll());
+afterEach(() => {
+  pages.closeAll();
+  vi.restoreAllMocks();
+});
 
 const besideTheDialog = () => {
   const barrier = screen.getByRole('dialog').element().previousElementSibling!;
@@ -42,20 +45,44 @@ test.for([
   },
 );
 
-test('a double tap on what opens a dialog leaves it open', async () => {
+/** A double tap as Safari tells of it on iPhones and iPads, where each click is the first. */
+async function tapUncounted(target: Locator): Promise<void> {
+  vi.spyOn(navigator, 'vendor', 'get').mockReturnValue('Apple Computer, Inc.');
+  // Waits until nothing moves or covers it any more.
+  await target.hover();
+  const element = target.element();
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const [clientX, clientY] = [left + width / 2, top + height / 2];
+  const now = performance.now();
+  const look = () => document.elementFromPoint(clientX, clientY)!;
+  const tap = (timeStamp: number) => {
+    const click = new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1, clientX, clientY });
+    look().dispatchEvent(Object.defineProperty(click, 'timeStamp', { value: timeStamp }));
+  };
+  tap(now);
+  await expect.poll(look).not.toBe(element);
+  tap(now + 150);
+}
+
+const doubleTaps = [
+  ['that is counted', (target: Locator) => target.dblClick()],
+  ["that isn't counted", tapUncounted],
+] as const;
+
+test.for(doubleTaps)('a double tap %s leaves the dialog open that it opens', async ([, tapTwice]) => {
   const answered = vi.fn();
   const ask = () => void showConfirmDialog({ title: '删除草稿' }).then(answered);
   pages.push({ content: <button onClick={ask}>删除</button> });
-  await button('删除').dblClick();
+  await tapTwice(button('删除'));
   await button('确认').click();
   await expect.poll(() => answered.mock.calls).toEqual([[true]]);
 });
 
-test('a double tap that closes a dialog does nothing below it', async () => {
+test.for(doubleTaps)('a double tap %s does nothing below the dialog that it closes', async ([, tapTwice]) => {
   const tap = vi.fn();
   pages.push({ content: <button style={{ position: 'fixed', inset: 0 }} onClick={tap} /> });
   const answered = showConfirmDialog({ title: '删除草稿' });
-  await button('确认').dblClick();
+  await tapTwice(button('确认'));
   await expect(answered).resolves.toBe(true);
   expect(tap).not.toHaveBeenCalled();
 });

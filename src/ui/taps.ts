@@ -1,8 +1,10 @@
 import { useEffect, useRef, type MouseEvent } from 'react';
-import type { Point } from '../core/pixels/geometry.ts';
+import { distance, type Point } from '../core/pixels/geometry.ts';
 
 /** A second tap within this time makes a double tap, in milliseconds. */
 const doubleTapTime = 280;
+/** How far apart two taps of a finger are that aims at one place, in pixels. */
+const sameSpot = 30;
 
 /** For elements that tell one tap from two. A single one waits a moment; the keyboard's doesn't. */
 export function useTaps({
@@ -48,13 +50,32 @@ export function ignoreNextClick(): void {
   addEventListener('pointerdown', end, true);
 }
 
+let last = { x: 0, y: 0, time: -Infinity, isQuick: false };
+
+/** Safari on iPhones and iPads doesn't count clicks: to it, each is the first. */
+function isUncounted({ clientX: x, clientY: y, timeStamp, detail }: globalThis.MouseEvent): boolean {
+  const isSoon = timeStamp - last.time < doubleTapTime && distance({ x, y }, last) < sameSpot;
+  return isSoon && detail === 1 && navigator.vendor.startsWith('Apple');
+}
+
+if (typeof document !== 'undefined') {
+  const count = (event: globalThis.MouseEvent) => {
+    const { clientX: x, clientY: y, timeStamp: time, detail } = event;
+    last = { x, y, time, isQuick: detail > 1 || isUncounted(event) };
+  };
+  addEventListener('click', count, true);
+}
+
+/** Whether the click that just happens is a later one of several quick taps at the same place. */
+export const isQuickTap = (): boolean => last.isQuick;
+
 /**
  * For what may close at a tap, at once or when something is done: quick taps that follow aren't meant for what lay below
  * it.
  */
 export function ignoreQuickTaps(hasClosed: () => boolean): void {
   const ignore = (event: globalThis.MouseEvent) => {
-    if (event.detail <= 1) removeEventListener('click', ignore, true);
+    if (!isQuickTap()) removeEventListener('click', ignore, true);
     else if (hasClosed()) drop(event);
   };
   addEventListener('click', ignore, true);

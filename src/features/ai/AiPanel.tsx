@@ -21,6 +21,7 @@ import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/Floatin
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { isQuickTap } from '../../ui/taps.ts';
 import styles from './AiPanel.module.css';
 import { FailureCard } from './NoticeCard.tsx';
 import { usePanelPlace } from './panelPlace.ts';
@@ -121,7 +122,7 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
           <button
             className={styles.realtime}
             aria-pressed={isRealtime}
-            onClick={({ detail }) => detail <= 1 && void runs.setRealtime(!isRealtime)}
+            onClick={() => !isQuickTap() && void runs.setRealtime(!isRealtime)}
           >
             {isRealtime ? <MdPause /> : <MdBolt />}
             <span>{isRealtime ? '暂停' : '实时绘制'}</span>
@@ -132,9 +133,9 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
           aria-label={isBusy ? '中止生成' : '生成'}
           disabled={!isBusy && !workflow}
           aria-disabled={isRealtime || undefined}
-          onClick={({ detail }) => {
+          onClick={() => {
             // The second half of a double tap doesn't take back what the first one asked for.
-            if (detail > 1) return;
+            if (isQuickTap()) return;
             if (isBusy) runs.abort();
             else void runs.generate();
           }}
