@@ -73,7 +73,7 @@ export const isQuickTap = (): boolean => last.isQuick;
  * For what may close at a tap, at once or when something is done: quick taps that follow aren't meant for what lay below
  * it.
  */
-export function ignoreQuickTaps(hasClosed: () => boolean): void {
+export function ignoreQuickTaps(hasClosed = () => true): void {
   const ignore = (event: globalThis.MouseEvent) => {
     if (!isQuickTap()) removeEventListener('click', ignore, true);
     else if (hasClosed()) drop(event);

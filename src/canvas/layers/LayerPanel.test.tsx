@@ -102,6 +102,16 @@ test('a row pulled aside offers a copy, and a tap on it or elsewhere only closes
   expect(actions.copy).toHaveBeenCalledExactlyOnceWith('上');
 });
 
+test('a double tap in the menu does nothing to the layer that lies there once it has closed', async () => {
+  const names = Array.from({ length: 9 }, (_, i) => `图层 ${9 - i}`);
+  await rerender(panel(['中', ...names].map((name) => ({ ...look, id: name, name }))));
+  await button('中').click();
+  await button('向下合并').dblClick();
+  expect(actions.mergeDown).toHaveBeenCalledExactlyOnceWith('中');
+  expect(actions.select).not.toHaveBeenCalled();
+  expect(actions.change).not.toHaveBeenCalled();
+});
+
 test('a new name counts with the Enter key or when the keyboard goes, not with a tap elsewhere', async () => {
   const rename = async (name: string) => {
     await button('中').click();
