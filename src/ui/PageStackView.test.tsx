@@ -61,6 +61,22 @@ test('a page moves out of the screen, however long it has been open', async () =
   await expect.element(browserPage.getByText('上')).not.toBeInTheDocument();
 });
 
+test('a double tap opens a page, and does nothing in it', async () => {
+  const stack = new PageStack();
+  const tapped = vi.fn();
+  const fill = { position: 'fixed', inset: 0 } as const;
+  const picture = <button style={fill} aria-label="图片" onClick={tapped} />;
+  const open = () => void stack.push({ content: picture, motion: quick });
+  stack.push({ content: <button style={fill} aria-label="卡片" onClick={open} /> });
+  await render(<PageStackView stack={stack} />);
+  await browserPage.getByLabelText('卡片').dblClick();
+  await expect.element(browserPage.getByLabelText('图片')).toBeVisible();
+  expect(stack.entries).toHaveLength(2);
+  expect(tapped).not.toHaveBeenCalled();
+  await browserPage.getByLabelText('图片').click({ position: { x: 9, y: 9 } });
+  expect(tapped).toHaveBeenCalledOnce();
+});
+
 test('a page stays until the one that takes its place has come in', async () => {
   const stack = new PageStack();
   stack.push({ content: '下' });
