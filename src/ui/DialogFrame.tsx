@@ -2,7 +2,6 @@ import { useEffect, useId, useRef, type CSSProperties, type ReactNode } from 're
 import styles from './DialogFrame.module.css';
 import { usePage } from './PageStackView.tsx';
 import { usePullDown } from './pullDown.ts';
-import { ignoreQuickTaps, isQuickTap } from './taps.ts';
 import { useKeyboardInset } from './theme.ts';
 
 export interface DialogLook {
@@ -53,14 +52,12 @@ export function DialogFrame({
       className={styles.frame}
       data-place={place}
       style={besides ? placeBeside(besides) : ({ '--keyboard': `${keyboard}px` } as CSSProperties)}
-      onClick={() => ignoreQuickTaps(() => !page.isOpen)}
     >
       <div
         className={styles.barrier}
         style={{ background: barrier, backdropFilter: blursBelow ? 'blur(6px)' : undefined }}
         onClick={() => {
-          // The second half of the double tap that has opened it doesn't close it.
-          if (!isDismissible || isQuickTap()) return;
+          if (!isDismissible) return;
           if (isBackDismissible) page.leave();
           else page.close();
         }}

@@ -145,8 +145,8 @@ function Layer({ entry, isLowest, isTop, isCovered, coverTime, onGone }: LayerPr
   const isHidden = useAfter(isCovered, coverTime);
   const element = useRef<HTMLDivElement>(null);
   useFocusReturn(element, isTop);
-  // The second half of the double tap that has opened a page isn't meant for what lies in it.
-  useEffect(() => (isOpaque ? ignoreQuickTaps(() => true) : undefined), [isOpaque]);
+  // The second half of the double tap that has opened or closed something isn't meant for what lies on top then.
+  useEffect(() => (isTop ? ignoreQuickTaps() : undefined), [isTop]);
 
   const isLeaving = onGone !== undefined;
   const gone = useEffectEvent(() => onGone?.());

@@ -70,13 +70,13 @@ if (typeof document !== 'undefined') {
 export const isQuickTap = (): boolean => last.isQuick;
 
 /**
- * For what may close at a tap, at once or when something is done: quick taps that follow aren't meant for what lay below
- * it.
+ * For what comes or goes below a finger: quick taps that follow aren't meant for what lies there then. Pages and dialogs
+ * do so by themselves.
  */
-export function ignoreQuickTaps(hasClosed = () => true): void {
+export function ignoreQuickTaps(): void {
   const ignore = (event: globalThis.MouseEvent) => {
-    if (!isQuickTap()) removeEventListener('click', ignore, true);
-    else if (hasClosed()) drop(event);
+    if (isQuickTap()) drop(event);
+    else removeEventListener('click', ignore, true);
   };
   addEventListener('click', ignore, true);
 }
