@@ -61,12 +61,15 @@ test('a page moves out of the screen, however long it has been open', async () =
   await expect.element(browserPage.getByText('上')).not.toBeInTheDocument();
 });
 
-test('a double tap opens a page, and does nothing in it', async () => {
+test.for([
+  ['page', true],
+  ['dialog', false],
+] as const)('a double tap opens a %s, and does nothing in it', async ([, isOpaque]) => {
   const stack = new PageStack();
   const tapped = vi.fn();
   const fill = { position: 'fixed', inset: 0 } as const;
   const picture = <button style={fill} aria-label="图片" onClick={tapped} />;
-  const open = () => void stack.push({ content: picture, motion: quick });
+  const open = () => void stack.push({ content: picture, motion: quick, isOpaque });
   stack.push({ content: <button style={fill} aria-label="卡片" onClick={open} /> });
   await render(<PageStackView stack={stack} />);
   await browserPage.getByLabelText('卡片').dblClick();
