@@ -9,6 +9,7 @@ import { useValue } from '../../ui/hooks.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { EmptyView, NetworkErrorView, PagedList } from '../../ui/PagedList.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
+import { useSwipe } from '../../ui/swipe.ts';
 import { AppTabBar } from '../../ui/TabBar.tsx';
 import { TabPanes } from '../../ui/TabPanes.tsx';
 import styles from './FollowListPage.module.css';
@@ -27,6 +28,7 @@ export function FollowListPage({ userId, initialTab }: FollowListPageProps) {
   const id = parseIntLenient(userId) ?? 0;
   const isOwn = useValue(currentUserIdProvider) === id;
   const labels = isOwn ? ['已关注', '我的粉丝'] : ['关注', '粉丝'];
+  const swipe = useSwipe((direction) => kinds[selected + direction] && setSelected(selected + direction));
   return (
     <AppPageFrame
       titleView={
@@ -45,6 +47,7 @@ export function FollowListPage({ userId, initialTab }: FollowListPageProps) {
             label: labels[index]!,
             content: <People userId={id} kind={kind} />,
           }))}
+          {...swipe}
         />
       )}
     </AppPageFrame>

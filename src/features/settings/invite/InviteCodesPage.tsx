@@ -8,6 +8,7 @@ import { useValue } from '../../../ui/hooks.ts';
 import { AppPageFrame } from '../../../ui/PageFrame.tsx';
 import { EmptyView, PagedList } from '../../../ui/PagedList.tsx';
 import { ScrollArea } from '../../../ui/ScrollArea.tsx';
+import { useSwipe } from '../../../ui/swipe.ts';
 import { AppTabBar } from '../../../ui/TabBar.tsx';
 import { TabPanes } from '../../../ui/TabPanes.tsx';
 import {
@@ -54,6 +55,7 @@ const filters = Object.keys(inviteCodeFilters) as readonly InviteCodeStatusFilte
 /** All invitations that the person has ever had, and what became of them. */
 export function InviteCodesPage() {
   const [selected, setSelected] = useState(0);
+  const swipe = useSwipe((direction) => filters[selected + direction] && setSelected(selected + direction));
   return (
     <AppPageFrame title="我的邀请码">
       <div className={styles.page}>
@@ -71,6 +73,7 @@ export function InviteCodesPage() {
             label: inviteCodeFilters[filter],
             content: <Codes filter={filter} />,
           }))}
+          {...swipe}
         />
       </div>
     </AppPageFrame>
