@@ -81,6 +81,21 @@ export function ignoreQuickTaps(): void {
   addEventListener('click', ignore, true);
 }
 
+/** The same above a drawing, which takes what touches it at once: the second half of a double tap would leave a dot. */
+export function ignoreQuickTouches(tap: Pick<MouseEvent, 'clientX' | 'clientY' | 'timeStamp'>): void {
+  let last = tap.timeStamp;
+  const ignore = (event: globalThis.PointerEvent) => {
+    const isNear = Math.hypot(event.clientX - tap.clientX, event.clientY - tap.clientY) < 24;
+    if (!isNear || event.timeStamp - last > doubleTapTime) {
+      removeEventListener('pointerdown', ignore, true);
+      return;
+    }
+    last = event.timeStamp;
+    drop(event);
+  };
+  addEventListener('pointerdown', ignore, true);
+}
+
 function drop(event: globalThis.MouseEvent): void {
   event.stopPropagation();
   event.preventDefault();
