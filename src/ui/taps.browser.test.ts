@@ -10,8 +10,8 @@ test('a double tap on what closes above a drawing leaves no dot, and the next to
   }
   const draw = vi.fn();
   drawing.addEventListener('pointerdown', draw);
-  button.addEventListener('click', (event) => {
-    ignoreQuickTouches(event);
+  button.addEventListener('click', () => {
+    ignoreQuickTouches();
     button.remove();
   });
   await userEvent.dblClick(button);

@@ -82,16 +82,15 @@ export function ignoreQuickTaps(): void {
 }
 
 /** The same above a drawing, which takes what touches it at once: the second half of a double tap would leave a dot. */
-export function ignoreQuickTouches(tap: Pick<MouseEvent, 'clientX' | 'clientY' | 'timeStamp'>): void {
-  let last = tap.timeStamp;
+export function ignoreQuickTouches(): void {
+  const tap = last;
+  let { time } = tap;
   const ignore = (event: globalThis.PointerEvent) => {
-    const isNear = Math.hypot(event.clientX - tap.clientX, event.clientY - tap.clientY) < 24;
-    if (!isNear || event.timeStamp - last > doubleTapTime) {
-      removeEventListener('pointerdown', ignore, true);
-      return;
-    }
-    last = event.timeStamp;
-    drop(event);
+    const { clientX: x, clientY: y, timeStamp } = event;
+    if (timeStamp - time < doubleTapTime && distance({ x, y }, tap) < sameSpot) {
+      time = timeStamp;
+      drop(event);
+    } else removeEventListener('pointerdown', ignore, true);
   };
   addEventListener('pointerdown', ignore, true);
 }
