@@ -82,8 +82,7 @@ export function ignoreQuickTaps(): void {
 }
 
 /** The same above a drawing, which takes what touches it at once: the second half of a double tap would leave a dot. */
-export function ignoreQuickTouches(): void {
-  const tap = last;
+export function ignoreQuickTouches(tap: Point & { readonly time: number } = last): void {
   let { time } = tap;
   const ignore = (event: globalThis.PointerEvent) => {
     const { clientX: x, clientY: y, timeStamp } = event;

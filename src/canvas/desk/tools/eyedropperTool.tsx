@@ -4,6 +4,7 @@ import { colorFromRgb, type Argb } from '../../../core/format.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
+import { ignoreQuickTouches } from '../../../ui/taps.ts';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool } from '../tool.ts';
 import styles from './Eyedropper.module.css';
@@ -99,8 +100,10 @@ function Overlay() {
         point(event);
       }}
       onPointerMove={point}
-      onPointerUp={(event) => {
-        if (event.isPrimary) void end();
+      onPointerUp={({ isPrimary, clientX: x, clientY: y, timeStamp: time }) => {
+        if (!isPrimary) return;
+        ignoreQuickTouches({ x, y, time });
+        void end();
       }}
       onPointerCancel={() => void end(true)}
     >

@@ -132,7 +132,7 @@ function WarpFrameOverlay({ frame }: { readonly frame: Frame }) {
           <MdRotateRight />
         </span>
       </ToolGround>
-      <div className={styles.bar} onClick={ignoreQuickTouches}>
+      <div className={styles.bar} onClick={() => ignoreQuickTouches()}>
         <button onClick={cancel}>取消</button>
         <button data-main="" onClick={accept}>
           完成
