@@ -10,6 +10,7 @@ import type { AliyunPushAnswers, NotificationPermissionMethods } from '../core/p
 import { container } from '../core/state.ts';
 import { apiBaseUrl } from '../data/server.ts';
 import '../data/testService.ts';
+import { foregroundPushControllerProvider } from '../features/push/foregroundPush.ts';
 import { markSeen } from '../features/push/seenNotifications.ts';
 import { AppPushOverlayHost } from '../features/push/PushHost.tsx';
 import { AppScreen } from '../ui/AppScreen.tsx';
@@ -35,6 +36,8 @@ test('a message shows once, whichever way brings it, and leads to whom it is abo
   const other = new TestDevice(apiBaseUrl());
   const { id } = await other.signIn();
   const me = container.read(currentUserIdProvider)!;
+  // What comes before waits among the messages, without a banner.
+  await expect.poll(() => container.read(foregroundPushControllerProvider)).toBe('connected');
   await other.call('/community/users/follow', { targetUserId: me });
   await expect.element(banner).toBeVisible();
   await banner.click();

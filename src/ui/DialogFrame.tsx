@@ -56,11 +56,7 @@ export function DialogFrame({
       <div
         className={styles.barrier}
         style={{ background: barrier, backdropFilter: blursBelow ? 'blur(6px)' : undefined }}
-        onClick={() => {
-          if (!isDismissible) return;
-          if (isBackDismissible) page.leave();
-          else page.close();
-        }}
+        onClick={() => isDismissible && (isBackDismissible ? page.leave() : page.close())}
       />
       <div
         ref={card}

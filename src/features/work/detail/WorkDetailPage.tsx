@@ -48,12 +48,10 @@ export function WorkDetailPage({
   );
   useValue(commentHighlightProvider(workId));
   // Below may lie a page of the same work, whose counts are as old as that.
-  useState(() =>
-    queueMicrotask(() => {
-      const detail = container.controller(workDetailControllerProvider(id));
-      if (detail.state.work) void detail.reload();
-    }),
-  );
+  useEffect(() => {
+    const detail = container.controller(workDetailControllerProvider(id));
+    if (detail.state.work) void detail.reload();
+  }, [id]);
 
   if (isDeleted) return <WorkDeletedView />;
   if (errorMessage !== undefined && !work) {
