@@ -51,7 +51,7 @@ export const readAhead = (file: string, page: string): Plugin => ({
         {
           tag: 'script',
           attrs: { type: 'module', async: true, src: `/${script!.fileName}` },
-          injectTo: 'head',
+          injectTo: 'head-prepend',
         },
       ];
     },

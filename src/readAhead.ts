@@ -1,4 +1,7 @@
-import { ClientInstanceIdService, SpUtil } from './core/storage.ts';
+import { ClientInstanceIdService, secureStorage, SpUtil } from './core/storage.ts';
 
-// Every request needs this id, and whoever is signed in waits for the same database before they see anything.
-if (SpUtil.getBool('has_agreed_privacy')) ClientInstanceIdService.getId().catch(() => undefined);
+// Every request needs the id, and whoever is signed in sees nothing before their session is read.
+if (SpUtil.getBool('has_agreed_privacy')) {
+  if (!SpUtil.getBool('is_signed_out')) secureStorage.readAhead();
+  ClientInstanceIdService.getId().catch(() => undefined);
+}

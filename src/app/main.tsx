@@ -10,6 +10,7 @@ import { SpUtil } from '../core/storage.ts';
 import { wait } from '../core/wait.ts';
 import { networkErrorMessage } from '../data/repository.ts';
 import { connectAccount } from '../account/session/endSession.ts';
+import { TokenStorage } from '../account/session/tokenStorage.ts';
 import { connectUserScope } from '../account/session/userScope.ts';
 import { connectDeskTools } from '../canvas/desk/tool.ts';
 import { takeFirstCanvas } from '../canvas/opening/reopening.ts';
@@ -33,6 +34,9 @@ export async function main(): Promise<void> {
   addEventListener('error', ({ error, message }) => reportUncaught(error ?? message, 'window error'));
   addEventListener('unhandledrejection', ({ reason }) => reportUncaught(reason, 'unhandled rejection'));
   container.onFailure = reportProviderFailure;
+  // The browser shows what it has first: in the middle of the start it would be late for the first page. Whoever is
+  // signed in waits for the storage, which is time enough.
+  if (TokenStorage.isProbablyEmpty()) await wait(0);
   AppLogger.init();
   keepFilesInUse();
   followScreenSize();
@@ -50,15 +54,16 @@ export async function main(): Promise<void> {
     RouterStartupGate.rememberPendingLocation(isInStudio ? '/composition' : `/canvas/${first.canvasId}`);
   goToLocation('/splash');
   followStack(pages);
+  const root = createRoot(document.querySelector('#root')!, {
+    onCaughtError: (error) => reportUncaught(error, 'React'),
+    onUncaughtError: (error) => reportUncaught(error, 'React'),
+  });
   await Promise.race([
     start(isInStudio ? first.canvasId : undefined),
     new Promise((resolve) => container.listen(startUpProvider, resolve)),
     wait(spinnerDelay),
   ]);
-  createRoot(document.querySelector('#root')!, {
-    onCaughtError: (error) => reportUncaught(error, 'React'),
-    onUncaughtError: (error) => reportUncaught(error, 'React'),
-  }).render(
+  root.render(
     <AppScreen>
       <Push />
     </AppScreen>,

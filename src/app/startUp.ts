@@ -4,6 +4,7 @@ import { AppLogger } from '../core/log.ts';
 import { goHomeAndResume, goToLocation, RouterStartupGate } from '../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
+import { wait } from '../core/wait.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
 import { authControllerProvider } from '../account/session/authController.ts';
 import { checkSessionAfterStart } from '../account/session/endSession.ts';
@@ -38,6 +39,7 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
       RouterStartupGate.markReady();
       goHomeAndResume();
       this.state = 'started';
+      await wait(firstPageDelay);
       void IncomingFileService.init();
       setTimeout(() => void clearLeftovers(), leftoverDelay);
       // Requests wait for it by themselves; without it, none goes out.
@@ -62,6 +64,7 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
 }
 
 /** The first page comes first, in milliseconds. */
+const firstPageDelay = 50;
 const leftoverDelay = 5000;
 
 /** Tabs that were closed in the middle of something couldn't tidy up. */

@@ -75,6 +75,19 @@ test('secrets are stored encrypted, and one that was tampered with fails instead
   expect(await secureStorage.read('other')).toBe('x');
 });
 
+test('what is read ahead serves the next reader, and nobody after a change', async () => {
+  await secureStorage.write({ token: '旧的', other: undefined });
+  secureStorage.readAhead();
+  expect(await secureStorage.read('token')).toBe('旧的');
+  await secureStorage.write({ token: '新的' });
+  expect(await secureStorage.readAll(['token', 'other'])).toEqual({ token: '新的' });
+  secureStorage.readAhead();
+  // Another tab, which tells of it, has been faster.
+  await new StorageBox('secure').delete('token');
+  await secureStorage.readAll(['token']);
+  expect(await secureStorage.readAll(['token'])).toEqual({});
+});
+
 test('where the key is of no more use, another one takes its place', async () => {
   await secureStorage.write({ token: '秘密' });
   const opening = indexedDB.open('zenvo');

@@ -205,24 +205,52 @@ async function decrypt(stored: unknown): Promise<string> {
   return new TextDecoder().decode(text);
 }
 
+/** Decrypts all at once. One that can't be read any more concerns only whoever asks for it. */
+async function readSecureEntries(): Promise<ReadonlyMap<string, Promise<string>>> {
+  const [entries] = await Promise.all([secureBox.entries(), secureKey()]);
+  return new Map(
+    entries.map(([key, value]) => {
+      const text = decrypt(value);
+      text.catch(() => undefined);
+      return [key, text];
+    }),
+  );
+}
+
+let readingAhead: ReturnType<typeof readSecureEntries> | undefined;
+
 /** Small secrets: tokens and the like. */
 export const secureStorage = {
+  /** Has the entries there for the next who reads several of them, and for those who read one until then. */
+  readAhead(): void {
+    readingAhead = readSecureEntries();
+    readingAhead.catch(() => undefined);
+  },
+
   async read(key: string): Promise<string | undefined> {
+    const text = (await readingAhead)?.get(key);
+    if (text) return text;
     const [stored] = await Promise.all([secureBox.get(key), secureKey()]);
     return stored === undefined ? undefined : decrypt(stored);
   },
 
   /** Reads several entries as they stand at one moment; missing ones are left out. */
   async readAll(keys: readonly string[]): Promise<Readonly<Record<string, string>>> {
-    const [entries] = await Promise.all([secureBox.entries(), secureKey()]);
-    const stored = entries.filter(([key]) => keys.includes(key));
+    const reading = readingAhead ?? readSecureEntries();
+    readingAhead = undefined;
+    const entries = await reading;
+    const stored = keys.flatMap((key) => {
+      const text = entries.get(key);
+      return text ? [[key, text] as const] : [];
+    });
     return Object.fromEntries(
-      await Promise.all(stored.map(async ([key, value]) => [key, await decrypt(value)] as const)),
+      await Promise.all(stored.map(async ([key, text]) => [key, await text] as const)),
     );
   },
 
   /** Writes several entries together or not at all; `undefined` deletes one. */
   async write(entries: Readonly<Record<string, string | undefined>>): Promise<void> {
+    readingAhead = undefined;
     const key = await secureKey();
     const encrypted: Record<string, unknown> = {};
     for (const [name, text] of Object.entries(entries)) {
