@@ -1,10 +1,14 @@
 import type { ReactElement } from 'react';
 import { expect, test } from 'vitest';
+import { connectNavigation, pages, RouterStartupGate } from '../core/navigation.ts';
+import { settings } from '../core/settings.ts';
+import { parsePushEnvelope } from '../features/push/envelope.ts';
+import { openPushTarget } from '../features/push/targets.ts';
 import { NoSuchPage } from './NoSuchPage.tsx';
 import { mayOpen, pageOf } from './routes.tsx';
 
-const propsOf = (location: string) => {
-  const { props, type } = pageOf(location, 'extra').content as ReactElement<{ children: ReactElement }>;
+const propsOf = (location: string, { content } = pageOf(location, 'extra')) => {
+  const { props, type } = content as ReactElement<{ children: ReactElement }>;
   return type === NoSuchPage ? 'nowhere' : props.children.props;
 };
 
@@ -27,6 +31,7 @@ test.each([
   ['/role/create', { draftId: undefined }],
   ['/role/42', { id: '42', preview: 'extra' }],
   ['/role/42/edit', { roleId: '42' }],
+  ['/webview?title=a&url=b', { title: 'a', url: 'b', policy: 'standard' }],
   ['/new-canvas', { canvasId: 'new_canvas_preview', documentWidth: 1024, documentHeight: 1024 }],
   ['/new-canvas?document-width=1e3', 'nowhere'],
   ['/account-deletion-auth', { type: undefined }],
@@ -47,4 +52,13 @@ test('guests see what is public', () => {
     );
   expect(open.filter((location) => !mayOpen(location))).toEqual([]);
   expect(closed.filter(mayOpen)).toEqual([]);
+});
+
+test('the web page of a notification leads to no other site', () => {
+  connectNavigation({ router: pageOf, mayOpen });
+  RouterStartupGate.markReady();
+  const url = `${settings.webPagesUrl}/announce/user_agreement.html`;
+  const message = { notificationId: 'n', deliveryId: 1, type: 'system', channel: 'websocket', jumpUrl: url };
+  expect(openPushTarget(parsePushEnvelope(message))).toBe(true);
+  expect(propsOf('', pages.top!.page)).toEqual({ title: '通知', url, policy: 'pushNotification' });
 });

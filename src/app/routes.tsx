@@ -38,7 +38,11 @@ const routes: readonly Route[] = [
   route('/splash', SplashPage, { guests: true }),
   route('/webview', WebViewPage, {
     guests: true,
-    read: (given) => ({ title: given.text('title'), url: given.text('url') }),
+    read: (given) => ({
+      title: given.text('title'),
+      url: given.text('url'),
+      policy: given.extra === 'pushNotification' ? given.extra : 'standard',
+    }),
   }),
   ...accountRoutes,
   ...feedRoutes,

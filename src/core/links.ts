@@ -185,3 +185,13 @@ export function parseHttpUrl(text: unknown): URL | undefined {
 }
 
 export const isHttpUrl = (text: unknown) => parseHttpUrl(text) !== undefined;
+
+/** Whether a web page is the app's own: of the address of its web pages, or of one of its domains. */
+export function isOwnWebPage({ origin, protocol, hostname, port, username, password }: URL): boolean {
+  if (username !== '' || password !== '') return false;
+  const pages = new URL(settings.webPagesUrl);
+  if (origin === pages.origin) return true;
+  const domains = [pages.hostname, new URL(`https://${settings.shareHost}`).hostname];
+  const isInDomain = domains.some((domain) => `.${hostname}`.endsWith(`.${domain}`));
+  return protocol === 'https:' && port === '' && isInDomain;
+}

@@ -206,6 +206,10 @@ export const openThreeViewGenerate = (roleName: string, media: readonly unknown[
 export const openWebViewPage = (title: string, url: string) =>
   openLocation(routeLocation('/webview', { title, url }));
 
+/** The same for the page of a notification, which leads nowhere but to others of the app's own. */
+export const openPushedWebPage = (title: string, url: string) =>
+  openLocation(routeLocation('/webview', { title, url }), 'pushNotification');
+
 /** Tells who holds already what somebody wants to bind: a phone number, or the account of a social app. */
 export const openBindFailure = (
   type: 'phone' | 'wechat' | 'qq' | 'douyin',

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { parseDeepLink } from '../core/links.ts';
+import { isOwnWebPage, parseDeepLink } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import { openLocation } from '../core/navigation.ts';
 import { settings } from '../core/settings.ts';
@@ -19,15 +19,6 @@ export interface WebView {
 /** Pages that a notification opens may only be the app's own, and lead nowhere else. */
 export type AppWebViewPolicy = 'standard' | 'pushNotification';
 
-/** Whether the address is a page of the app's own domain. */
-function isTrustedPushWebUrl(url: URL): boolean {
-  const own = new URL(settings.webPagesUrl);
-  if (url.username !== '' || url.password !== '') return false;
-  if (url.origin === own.origin) return true;
-  const isInDomain = url.hostname === own.hostname || url.hostname.endsWith(`.${own.hostname}`);
-  return url.protocol === 'https:' && url.port === '' && isInDomain;
-}
-
 /** Decides where each link of a web page leads, and takes the way back through the pages that were seen. */
 export class AppWebViewNavigationCoordinator {
   readonly #view: WebView;
@@ -46,7 +37,7 @@ export class AppWebViewNavigationCoordinator {
     const isFree = this.#policy === 'standard';
     if (!url) this.#refuse(`已阻止无效链接: ${address}`);
     else if (url.protocol === 'http:' || url.protocol === 'https:') {
-      if (isFree || isTrustedPushWebUrl(url)) this.#view.load(url.href);
+      if (isFree || isOwnWebPage(url)) this.#view.load(url.href);
       else this.#refuse(`已阻止不受信任的网页地址，域名=${url.hostname}`);
     } else if (url.protocol === 'zenva:') {
       const location = parseDeepLink(url.href);

@@ -1,8 +1,7 @@
 import { textOrEmpty } from '../../core/format.ts';
-import { isAllowedFromOutside, parseDeepLink } from '../../core/links.ts';
+import { isAllowedFromOutside, isOwnWebPage, parseDeepLink } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
-import { currentLocation, openLocation, openWebViewPage, routeLocation } from '../../core/navigation.ts';
-import { settings } from '../../core/settings.ts';
+import { currentLocation, openLocation, openPushedWebPage, routeLocation } from '../../core/navigation.ts';
 import type { PushEnvelope } from './envelope.ts';
 
 /** Where a message leads: a location of the app, or the address of a web page of its own. */
@@ -77,16 +76,10 @@ function resolveLink(link: string): PushTarget | undefined {
     const location = isAllowedFromOutside(link) ? link : parseDeepLink(link);
     return location === undefined ? undefined : { location };
   }
-  if (url.protocol !== 'zenva:' && !isOwnPage(url)) return undefined;
+  if (url.protocol !== 'zenva:' && !isOwnWebPage(url)) return undefined;
   const location = parseDeepLink(link);
   if (location !== undefined) return { location };
   return url.protocol === 'zenva:' ? undefined : { url: link };
-}
-
-/** Whether a web page is of the app's own domain. */
-function isOwnPage({ protocol, username, host, origin }: URL): boolean {
-  const isShared = `.${host}`.endsWith(`.${settings.shareHost}`) && protocol === 'https:';
-  return username === '' && (isShared || origin === new URL(settings.webPagesUrl).origin);
 }
 
 /** Opens what a message is about. False where there is nothing to open. */
@@ -98,7 +91,7 @@ export function openPushTarget(envelope: PushEnvelope): boolean {
     );
     return false;
   }
-  if ('url' in target) void openWebViewPage(envelope.title || '通知', target.url);
+  if ('url' in target) void openPushedWebPage(envelope.title || '通知', target.url);
   else if (target.location !== currentLocation()) void openLocation(target.location);
   return true;
 }
