@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, fstatSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -141,6 +141,32 @@ describe('uploads', () => {
     ]);
     expect(await part(`bytes=${length}-`)).toEqual([416, `bytes */${length}`, 0, '']);
     expect(await part('bytes=-9')).toEqual([200, null, length, '0000']);
+  });
+
+  test('a file is closed again when whoever has asked for it is gone before it comes', async () => {
+    const { uploadUrl, fileUrl, objectKey } = await ticketFor();
+    const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
+    const large = { width: 2000, height: 2000, channels: 3, background: '#72b3ff', noise } as const;
+    expect(await put(uploadUrl, await sharp({ create: large }).png().toBuffer())).toBe(200);
+    const leaving = new AbortController();
+    const smaller = `${fileUrl}?x-oss-process=image/resize,w_1200/quality,q_80/format,webp`;
+    const asked = fetch(smaller, { signal: leaving.signal });
+    // The smaller copy is being made: the request was heard, and has no answer yet.
+    const copies = join(folder, 'smaller', 'w1200');
+    await expect.poll(() => existsSync(copies), { interval: 2 }).toBe(true);
+    leaving.abort();
+    await expect(asked).rejects.toThrow();
+    await (await fetch(smaller)).arrayBuffer();
+    const copy = statSync(join(copies, `${objectKey}.webp`)).ino;
+    const isOpen = () =>
+      readdirSync('/dev/fd').some((name) => {
+        try {
+          return fstatSync(Number(name)).ino === copy;
+        } catch {
+          return false;
+        }
+      });
+    await expect.poll(isOpen).toBe(false);
   });
 
   test('only what was agreed on is taken', async () => {

@@ -5,6 +5,7 @@ import { dirname, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
+import type { HttpBindings } from '@hono/node-server';
 import { Hono, type Context } from 'hono';
 import { cors } from 'hono/cors';
 import sharp from 'sharp';
@@ -170,7 +171,12 @@ export class Uploads {
     context.header('Content-Length', String(end - start + 1));
     context.header('Cache-Control', 'public, max-age=31536000, immutable');
     context.header('X-Content-Type-Options', 'nosniff');
-    const body = Readable.toWeb(createReadStream(path, { start, end })) as globalThis.ReadableStream;
+    const { outgoing } = context.env as HttpBindings;
+    // Nobody would read the file to its end, or close it.
+    if (outgoing.destroyed) return context.body(null);
+    const file = createReadStream(path, { start, end });
+    outgoing.once('close', () => file.destroy());
+    const body = Readable.toWeb(file) as globalThis.ReadableStream;
     if (!range) return context.body(body);
     return context.body(body, 206, { 'Content-Range': `bytes ${start}-${end}/${size}` });
   }
