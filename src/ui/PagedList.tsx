@@ -2,17 +2,35 @@ import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
 import { MdRefresh } from 'react-icons/md';
 import emptyPicture from '../assets/empty-list.svg';
 import networkErrorPicture from '../assets/network-error.svg';
+import type { Provider } from '../core/container.ts';
+import { container } from '../core/state.ts';
 import { hasMore, showNoMoreFooter, type PagedListState } from '../data/pagedList.ts';
 import { AppButton } from './AppButton.tsx';
 import { ImagePlaceholder } from './AppImage.tsx';
 import { Clauses } from './Clauses.tsx';
-import { useBackOnline } from './hooks.ts';
+import { useBackOnline, useValue } from './hooks.ts';
 import { LoadingSpinner } from './LoadingSpinner.tsx';
 import { showOverlayToast } from './notices.tsx';
 import styles from './PagedList.module.css';
 import { useScroller } from './ScrollArea.tsx';
 import { adaptiveValue, feedColumnCount, useLayout } from './theme.ts';
 import { WaterfallList, type WaterfallListProps } from './WaterfallList.tsx';
+
+/** A list that a `PagedList` can show. */
+export type PagedListProvider<T> = Provider<
+  PagedListState<T>,
+  { readonly refresh: () => Promise<unknown>; readonly loadMore: () => Promise<unknown> }
+>;
+
+/** The list of a provider, as a `PagedList` takes it: `<PagedList {...usePagedList(provider)} …>`. */
+export function usePagedList<T>(provider: PagedListProvider<T>) {
+  const controller = container.controller(provider);
+  return {
+    list: useValue(provider),
+    onRefresh: () => controller.refresh(),
+    onLoadMore: () => controller.loadMore(),
+  };
+}
 
 interface PagedListProps<T> extends Omit<WaterfallListProps<T>, 'items'> {
   readonly list: PagedListState<T>;
@@ -147,7 +165,7 @@ export function LoadingView() {
 const skeletonHeights = [180, 240, 150, 210, 260, 170];
 
 /** Stands for the cards of a waterfall list until they come. */
-function WaterfallSkeleton() {
+export function WaterfallSkeleton() {
   const count = feedColumnCount(useLayout()) * 3;
   const cards = Array.from({ length: count }, (_, index) => index);
   return (

@@ -2,12 +2,10 @@ import { useCallback, type ReactNode } from 'react';
 import { MdAdd, MdChevronRight } from 'react-icons/md';
 import { TrackingService } from '../../core/analytics.ts';
 import { openRoleCreate, openRoleDetail } from '../../core/navigation.ts';
-import type { Provider } from '../../core/container.ts';
 import { container } from '../../core/state.ts';
-import type { PagedListState } from '../../data/pagedList.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
-import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { EmptyView, PagedList, usePagedList, type PagedListProvider } from '../../ui/PagedList.tsx';
 import { useLayout } from '../../ui/theme.ts';
 import {
   askToRemoveRole,
@@ -21,7 +19,6 @@ import {
   mineLikedRolesControllerProvider,
   mineRoleControllerProvider,
   userProfileRolesControllerProvider,
-  type RoleListController,
 } from './roleLists.ts';
 import { roleConfigControllerProvider, rolesClosed, type RoleListItem } from './roles.ts';
 import styles from './RolesTab.module.css';
@@ -35,7 +32,7 @@ type Item = RoleListItem | typeof createTile;
 const keyOf = (item: Item) => (item === createTile ? item : item.roleId);
 
 interface RolesTabProps {
-  readonly provider: Provider<PagedListState<RoleListItem>, RoleListController>;
+  readonly provider: PagedListProvider<RoleListItem>;
   readonly empty: ReactNode;
   /** Whether the list begins with the way to a new role. */
   readonly canCreate?: boolean;
@@ -46,8 +43,8 @@ interface RolesTabProps {
 /** Roles on somebody's page, or to choose from. */
 export function RolesTab({ provider, empty, canCreate = false, children }: RolesTabProps) {
   const layout = useLayout();
-  const list = useValue(provider);
-  const roles = container.controller(provider);
+  const roles = usePagedList(provider);
+  const { list } = roles;
   const hasTile =
     canCreate && (list.items.length > 0 || (!list.isLoading && list.errorMessage === undefined));
   const items: readonly Item[] = hasTile ? [createTile, ...list.items] : list.items;
@@ -57,9 +54,8 @@ export function RolesTab({ provider, empty, canCreate = false, children }: Roles
   );
   return (
     <PagedList
+      {...roles}
       list={{ ...list, items }}
-      onRefresh={() => roles.refresh()}
-      onLoadMore={() => roles.loadMore()}
       keyOf={keyOf}
       heightOf={() => roleCardHeight(layout)}
       empty={empty}

@@ -1,20 +1,20 @@
 import { useState, type ReactNode } from 'react';
 import { MdArrowBackIosNew, MdOutlineShare } from 'react-icons/md';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
-import { WorkCard, workCardHeight } from '../../community/works/WorkCard.tsx';
+import { WorkCard } from '../../community/works/WorkCard.tsx';
+import { WorksTab } from '../../community/works/WorksTab.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
 import { formatCount, parseIntLenient } from '../../core/format.ts';
 import { popOrGoHome } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
-import { loadingList, type PagedListState } from '../../data/pagedList.ts';
+import type { PagedListState } from '../../data/pagedList.ts';
 import { shareText } from '../../media/channels.ts';
 import { tagShareContent } from '../../media/shareContent.ts';
 import { showShareSheet } from '../../media/ShareSheet.tsx';
 import { HeaderTabsPage } from '../../ui/HeaderTabsPage.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { EmptyView, NetworkErrorView, PagedList } from '../../ui/PagedList.tsx';
-import { useLayout } from '../../ui/theme.ts';
+import { EmptyView, NetworkErrorView, WaterfallSkeleton } from '../../ui/PagedList.tsx';
 import styles from './TagPage.module.css';
 import { tagFeedControllerProvider, tagIdentityControllerProvider, type TagFeedSort } from './tags.ts';
 
@@ -36,7 +36,7 @@ function NamedTag({ name }: { readonly name: string }) {
   if (value !== undefined) return <KnownTag name={name} tagId={value} />;
   const retry = () => container.invalidate(tagIdentityControllerProvider(name));
   const content = isLoading ? (
-    <TagWorks list={loadingList} />
+    <WaterfallSkeleton />
   ) : error === undefined ? (
     <NoWorks />
   ) : (
@@ -74,7 +74,11 @@ function KnownTag({ name, tagId }: { readonly name: string; readonly tagId: numb
       interactions={count('tagInteractionCount')}
       onShare={share}
       onRefresh={refresh}
-      contentOf={(sort) => <TagFeed tagId={tagId} sort={sort} />}
+      contentOf={(sort) => (
+        <WorksTab provider={tagFeedControllerProvider(tagId, sort)} empty={<NoWorks />}>
+          {drawCard}
+        </WorksTab>
+      )}
     />
   );
 }
@@ -120,38 +124,6 @@ function TagFrame({ name, views, interactions, onShare, onRefresh, contentOf }: 
       onSelect={setSelected}
       tabs={sorts.map((sort) => ({ label: labels[sort], content: contentOf(sort) }))}
     />
-  );
-}
-
-function TagFeed({ tagId, sort }: { readonly tagId: number; readonly sort: TagFeedSort }) {
-  const provider = tagFeedControllerProvider(tagId, sort);
-  const feed = container.controller(provider);
-  return (
-    <TagWorks list={useValue(provider)} onRefresh={() => feed.refresh()} onLoadMore={() => feed.loadMore()} />
-  );
-}
-
-interface TagWorksProps {
-  readonly list: PagedListState<WorkViewModel>;
-  readonly onRefresh?: () => unknown;
-  readonly onLoadMore?: () => unknown;
-}
-
-const nothing = () => undefined;
-
-function TagWorks({ list, onRefresh = nothing, onLoadMore = nothing }: TagWorksProps) {
-  const layout = useLayout();
-  return (
-    <PagedList
-      list={list}
-      onRefresh={onRefresh}
-      onLoadMore={onLoadMore}
-      keyOf={({ id }) => id}
-      heightOf={(work, index) => workCardHeight(layout, work, index)}
-      empty={<NoWorks />}
-    >
-      {drawCard}
-    </PagedList>
   );
 }
 

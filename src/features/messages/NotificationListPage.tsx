@@ -10,9 +10,9 @@ import {
 } from '../../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
 import { container } from '../../core/state.ts';
-import { useSelected, useValue } from '../../ui/hooks.ts';
+import { useSelected } from '../../ui/hooks.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
-import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { EmptyView, PagedList, usePagedList } from '../../ui/PagedList.tsx';
 import { useIsCovered } from '../../ui/PageStackView.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
 import { notificationListControllerProvider } from './notificationList.ts';
@@ -71,7 +71,7 @@ const keyOf = ({ id }: NotificationItem) => id;
 export function NotificationListPage({ kind }: { readonly kind: keyof typeof kinds }) {
   const { title, types, counter, emptyText, emptyPicture, row }: Kind = kinds[kind];
   const provider = notificationListControllerProvider(...types);
-  const list = useValue(provider);
+  const list = usePagedList(provider);
   const notifications = container.controller(provider);
   const isCovered = useIsCovered();
   const unread = useSelected(notificationUnreadCountProvider, (counts) => counts[counter]);
@@ -87,11 +87,9 @@ export function NotificationListPage({ kind }: { readonly kind: keyof typeof kin
 
   return (
     <AppPageFrame title={title}>
-      <ScrollArea onRefresh={() => notifications.refresh()}>
+      <ScrollArea onRefresh={list.onRefresh}>
         <PagedList
-          list={list}
-          onRefresh={() => notifications.refresh()}
-          onLoadMore={() => notifications.loadMore()}
+          {...list}
           columns={1}
           gap={0}
           keyOf={keyOf}

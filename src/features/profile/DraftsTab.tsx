@@ -18,14 +18,13 @@ import {
 } from '../../core/format.ts';
 import { openPublishEditor } from '../../core/navigation.ts';
 import type { Provider } from '../../core/container.ts';
-import { container, controllerProvider } from '../../core/state.ts';
+import { controllerProvider } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
-import { useValue } from '../../ui/hooks.ts';
 import { PressScaleWrapper } from '../../ui/PressScaleWrapper.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { EmptyView, PagedList, usePagedList } from '../../ui/PagedList.tsx';
 import { Refusal, submit } from '../../ui/submit.ts';
 import { coverHeightForAspect, useLayout } from '../../ui/theme.ts';
 import styles from './DraftsTab.module.css';
@@ -107,17 +106,14 @@ interface DraftsTabProps {
 
 function DraftsTab({ kind, empty }: DraftsTabProps) {
   const layout = useLayout();
-  const list = useValue(kind.list);
-  const drafts = container.controller(kind.list);
+  const drafts = usePagedList(kind.list);
   return (
     <>
-      {list.items.length > 0 && (
+      {drafts.list.items.length > 0 && (
         <p className={styles.notice}>草稿仅保存在本设备，卸载应用或更换设备后将无法恢复</p>
       )}
       <PagedList
-        list={list}
-        onRefresh={() => drafts.refresh()}
-        onLoadMore={() => drafts.loadMore()}
+        {...drafts}
         keyOf={keyOf}
         heightOf={(draft, index) => coverHeightForAspect(layout, kind.look(draft), index) + textsHeight}
         empty={<EmptyView top="24px" {...empty} />}

@@ -4,10 +4,9 @@ import emptyPicture from '../../assets/empty-people.svg';
 import type { FollowListKind, UserProfile } from '../../community/people/people.ts';
 import { UserRow } from '../../community/people/UserRow.tsx';
 import { parseIntLenient } from '../../core/format.ts';
-import { container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
-import { EmptyView, NetworkErrorView, PagedList } from '../../ui/PagedList.tsx';
+import { EmptyView, NetworkErrorView, PagedList, usePagedList } from '../../ui/PagedList.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
 import { useSwipe } from '../../ui/swipe.ts';
 import { AppTabBar } from '../../ui/TabBar.tsx';
@@ -63,15 +62,12 @@ const drawRow = {
 };
 
 function People({ userId, kind }: { readonly userId: number; readonly kind: FollowListKind }) {
-  const provider = followListProvider(userId, kind);
-  const people = container.controller(provider);
+  const people = usePagedList(followListProvider(userId, kind));
   const isOwn = useValue(currentUserIdProvider) === userId;
   return (
-    <ScrollArea onRefresh={() => people.refresh()}>
+    <ScrollArea onRefresh={people.onRefresh}>
       <PagedList
-        list={useValue(provider)}
-        onRefresh={() => people.refresh()}
-        onLoadMore={() => people.loadMore()}
+        {...people}
         columns={1}
         gap={1}
         keyOf={keyOf}

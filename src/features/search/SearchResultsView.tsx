@@ -8,9 +8,8 @@ import { reportItem, WorkCard, workCardHeight } from '../../community/works/Work
 import type { WorkViewModel } from '../../community/works/works.ts';
 import type { AsyncValue, Provider } from '../../core/container.ts';
 import { container } from '../../core/state.ts';
-import type { PagedListState } from '../../data/pagedList.ts';
 import { useSelected, useValue } from '../../ui/hooks.ts';
-import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { EmptyView, PagedList, usePagedList, type PagedListProvider } from '../../ui/PagedList.tsx';
 import { showPopupMenu } from '../../ui/PopupMenu.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
 import { useSwipe } from '../../ui/swipe.ts';
@@ -38,14 +37,9 @@ export interface ResultsView {
 
 export const firstView: ResultsView = { tab: 0, sort: 'hot' };
 
-interface ListControls {
-  readonly refresh: () => Promise<unknown>;
-  readonly loadMore: () => Promise<unknown>;
-}
-
 /** Asks again for what is shown. */
 export function refreshResults(keyword: string, { tab, sort }: ResultsView): void {
-  const lists: readonly Provider<unknown, ListControls>[] = [
+  const lists: readonly Provider<unknown, { readonly refresh: () => Promise<unknown> }>[] = [
     foundWorksProvider(keyword, sort),
     foundPeopleProvider(keyword),
     foundRolesProvider(keyword),
@@ -140,7 +134,7 @@ const roles: Kind<RoleListItem> = {
 
 interface SearchResultTabViewProps<T> {
   readonly keyword: string;
-  readonly provider: Provider<PagedListState<T>, ListControls>;
+  readonly provider: PagedListProvider<T>;
   readonly kind: Kind<T>;
   readonly onBlocked: () => void;
 }
@@ -151,10 +145,9 @@ function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: 
   const [provider, setProvider] = useState(wanted);
   const isWaiting = useSelected(wanted, ({ isLoading }) => isLoading) && provider !== wanted;
   if (provider !== wanted && !isWaiting) setProvider(wanted);
-  const list = useValue(provider);
-  const hits = container.controller(provider);
+  const hits = usePagedList(provider);
   const { keyOf, heightOf, draw, columns } = kind;
-  const { body: answer } = list;
+  const { body: answer } = hits.list;
   const isBlocked = answer?.isBlocked === true;
   const settle = useEffectEvent(() => {
     if (isBlocked) onBlocked();
@@ -163,11 +156,9 @@ function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: 
   useEffect(() => settle(), [answer]);
   const [drawHit] = useState(() => (item: T, index: number) => draw(item, index, keyword));
   return (
-    <ScrollArea key={provider.name} onRefresh={() => hits.refresh()} isRefreshing={isWaiting}>
+    <ScrollArea key={provider.name} onRefresh={hits.onRefresh} isRefreshing={isWaiting}>
       <PagedList
-        list={list}
-        onRefresh={() => hits.refresh()}
-        onLoadMore={() => hits.loadMore()}
+        {...hits}
         keyOf={keyOf}
         heightOf={(item, index) => heightOf(layout, item, index)}
         columns={columns}

@@ -3,14 +3,13 @@ import { askToUnblock } from '../../community/people/block.tsx';
 import { PeopleRepository, type BlockedUser } from '../../community/people/people.ts';
 import { PersonRow } from '../../community/people/UserRow.tsx';
 import { AppEventBus } from '../../core/events.ts';
-import { container, controllerProvider } from '../../core/state.ts';
+import { controllerProvider } from '../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import type { Cursor, CursorPage } from '../../data/repository.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
-import { useValue } from '../../ui/hooks.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
-import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { EmptyView, PagedList, usePagedList } from '../../ui/PagedList.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
 
 /** Somebody who can be shown and let go again. */
@@ -63,15 +62,12 @@ const drawRow = (user: Blocked) => (
 
 /** Whom the signed-in person has blocked. */
 export function BlacklistPage() {
-  const list = useValue(blacklistControllerProvider);
-  const blacklist = container.controller(blacklistControllerProvider);
+  const blacklist = usePagedList(blacklistControllerProvider);
   return (
     <AppPageFrame title="黑名单">
-      <ScrollArea onRefresh={() => blacklist.refresh()}>
+      <ScrollArea onRefresh={blacklist.onRefresh}>
         <PagedList
-          list={list}
-          onRefresh={() => blacklist.refresh()}
-          onLoadMore={() => blacklist.loadMore()}
+          {...blacklist}
           columns={1}
           gap={1}
           keyOf={keyOf}

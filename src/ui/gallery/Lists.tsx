@@ -4,17 +4,16 @@ import { pages } from '../../core/navigation.ts';
 import { settings } from '../../core/settings.ts';
 import { controllerProvider, container } from '../../core/state.ts';
 import { wait } from '../../core/wait.ts';
-import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
+import { PagedListController } from '../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
 import { AppButton } from '../AppButton.tsx';
 import { AppCachedImage } from '../AppImage.tsx';
 import { AvatarImage } from '../Avatar.tsx';
 import { HeaderTabsPage } from '../HeaderTabsPage.tsx';
 import { HighlightedKeywordText } from '../HighlightedText.tsx';
-import { useValue } from '../hooks.ts';
 import { PressScaleWrapper } from '../PressScaleWrapper.tsx';
 import { AppTopBar } from '../PageFrame.tsx';
-import { EmptyView, NetworkErrorView, PagedList } from '../PagedList.tsx';
+import { EmptyView, NetworkErrorView, PagedList, usePagedList } from '../PagedList.tsx';
 import { usePage } from '../PageStackView.tsx';
 import { ScrollArea } from '../ScrollArea.tsx';
 import { feedItemWidth, currentLayout } from '../theme.ts';
@@ -106,13 +105,9 @@ const drawCard = (card: Card) => (
 );
 
 function Works({ provider }: { readonly provider: typeof worksProvider }) {
-  const list: PagedListState<Card> = useValue(provider);
-  const works = container.controller(provider);
   return (
     <PagedList
-      list={list}
-      onRefresh={() => works.refresh()}
-      onLoadMore={() => works.loadMore()}
+      {...usePagedList(provider)}
       keyOf={({ id }) => id}
       heightOf={(card) => coverHeight(card) + 74}
       empty={<EmptyView message="还没有作品" />}

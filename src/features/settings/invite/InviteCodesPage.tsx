@@ -1,12 +1,11 @@
 import { useState } from 'react';
 import { MdContentCopy } from 'react-icons/md';
 import { currentUserIdProvider } from '../../../account/session/authController.ts';
-import { container, controllerProvider, family } from '../../../core/state.ts';
+import { controllerProvider, family } from '../../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../../data/pagedList.ts';
 import type { Cursor, CursorPage } from '../../../data/repository.ts';
-import { useValue } from '../../../ui/hooks.ts';
 import { AppPageFrame } from '../../../ui/PageFrame.tsx';
-import { EmptyView, PagedList } from '../../../ui/PagedList.tsx';
+import { EmptyView, PagedList, usePagedList } from '../../../ui/PagedList.tsx';
 import { ScrollArea } from '../../../ui/ScrollArea.tsx';
 import { useSwipe } from '../../../ui/swipe.ts';
 import { AppTabBar } from '../../../ui/TabBar.tsx';
@@ -85,16 +84,12 @@ const cardHeight = () => 128;
 const drawCard = (item: InviteCodeItem) => <CodeCard item={item} />;
 
 function Codes({ filter }: { readonly filter: InviteCodeStatusFilter }) {
-  const provider = inviteCodesControllerProvider(filter);
-  const list = useValue(provider);
-  const codes = container.controller(provider);
+  const codes = usePagedList(inviteCodesControllerProvider(filter));
   return (
-    <ScrollArea onRefresh={() => codes.refresh()}>
+    <ScrollArea onRefresh={codes.onRefresh}>
       <div className={styles.cards}>
         <PagedList
-          list={list}
-          onRefresh={() => codes.refresh()}
-          onLoadMore={() => codes.loadMore()}
+          {...codes}
           columns={1}
           gap={16}
           keyOf={keyOf}
