@@ -2,14 +2,20 @@ import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import { selectionBounds, type Selection } from './selection.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
-/** The connected area around a pixel whose colours differ from its own by no more than the tolerance. */
+/**
+ * The connected area around a pixel whose colours differ from its own by no more than the tolerance; it doesn't go beyond
+ * another area that it is given.
+ */
 export function findArea(
   { width, height, words }: Surface,
   x: number,
   y: number,
   tolerance: number,
+  within?: Selection,
 ): Selection {
-  const values = new Uint8Array(width * height);
+  const values = within
+    ? within.values.map((value) => (value === 0 ? 1 : 0))
+    : new Uint8Array(width * height);
   const start = y * width + x;
   /** Colours come in runs, so most need no measuring. */
   let last = words[start]! | 0;
@@ -53,6 +59,7 @@ export function findArea(
       look(Math.max(left, end) - onward, i - onward, -onward);
     }
   }
+  if (within) for (let i = 0; i < values.length; i += 1) if (values[i] === 1) values[i] = 0;
   return { width, height, values };
 }
 
@@ -73,9 +80,10 @@ const allGround = 127;
 /**
  * Marks the soft edges around an area with how much of each pixel is the ground that the area had: when that gets another
  * colour, so does this part of them, and no seam is left along soft lines. Colours change evenly from the ground to where
- * an edge differs most; of a clear ground, all is seen that paint leaves to see.
+ * an edge differs most; of a clear ground, all is seen that paint leaves to see. What is `alike` beside the area ends it
+ * only for the sake of other layers: there, the colour runs a pixel on, and no further.
  */
-export function markEdges({ words }: Surface, area: Selection, ground: number): void {
+export function markEdges({ words }: Surface, area: Selection, ground: number, alike?: Selection): void {
   const { width, values } = area;
   const difference = differenceFrom(ground);
   // From the area outwards; it grows while it is gone through.
@@ -84,10 +92,11 @@ export function markEdges({ words }: Surface, area: Selection, ground: number): 
   for (const from of edges) {
     const left = values[from]! - 1;
     if (left === 0) break;
+    if (alike?.values[from]) continue;
     // Paint has its grain; what is much more like the ground again lies beyond a line.
     const least = difference(words[from]!) * 0.9 - 2;
     lookBeside(from, width, (to) => {
-      if (values[to] !== 0 || difference(words[to]!) < least) return;
+      if (values[to] !== 0 || alike?.values[to] || difference(words[to]!) < least) return;
       values[to] = left;
       edges.push(to);
     });

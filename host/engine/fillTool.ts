@@ -1,5 +1,6 @@
 import type { FillOptions } from '../../src/canvas/desk/engine.ts';
 import type { Easel } from './easel.ts';
+import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import { takePatches, type Patch } from './artwork.ts';
 import { findArea, markEdges, paintArea, paintedRect, type PaintOptions } from './fill.ts';
@@ -52,11 +53,16 @@ export class FillTool {
       return;
     }
     const { color, tolerance, growth, seesAll } = options;
-    const find = (difference: number) =>
-      findArea(seesAll ? easel.display.picture() : surface, Math.floor(x), Math.floor(y), difference);
+    const find = (difference: number) => {
+      const around = [Math.floor(x), Math.floor(y), difference] as const;
+      const area = findArea(seesAll ? easel.display.picture() : surface, ...around);
+      const isClear = surface.words[place]! >>> 24 === 0;
+      if (seesAll || !isClear || !hasOthers(easel, layer)) return { area };
+      return { area: findArea(easel.display.picture(), ...around, area), alike: area };
+    };
     const paint = { color, selection: easel.selectionInForce, keepsAlpha };
     if (isPreview) {
-      this.#preview ??= previewOf(surface, find(previewTolerance));
+      this.#preview ??= previewOf(surface, find(previewTolerance).area);
       // Whatever comes between finds the layer as it was. More previews may follow it, and stay previews.
       this.#workshop.settle = () => {
         this.#takeBack();
@@ -66,10 +72,11 @@ export class FillTool {
       this.#show(this.#preview, growth, paint);
       return;
     }
-    const area = growSelection(find(tolerance), growth, false);
+    const found = find(tolerance);
+    const area = growSelection(found.area, growth, false);
     // The edges of what other layers show aren't in this one, and an area of another size doesn't end at its edges.
     const ground = seesAll || growth !== 0 ? undefined : surface.words[place]!;
-    if (ground !== undefined) markEdges(surface, area, ground);
+    if (ground !== undefined) markEdges(surface, area, ground, found.alike);
     const rect = paintedRect(area);
     if (!rect) return;
     const patches = takePatches(surface, rect);
@@ -98,6 +105,15 @@ export class FillTool {
     }
   }
 }
+
+/**
+ * Whether other layers show something. Where a layer is still clear, that makes edges, too: else only the first of the flat
+ * colours below some lines would keep to them.
+ */
+const hasOthers = (easel: Easel, layer: Layer) =>
+  easel.artwork.stack.layers.some(
+    (other) => other.id !== layer.id && !other.isHidden && other.surface.bounds(),
+  );
 
 function previewOf(surface: Surface, area: Selection): Preview {
   const rect = paintedRect(area);

@@ -269,6 +269,21 @@ test('a fill that is asked to keep away from the edges of its area does', async 
   expect(await selection.read()).toMatchObject({ left: 70, top: 30, width: 60, height: 40 });
 });
 
+test('flat colours keep to the lines of another layer, also the second one', async () => {
+  const { engine: own } = engine;
+  const lines = Uint32Array.from({ length: 200 * 100 }, (_, i) =>
+    [60, 61, 120, 121].includes(i % 200) ? 0xff000000 : 0,
+  );
+  await own.tools.layers.createLayerWithImage(
+    writePng({ ...documentSize, data: new Uint8ClampedArray(lines.buffer) }),
+  );
+  const options = { color: [200, 0, 0], tolerance: 32, growth: 0 } as const;
+  await own.tools.fill.fill(layerId, 20, 50, { ...options, seesAll: true });
+  expect(await paintOf()).toMatchObject({ left: 0, width: 61 });
+  await own.tools.fill.fill(layerId, 90, 50, { ...options, seesAll: false });
+  expect(await paintOf()).toMatchObject({ left: 0, width: 121 });
+});
+
 test('a fill that only shows itself stays a preview when something comes between', async () => {
   const { call } = engine;
   const fill = { x: 60, y: 60, tolerance: 32, extension: 0, color: [1, 2, 3], lid: layerId };
