@@ -3,8 +3,9 @@ import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { connectBrowserHost } from '../../host/browser.ts';
 import { TestDevice } from '../../scripts/testDevice.ts';
+import { saveProfile } from '../account/saveProfile.ts';
 import { signInByPhone } from '../account/testPerson.ts';
-import { currentUserIdProvider } from '../account/session/authController.ts';
+import { authControllerProvider, currentUserIdProvider } from '../account/session/authController.ts';
 import { publishTestWork } from '../community/works/testWork.ts';
 import {
   connectNavigation,
@@ -65,6 +66,17 @@ test('what others do is told at once, and counts until it is read', async () => 
   await button('回关').click();
   await expect.element(button('互相关注')).toBeVisible();
   expect(await other.call('/users/me')).toMatchObject({ followerCount: 1, followingCount: 1 });
+});
+
+test('who changes their name has it on every card, also in lists that came before', async () => {
+  await publishTestWork();
+  goToLocation('/mine');
+  await render(<AppScreen />);
+  const card = screen.getByRole('article');
+  const before = container.read(authControllerProvider).value!.user!.nickname;
+  await expect.element(card).toHaveTextContent(before);
+  await saveProfile({ nickname: '青石板' }, '');
+  await expect.element(card).toHaveTextContent('青石板');
 });
 
 test('authors pin and delete their works where they see them', async () => {

@@ -34,8 +34,13 @@ test('the bar makes room when the page moves down by 8 pixels in one go, and com
   await expect.poll(isAway).toBe(false);
   await expect.poll(() => list.scrollTop).toBe(0);
 
-  // What comes next may have nothing to scroll.
+  // A turned device: the browser keeps in its place what was in sight.
+  list.setAttribute('style', 'height: 300px; overflow: auto; width: 200px');
   await scrollTo(100);
+  expect(isAway()).toBe(false);
+
+  // What comes next may have nothing to scroll.
+  await scrollTo(200);
   await expect.poll(isAway).toBe(true);
   await rerender(body('我的'));
   expect(isAway()).toBe(false);

@@ -1,7 +1,7 @@
 import { createContext, useContext, useRef, useState, type ReactNode, type UIEvent } from 'react';
 import { MdArrowUpward } from 'react-icons/md';
 import styles from './HideOnScrollBottomBar.module.css';
-import { useIsKeyboardOpen } from './theme.ts';
+import { useIsKeyboardOpen, useLayout } from './theme.ts';
 
 /** Scrolling by less in one go changes nothing. */
 const scrollThreshold = 8;
@@ -23,22 +23,29 @@ export function useShowBottomBar(): () => void {
 /** A bar that makes room while the person scrolls down anywhere in the body, and a button back to the top. */
 export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps) {
   const [isShown, setIsShown] = useState(true);
-  const [lastView, setLastView] = useState(view);
-  if (view !== lastView) {
-    setLastView(view);
+  const { isLandscape } = useLayout();
+  // A turned device shows something new, too.
+  const shown = `${view} ${isLandscape}`;
+  const [lastShown, setLastShown] = useState(shown);
+  if (shown !== lastShown) {
+    setLastShown(shown);
     setIsShown(true);
   }
   const [showBar] = useState(() => () => setIsShown(true));
   const isBarShown = !useIsKeyboardOpen() && isShown;
   const scroller = useRef<Element | null>(null);
-  const offsets = useRef(new WeakMap<Element, number>());
+  const places = useRef(new WeakMap<Element, { readonly top: number; readonly width: number }>());
   const follow = (event: UIEvent) => {
     const element = event.target as Element;
-    const change = element.scrollTop - (offsets.current.get(element) ?? 0);
-    offsets.current.set(element, element.scrollTop);
-    if (Math.abs(change) < scrollThreshold) return;
+    const { scrollTop: top, clientWidth: width } = element;
+    const last = places.current.get(element) ?? { top: 0, width };
+    places.current.set(element, { top, width });
+    const change = top - last.top;
+    // The browser has moved the list, to keep in sight what was there before it got another width.
+    const isMoved = width !== last.width;
+    if (Math.abs(change) < scrollThreshold && !isMoved) return;
     scroller.current = element;
-    setIsShown(change < 0);
+    setIsShown(change < 0 || isMoved);
   };
   return (
     <div className={styles.scrollArea} onScrollCapture={follow}>

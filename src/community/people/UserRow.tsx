@@ -7,6 +7,7 @@ import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { UserFollowButton } from './FollowButton.tsx';
 import { useFollowerCount } from './follow.ts';
+import { useLook } from './ownLook.ts';
 import type { UserProfile } from './people.ts';
 import styles from './UserRow.module.css';
 
@@ -46,11 +47,12 @@ interface UserRowProps {
 /** Somebody who can be followed. */
 export function UserRow({ user, isFollower = false, keyword = '' }: UserRowProps) {
   const followerCount = useFollowerCount(user);
+  const look = useLook(user.id, user);
   return (
     <PersonRow
       id={user.id}
-      avatarUrl={user.avatar}
-      name={<HighlightedKeywordText text={displayAuthorName(user)} keyword={keyword} maxLines={1} />}
+      avatarUrl={look.avatar}
+      name={<HighlightedKeywordText text={displayAuthorName(look)} keyword={keyword} maxLines={1} />}
       details={
         <>
           <span>粉丝：{formatCountWan(followerCount)}</span>

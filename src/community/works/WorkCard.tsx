@@ -7,6 +7,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { parseIntLenient } from '../../core/format.ts';
 import { openReportPage, openTagPage, openUserProfile, openWorkDetail } from '../../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { displayAuthorName } from '../../data/user.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useExposure } from '../../ui/exposure.ts';
@@ -23,6 +24,7 @@ import {
   useLayout,
   type Layout,
 } from '../../ui/theme.ts';
+import { useLook } from '../people/ownLook.ts';
 import { guardedToggleLike, interactionControllerProvider } from './interactions.ts';
 import { LikeButton } from './LikeButton.tsx';
 import styles from './WorkCard.module.css';
@@ -129,6 +131,7 @@ export function WorkCard({
     void openWorkDetail(id, { work });
   };
   const workId = parseIntLenient(id);
+  const author = useLook(work.authorId, { nickname: work.authorName, avatar: work.authorAvatarUrl });
   const avatarSize = adaptiveValue(layout, 16, 24);
   return (
     <article
@@ -168,8 +171,8 @@ export function WorkCard({
                   isLoggedIn() && !isOnAuthorsPage ? void openUserProfile(work.authorId) : open()
                 }
               >
-                <AvatarImage url={work.authorAvatarUrl ?? ''} size={avatarSize} />
-                <span>{work.authorName}</span>
+                <AvatarImage url={author.avatar ?? ''} size={avatarSize} />
+                <span>{displayAuthorName(author)}</span>
               </button>
               {workId !== undefined && <CardLike workId={workId} work={work} />}
             </footer>

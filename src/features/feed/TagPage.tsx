@@ -47,6 +47,7 @@ function NamedTag({ name }: { readonly name: string }) {
       name={name}
       views={0}
       interactions={0}
+      hasFailed={error !== undefined && !isLoading}
       onRefresh={async () => retry()}
       contentOf={() => content}
     />
@@ -55,7 +56,7 @@ function NamedTag({ name }: { readonly name: string }) {
 
 function KnownTag({ name, tagId }: { readonly name: string; readonly tagId: number }) {
   const count = (key: string) => parseIntLenient(body?.[key]) ?? 0;
-  const body = useSelected(tagFeedControllerProvider(tagId, 'hot'), bodyOf);
+  const { body, hasFailed } = useSelected(tagFeedControllerProvider(tagId, 'hot'), headOf);
   const views = count('tagViewCount');
   const share = () => {
     const content = tagShareContent({ id: tagId, name, viewCount: views });
@@ -72,6 +73,7 @@ function KnownTag({ name, tagId }: { readonly name: string; readonly tagId: numb
       name={name}
       views={views}
       interactions={count('tagInteractionCount')}
+      hasFailed={hasFailed}
       onShare={share}
       onRefresh={refresh}
       contentOf={(sort) => (
@@ -83,18 +85,23 @@ function KnownTag({ name, tagId }: { readonly name: string; readonly tagId: numb
   );
 }
 
-const bodyOf = ({ body }: PagedListState<WorkViewModel>) => body;
+const headOf = ({ body, errorMessage }: PagedListState<WorkViewModel>) => ({
+  body,
+  hasFailed: !body && errorMessage !== undefined,
+});
 
 interface TagFrameProps {
   readonly name: string;
   readonly views: number;
   readonly interactions: number;
+  /** Nobody knows the counts then. */
+  readonly hasFailed: boolean;
   readonly onShare?: () => unknown;
   readonly onRefresh?: (sort: TagFeedSort) => Promise<void>;
   readonly contentOf: (sort: TagFeedSort) => ReactNode;
 }
 
-function TagFrame({ name, views, interactions, onShare, onRefresh, contentOf }: TagFrameProps) {
+function TagFrame({ name, views, interactions, hasFailed, onShare, onRefresh, contentOf }: TagFrameProps) {
   const [selected, setSelected] = useState(0);
   return (
     <HeaderTabsPage
@@ -114,7 +121,7 @@ function TagFrame({ name, views, interactions, onShare, onRefresh, contentOf }: 
       header={
         <div className={styles.header}>
           <h1>#{name}</h1>
-          <p>
+          <p data-unknown={hasFailed || undefined}>
             <span>{formatCount(views)}浏览</span>
             <span>{formatCount(interactions)}互动</span>
           </p>

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState, type CSSProperties } from 'react';
 import { MdErrorOutline, MdFavorite, MdFavoriteBorder } from 'react-icons/md';
 import { guardCommunityAction, requireLogin } from '../../../account/guards.ts';
 import { currentUserIdProvider, isLoggedIn } from '../../../account/session/authController.ts';
+import { useLook } from '../../../community/people/ownLook.ts';
 import { formatCompactCount, formatRelativeTime } from '../../../core/format.ts';
 import { openUserProfile } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
@@ -33,7 +34,8 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
   const isReply = parentId !== 0;
   const layout = useLayout();
   const avatar = isReply ? adaptiveValue(layout, 24, 30) : adaptiveValue(layout, 32, 40);
-  const name = displayAuthorName(author);
+  const look = useLook(author.id, author);
+  const name = displayAuthorName(look);
   const element = useRef<HTMLDivElement>(null);
   const isLit = useLocating(element, isTarget, work.id);
   const isJustWritten = status === 'sending';
@@ -74,7 +76,7 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
         if (!(event.target as Element).closest('button, [role="link"]')) void reply();
       }}
     >
-      <AvatarImage url={author.avatar} size={avatar} onTap={() => openUserProfile(author.id)} />
+      <AvatarImage url={look.avatar ?? ''} size={avatar} onTap={() => openUserProfile(author.id)} />
       <div>
         <div className={styles.name}>
           <button onClick={() => void openUserProfile(author.id)}>{name}</button>

@@ -7,6 +7,7 @@ import {
   isLoggedIn,
 } from '../../../account/session/authController.ts';
 import { UserFollowButton } from '../../../community/people/FollowButton.tsx';
+import { useLook } from '../../../community/people/ownLook.ts';
 import {
   guardedToggleCollect,
   guardedToggleLike,
@@ -15,6 +16,7 @@ import {
 import { LikeButton } from '../../../community/works/LikeButton.tsx';
 import { formatCompactCount } from '../../../core/format.ts';
 import { openUserProfile, popOrGoHome } from '../../../core/navigation.ts';
+import { displayAuthorName } from '../../../data/user.ts';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { useSelected, useValue } from '../../../ui/hooks.ts';
 import { ShareButton } from './workActions.tsx';
@@ -31,6 +33,7 @@ interface AuthorBarProps {
 
 export function AuthorBar({ view, hasBack = false }: AuthorBarProps) {
   const { authorId, authorName, authorAvatar, work } = view;
+  const author = useLook(authorId, { nickname: authorName, avatar: authorAvatar });
   const me = useValue(currentUserIdProvider);
   return (
     <header className={styles.author} data-back={hasBack || undefined}>
@@ -40,8 +43,8 @@ export function AuthorBar({ view, hasBack = false }: AuthorBarProps) {
         </button>
       )}
       <button className={styles.person} onClick={() => authorId > 0 && void openUserProfile(authorId)}>
-        <AvatarImage url={authorAvatar} size={36} />
-        <span>{authorName}</span>
+        <AvatarImage url={author.avatar ?? ''} size={36} />
+        <span>{displayAuthorName(author)}</span>
       </button>
       {authorId > 0 && authorId !== me && (
         <UserFollowButton
