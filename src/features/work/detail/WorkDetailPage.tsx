@@ -4,6 +4,7 @@ import { RecommendTracker } from '../../../community/works/recommendTracker.ts';
 import type { WorkViewModel } from '../../../community/works/works.ts';
 import { AppEventBus } from '../../../core/events.ts';
 import { popOrGoHome } from '../../../core/navigation.ts';
+import { wordsOf } from '../../../core/problem.ts';
 import { container } from '../../../core/state.ts';
 import { userBlockChanged } from '../../../data/user.ts';
 import { useValue } from '../../../ui/hooks.ts';
@@ -12,7 +13,7 @@ import { LoadingView, NetworkErrorView } from '../../../ui/PagedList.tsx';
 import { useIsCovered, usePage } from '../../../ui/PageStackView.tsx';
 import { useLayout } from '../../../ui/theme.ts';
 import { commentHighlightProvider } from '../comments/commentList.ts';
-import { viewOf, workDetailControllerProvider } from './workDetail.ts';
+import { isWorkGone, viewOf, workDetailControllerProvider } from './workDetail.ts';
 import styles from './WorkDetailPage.module.css';
 import { LandscapeLayout, PortraitLayout } from './WorkLayouts.tsx';
 
@@ -32,7 +33,7 @@ export function WorkDetailPage({
   work: card,
 }: WorkDetailPageProps) {
   const preview = card as WorkViewModel | undefined;
-  const { work, errorMessage, isDeleted, isLoading } = useValue(workDetailControllerProvider(id));
+  const { value: work, error, isLoading } = useValue(workDetailControllerProvider(id));
   const { isExpanded, isLandscape } = useLayout();
   const view = viewOf(id, work, preview);
   useLeavingBlocked(view.authorId);
@@ -50,16 +51,16 @@ export function WorkDetailPage({
   // Below may lie a page of the same work, whose counts are as old as that.
   useEffect(() => {
     const detail = container.controller(workDetailControllerProvider(id));
-    if (detail.state.work) void detail.reload();
+    if (detail.state.value) void detail.renew();
   }, [id]);
 
-  if (isDeleted) return <WorkDeletedView />;
-  if (errorMessage !== undefined && !work) {
+  if (isWorkGone(error)) return <WorkDeletedView />;
+  if (error !== undefined && !work) {
     return (
       <AppPageFrame>
         <NetworkErrorView
-          message={errorMessage}
-          onRetry={() => container.controller(workDetailControllerProvider(id)).reload()}
+          message={wordsOf(error) ?? '加载失败'}
+          onRetry={() => container.invalidate(workDetailControllerProvider(id))}
         />
       </AppPageFrame>
     );

@@ -181,7 +181,7 @@ function useReading(
 }
 
 function CommentsSheet({ id, preview }: { readonly id: string; readonly preview: WorkView }) {
-  const { work } = useValue(workDetailControllerProvider(id));
+  const { value: work } = useValue(workDetailControllerProvider(id));
   const view = work ? viewOf(id, work, undefined) : preview;
   return (
     <div className={styles.sheet}>

@@ -4,64 +4,44 @@ import { nextRevision } from '../../../community/revisions.ts';
 import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { WorkRepository, type Work, type WorkViewModel } from '../../../community/works/works.ts';
 import { parseDateTime, parseIntLenient, textOrEmpty, type JsonMap } from '../../../core/format.ts';
+import type { AsyncValue } from '../../../core/container.ts';
 import { AppLogger } from '../../../core/log.ts';
-import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
+import { wordsOf } from '../../../core/problem.ts';
+import { AsyncController, container, controllerProvider, family } from '../../../core/state.ts';
 import { displayAuthorName } from '../../../data/user.ts';
+import { dataOf, isNotFound, Refusal } from '../../../ui/submit.ts';
 
-interface WorkDetailState {
-  readonly isLoading: boolean;
-  readonly errorMessage?: string | undefined;
-  readonly work?: Work | undefined;
-  /** The work is gone: deleted, withdrawn, or never there for this person. */
-  readonly isDeleted: boolean;
-}
+/** Whether a work is gone: deleted, withdrawn, or never there for this person. Some services only say so in words. */
+export const isWorkGone = (error: unknown) =>
+  isNotFound(error) || /删除|不存在|下架/.test(wordsOf(error) ?? '');
 
 const place = '[作品详情][WorkDetailController._loadDetail]';
 
-class WorkDetailController extends Controller<WorkDetailState> {
+class WorkDetailController extends AsyncController<Work> {
   readonly #id: string;
-  #generation = 0;
 
   constructor(id: string) {
     super();
     this.#id = id;
   }
 
-  override build(): WorkDetailState {
+  override build(): AsyncValue<Work> {
     // Whoever has signed in meanwhile sees their own likes, and what only they may see.
     this.ref.watch(currentUserIdProvider);
-    queueMicrotask(() => void this.#load());
-    return { isLoading: true, isDeleted: false };
+    return super.build();
   }
 
-  async reload(): Promise<void> {
-    this.state = { ...this.state, isLoading: true, errorMessage: undefined };
-    await this.#load();
-  }
-
-  async #load(): Promise<void> {
-    const { ref } = this;
-    if (!ref.isCurrent) return;
-    this.#generation += 1;
-    const generation = this.#generation;
+  protected override async load(): Promise<Work> {
     if (!/^\d{1,16}$/.test(this.#id)) {
       AppLogger.warning(`${place} 作品ID无效: ${this.#id}`);
-      this.state = { isLoading: false, isDeleted: false, errorMessage: '无效的作品 ID' };
-      return;
+      throw new Refusal('无效的作品 ID');
     }
     const requested = nextRevision();
     const result = await WorkRepository.fetchWorkDetail(Number(this.#id));
-    if (!ref.isCurrent || generation !== this.#generation) return;
     if (!result.success) {
-      const { code, message } = result;
-      const isDeleted = code === 404 || /删除|不存在|下架/.test(message);
-      AppLogger.warning(`${place} 加载失败，作品ID: ${this.#id}，原因: ${message || '未知'}`);
-      // What is shown already stays, unless it is gone.
-      const work = isDeleted ? undefined : this.state.work;
-      this.state = { isLoading: false, isDeleted, errorMessage: message || '加载失败', work };
-      return;
+      AppLogger.warning(`${place} 加载失败，作品ID: ${this.#id}，原因: ${result.message || '未知'}`);
     }
-    const { work, liked, collected, followed } = result.data;
+    const { work, liked, collected, followed } = dataOf(result, '加载失败');
     // Before the work shows, so that its buttons are right from the first moment.
     container
       .controller(interactionControllerProvider)
@@ -69,7 +49,11 @@ class WorkDetailController extends Controller<WorkDetailState> {
     container
       .controller(followControllerProvider)
       .seedFromPeople([{ id: work.userId, followState: followed ? 'followed' : 'none' }], requested);
-    this.state = { isLoading: false, isDeleted: false, work };
+    return work;
+  }
+
+  protected override isGone(error: unknown): boolean {
+    return isWorkGone(error);
   }
 }
 
