@@ -80,7 +80,7 @@ test('who changes their name has it on every card, also in lists that came befor
 });
 
 test('authors pin and delete their works where they see them', async () => {
-  await publishTestWork('旧画');
+  const old = String(await publishTestWork('旧画'));
   await publishTestWork('新画');
   goToLocation('/mine');
   await render(<AppScreen />);
@@ -101,6 +101,15 @@ test('authors pin and delete their works where they see them', async () => {
   await act('新画', '删除');
   await button('删除').click();
   await expect.poll(titles).toEqual(['旧画']);
+
+  // Of a work that is gone no page stays open, as a message about it may have opened it once more.
+  void openWorkDetail(old);
+  void openWorkDetail(old);
+  await button('分享').last().click();
+  await button('删除').click();
+  await button('删除').click();
+  await expect.poll(titles).toEqual([]);
+  expect(pages.entries.length).toBe(1);
 });
 
 test('whoever is blocked is followed no longer, and shows nothing until they are unblocked', async () => {

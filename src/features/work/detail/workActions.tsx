@@ -4,14 +4,12 @@ import { askToBlock } from '../../../community/people/block.tsx';
 import { askToDeleteWork } from '../../../community/works/deleteWork.ts';
 import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { RecommendTracker } from '../../../community/works/recommendTracker.ts';
-import { openPublishEditor, openReportPage, popOrGoHome } from '../../../core/navigation.ts';
-import type { Entry } from '../../../core/pageStack.ts';
+import { openPublishEditor, openReportPage } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { shareText } from '../../../media/channels.ts';
 import type { SharePosterData } from '../../../media/poster.ts';
 import { workShareContent, workShareUrl } from '../../../media/shareContent.ts';
 import { showShareSheet } from '../../../media/ShareSheet.tsx';
-import { usePage } from '../../../ui/PageStackView.tsx';
 import type { WorkView } from './workDetail.ts';
 
 const blocking = {
@@ -22,15 +20,14 @@ const blocking = {
 
 /** Opens what can be done with a work: sharing it, and what its author or a reader may do besides. */
 export function ShareButton({ view, className }: { readonly view: WorkView; readonly className?: string }) {
-  const page = usePage();
   return (
-    <button className={className} aria-label="分享" onClick={() => void share(view, page)}>
+    <button className={className} aria-label="分享" onClick={() => void share(view)}>
       <MdOutlineIosShare />
     </button>
   );
 }
 
-async function share(view: WorkView, page: Entry): Promise<void> {
+async function share(view: WorkView): Promise<void> {
   RecommendTracker.recordShare(Number(view.id));
   const me = container.read(currentUserIdProvider);
   const content = workShareContent({
@@ -46,16 +43,13 @@ async function share(view: WorkView, page: Entry): Promise<void> {
   }
   const id = Number(view.id);
   const isOwner = me === view.authorId;
-  const block = async () => {
-    const author = { id: view.authorId, name: view.authorName, avatarUrl: view.authorAvatar };
-    if ((await askToBlock(author, blocking)) && page.isOpen) popOrGoHome();
-  };
+  const author = { id: view.authorId, name: view.authorName, avatarUrl: view.authorAvatar };
   await showShareSheet({
     content,
     poster: posterOf(view) ?? 'loading',
     ...(isOwner
-      ? { onEdit: () => openPublishEditor({ workId: id }), onDelete: () => deleteWork(id, page) }
-      : { onReport: () => openReportPage(view.id, 'work'), onBlock: block }),
+      ? { onEdit: () => openPublishEditor({ workId: id }), onDelete: () => askToDeleteWork(id) }
+      : { onReport: () => openReportPage(view.id, 'work'), onBlock: () => askToBlock(author, blocking) }),
   });
 }
 
@@ -77,9 +71,4 @@ function posterOf({ work, authorName, authorAvatar, title }: WorkView): SharePos
     date: work.publishedAt ?? work.createdAt,
     link: workShareUrl(work.id),
   };
-}
-
-/** Nobody stays at a work that they have deleted. */
-async function deleteWork(id: number, page: Entry): Promise<void> {
-  if ((await askToDeleteWork(id)) && page.isOpen) popOrGoHome();
 }
