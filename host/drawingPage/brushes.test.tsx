@@ -3,7 +3,8 @@ import { page, type Locator } from 'vitest/browser';
 import { StorageBox } from '../../src/core/storage.ts';
 import { BrushLibrary } from '../../src/brush/store/library.ts';
 import { tellOfNewBrushes } from '../../src/brush/store/pageRequests.ts';
-import { button, openTestCanvas, swipe, touch } from './testPage.tsx';
+import { button, openTestCanvas, swipe } from './testPage.tsx';
+import { touch } from '../../src/ui/testTouch.ts';
 
 const library = new BrushLibrary();
 

@@ -5,7 +5,8 @@ import { keyOf, layerBox } from '../../src/core/canvasRecords.ts';
 import { placeDocument } from '../../src/canvas/desk/placeDocument.ts';
 import { currentLayout } from '../../src/ui/theme.ts';
 import type { Engine } from '../engine/index.ts';
-import { button, openTestCanvas, phone, places, reopen, swipe, touch } from './testPage.tsx';
+import { button, openTestCanvas, phone, places, reopen, swipe } from './testPage.tsx';
+import { touch } from '../../src/ui/testTouch.ts';
 
 const workers = new Map<string, Worker>();
 globalThis.Worker = class extends Worker {

@@ -1,4 +1,4 @@
-import { cdp, page } from 'vitest/browser';
+import { page } from 'vitest/browser';
 import { expect } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { deskTools } from '../../src/app/deskTools.ts';
@@ -14,6 +14,7 @@ import { CanvasPage } from '../../src/canvas/own/CanvasPage.tsx';
 import { connectDrawingPage } from '../../src/core/drawingPage.ts';
 import { pages } from '../../src/core/navigation.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
+import { touch, type Spot } from '../../src/ui/testTouch.ts';
 import '../../src/ui/theme.css';
 import { connectBrowserHost } from '../browser.ts';
 import { drawingEngine } from '../drawing.ts';
@@ -65,20 +66,6 @@ export function at(x: number, y: number): Spot {
   const place = placeDocument(currentLayout(), { width: 300, height: 400 });
   const scale = place.width / 300;
   return [place.x + (x - 150) * scale, place.y + (y - 200) * scale];
-}
-
-type Spot = readonly [x: number, y: number];
-
-/** Fingers, as the browser itself hears them. */
-export function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', spots: readonly Spot[] = []) {
-  const frame = frameElement!.getBoundingClientRect();
-  const scale = frame.width / innerWidth;
-  const touchPoints = spots.map(([x, y], id) => ({
-    id,
-    x: frame.left + x * scale,
-    y: frame.top + y * scale,
-  }));
-  return cdp().send('Input.dispatchTouchEvent', { type, touchPoints });
 }
 
 /** One finger from place to place. */

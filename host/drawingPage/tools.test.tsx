@@ -7,7 +7,8 @@ import { connectDrawingPage, tellPage } from '../../src/core/drawingPage.ts';
 import type { PageSession } from '../../src/core/drawingPage/session.ts';
 import '../../src/data/testService.ts';
 import type { Engine } from '../engine/index.ts';
-import { at, button, openTestCanvas, places, reopen, swipe, touch } from './testPage.tsx';
+import { at, button, openTestCanvas, places, reopen, swipe } from './testPage.tsx';
+import { touch } from '../../src/ui/testTouch.ts';
 
 describe.each(places)('on the page of %s,', (place) => {
   let canvasId: string;

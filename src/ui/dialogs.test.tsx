@@ -5,6 +5,7 @@ import { pages } from '../core/navigation.ts';
 import { AppScreen } from './AppScreen.tsx';
 import { showConfirmDialog, showDialog, showUploadSourceSheet } from './dialogs.tsx';
 import { usePage } from './PageStackView.tsx';
+import { tapQuickly } from './testTouch.ts';
 import './theme.css';
 
 const button = (name: string) => screen.getByRole('button', { name });
@@ -14,10 +15,7 @@ beforeEach(async () => {
   await render(<AppScreen />);
   await button('页面').click();
 });
-afterEach(() => {
-  pages.closeAll();
-  vi.restoreAllMocks();
-});
+afterEach(() => pages.closeAll());
 
 const besideTheDialog = () => {
   const barrier = screen.getByRole('dialog').element().previousElementSibling!;
@@ -45,28 +43,16 @@ test.for([
   },
 );
 
-/** A double tap as Safari tells of it on iPhones and iPads, where each click is the first. */
-async function tapUncounted(target: Locator): Promise<void> {
-  vi.spyOn(navigator, 'vendor', 'get').mockReturnValue('Apple Computer, Inc.');
+async function touchTwice(target: Locator): Promise<void> {
   // Waits until nothing moves or covers it any more.
   await target.hover();
-  const element = target.element();
-  const { left, top, width, height } = element.getBoundingClientRect();
-  const [clientX, clientY] = [left + width / 2, top + height / 2];
-  const now = performance.now();
-  const look = () => document.elementFromPoint(clientX, clientY)!;
-  const tap = (timeStamp: number) => {
-    const click = new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1, clientX, clientY });
-    look().dispatchEvent(Object.defineProperty(click, 'timeStamp', { value: timeStamp }));
-  };
-  tap(now);
-  await expect.poll(look).not.toBe(element);
-  tap(now + 150);
+  const { left, top, width, height } = target.element().getBoundingClientRect();
+  await tapQuickly([left + width / 2, top + height / 2]);
 }
 
 const doubleTaps = [
-  ['that is counted', (target: Locator) => target.dblClick()],
-  ["that isn't counted", tapUncounted],
+  ['of a finger', touchTwice],
+  ['of a mouse', (target: Locator) => target.dblClick()],
 ] as const;
 
 test.for(doubleTaps)('a double tap %s leaves the dialog open that it opens', async ([, tapTwice]) => {

@@ -1,10 +1,6 @@
 import { useEffect, useRef, type MouseEvent } from 'react';
-import { distance, type Point } from '../core/pixels/geometry.ts';
-
-/** A second tap within this time makes a double tap, in milliseconds. */
-const doubleTapTime = 280;
-/** How far apart two taps of a finger are that aims at one place, in pixels. */
-const sameSpot = 30;
+import { doubleTapTime, isDoubleTap, type Tap } from '../core/doubleTap.ts';
+import type { Point } from '../core/pixels/geometry.ts';
 
 /** For elements that tell one tap from two. A single one waits a moment; the keyboard's doesn't. */
 export function useTaps({
@@ -50,48 +46,97 @@ export function ignoreNextClick(): void {
   addEventListener('pointerdown', end, true);
 }
 
-let last = { x: 0, y: 0, time: -Infinity, isQuick: false };
-
-/** Safari on iPhones and iPads doesn't count clicks: to it, each is the first. */
-function isUncounted({ clientX: x, clientY: y, timeStamp, detail }: globalThis.MouseEvent): boolean {
-  const isSoon = timeStamp - last.time < doubleTapTime && distance({ x, y }, last) < sameSpot;
-  return isSoon && detail === 1 && navigator.vendor.startsWith('Apple');
+/** What quick taps at one place are aimed at, as it was before the first of them. */
+interface Aim extends Tap {
+  readonly thing: Element;
+  readonly look: string;
+  /** When the last of them came down or was lifted. */
+  time: number;
+  isRepeated: boolean;
 }
 
-if (typeof document !== 'undefined') {
-  const count = (event: globalThis.MouseEvent) => {
-    const { clientX: x, clientY: y, timeStamp: time, detail } = event;
-    last = { x, y, time, isQuick: detail > 1 || isUncounted(event) };
-  };
-  addEventListener('click', count, true);
-}
-
-/** Whether the click that just happens is a later one of several quick taps at the same place. */
-export const isQuickTap = (): boolean => last.isQuick;
+let aim: Aim | undefined;
+/** What a finger does that may only tap again. */
+let held: PointerEvent[] = [];
+/** A finger that moves further means it, in pixels. */
+const tapSlop = 6;
 
 /**
- * For what comes or goes below a finger: quick taps that follow aren't meant for what lies there then. Pages and dialogs
- * do so by themselves.
+ * People tap twice without meaning to. The second tap does nothing where the first one has changed what lies below the
+ * finger: another thing has come there, or the button says something else. So nobody who opens, closes or switches
+ * something has to think of it. Quick taps that leave all as it is below them count, as on keys and for dots. A finger
+ * that moves is no tap: whoever follows pointers hears of it late, but from its beginning on.
  */
-export function ignoreQuickTaps(): void {
-  const ignore = (event: globalThis.MouseEvent) => {
-    if (isQuickTap()) drop(event);
-    else removeEventListener('click', ignore, true);
-  };
-  addEventListener('click', ignore, true);
+export function guardDoubleTaps(): () => void {
+  const stop = new AbortController();
+  const listen = (type: string, hear: (event: PointerEvent) => void) =>
+    addEventListener(type, (event) => event.isTrusted && hear(event as PointerEvent), {
+      capture: true,
+      signal: stop.signal,
+    });
+  listen('pointerdown', begin);
+  for (const type of ['pointermove', 'pointerrawupdate']) listen(type, follow);
+  for (const type of ['pointerup', 'pointercancel']) listen(type, end);
+  listen('click', (event) => {
+    // The keyboard aims at no place, and the clicks of a mouse are counted.
+    const isSingle = event.detail === 0 || (event.pointerType === 'mouse' && event.detail === 1);
+    if (aim?.isRepeated && !isSingle && isAstray(event, aim)) drop(event);
+  });
+  return () => stop.abort();
 }
 
-/** The same above a drawing, which takes what touches it at once: the second half of a double tap would leave a dot. */
-export function ignoreQuickTouches(tap: Point & { readonly time: number } = last): void {
-  let { time } = tap;
-  const ignore = (event: globalThis.PointerEvent) => {
-    const { clientX: x, clientY: y, timeStamp } = event;
-    if (timeStamp - time < doubleTapTime && distance({ x, y }, tap) < sameSpot) {
-      time = timeStamp;
-      drop(event);
-    } else removeEventListener('pointerdown', ignore, true);
-  };
-  addEventListener('pointerdown', ignore, true);
+function begin(event: PointerEvent): void {
+  // Two fingers, or a pen and a hand, are no double tap.
+  release();
+  if (!event.isPrimary) return;
+  const { clientX: x, clientY: y, timeStamp: time } = event;
+  if (aim && isDoubleTap(aim, { x, y, time })) {
+    aim.time = time;
+    aim.isRepeated = true;
+    if (isAstray(event, aim)) hold(event);
+    return;
+  }
+  const target = event.target as Element;
+  const thing = target.closest('button, a, label') ?? target;
+  aim = { x, y, thing, look: lookOf(thing), time, isRepeated: false };
+}
+
+function follow(event: PointerEvent): void {
+  const [first] = held;
+  if (!first) return;
+  if (Math.hypot(event.clientX - first.clientX, event.clientY - first.clientY) > tapSlop) release();
+  else hold(event);
+}
+
+function end(event: PointerEvent): void {
+  if (aim) aim.time = event.timeStamp;
+  if (held.length > 0) hold(event);
+  held = [];
+}
+
+function hold(event: PointerEvent): void {
+  held.push(event);
+  event.stopImmediatePropagation();
+}
+
+function release(): void {
+  const events = held;
+  held = [];
+  for (const event of events) event.target!.dispatchEvent(event);
+}
+
+/** Whether a later tap meets something else than the first one did. */
+function isAstray({ target }: Event, { x, y, thing, look }: Aim): boolean {
+  if (!thing.contains(document.elementFromPoint(x, y))) return true;
+  return thing.contains(target as Node) && lookOf(thing) !== look;
+}
+
+/** What a button says. */
+function lookOf(thing: Element): string {
+  if (!thing.matches('button, label')) return '';
+  const names = thing.getAttributeNames().filter((name) => name.startsWith('aria-'));
+  const isChecked = thing instanceof HTMLLabelElement && (thing.control as HTMLInputElement | null)?.checked;
+  return [...names.map((name) => thing.getAttribute(name)), thing.textContent, isChecked].join();
 }
 
 function drop(event: globalThis.MouseEvent): void {

@@ -50,19 +50,22 @@ export function ToolCapsule({ children }: { readonly children: ReactNode }) {
 interface ToolButtonProps {
   readonly label: string;
   readonly isOn: boolean;
+  /** For a tool that may be in hand without its panel. */
+  readonly isOpen?: boolean;
   readonly onTap: () => void;
   /** Held for longer than a tap. */
   readonly onHold?: () => void;
   readonly children: ReactNode;
 }
 
-export function ToolButton({ label, isOn, onTap, onHold, children }: ToolButtonProps) {
+export function ToolButton({ label, isOn, isOpen, onTap, onHold, children }: ToolButtonProps) {
   return (
     <button
       {...useLongPress(onHold)}
       className={styles.tool}
       aria-label={label}
       aria-pressed={isOn}
+      aria-expanded={isOpen}
       onClick={() => {
         AppLogger.debug(`[LiquidToolCapsulePanel] 点击工具按钮 ${label}`);
         onTap();

@@ -1,3 +1,4 @@
+import { isDoubleTap } from '../../core/doubleTap.ts';
 import { distance, type Point } from '../../core/pixels/geometry.ts';
 import type { PointerInput, Sample } from './pointerInput.ts';
 
@@ -70,6 +71,8 @@ export class Pointers {
   takesBackAll = false;
   /** When a pen was last near, by the time of its points; endless while it hovers. */
   #penTime: number | undefined;
+  /** The last tap that was held. A second one there goes with it, though no panel is open by then. */
+  #heldTap: Sample | undefined;
   #state: State = { name: 'idle' };
   readonly #fingers = new Map<number, Finger>();
   #holdTimer: ReturnType<typeof setTimeout> | undefined;
@@ -166,8 +169,13 @@ export class Pointers {
   }
 
   #begin(id: number, isTouch: boolean, samples: readonly Sample[]): void {
-    if (isTouch || this.holdsTaps) this.#state = { name: 'waiting', id, isTouch, samples: [...samples] };
+    const mayTap = isTouch || this.#holdsTap(samples[0]!);
+    if (mayTap) this.#state = { name: 'waiting', id, isTouch, samples: [...samples] };
     else this.#draw(id, isTouch, samples);
+  }
+
+  #holdsTap(start: Sample): boolean {
+    return this.holdsTaps || isDoubleTap(this.#heldTap, start);
   }
 
   #draw(id: number, isTouch: boolean, samples: readonly Sample[]): void {
@@ -183,7 +191,7 @@ export class Pointers {
     if (state.name === 'drawing' && state.id === id) this.#gestures.extendStroke(samples);
     else if (state.name === 'waiting' && state.id === id) {
       state.samples.push(...samples);
-      const slop = this.holdsTaps ? tapSlop : drawSlop;
+      const slop = this.#holdsTap(state.samples[0]!) ? tapSlop : drawSlop;
       if (distance(state.samples[0]!, samples.at(-1)!) > slop) this.#draw(id, state.isTouch, state.samples);
     } else if (state.name === 'picking' && state.id === id) {
       this.#gestures.pickColor?.('update', samples.at(-1)!, id);
@@ -232,8 +240,10 @@ export class Pointers {
       }
       this.#state = { name: 'spent' };
     } else if (state.name === 'waiting' && state.id === id) {
-      if (!isCancelled && this.holdsTaps) this.#gestures.tap(1);
-      else if (!isCancelled) {
+      if (!isCancelled && this.#holdsTap(state.samples[0]!)) {
+        this.#heldTap = samples.at(-1);
+        this.#gestures.tap(1);
+      } else if (!isCancelled) {
         this.#draw(id, state.isTouch, state.samples);
         if (this.isDrawing) this.#gestures.endStroke();
       }

@@ -12,7 +12,6 @@ import {
 } from 'react-icons/md';
 import type { IconType } from 'react-icons';
 import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
-import { ignoreQuickTaps } from '../../ui/taps.ts';
 import { useHeldValue } from './heldValue.ts';
 import styles from './LayerMenu.module.css';
 import type { LayerActions, PanelLayer } from './LayerPanel.tsx';
@@ -52,7 +51,6 @@ export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerM
   const [popover, setPopover] = useState<'opacity' | 'blend'>();
   const toggle = (next: typeof popover) => () => setPopover(popover === next ? undefined : next);
   const last = (action: 'mergeDown' | 'copy' | 'clear' | 'remove') => () => {
-    ignoreQuickTaps();
     onDone();
     actions[action](id);
   };

@@ -8,7 +8,6 @@ import {
   places,
   reopen,
   swipe,
-  touch,
   type Place,
 } from '../../../host/drawingPage/testPage.tsx';
 import { drawingEngine } from '../../../host/drawing.ts';
@@ -17,6 +16,7 @@ import { app, HostError } from '../../core/host.ts';
 import { pages } from '../../core/navigation.ts';
 import { LegacySdkChannel } from '../../engine/legacy.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
+import { touch } from '../../ui/testTouch.ts';
 import { createCanvasDocument, deleteCanvas, holdCanvas } from '../documents/canvasLifecycle.ts';
 import { saveCheckpoint } from '../documents/save.ts';
 import { clearDevice, pictureFile } from '../documents/testCanvas.ts';

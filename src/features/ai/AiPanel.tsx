@@ -21,7 +21,6 @@ import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/Floatin
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { isQuickTap } from '../../ui/taps.ts';
 import styles from './AiPanel.module.css';
 import { FailureCard } from './NoticeCard.tsx';
 import { usePanelPlace } from './panelPlace.ts';
@@ -122,7 +121,7 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
           <button
             className={styles.realtime}
             aria-pressed={isRealtime}
-            onClick={() => !isQuickTap() && void runs.setRealtime(!isRealtime)}
+            onClick={() => void runs.setRealtime(!isRealtime)}
           >
             {isRealtime ? <MdPause /> : <MdBolt />}
             <span>{isRealtime ? '暂停' : '实时绘制'}</span>
@@ -134,8 +133,6 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
           disabled={!isBusy && !workflow}
           aria-disabled={isRealtime || undefined}
           onClick={() => {
-            // The second half of a double tap doesn't take back what the first one asked for.
-            if (isQuickTap()) return;
             if (isBusy) runs.abort();
             else void runs.generate();
           }}

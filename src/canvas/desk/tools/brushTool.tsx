@@ -37,10 +37,11 @@ function take(drawing: Drawing, kind: BrushTool): void {
 
 function Buttons() {
   const drawing = useDrawing();
-  const { tool: inHand } = useValue(drawing.hands);
+  const { tool: inHand, panels } = useValue(drawing.hands);
   const { tool } = useValue(drawing.brushes);
   const button = (kind: BrushTool) => ({
     isOn: inHand === 'brush' && tool === kind,
+    isOpen: tool === kind && panels.open.includes('brush'),
     onTap() {
       const wasInHand = isInHand(drawing, kind);
       take(drawing, kind);

@@ -4,7 +4,6 @@ import { colorFromRgb, type Argb } from '../../../core/format.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
-import { ignoreQuickTouches } from '../../../ui/taps.ts';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool } from '../tool.ts';
 import styles from './Eyedropper.module.css';
@@ -100,11 +99,7 @@ function Overlay() {
         point(event);
       }}
       onPointerMove={point}
-      onPointerUp={({ isPrimary, clientX: x, clientY: y, timeStamp: time }) => {
-        if (!isPrimary) return;
-        ignoreQuickTouches({ x, y, time });
-        void end();
-      }}
+      onPointerUp={({ isPrimary }) => isPrimary && void end()}
       onPointerCancel={() => void end(true)}
     >
       {seen && <EyedropperLoupe {...seen} />}

@@ -13,7 +13,6 @@ import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { FloatingPanel } from '../../../ui/FloatingPanel.tsx';
 import { useValue } from '../../../ui/hooks.ts';
-import { ignoreQuickTaps } from '../../../ui/taps.ts';
 import { ToolButton } from '../../controls/ToolCapsule.tsx';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
@@ -31,7 +30,8 @@ export const selectionTool: DeskTool = { name: 'selection', Button, Panel: Lasso
 
 function Button() {
   const drawing = useDrawing();
-  const isInHand = useValue(drawing.hands).tool === 'selection';
+  const { tool, panels } = useValue(drawing.hands);
+  const isInHand = tool === 'selection';
   const { hasSelection } = useValue(selectionOf(drawing));
   const selection = container.controller(selectionOf(drawing));
   const hands = container.controller(drawing.hands);
@@ -44,6 +44,7 @@ function Button() {
     <ToolButton
       label="选区"
       isOn={isInHand}
+      isOpen={panels.open.includes('selection')}
       onTap={() => {
         if (!isInHand) take();
         else if (hasSelection) selection.clear();
@@ -74,22 +75,13 @@ function LassoPanel(frame: PanelFrame) {
   const selection = container.controller(selectionOf(drawing));
   // Whoever closes the panel while the edge still moves hasn't accepted it.
   useEffect(() => () => selection.endAdjustment(false), [selection]);
-  // The next panel lies below the same finger.
-  const adjust = (kind: Adjustment['kind']) => {
-    ignoreQuickTaps();
-    selection.adjust(kind);
-  };
-  const endAdjustment = (keeps: boolean) => {
-    ignoreQuickTaps();
-    selection.endAdjustment(keeps);
-  };
   if (adjustment) {
     return (
       <FloatingPanel {...frame} title={adjustment.kind === 'extend' ? '扩展选区' : '羽化'} width={300}>
         <EdgeSettings
           adjustment={adjustment}
           onChange={(next) => selection.changeAdjustment(next)}
-          onEnd={endAdjustment}
+          onEnd={(keeps) => selection.endAdjustment(keeps)}
         />
       </FloatingPanel>
     );
@@ -120,8 +112,8 @@ function LassoPanel(frame: PanelFrame) {
         {action('清除', <MdDeselect />, () => selection.clear())}
       </div>
       <div className={styles.row} role="group" aria-label="选区操作">
-        {action('扩展', <MdOpenInFull />, () => adjust('extend'))}
-        {action('羽化', <MdBlurOn />, () => adjust('feather'))}
+        {action('扩展', <MdOpenInFull />, () => selection.adjust('extend'))}
+        {action('羽化', <MdBlurOn />, () => selection.adjust('feather'))}
         {action('复制', <MdContentCopy />, () => selection.copy())}
       </div>
     </FloatingPanel>

@@ -3,7 +3,6 @@ import { MdRotateRight } from 'react-icons/md';
 import type { Point } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
-import { ignoreQuickTouches } from '../../../ui/taps.ts';
 import { ToolButton } from '../../controls/ToolCapsule.tsx';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool } from '../tool.ts';
@@ -132,7 +131,7 @@ function WarpFrameOverlay({ frame }: { readonly frame: Frame }) {
           <MdRotateRight />
         </span>
       </ToolGround>
-      <div className={styles.bar} onClick={() => ignoreQuickTouches()}>
+      <div className={styles.bar}>
         <button onClick={cancel}>取消</button>
         <button data-main="" onClick={accept}>
           完成

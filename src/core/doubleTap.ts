@@ -1,0 +1,13 @@
+import { distance, type Point } from './pixels/geometry.ts';
+
+export interface Tap extends Point {
+  readonly time: number;
+}
+
+/** A second tap within this time makes a double tap, in milliseconds. */
+export const doubleTapTime = 280;
+/** How far apart two taps of a finger are that aims at one place, in pixels. */
+const sameSpot = 30;
+
+export const isDoubleTap = (first: Tap | undefined, second: Tap): boolean =>
+  first !== undefined && second.time - first.time < doubleTapTime && distance(first, second) < sameSpot;
