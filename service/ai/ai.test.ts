@@ -80,6 +80,18 @@ test('only lines are left of a sketch', async () => {
   expect([at(200, 80)[3], at(200, 250)[3]]).toEqual([0, 0]);
 });
 
+test('another light leaves the lines of a drawing', async () => {
+  const [member] = await join(1);
+  const picture = drawing(`<rect width="400" height="300" fill="#f90"/>
+    <path d="M40 150H360" stroke="#111" stroke-width="2"/>`);
+  const { outputUrl } = await run(
+    member,
+    task(await upload(member, picture), 'img2img-final-v1', { prompt: '黄昏' }),
+  );
+  const at = await pixelsOf(outputUrl);
+  expect(at(200, 150)[0]).toBeLessThan(at(200, 100)[0]! / 3);
+});
+
 test('what can not be made ends with a sentence that says why', async () => {
   const [member, other] = await join(2);
   const [blank, drawn] = await Promise.all([
