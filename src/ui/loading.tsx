@@ -5,6 +5,7 @@ import { container, Controller, controllerProvider } from '../core/state.ts';
 import { useValue } from './hooks.ts';
 import styles from './loading.module.css';
 import { LoadingSpinner } from './LoadingSpinner.tsx';
+import { ProgressBar } from './ProgressBar.tsx';
 
 interface UploadProgress {
   /** From 0 to 1. */
@@ -110,17 +111,13 @@ export function LoadingOverlay() {
 function UploadProgressPanel({ fraction, done, total }: UploadProgress) {
   const percentage = Math.round(fraction * 100);
   return (
-    <div
-      className={styles.upload}
-      role="progressbar"
-      aria-label="上传角色素材"
-      aria-valuenow={percentage}
-      aria-valuetext={`${percentage}%，已完成${done}个，共${total}个`}
-    >
+    <div className={styles.upload}>
       上传角色素材
-      <div className={styles.uploadTrack}>
-        <div className={styles.uploadBar} style={{ width: `${percentage}%` }} />
-      </div>
+      <ProgressBar
+        label="上传角色素材"
+        value={fraction}
+        text={`${percentage}%，已完成${done}个，共${total}个`}
+      />
       <div className={styles.uploadCounts}>
         <span>
           正在上传 {done}/{total}

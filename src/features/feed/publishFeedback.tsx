@@ -21,6 +21,7 @@ import { AppButton } from '../../ui/AppButton.tsx';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { codeLoader } from '../../ui/onDemand.tsx';
+import { ProgressBar } from '../../ui/ProgressBar.tsx';
 import { useScroller } from '../../ui/ScrollArea.tsx';
 import { submit } from '../../ui/submit.ts';
 import { homeFeedControllerProvider } from './homeFeeds.ts';
@@ -222,7 +223,7 @@ const Done = () => (
 function Progress({ value }: { readonly value: number | undefined }) {
   return (
     <span className={styles.progress}>
-      <progress value={value} />
+      <ProgressBar label="发布进度" value={value} />
       {value !== undefined && `${Math.floor(value * 100)}%`}
     </span>
   );

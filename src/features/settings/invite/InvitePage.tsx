@@ -11,6 +11,7 @@ import { useValue } from '../../../ui/hooks.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { AppPageFrame, AppTopBar } from '../../../ui/PageFrame.tsx';
 import { NetworkErrorView } from '../../../ui/PagedList.tsx';
+import { ProgressBar } from '../../../ui/ProgressBar.tsx';
 import { ScrollArea, useScroller } from '../../../ui/ScrollArea.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import { InviteRepository, validityOf, type InvitePageResponse } from './invitations.ts';
@@ -228,7 +229,7 @@ function Tasks({ invite }: SectionProps) {
         <div>
           <strong>本周邀请码额度</strong>
           <span>每周最多新获得 {invite ? weeklyLimit : '-'} 条邀请码</span>
-          <div className={styles.progress} style={{ '--share': share } as React.CSSProperties} />
+          <ProgressBar label="本周邀请码额度" value={share} />
         </div>
         <span className={styles.share}>{invite ? `${weeklyGranted}/${weeklyLimit}` : '-/-'}</span>
       </div>

@@ -5,6 +5,7 @@ import { AppButton } from '../../../ui/AppButton.tsx';
 import { showDialog } from '../../../ui/dialogs.tsx';
 import { useValue } from '../../../ui/hooks.ts';
 import { usePage } from '../../../ui/PageStackView.tsx';
+import { ProgressBar } from '../../../ui/ProgressBar.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import styles from './AppUpdateDialog.module.css';
 import { AppUpdateService, type AppVersionInfo } from './AppUpdateService.ts';
@@ -92,17 +93,14 @@ function AppUpdateDialog({ info }: { readonly info: AppVersionInfo }) {
     downloaded: { label: '立即安装', run: () => controller.install() },
     failed: { label: '重新下载', run: update },
   }[phase];
-  const percentage = Math.trunc(Math.min(1, progress) * 100);
   return (
     <section className={styles.dialog}>
       <h2 className={styles.title}>v{info.latestVersion}</h2>
       <p className={styles.notes}>{info.releaseNotes || '修复了已知问题，优化体验；'}</p>
       {phase === 'downloading' && (
-        <div className={styles.progress} role="progressbar" aria-label="下载进度" aria-valuenow={percentage}>
-          <div className={styles.track}>
-            <div className={styles.bar} style={{ width: `${percentage}%` }} />
-          </div>
-          {percentage}%
+        <div className={styles.progress}>
+          <ProgressBar label="下载进度" value={progress} />
+          {Math.trunc(Math.min(1, progress) * 100)}%
         </div>
       )}
       {errorMessage && (
