@@ -36,6 +36,12 @@ export type Parser<T> = (data: unknown) => T;
 /** Where a list goes on: a number, or a text that only the service understands. After the last page 0 or "". */
 export type Cursor = number | string;
 
+/** Which page of a list is asked for: the first one without a cursor. */
+export interface Paging {
+  readonly cursor?: Cursor | undefined;
+  readonly limit: number;
+}
+
 export interface CursorPage<T> {
   readonly items: readonly T[];
   readonly nextCursor: Cursor;
@@ -72,7 +78,7 @@ export class BaseRepository {
   protected getPage<T>(
     path: string,
     parseItem: (item: JsonMap) => T,
-    paging: Readonly<{ cursor?: Cursor | undefined; limit: number }>,
+    paging: Paging,
     query?: ApiRequest['query'],
   ): Promise<ApiResult<CursorPage<T>>> {
     const paged = { limit: paging.limit, ...query, ...cursorQuery(paging.cursor) };

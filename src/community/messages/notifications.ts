@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { asJsonMap } from '../../core/format.ts';
-import { BaseRepository, parseDone, type ApiResult, type Cursor } from '../../data/repository.ts';
+import { BaseRepository, parseDone, type ApiResult, type Paging } from '../../data/repository.ts';
 import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';
 
 /** What notifications tell of. Replies are listed with the comments. */
@@ -93,7 +93,7 @@ export function unreadTotal(counts: UnreadCount): number {
 const community = '/api/v1/community';
 
 class NotificationCalls extends BaseRepository {
-  getNotifications(type: number, page: { readonly cursor?: Cursor | undefined; readonly limit: number }) {
+  getNotifications(type: number, page: Paging) {
     return this.getPage(`${community}/notifications`, parseNotification, page, { type });
   }
 

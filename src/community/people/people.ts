@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { TrackingService } from '../../core/analytics.ts';
 import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
-import { BaseRepository, parseDone, parseMap, parsePage, type Cursor } from '../../data/repository.ts';
+import { BaseRepository, parseDone, parseMap, parsePage, type Paging } from '../../data/repository.ts';
 import { flag, integer, optionalText, text } from '../../data/schema.ts';
 import { displayAuthorName, userBriefSchema } from '../../data/user.ts';
 
@@ -64,19 +64,12 @@ class PeopleCalls extends BaseRepository {
   }
 
   /** Those whom somebody follows and who have published something lately. */
-  fetchFollowingUpdated(
-    userId: number,
-    page: { readonly cursor?: Cursor | undefined; readonly limit: number },
-  ) {
+  fetchFollowingUpdated(userId: number, page: Paging) {
     return this.getPage(`${users}/${userId}/following/updated`, parseProfile, page);
   }
 
   /** Those whom somebody follows, or who follow them; the latest first. */
-  fetchFollows(
-    userId: number,
-    kind: FollowListKind,
-    page: { readonly cursor?: Cursor | undefined; readonly limit: number },
-  ) {
+  fetchFollows(userId: number, kind: FollowListKind, page: Paging) {
     return this.getPage(`${users}/${userId}/${kind}`, parseProfile, page);
   }
 
@@ -98,7 +91,7 @@ class PeopleCalls extends BaseRepository {
   }
 
   /** Whom the signed-in person has blocked; the latest first. */
-  fetchBlacklist(page: { readonly cursor?: Cursor | undefined; readonly limit: number }) {
+  fetchBlacklist(page: Paging) {
     const { limit, cursor = 0 } = page;
     const parse = (data: unknown) => {
       const { list, nextCursor } = parseMap(data);

@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { asJsonMap, type JsonMap } from '../../core/format.ts';
 import { asyncProvider } from '../../core/state.ts';
-import { BaseRepository, type ApiResult, type Cursor, type CursorPage } from '../../data/repository.ts';
+import { BaseRepository, type ApiResult, type CursorPage, type Paging } from '../../data/repository.ts';
 import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';
 import { dataOf } from '../../ui/submit.ts';
 import { parseWork } from '../works/works.ts';
@@ -160,11 +160,6 @@ const configSchema = v.object({
 
 export type RoleConfig = Readonly<v.InferOutput<typeof configSchema>>;
 
-interface Page {
-  readonly cursor?: Cursor | undefined;
-  readonly limit: number;
-}
-
 const roles = '/api/v1/community/roles';
 const users = '/api/v1/community/users';
 
@@ -205,22 +200,22 @@ class RoleCalls extends BaseRepository {
   }
 
   /** One's own roles, or those that one has taken into the library. */
-  fetchOwnRoles(kind: RoleListKind, page: Page) {
+  fetchOwnRoles(kind: RoleListKind, page: Paging) {
     return this.getPage(`${roles}/${kind}`, parseRole, page);
   }
 
-  fetchUserRoles(userId: number, page: Page) {
+  fetchUserRoles(userId: number, page: Paging) {
     return this.getPage(`${users}/${userId}/roles`, parseRole, page);
   }
 
   /** Only one's own. */
-  fetchLikedRoles(userId: number, page: Page) {
+  fetchLikedRoles(userId: number, page: Paging) {
     const query = { limit: page.limit, type: 5, ...(page.cursor && { cursor: page.cursor }) };
     return this.get(`${users}/${userId}/likes`, readLikedRoles, query);
   }
 
   /** The works that show a role: all of them, or one's own. */
-  fetchRoleWorks(id: string, scope: RoleWorkScope, page: Page) {
+  fetchRoleWorks(id: string, scope: RoleWorkScope, page: Paging) {
     return this.getPage(`${roleAt(id)}/works`, parseWork, page, scope === 'mine' ? { tab: 'mine' } : {});
   }
 

@@ -4,7 +4,7 @@ import { AppEvent } from '../../core/events.ts';
 import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
 import { container } from '../../core/state.ts';
 import { validHttpUrl } from '../../data/imageUrl.ts';
-import { BaseRepository, parseDone, type ApiResult, type Cursor } from '../../data/repository.ts';
+import { BaseRepository, parseDone, type ApiResult, type Paging } from '../../data/repository.ts';
 import { flag, integer, jsonMap, listOf, optionalText, requiredInteger } from '../../data/schema.ts';
 import { displayAuthorName, userBriefSchema } from '../../data/user.ts';
 
@@ -75,11 +75,6 @@ export type GetWorkResponse = Readonly<v.InferOutput<typeof detailSchema>>;
 const works = '/api/v1/community/works';
 const users = '/api/v1/community/users';
 
-interface Page {
-  readonly cursor?: Cursor | undefined;
-  readonly limit: number;
-}
-
 /** For so long the service isn't asked once more for a work that somebody is about to edit; in milliseconds. */
 const rememberedFor = 20_000;
 
@@ -88,16 +83,16 @@ class WorkCalls extends BaseRepository {
   readonly #recentDetails = new Map<string, Promise<ApiResult<GetWorkResponse>>>();
 
   /** The recommended works of the community, or those of one tag in the order of `sort`. */
-  fetchWorksFeed({ cursor, limit, ...query }: Page & { readonly tagId?: number; readonly sort?: number }) {
+  fetchWorksFeed({ cursor, limit, ...query }: Paging & { readonly tagId?: number; readonly sort?: number }) {
     return this.getPage(`${works}/feed`, parseWork, { cursor, limit }, query);
   }
 
   /** The works of those whom the signed-in person follows. */
-  fetchFollowFeed(page: Page) {
+  fetchFollowFeed(page: Paging) {
     return this.getPage(`${works}/follow-feed`, parseWork, page);
   }
 
-  fetchLatestFeed(page: Page) {
+  fetchLatestFeed(page: Paging) {
     return this.getPage(`${works}/latest-feed`, parseWork, page);
   }
 
@@ -119,17 +114,17 @@ class WorkCalls extends BaseRepository {
   }
 
   /** What somebody has published: pinned works first, then the latest. Their author finds all of them. */
-  fetchUserWorks(userId: number, page: Page) {
+  fetchUserWorks(userId: number, page: Paging) {
     return this.getPage(`${users}/${userId}/works`, parseWork, page);
   }
 
   /** Only one's own. */
-  fetchLikedWorks(userId: number, page: Page) {
+  fetchLikedWorks(userId: number, page: Paging) {
     return this.getPage(`${users}/${userId}/likes`, parseWork, page, { type: 1 });
   }
 
   /** The same. */
-  fetchCollectedWorks(userId: number, page: Page) {
+  fetchCollectedWorks(userId: number, page: Paging) {
     return this.getPage(`${users}/${userId}/collects`, parseWork, page);
   }
 

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { formatDateTime, parseDateTime } from '../../../core/format.ts';
-import { BaseRepository, type Cursor, type Parser } from '../../../data/repository.ts';
+import { BaseRepository, type Parser, type Paging } from '../../../data/repository.ts';
 import { integer, optionalText, text } from '../../../data/schema.ts';
 
 /* Invitations: what the service tells of them, and how it reads on the screen. */
@@ -112,10 +112,7 @@ class InviteCalls extends BaseRepository {
     return this.get(`${path}/invite-page`, parseInvitePage);
   }
 
-  getInviteCodes(
-    status: InviteCodeStatusFilter,
-    page: { readonly cursor?: Cursor | undefined; readonly limit: number },
-  ) {
+  getInviteCodes(status: InviteCodeStatusFilter, page: Paging) {
     return this.getPage(`${path}/invite-codes`, parseInviteCode, page, { status });
   }
 }

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { BaseRepository, parseDone, parseMap, type Cursor } from '../../../data/repository.ts';
+import { BaseRepository, parseDone, parseMap, type Cursor, type Paging } from '../../../data/repository.ts';
 import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../../data/schema.ts';
 import { displayAuthorName } from '../../../data/user.ts';
 
@@ -95,10 +95,8 @@ interface NewComment {
   readonly requestId: string;
 }
 
-interface PageRequest {
+interface CommentPaging extends Paging {
   readonly workId: number;
-  readonly limit: number;
-  readonly cursor: Cursor | undefined;
   /** One that has to be on the first page. */
   readonly highlightCommentId: number | undefined;
 }
@@ -106,11 +104,11 @@ interface PageRequest {
 const path = '/api/v1/community/comments';
 
 class CommentCalls extends BaseRepository {
-  fetchComments({ cursor, limit, ...query }: PageRequest) {
+  fetchComments({ cursor, limit, ...query }: CommentPaging) {
     return this.getPage(path, parseComment, { cursor, limit }, query);
   }
 
-  fetchReplies({ cursor, limit, ...query }: PageRequest & { readonly parentId: number }) {
+  fetchReplies({ cursor, limit, ...query }: CommentPaging & { readonly parentId: number }) {
     return this.getPage(path, parseReply, { cursor, limit }, query);
   }
 
