@@ -36,7 +36,7 @@ export interface Member {
  * Where families put their endpoints; paths begin below "/api/v1". An id in a path is written ":id{\\d+}", and read
  * with idOf(), so that it never takes the place of a word.
  */
-export interface Routes {
+interface Routes {
   readonly members: Hono<Member>;
   /** For everybody. Who asks, if it is a member, tells sessions.visitorId(). */
   readonly guests: Hono;

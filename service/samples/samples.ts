@@ -16,7 +16,7 @@ const samples: readonly Sample[] = [arrive, publish, introduce];
 export type Sample = (stage: Stage) => Promise<void>;
 
 /** What the samples are made with. */
-export interface Stage {
+interface Stage {
   /** For what no endpoint can do, such as putting a date back. */
   readonly service: Service;
   /** The member of this name, who joins when first asked for. */

@@ -13,7 +13,7 @@ const countryCode = '86';
 export type SocialProvider = 'WECHAT' | 'QQ' | 'DOUYIN' | 'APPLE';
 
 /** What a text message's code is for. */
-export type SmsScene = 'LOGIN' | 'MOBILE_REBIND_OLD' | 'MOBILE_REBIND_NEW';
+type SmsScene = 'LOGIN' | 'MOBILE_REBIND_OLD' | 'MOBILE_REBIND_NEW';
 
 const loginSchema = v.object({
   accessToken: text,
@@ -46,7 +46,7 @@ export type AuthBindingItem = Readonly<v.InferOutput<typeof bindingSchema>>;
 
 const bindingsSchema = v.object({ items: listOf(bindingSchema) });
 
-export type AuthBindingsResponse = Readonly<v.InferOutput<typeof bindingsSchema>>;
+type AuthBindingsResponse = Readonly<v.InferOutput<typeof bindingsSchema>>;
 
 const deletionSchema = v.object({
   status: optionalText,

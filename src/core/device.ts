@@ -1,7 +1,7 @@
 import { app } from './host.ts';
 import { AppLogger } from './log.ts';
 
-export type Orientation = 'portraitUp' | 'portraitDown' | 'landscapeLeft' | 'landscapeRight';
+type Orientation = 'portraitUp' | 'portraitDown' | 'landscapeLeft' | 'landscapeRight';
 
 /** What only the system below the app can tell or do. */
 export type DeviceMethods = {

@@ -177,7 +177,7 @@ export interface RestoredLayer {
 }
 
 /** Colours from 0 to 1. */
-export interface PageBackground {
+interface PageBackground {
   readonly r: number;
   readonly g: number;
   readonly b: number;
@@ -219,7 +219,7 @@ export interface SaveCanvasRequest {
   readonly selectedLayerId: number;
 }
 
-export type SaveCanvasAnswer =
+type SaveCanvasAnswer =
   | { readonly saved: true; readonly previewPath?: string | undefined }
   | {
       readonly saved: false;

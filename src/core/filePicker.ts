@@ -1,7 +1,7 @@
 import type { PickedFile } from './gallery.ts';
 import { app } from './host.ts';
 
-export interface FileRequest {
+interface FileRequest {
   /** With their dots. Systems that can't tell them offer every file. */
   readonly extensions: readonly string[];
   /** Where the copy goes. */

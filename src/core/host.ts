@@ -1,14 +1,13 @@
 /*
  * The named channels between the app and the mobile host that carries it. Each end can call the other and
- * answer it; what a method takes and gives is declared once, beside the code that uses the channel:
+ * answer it; what a method takes (one argument, or none) and gives is declared once, beside the code that uses the
+ * channel:
  *
  *   type ClipboardMethods = { getChangeCount: () => number };
  *   const clipboard = app.channel<ClipboardMethods>('zenva.art/clipboard');
  *   const count = await clipboard.call('getChangeCount');
  */
 
-/** Methods of one direction of a channel: at most one argument, and what is answered. */
-export type Methods = Record<string, (argument: never) => unknown>;
 type None = Record<never, never>;
 
 export class HostError extends Error {

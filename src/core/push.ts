@@ -11,7 +11,7 @@ export interface PushAnswer {
 type Answer = PushAnswer | Promise<PushAnswer>;
 
 /** Messages of one kind, as the system lets people turn them off. */
-export interface PushChannelSettings {
+interface PushChannelSettings {
   readonly id: string;
   readonly name: string;
   readonly desc: string;

@@ -17,7 +17,7 @@ export type ApiErrorKind =
 /** The outcome of every call to the API. The message of a failure is shown to the user as it is. */
 export type ApiResult<T> = ApiSuccess<T> | ApiFailure;
 
-export interface ApiSuccess<T> {
+interface ApiSuccess<T> {
   readonly success: true;
   readonly data: T;
 }

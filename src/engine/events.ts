@@ -89,9 +89,9 @@ const eventData = {
   unknown: jsonMap,
 };
 
-export type EngineEventType = keyof typeof eventData;
+type EngineEventType = keyof typeof eventData;
 
-export type EngineEventData<T extends EngineEventType> = Readonly<v.InferOutput<(typeof eventData)[T]>>;
+type EngineEventData<T extends EngineEventType> = Readonly<v.InferOutput<(typeof eventData)[T]>>;
 
 export type EngineEvent = {
   readonly [T in EngineEventType]: {

@@ -10,10 +10,10 @@ export interface LayerStackSnapshot {
   readonly background: LayerStackBackground | undefined;
 }
 
-export type LayerStackSnapshotLayer = Readonly<v.InferOutput<typeof snapshotLayer>>;
+type LayerStackSnapshotLayer = Readonly<v.InferOutput<typeof snapshotLayer>>;
 
 /** What lies below all layers; colours from 0 to 1. */
-export type LayerStackBackground = Readonly<v.InferOutput<typeof snapshotBackground>>;
+type LayerStackBackground = Readonly<v.InferOutput<typeof snapshotBackground>>;
 
 const share = v.nullish(v.number(), 1);
 

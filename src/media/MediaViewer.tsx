@@ -9,7 +9,7 @@ import styles from './MediaViewer.module.css';
 import { AppVideoPlayer } from './VideoPlayer.tsx';
 import { ViewerGestures } from './viewerGestures.ts';
 
-export interface ViewedMedia {
+interface ViewedMedia {
   readonly type: 'image' | 'video';
   /** An address, or the path of a file on the device. */
   readonly source: string;

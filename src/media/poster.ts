@@ -22,14 +22,14 @@ interface PosterBase {
   readonly link: string;
 }
 
-export interface WorkPosterData extends PosterBase {
+interface WorkPosterData extends PosterBase {
   readonly kind: 'work';
   readonly likeCount: number;
   readonly collectCount: number;
   readonly commentCount: number;
 }
 
-export interface RolePosterData extends PosterBase {
+interface RolePosterData extends PosterBase {
   readonly kind: 'role';
   readonly id: string;
   readonly secondText: string;

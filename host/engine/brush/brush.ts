@@ -1,5 +1,5 @@
 /** How the head turns from dab to dab. */
-export type Rotation = 'fixed' | 'direction' | 'random' | 'tilt' | 'barrel';
+type Rotation = 'fixed' | 'direction' | 'random' | 'tilt' | 'barrel';
 
 export interface Taper {
   /** From 0 to 1. */

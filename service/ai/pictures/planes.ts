@@ -219,7 +219,7 @@ export function paperOf(plane: Plane, size: Size): Plane {
   return enlarge(blur(extreme(values, small, reach, 'highest'), small, reach), small, size);
 }
 
-export function enlarge(plane: Plane, from: Size, to: Size): Plane {
+function enlarge(plane: Plane, from: Size, to: Size): Plane {
   const result = new Float32Array(to.width * to.height);
   const [stepX, stepY] = [from.width / to.width, from.height / to.height];
   for (let y = 0; y < to.height; y += 1) {

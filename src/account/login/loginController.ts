@@ -22,7 +22,7 @@ interface Registration {
   readonly isInvitationBound?: boolean;
 }
 
-export interface LoginState {
+interface LoginState {
   readonly loginStep: 'choosing' | 'phoneLogin' | 'awaitingInviteCode' | 'awaitingOAuthPhoneBinding';
   readonly agreed: boolean;
   /** What stands in the phone form. */

@@ -250,7 +250,7 @@ interface ViewMoves {
 }
 
 /** What the engine tells of, with what it tells. */
-export interface EngineEventData {
+interface EngineEventData {
   strokeStarted: { readonly layerId: number; readonly source?: 'colorDrop' };
   strokeEnded: { readonly layerId: number; readonly source?: 'colorDrop' };
   strokeCancelled: { readonly layerId: number };

@@ -20,7 +20,7 @@ import { mendCanvas } from './mend.ts';
 import { forgetSession } from './save.ts';
 
 /** A layer as the drawing page gets it. */
-export interface LayerSnapshotEntry extends RestoredLayer {
+interface LayerSnapshotEntry extends RestoredLayer {
   readonly type: 0;
   readonly imageWidth: number;
   readonly imageHeight: number;

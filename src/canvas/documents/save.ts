@@ -27,7 +27,7 @@ const failures = {
   SAVE_EXCEPTION: '保存过程异常，请稍后重试',
 } as const;
 
-export type SaveErrorCode = keyof typeof failures;
+type SaveErrorCode = keyof typeof failures;
 
 export type SaveReply =
   | {

@@ -1,7 +1,7 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { Controller, controllerProvider } from '../../core/state.ts';
 
-export interface CompositionPageUiState {
+interface CompositionPageUiState {
   readonly isCreatingCanvas: boolean;
   /** The canvas whose new name is being saved. */
   readonly renamingCanvasId: string | undefined;

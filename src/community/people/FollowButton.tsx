@@ -26,7 +26,7 @@ interface FollowButtonProps {
 }
 
 /** Shows how one follows somebody, and changes it; to stop following has to be confirmed. */
-export function FollowButton({
+function FollowButton({
   state,
   onTap,
   isLoading = false,

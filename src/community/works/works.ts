@@ -70,7 +70,7 @@ export const workDeleted = new AppEvent<number>('WorkDeletedEvent');
 const detailSchema = v.object({ work: workSchema, liked: flag, collected: flag, followed: flag });
 
 /** A work, and what the signed-in person has done with it and with its author. */
-export type GetWorkResponse = Readonly<v.InferOutput<typeof detailSchema>>;
+type GetWorkResponse = Readonly<v.InferOutput<typeof detailSchema>>;
 
 const works = '/api/v1/community/works';
 const users = '/api/v1/community/users';

@@ -95,7 +95,7 @@ export interface AiReferences {
   readonly referenceImagesRestoring: boolean;
 }
 
-export interface AiWorkflowItem {
+interface AiWorkflowItem {
   readonly id: string;
   readonly name: string;
   readonly denoise: number;
@@ -113,7 +113,7 @@ interface AiOptions {
 }
 
 /** Why the page has to ask for a phone number first. */
-export interface PhoneRefusal {
+interface PhoneRefusal {
   readonly requiresPhoneBinding?: true;
   readonly error?: string | null;
 }

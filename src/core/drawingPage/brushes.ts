@@ -144,7 +144,7 @@ export interface BrushCatalogGroup {
 }
 
 /** What people change while they draw. */
-export interface BrushScalars {
+interface BrushScalars {
   readonly currentSize?: number;
   readonly previewSize?: number;
   readonly opacity?: number;

@@ -100,7 +100,7 @@ async function refreshStudio(arrange?: () => Promise<void>): Promise<void> {
   container.invalidate(compositionStudioLayoutProvider);
 }
 
-export interface CompositionSelectionState {
+interface CompositionSelectionState {
   readonly isSelectionMode: boolean;
   readonly selectedCanvasIds: ReadonlySet<string>;
 }

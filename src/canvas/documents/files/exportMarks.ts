@@ -2,7 +2,7 @@ import { currentUserIdProvider } from '../../../account/session/authController.t
 import { Controller, controllerProvider } from '../../../core/state.ts';
 import { SpUtil } from '../../../core/storage.ts';
 
-export interface ExportWatermarkSettings {
+interface ExportWatermarkSettings {
   /** The person's number stands on what leaves the app. */
   readonly addAuthorWatermark: boolean;
   /** What an AI had a hand in doesn't show it. */

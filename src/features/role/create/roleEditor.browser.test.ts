@@ -38,7 +38,7 @@ test('a new role goes on where its tab has ended; what is dropped takes its file
   expect(first.editor.state.hasSessionChanges).toBe(false);
   first.editor.change({ name: '狐狸' });
   await applyThreeViewImage(first.editor, await pick('views.png'), 'studio');
-  expect(await first.editor.saveDraftNow()).toBe(true);
+  await first.editor.saveDraft();
   expect(first.editor.state.hasSessionChanges).toBe(false);
   first.editor.change({ name: '九尾狐' });
   await setAvatar(first.editor, await pick('face.png'));

@@ -108,17 +108,6 @@ class RoleEditorController extends Controller<RoleEditorState> {
     await draft.flush();
   }
 
-  /** The same, where nobody is told why it fails. */
-  async saveDraftNow(): Promise<boolean> {
-    try {
-      await this.saveDraft();
-      return true;
-    } catch (error) {
-      AppLogger.error('[角色草稿保存][RoleEditorController.saveDraftNow] 保存失败', error);
-      return false;
-    }
-  }
-
   /** Whether all that was changed is kept on the device. */
   async isKept(): Promise<boolean> {
     try {

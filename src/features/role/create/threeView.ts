@@ -54,7 +54,7 @@ interface ThreeView {
 
 const tag = '角色三视图';
 
-export const RoleThreeViewGenerationService = {
+const RoleThreeViewGenerationService = {
   /** Tells how far it is, from 0 to 1, and with what it is made. */
   async generate(
     media: readonly MediaAsset[],
@@ -128,7 +128,7 @@ function mapError(error: unknown): RoleThreeViewGenerationError {
   );
 }
 
-export interface RoleThreeViewGenerateState {
+interface RoleThreeViewGenerateState {
   readonly isGenerating: boolean;
   readonly progress: number;
   /** What the service says of the pictures that it makes. */
