@@ -28,13 +28,16 @@ export interface RunningServer {
   close(): void;
 }
 
+/** In milliseconds. On a slow line, a film takes longer than the five minutes that requests have otherwise. */
+const longestRequest = 3_600_000;
+
 type Answer = (request: IncomingMessage, response: ServerResponse) => unknown;
 
 /** Serves the app, its API, the uploaded files and the web pages at one address. */
 export async function startServer(settings: ServerSettings): Promise<RunningServer> {
   let answer: Answer | undefined;
   const waiting: Parameters<Answer>[] = [];
-  const server = createServer((...request) => {
+  const server = createServer({ requestTimeout: longestRequest }, (...request) => {
     // A request that comes before the database is open waits for it.
     if (answer) answer(...request);
     else waiting.push(request);
