@@ -7,13 +7,23 @@ import { findArea, markEdges, paintArea, paintedRect, type PaintOptions } from '
 import { depthsOf, growSelection, type Selection } from './selection.ts';
 import type { Workshop } from './workshop.ts';
 
-/** What a preview shows at most, and how deep inside it each pixel lies. */
-interface Preview {
-  readonly surface: Surface;
+/** Where a fill goes. */
+interface Found {
   readonly area: Selection;
+  /** What is like it in its own layer, where others show the edges. */
+  readonly alike?: Selection;
+  /** What it was. Nothing where its soft edges aren't in its own layer. */
+  readonly ground: number | undefined;
+}
+
+/** What a preview shows at most, and how deep inside it each pixel lies. */
+interface Preview extends Found {
+  readonly surface: Surface;
   readonly depths: Uint8Array;
+  /** The soft edges are only looked for when they are shown. */
+  hasEdges: boolean;
   /** How it looked before. */
-  readonly patches: readonly Patch[];
+  patches: readonly Patch[];
 }
 
 /** The app's previews go through several tolerances, up to that of the fill itself. */
@@ -53,16 +63,17 @@ export class FillTool {
       return;
     }
     const { color, tolerance, growth, seesAll } = options;
-    const find = (difference: number) => {
+    const find = (difference: number): Found => {
       const around = [Math.floor(x), Math.floor(y), difference] as const;
       const area = findArea(seesAll ? easel.display.picture() : surface, ...around);
       const isClear = surface.words[place]! >>> 24 === 0;
-      if (seesAll || !isClear || !hasOthers(easel, layer)) return { area };
-      return { area: findArea(easel.display.picture(), ...around, area), alike: area };
+      const ground = seesAll ? undefined : surface.words[place]!;
+      if (seesAll || !isClear || !hasOthers(easel, layer)) return { area, ground };
+      return { area: findArea(easel.display.picture(), ...around, area), alike: area, ground };
     };
     const paint = { color, selection: easel.selectionInForce, keepsAlpha };
     if (isPreview) {
-      this.#preview ??= previewOf(surface, find(previewTolerance).area);
+      this.#preview ??= previewOf(surface, find(previewTolerance));
       // Whatever comes between finds the layer as it was. More previews may follow it, and stay previews.
       this.#workshop.settle = () => {
         this.#takeBack();
@@ -74,8 +85,8 @@ export class FillTool {
     }
     const found = find(tolerance);
     const area = growSelection(found.area, growth, false);
-    // The edges of what other layers show aren't in this one, and an area of another size doesn't end at its edges.
-    const ground = seesAll || growth !== 0 ? undefined : surface.words[place]!;
+    // An area of another size doesn't end at its edges.
+    const ground = growth === 0 ? found.ground : undefined;
     if (ground !== undefined) markEdges(surface, area, ground, found.alike);
     const rect = paintedRect(area);
     if (!rect) return;
@@ -87,14 +98,19 @@ export class FillTool {
   }
 
   /** Previews follow each other quickly, and only their size differs: none is looked for anew. */
-  #show({ surface, area, depths }: Preview, growth: number, options: PaintOptions): void {
+  #show(preview: Preview, growth: number, options: PaintOptions): void {
     this.#takeBack();
-    const values = new Uint8Array(depths.length);
-    for (let i = 0; i < depths.length; i += 1) if (depths[i]! > -growth) values[i] = area.values[i]!;
-    const part = { ...area, values };
+    const { surface, area, depths } = preview;
+    const ground = growth >= 0 ? preview.ground : undefined;
+    if (ground !== undefined && !preview.hasEdges) {
+      markEdges(surface, area, ground, preview.alike);
+      preview.hasEdges = true;
+      preview.patches = patchesOf(surface, area);
+    }
+    const part = growth < 0 ? innerPart(area, depths, -growth) : area;
     const rect = paintedRect(part);
     if (!rect) return;
-    paintArea(surface, part, rect, options);
+    paintArea(surface, part, rect, { ...options, ...(ground !== undefined && { ground }) });
     this.#workshop.easel.display.repaint(surface, rect);
   }
 
@@ -115,7 +131,19 @@ const hasOthers = (easel: Easel, layer: Layer) =>
     (other) => other.id !== layer.id && !other.isHidden && other.surface.bounds(),
   );
 
-function previewOf(surface: Surface, area: Selection): Preview {
+function previewOf(surface: Surface, found: Found): Preview {
+  const { area } = found;
+  return { ...found, surface, depths: depthsOf(area), hasEdges: false, patches: patchesOf(surface, area) };
+}
+
+/** What lies farther from the area's edge than so many steps. */
+function innerPart(area: Selection, depths: Uint8Array, steps: number): Selection {
+  const values = new Uint8Array(depths.length);
+  for (let i = 0; i < depths.length; i += 1) if (depths[i]! > steps) values[i] = 255;
+  return { ...area, values };
+}
+
+function patchesOf(surface: Surface, area: Selection): readonly Patch[] {
   const rect = paintedRect(area);
-  return { surface, area, depths: depthsOf(area), patches: rect ? takePatches(surface, rect) : [] };
+  return rect ? takePatches(surface, rect) : [];
 }

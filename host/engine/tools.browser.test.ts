@@ -256,6 +256,26 @@ test('a fill shows itself first, and is one step', async () => {
   expect(events.find(({ type }) => type === 'undoRedoChanged')?.data).toEqual({ undoSize: 1, redoSize: 0 });
 });
 
+test('a preview of a whole fill looks like the fill, also along soft lines', async () => {
+  const { engine: own } = engine;
+  const { document, fill, layers } = own.tools;
+  const soft = Uint32Array.from({ length: 200 * 100 }, (_, i) => {
+    const alpha = Math.min(255, Math.max(0, 400 - Math.abs((i % 200) - 100) * 60));
+    return (alpha << 24) >>> 0;
+  });
+  const line = writePng({ ...documentSize, data: new Uint8ClampedArray(soft.buffer) });
+  const id = await layers.createLayerWithImage(line);
+  const pour = (growth: number) =>
+    fill.fill(id, 20, 50, { color: [200, 0, 0], tolerance: 32, growth, seesAll: false });
+  const picture = async () => readPng(await document.workImage(200, 100));
+  await fill.openPreview();
+  for (const growth of [-10, 0]) await pour(growth);
+  const preview = await picture();
+  await fill.closePreview();
+  await pour(0);
+  expect(preview).toEqual(await picture());
+});
+
 test('a fill that is asked to keep away from the edges of its area does', async () => {
   const { call, engine: own } = engine;
   const { fill, selection } = own.tools;
