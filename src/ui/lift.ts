@@ -6,12 +6,14 @@ interface Carrying {
   readonly onLift: (item: HTMLElement, at: Point) => boolean;
   readonly onMove: (at: Point) => void;
   readonly onEnd: (isDropped: boolean) => void;
+  /** Only a mouse that moves this way picks up: what it does across belongs to others. */
+  readonly along?: 'x' | 'y' | undefined;
 }
 
 /** In milliseconds. A finger that moves earlier scrolls. */
 const holdTime = 320;
 /** A pointer that moves by less has tapped, or still holds. */
-const slop = 8;
+export const slop = 8;
 
 interface Press extends Point {
   readonly id: number;
@@ -28,6 +30,11 @@ export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carr
   const lift = useEffectEvent(carrying.onLift);
   const move = useEffectEvent(carrying.onMove);
   const end = useEffectEvent(carrying.onEnd);
+  const isAcross = useEffectEvent((at: Point, from: Point) => {
+    const { along } = carrying;
+    const [x, y] = [Math.abs(at.x - from.x), Math.abs(at.y - from.y)];
+    return (along === 'y' && x > y) || (along === 'x' && y > x);
+  });
   useEffect(() => {
     const element = area.current;
     if (!element || !isOn) return undefined;
@@ -76,7 +83,7 @@ export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carr
       const at = { x: event.clientX, y: event.clientY };
       if (!press.isLifted) {
         if (distance(at, press) < slop) return;
-        if (event.pointerType !== 'mouse') return release(false);
+        if (event.pointerType !== 'mouse' || isAcross(at, press)) return release(false);
         pickUp(press);
       }
       if (press) move(at);

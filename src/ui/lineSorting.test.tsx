@@ -7,14 +7,20 @@ import { useLineSorting } from './lineSorting.ts';
 interface ListProps {
   readonly axis: 'x' | 'y';
   readonly tallest?: number;
+  /** How long the new order takes, in milliseconds. */
+  readonly delay?: number;
 }
 
 /** Four items, of which "b" is the longest. */
-function List({ axis, tallest }: ListProps) {
+function List({ axis, tallest, delay }: ListProps) {
   const list = useRef<HTMLDivElement>(null);
   const [keys, setKeys] = useState(['a', 'b', 'c', 'd']);
-  const onMove = (key: string, to: number) =>
+  const move = (key: string, to: number) =>
     setKeys((before) => before.filter((other) => other !== key).toSpliced(to, 0, key));
+  const onMove = (key: string, to: number) => {
+    if (delay === undefined) move(key, to);
+    else setTimeout(move, delay, key, to);
+  };
   useLineSorting(list, { axis, onMove, ...(tallest && { tallest }) });
   const length = axis === 'x' ? 'width' : 'height';
   const row: CSSProperties = { display: 'flex', gap: 10 };
@@ -43,4 +49,22 @@ test.each([
   await expect.poll(order).toBe('bcad');
   await userEvent.dragAndDrop(item('b'), item('d'));
   await expect.poll(order).toBe('cadb');
+});
+
+test('an item stays where it was dropped until the new order is there', async () => {
+  await render(<List axis="y" delay={300} />);
+  const list = page.getByRole('list').element();
+  const item = page.getByText('a', { exact: true }).element();
+  await userEvent.dragAndDrop(item, page.getByText('c', { exact: true }));
+  let [last, jump] = [0, Infinity];
+  await new Promise<void>((resolve) => {
+    requestAnimationFrame(function look() {
+      const { top } = item.getBoundingClientRect();
+      jump = Math.abs(top - last);
+      last = top;
+      if (list.textContent === 'bcad') resolve();
+      else requestAnimationFrame(look);
+    });
+  });
+  expect(jump).toBeLessThan(1);
 });

@@ -4,7 +4,10 @@ import type { Point } from '../core/pixels/geometry.ts';
 import { useLift } from './lift.ts';
 import { unfocus } from './theme.ts';
 
-/** How a row and a column lie; "edge" is how close to its ends, in pixels, it scrolls along, and by "step" a frame. */
+/**
+ * How a row and a column lie; "edge" is how close to its ends, in pixels, it scrolls along, and by "step" a frame. A short
+ * one does so closer to them.
+ */
 const axes = {
   x: {
     start: 'left',
@@ -27,13 +30,15 @@ const axes = {
 } as const;
 
 interface LineSorting {
-  /** "x" for a row, which scrolls itself; "y" for a column in a `ScrollArea`. */
+  /** "x" for a row, which scrolls itself; "y" for a column, which lies in what has `data-scroller`, or has it itself. */
   readonly axis: 'x' | 'y';
+  /** Items can be pulled aside, too, which does something else. */
+  readonly canPullAside?: boolean;
   /** A taller item is carried as one of this height, so that it finds its way between the others; in pixels. */
   readonly tallest?: number;
   /** Called before the items are looked at: what it changes must be there at once. */
   readonly onBegin?: () => void;
-  /** The item with this key belongs where it is the one with this number. */
+  /** The item with this key belongs where it is the one with this number. The new order may come a moment later. */
   readonly onMove: (key: string, to: number) => void;
 }
 
@@ -57,18 +62,24 @@ interface Carried {
  */
 export function useLineSorting(
   list: RefObject<HTMLElement | null>,
-  { axis, tallest = Infinity, onBegin, onMove }: LineSorting,
+  { axis, canPullAside = false, tallest = Infinity, onBegin, onMove }: LineSorting,
 ): void {
   const held = useRef<Carried>(undefined);
   const { start, end, scroll, length, view, edge, step } = axes[axis];
   const moveBy = (way: number) => (axis === 'x' ? `${way}px` : `0 ${way}px`);
+  const scrollerOf = (items: HTMLElement): Element =>
+    axis === 'x' ? items : items.closest('[data-scroller]')!;
   /** Where a place on the screen lies in the list. */
-  const inList = (place: number) =>
-    place - list.current!.getBoundingClientRect()[start] + (axis === 'x' ? list.current![scroll] : 0);
+  const inList = (place: number) => {
+    const items = list.current!;
+    const scrolled = scrollerOf(items) === items ? items[scroll] : 0;
+    return place - items.getBoundingClientRect()[start] + scrolled;
+  };
 
   const follow = ({ items, from, size, grip }: Carried, place: number): number => {
     const taken = items[from]!;
-    const at = inList(place) - grip;
+    const [first, last] = [items[0]!, items.at(-1)!];
+    const at = Math.max(first.start, Math.min(last.start + last.size - size, inList(place) - grip));
     const others = items.filter((other) => other !== taken);
     const isPassed = (other: (typeof items)[number]) => {
       const free = other.start > taken.start ? other.start - taken.size : other.start;
@@ -85,12 +96,13 @@ export function useLineSorting(
   };
 
   useLift(list, true, {
+    along: canPullAside ? axis : undefined,
     onLift(item, finger) {
       // The last one may still be on its way.
       if (held.current) return false;
       unfocus();
       if (onBegin) flushSync(onBegin);
-      const elements = [...list.current!.querySelectorAll<HTMLElement>(':scope > [data-key]')];
+      const elements = itemsOf(list.current!);
       const from = elements.indexOf(item);
       // Alone it has nowhere to go.
       if (from < 0 || elements.length < 2) return false;
@@ -118,13 +130,14 @@ export function useLineSorting(
       item.dataset.carried = '';
       list.current!.dataset.sorting = '';
       navigator.vibrate?.(10);
-      const scroller = axis === 'x' ? list.current! : item.closest('[data-scroller]')!;
+      const scroller = scrollerOf(list.current!);
+      const near = Math.min(edge, scroller[view] / 8);
       // What is carried beyond the last item would make the list longer and longer.
       const furthest = Math.max(scroller[scroll], scroller[length] - (taken.size - size) - scroller[view]);
       const go = () => {
         const { [start]: first, [end]: last } = scroller.getBoundingClientRect();
         const place = carried.finger[axis];
-        const way = place < first + edge ? -step : place > last - edge ? step : 0;
+        const way = place < first + near ? -step : place > last - near ? step : 0;
         scroller[scroll] = Math.min(furthest, scroller[scroll] + way);
         // What lies around the list would hide it.
         carried.to = follow(carried, Math.max(first, Math.min(last, place)));
@@ -150,10 +163,36 @@ export function useLineSorting(
       .animate(target, { duration: 200, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' })
       .finished.catch(() => undefined);
     delete list.current?.dataset.sorting;
+    // There it stays until the others have made room for good.
+    Object.assign(taken.element.style, target);
+    flushSync(() => onMove(key, to));
+    if (list.current && !isAt(list.current, taken.element, to)) {
+      await untilAt(list.current, taken.element, to);
+    }
     for (const { element } of items) element.style.translate = '';
     taken.element.style.height = '';
     delete taken.element.dataset.carried;
-    flushSync(() => onMove(key, to));
     held.current = undefined;
   };
+}
+
+const itemsOf = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>(':scope > [data-key]')];
+
+const isAt = (list: HTMLElement, item: HTMLElement, place: number) => itemsOf(list)[place] === item;
+
+/** So long may a new order take, in milliseconds; then the item goes back, for there will be none. */
+const patience = 1000;
+
+/** Answers before the screen is drawn with the new order. */
+function untilAt(list: HTMLElement, item: HTMLElement, place: number): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      observer.disconnect();
+      clearTimeout(timer);
+      resolve();
+    };
+    const observer = new MutationObserver(() => isAt(list, item, place) && end());
+    observer.observe(list, { childList: true });
+    const timer = setTimeout(end, patience);
+  });
 }

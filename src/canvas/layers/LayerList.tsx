@@ -1,10 +1,10 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from 'react';
 import { formatCssColor } from '../../core/format.ts';
+import { useLineSorting } from '../../ui/lineSorting.ts';
 import styles from './LayerList.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './LayerPanel.tsx';
 import { LayerDetail, LayerRow } from './LayerRow.tsx';
-import { useRowDrag } from './rowDrag.ts';
-import { useSorting } from './sorting.ts';
+import { usePullAside } from './pullAside.ts';
 
 /** Width of what appears behind a row that is pulled aside. */
 const actionsWidth = 184;
@@ -33,25 +33,24 @@ export function LayerList(props: LayerListProps) {
   useEffect(() => {
     list.current!.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'nearest' });
   }, []);
-  const sorting = useSorting(list, layers, (from, to) => {
-    const rest = layers.toSpliced(from, 1);
-    actions.move(layers[from]!.id, rest[to]?.id);
+  useLineSorting(list, {
+    axis: 'y',
+    canPullAside: true,
+    onBegin: props.onDrag,
+    onMove(id, to) {
+      const others = layers.filter((layer) => layer.id !== id);
+      if (layers[to]?.id !== id) actions.move(id, others[to]?.id);
+    },
   });
   return (
     <div className={styles.lists}>
-      <div ref={list} className={styles.list} data-sorting={sorting.isSorting || undefined}>
-        {layers.map((layer, index) => {
+      <div ref={list} className={styles.list} data-scroller>
+        {layers.map((layer) => {
           const isSelected = layer.id === selectedId;
           return (
             <Fragment key={layer.id}>
               <SlidingRow
-                shift={sorting.shiftOf(index)}
-                isDragged={sorting.heldIndex === index}
-                onDrag={(distance, y) => {
-                  props.onDrag();
-                  sorting.drag(index, distance, y);
-                }}
-                onDrop={() => sorting.drop()}
+                id={layer.id}
                 onCopy={() => actions.copy(layer.id)}
                 onRemove={() => actions.remove(layer.id)}
               >
@@ -95,34 +94,23 @@ export function LayerList(props: LayerListProps) {
 const panelTop = (list: Element) => list.closest('section')!.getBoundingClientRect().top;
 
 interface SlidingRowProps {
-  /** Up or down, in pixels. */
-  readonly shift: number;
-  readonly isDragged: boolean;
-  /** How far the pointer has moved, and where it is. */
-  readonly onDrag: (distance: number, y: number) => void;
-  readonly onDrop: () => void;
+  readonly id: string;
   readonly onCopy: () => void;
   readonly onRemove: () => void;
   readonly children: ReactNode;
 }
 
-/** A row that is pulled aside to show what lies behind it, and moved up and down once it was held for a moment. */
-function SlidingRow({ shift, isDragged, onDrag, onDrop, onCopy, onRemove, children }: SlidingRowProps) {
+/** A row that is pulled aside to show what lies behind it. */
+function SlidingRow({ id, onCopy, onRemove, children }: SlidingRowProps) {
   const slot = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   /** How far the row is pulled aside, and how far it was before the finger came. */
   const [reveal, setReveal] = useState({ now: 0, before: 0 });
   const offset = Math.min(actionsWidth, Math.max(0, reveal.now));
   const settle = (place: number) => setReveal({ now: place, before: place });
-  useRowDrag(content, {
-    onMove(way, distance, y) {
-      if (way === 'aside') setReveal({ ...reveal, now: reveal.before - distance });
-      else onDrag(distance, y);
-    },
-    onEnd(way) {
-      if (way === 'aside') settle(offset > openPart * actionsWidth ? actionsWidth : 0);
-      else onDrop();
-    },
+  usePullAside(content, {
+    onMove: (distance) => setReveal({ ...reveal, now: reveal.before - distance }),
+    onEnd: () => settle(offset > openPart * actionsWidth ? actionsWidth : 0),
     onTap() {
       if (offset > 0) settle(0);
       return offset > 0;
@@ -142,12 +130,7 @@ function SlidingRow({ shift, isDragged, onDrag, onDrop, onCopy, onRemove, childr
     act();
   };
   return (
-    <div
-      ref={slot}
-      className={styles.slot}
-      data-dragged={isDragged || undefined}
-      style={{ translate: shift === 0 ? undefined : `0 ${shift}px` }}
-    >
+    <div ref={slot} className={styles.slot} data-key={id}>
       <div className={styles.actions} inert={offset === 0} style={{ opacity: offset / actionsWidth }}>
         <button onClick={close(onCopy)}>复制</button>
         <button onClick={close(onRemove)}>删除</button>

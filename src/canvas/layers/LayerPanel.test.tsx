@@ -63,7 +63,7 @@ test.each([
   ['下', -140, ['下', '上']],
 ])('%s moved by %i pixels lies above another layer', async (name, distance, expected) => {
   await drag(name, 0, distance);
-  expect(actions.move).toHaveBeenCalledExactlyOnceWith(...expected);
+  await expect.poll(() => actions.move).toHaveBeenCalledExactlyOnceWith(...expected);
   expect(actions.select).not.toHaveBeenCalled();
 });
 
@@ -87,7 +87,7 @@ test('a long list scrolls on below a row that is held at its end', async () => {
   await mouse('mouseMoved', 150, bottom - 10);
   await expect.poll(() => list.scrollHeight - list.clientHeight - list.scrollTop).toBeLessThan(1);
   await mouse('mouseReleased', 150, bottom - 10);
-  expect(actions.move).toHaveBeenCalledExactlyOnceWith('图层 14', undefined);
+  await expect.poll(() => actions.move).toHaveBeenCalledExactlyOnceWith('图层 14', undefined);
 });
 
 test('a row pulled aside offers a copy, and a tap on it or elsewhere only closes it', async () => {

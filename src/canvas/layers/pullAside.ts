@@ -1,0 +1,65 @@
+import { useEffect, useEffectEvent, type RefObject } from 'react';
+import { slop } from '../../ui/lift.ts';
+
+interface PullAside {
+  /** How far the pointer has moved to the right, in pixels. */
+  readonly onMove: (distance: number) => void;
+  readonly onEnd: () => void;
+  /** Answers whether the tap is used up, so that no button in the row gets it. */
+  readonly onTap: () => boolean;
+}
+
+/** Lets a row in a list be pulled aside, beside being tapped, carried and scrolled. */
+export function usePullAside(row: RefObject<HTMLElement | null>, pull: PullAside): void {
+  const move = useEffectEvent(pull.onMove);
+  const end = useEffectEvent(pull.onEnd);
+  const tap = useEffectEvent(pull.onTap);
+  useEffect(() => {
+    const element = row.current!;
+    const stop = new AbortController();
+    const { signal } = stop;
+    let start: { readonly x: number; readonly y: number; readonly id: number } | undefined;
+    let isPulled = false;
+    const down = (event: PointerEvent) => {
+      if (!event.isPrimary || event.button !== 0 || (event.target as Element).closest('input')) return;
+      start = { x: event.clientX, y: event.clientY, id: event.pointerId };
+      isPulled = false;
+    };
+    const follow = (event: PointerEvent) => {
+      if (!start || event.pointerId !== start.id) return;
+      const [x, y] = [event.clientX - start.x, event.clientY - start.y];
+      if (!isPulled) {
+        if (Math.hypot(x, y) < slop) return;
+        if (Math.abs(x) <= Math.abs(y)) {
+          start = undefined;
+          return;
+        }
+        isPulled = true;
+        element.setPointerCapture(start.id);
+      }
+      move(x);
+    };
+    const up = ({ pointerId }: PointerEvent) => {
+      if (pointerId !== start?.id) return;
+      start = undefined;
+      if (isPulled) end();
+    };
+    // The browser asks here whether it may scroll.
+    const touch = (event: TouchEvent) => {
+      if (isPulled) event.preventDefault();
+    };
+    const click = (event: MouseEvent) => {
+      // The click that follows a pull is none.
+      if (isPulled || tap()) event.stopPropagation();
+      isPulled = false;
+    };
+    element.addEventListener('pointerdown', down, { signal });
+    element.addEventListener('pointermove', follow, { signal });
+    // Heard everywhere: the list takes the pointer of a row that is carried.
+    addEventListener('pointerup', up, { signal });
+    addEventListener('pointercancel', up, { signal });
+    element.addEventListener('touchmove', touch, { signal, passive: false });
+    element.addEventListener('click', click, { signal, capture: true });
+    return () => stop.abort();
+  }, [row]);
+}
