@@ -47,6 +47,8 @@ const real = (fallback: number, limit: Limit): Known<number> => ({ read: readNum
 const integer = (fallback: number, limit: Limit): Known<number> => ({ read: readInteger, fallback, limit });
 const flag = (fallback: boolean): Known<boolean> => ({ read: readFlag, fallback, limit: asIs });
 const text: Setting<string> = { read: readText, limit: asIs };
+/** A long one in a file would be read with each look at the brushes, and names no picture. */
+const pictureName = (name: string) => (name.length <= 100 ? name : undefined);
 const picture: Setting<Uint8Array> = { read: decodePicture, limit: asIs };
 const baked = <T>(setting: Known<T>): Known<T> => ({ ...setting, isBaked: true });
 
@@ -63,11 +65,11 @@ const brushSettings = {
   /** The code of a kind of brush: some kinds smudge and mix. */
   name: { read: (value) => positive(readInteger(value) ?? 0), limit: asIs } as Setting<number>,
   /** The head: a picture of ours by name, a file of ours, or PNG. */
-  image: { ...text, fallback: 'blur_100.png' },
+  image: { read: readText, limit: pictureName, fallback: 'blur_100.png' },
   imagePath: text,
   imagePNGData: picture,
   /** The texture, in the same three ways. */
-  texture: { read: readTexture, limit: asIs } as Setting<string>,
+  texture: { read: readTexture, limit: pictureName } as Setting<string>,
   texturePath: text,
   texturePNGData: picture,
 

@@ -239,6 +239,7 @@ test('a hostile file reaches no other file and no other brush, and its numbers c
     opacity: 40,
     imgQuan: 1e9,
     imgVesk: 7,
+    image: 'x'.repeat(1000),
     texture: 28,
     dualBrush: { imagePath: victim, step: 0.2, dualBrush: {} },
   };
