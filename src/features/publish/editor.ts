@@ -1,19 +1,14 @@
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
-import type { OpenDraft } from '../../community/drafts.ts';
 import { RoleCocreateSessionRepository } from '../../community/roles/cocreateSessions.ts';
 import { RoleRepository } from '../../community/roles/roles.ts';
 import {
   emptyPost,
-  hasDraftContent,
   imagesOf,
   isBlankText,
   isImage,
-  DraftStorage,
   postLimits,
   postOfWork,
-  readDraftPayload,
-  toDraftPayload,
   toLinkedRole,
   type CreationStatement,
   type ImageBlock,
@@ -32,9 +27,10 @@ import { wordsOf } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import type { LibraryPick } from '../../media/studioPicks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { dataOf, Refusal } from '../../ui/submit.ts';
+import { dataOf } from '../../ui/submit.ts';
 import { fitText, withoutEmptyTexts, withTextsAround } from './blocks.ts';
-import { download, examine } from './pictures.ts';
+import { examine } from './pictures.ts';
+import { PostDraft } from './postDraft.ts';
 import { offerGhostDraftRecovery } from './unfinished.tsx';
 
 /** A picture for a post: of the studio, or just a file from the album. */
@@ -61,9 +57,7 @@ export interface PublishEditorState {
 
 /** The post that is being written. It is kept as a draft with every change, from its first picture on. */
 class PublishEditorController extends Controller<PublishEditorState> {
-  #draft: OpenDraft | undefined;
-  #isSaved = false;
-  #hasChanged = false;
+  readonly #draft = new PostDraft();
 
   override build(): PublishEditorState {
     const { ref } = this;
@@ -80,12 +74,11 @@ class PublishEditorController extends Controller<PublishEditorState> {
     try {
       // A first attempt may have left half of it.
       await this.discard();
-      this.#hasChanged = false;
-      this.#isSaved = false;
       if (workId !== undefined) await this.#initFromWork(workId);
       else if (draftId !== undefined) await this.#loadLocalDraft(draftId);
       else {
-        await this.#begin(await DraftStorage.open(), emptyPost);
+        await this.#draft.begin();
+        this.#show(emptyPost);
         await this.insertPickedImages(items, 0);
       }
       if (ref.isCurrent) this.state = { ...this.state, phase: 'ready' };
@@ -102,9 +95,8 @@ class PublishEditorController extends Controller<PublishEditorState> {
    * once, others at the next start.
    */
   async #leave(userId: number | undefined): Promise<void> {
-    if (!this.#draft) return;
     try {
-      await this.#draft.leave();
+      if (!(await this.#draft.leave())) return;
       if (isLoggedIn() && container.read(currentUserIdProvider) === userId) await offerGhostDraftRecovery();
     } catch (error) {
       AppLogger.warning(`[发布编辑][PublishEditorController.#leave] 留待下次启动: ${String(error)}`);
@@ -113,37 +105,24 @@ class PublishEditorController extends Controller<PublishEditorState> {
 
   /** What the post is, for those who choose its roles: the work, or the draft that was saved. */
   get draftLabel(): string | number | undefined {
-    return this.state.post.editingWorkId ?? (this.#isSaved ? this.#draft?.id : undefined);
+    return this.state.post.editingWorkId ?? this.#draft.savedId;
   }
 
   /** Whether leaving now would lose something. */
   get needsSaving(): boolean {
     const { post, phase } = this.state;
-    const isNew = !this.#isSaved && post.editingWorkId === undefined;
-    return phase === 'ready' && (this.#hasChanged || isNew) && hasDraftContent(post);
+    return phase === 'ready' && this.#draft.isMissing(post);
   }
 
-  /** Puts the post among the drafts. Remote pictures come along where they can be had. */
+  /** Puts the post among the drafts. */
   async saveLocalDraft(): Promise<void> {
-    const draft = this.#draft!;
-    const { post } = this.state;
-    const blocks = await Promise.all(
-      post.blocks.map(async (block) =>
-        isImage(block) && !isLocalFile(block.imagePath)
-          ? { ...block, imagePath: await download(block.imagePath, draft) }
-          : block,
-      ),
-    );
-    await draft.save(toDraftPayload({ ...post, blocks }));
-    this.#isSaved = true;
+    await this.#draft.save(this.state.post);
     TrackingService.track('publish_draft');
   }
 
   /** Ends the editing: what isn't saved goes. */
-  async discard(): Promise<void> {
-    const draft = this.#draft;
-    this.#draft = undefined;
-    await draft?.close();
+  discard(): Promise<void> {
+    return this.#draft.drop();
   }
 
   /** Hands the post to the task that sends it. Answers whether it has begun. */
@@ -159,7 +138,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     try {
       const selected = this.state.post.linkedRoles.length;
       await this.#checkRoles();
-      if (!ref.isCurrent || !this.#draft) return false;
+      if (!ref.isCurrent || !this.#draft.isOpen) return false;
       const removed = selected - this.state.post.linkedRoles.length;
       TrackingService.track('role_relation_validate_result', {
         work_id_draft: String(this.draftLabel ?? 'new'),
@@ -167,9 +146,8 @@ class PublishEditorController extends Controller<PublishEditorState> {
         removed_count: removed,
         error_code: removed > 0 ? 'role_state_changed' : null,
       });
-      await container.controller(publishTaskManagerProvider).start(this.#draft, this.state.post);
-      // From here on, the draft belongs to the task.
-      this.#draft = undefined;
+      const tasks = container.controller(publishTaskManagerProvider);
+      await this.#draft.handOn((draft) => tasks.start(draft, this.state.post));
       TrackingService.track('publish_submit');
       AppEventBus.fire(latestFeedRequested, undefined);
       return true;
@@ -179,8 +157,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
   }
 
   change(changes: Partial<Post>): void {
-    this.#hasChanged = true;
-    this.#replace(changes);
+    this.#replace(changes, true);
   }
 
   updateStatement(changes: Partial<CreationStatement>): void {
@@ -256,12 +233,11 @@ class PublishEditorController extends Controller<PublishEditorState> {
   /** Takes in pictures, from this place on. They are copied first, so that nothing can take them away. */
   async insertPickedImages(picked: readonly PickedPicture[], at: number): Promise<void> {
     const { ref } = this;
-    const draft = this.#draft;
     const taken = picked.slice(0, this.remainingImageSlots);
-    if (!draft || taken.length === 0) return;
+    if (!this.#draft.isOpen || taken.length === 0) return;
     const blocks = await Promise.all(
       taken.map(async ({ path, width, height, isZenvaAi = false, canvasId }): Promise<ImageBlock> => {
-        const imagePath = await draft.keepFile(path);
+        const imagePath = await this.#draft.keepFile(path);
         return {
           type: 'image',
           id: `img_${crypto.randomUUID()}`,
@@ -278,29 +254,18 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const aiGenerated = this.state.post.aiGenerated || isFromStudio;
     this.change({ blocks: this.state.post.blocks.toSpliced(at, 0, ...blocks), aiGenerated });
     // At once: files that no record names are removed at the next start. A failure is in the log, and tried again.
-    draft.flush().catch(() => undefined);
+    this.#draft.flush().catch(() => undefined);
     void this.#examine(blocks);
     this.#linkCocreateRoles(taken);
   }
 
-  async #begin(draft: OpenDraft | undefined, post: Post): Promise<void> {
-    if (!this.ref.isCurrent || !draft) {
-      await draft?.leave();
-      throw new Refusal('这篇草稿正在别处编辑或发布，请稍后再打开');
-    }
-    this.#draft = draft;
+  #show(post: Post): void {
     this.state = { ...this.state, post };
     void this.#examine(imagesOf(post));
   }
 
   async #loadLocalDraft(draftId: string): Promise<void> {
-    const payload = await DraftStorage.read(draftId);
-    if (!payload) throw new Refusal('草稿已不存在');
-    this.#isSaved = true;
-    const draft = await DraftStorage.open(draftId);
-    const unfinished = await draft?.unfinished();
-    await this.#begin(draft, readDraftPayload(unfinished ?? payload));
-    this.#hasChanged = unfinished !== undefined;
+    this.#show(await this.#draft.resume(draftId));
     // All that has to be shown lies on the device: nobody waits for a slow line.
     void this.#checkRoles();
     void this.#refreshExpiredImageUrls();
@@ -308,7 +273,8 @@ class PublishEditorController extends Controller<PublishEditorState> {
 
   async #initFromWork(workId: number): Promise<void> {
     const { work } = dataOf(await WorkRepository.fetchWorkDetailCached(workId));
-    await this.#begin(await DraftStorage.open(), postOfWork(work));
+    await this.#draft.begin();
+    this.#show(postOfWork(work));
   }
 
   /** Names the roles with which canvases of the post were begun, where that is still allowed. */
@@ -384,10 +350,11 @@ class PublishEditorController extends Controller<PublishEditorState> {
     return isBusy ? '上一个作品还在发布，请稍候再试' : undefined;
   }
 
-  #replace(changes: Partial<Post>): void {
+  /** `isByPerson` where leaving it unsaved would lose something of theirs. */
+  #replace(changes: Partial<Post>, isByPerson = false): void {
     const post = { ...this.state.post, ...changes };
     this.state = { ...this.state, post };
-    this.#draft?.write(hasDraftContent(post) ? toDraftPayload(post) : undefined);
+    this.#draft.write(post, isByPerson);
   }
 }
 
