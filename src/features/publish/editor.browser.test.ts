@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { signInByPhone } from '../../account/testPerson.ts';
 import { RoleCocreateSessionRepository } from '../../community/roles/cocreateSessions.ts';
 import { imagesOf, isImage, DraftStorage, postLimits } from '../../community/works/post.ts';
+import { publishTaskManagerProvider } from '../../community/works/publishing.ts';
 import { writeFile } from '../../core/files.ts';
 import { container } from '../../core/state.ts';
 import { sendRequest } from '../../data/http.ts';
@@ -81,6 +82,15 @@ test('what is saved is found again as it was; another editor can’t open it mea
     })
     .toBe('湖水');
   expect(editor().needsSaving).toBe(true);
+});
+
+test('a post on its way takes its draft along: the editor that ends leaves nothing to ask about', async () => {
+  editor().change({ title: '湖' });
+  expect(await editor().submitPublish()).toBe(true);
+  close();
+  await expect.poll(() => container.read(publishTaskManagerProvider)?.status).toBe('success');
+  expect(await DraftStorage.list()).toEqual([]);
+  expect(await DraftStorage.takeUnfinished()).toEqual([]);
 });
 
 test('a file that is no picture says so, and keeps the post from going out', async () => {
