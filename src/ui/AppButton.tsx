@@ -1,4 +1,5 @@
 import { useRef, type CSSProperties, type ReactNode } from 'react';
+import { repeatTime } from '../core/doubleTap.ts';
 import styles from './AppButton.module.css';
 
 export type AppButtonType =
@@ -14,9 +15,6 @@ export type AppButtonType =
   | 'glass'
   | 'white'
   | 'danger';
-
-/** Taps that follow an accepted one within this time are ignored, so that nothing is sent twice. */
-const tapInterval = 500;
 
 interface AppButtonProps {
   readonly children: ReactNode;
@@ -75,7 +73,8 @@ export function AppButton({
       data-type={type}
       disabled={!enabled}
       onClick={({ timeStamp }) => {
-        if (timeStamp - lastTap.current < tapInterval) return;
+        // So that nothing is sent twice.
+        if (timeStamp - lastTap.current < repeatTime) return;
         lastTap.current = timeStamp;
         onTap?.();
       }}

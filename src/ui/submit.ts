@@ -1,3 +1,4 @@
+import { repeatTime } from '../core/doubleTap.ts';
 import { AppLogger } from '../core/log.ts';
 import { Problem, wordsOf } from '../core/problem.ts';
 import { container } from '../core/state.ts';
@@ -30,6 +31,16 @@ interface Submission {
   readonly isQuiet?: boolean;
 }
 
+let lastQuiet = -Infinity;
+
+/** Nothing keeps a second tap from the screen meanwhile. */
+function isRepeated(): boolean {
+  const now = performance.now();
+  if (now - lastQuiet < repeatTime) return true;
+  lastQuiet = now;
+  return false;
+}
+
 /**
  * Does what the person has asked for: keeps them waiting, takes a second tap for the first, and tells what has failed.
  * Answers nothing where it wasn't done. Who leaves the page meanwhile hears no more of it, but it goes on.
@@ -41,7 +52,7 @@ export async function submit<T>(
   { problem, waiting, isQuiet = false }: Submission,
   action: () => Promise<T>,
 ): Promise<T | undefined> {
-  if (!isQuiet && container.read(loadingProvider)) return undefined;
+  if (isQuiet ? isRepeated() : container.read(loadingProvider)) return undefined;
   const page = currentPage();
   const endWaiting = isQuiet ? undefined : showLoading(waiting);
   try {

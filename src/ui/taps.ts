@@ -53,6 +53,7 @@ interface Aim extends Tap {
   /** When the last of them came down or was lifted. */
   time: number;
   isRepeated: boolean;
+  readonly isMouse: boolean;
 }
 
 let aim: Aim | undefined;
@@ -69,19 +70,22 @@ const tapSlop = 6;
  */
 export function guardDoubleTaps(): () => void {
   const stop = new AbortController();
-  const listen = (type: string, hear: (event: PointerEvent) => void) =>
-    addEventListener(type, (event) => event.isTrusted && hear(event as PointerEvent), {
+  const listen = <T extends Event = PointerEvent>(type: string, hear: (event: T) => void) =>
+    addEventListener(type, (event) => event.isTrusted && hear(event as unknown as T), {
       capture: true,
       signal: stop.signal,
     });
   listen('pointerdown', begin);
   for (const type of ['pointermove', 'pointerrawupdate']) listen(type, follow);
   for (const type of ['pointerup', 'pointercancel']) listen(type, end);
-  listen('click', (event) => {
-    // The keyboard aims at no place, and the clicks of a mouse are counted.
-    const isSingle = event.detail === 0 || (event.pointerType === 'mouse' && event.detail === 1);
-    if (aim?.isRepeated && !isSingle && isAstray(event, aim)) drop(event);
-  });
+  // Pressing a mouse, or what stands for it after a touch, moves the focus.
+  for (const type of ['mousedown', 'click']) {
+    listen(type, (event: globalThis.MouseEvent) => {
+      // The keyboard aims at no place, and the clicks of a mouse are counted.
+      const isSingle = event.detail === 0 || (aim?.isMouse && event.detail === 1);
+      if (aim?.isRepeated && !isSingle && isAstray(event, aim)) drop(event);
+    });
+  }
   return () => stop.abort();
 }
 
@@ -98,7 +102,8 @@ function begin(event: PointerEvent): void {
   }
   const target = event.target as Element;
   const thing = target.closest('button, a, label') ?? target;
-  aim = { x, y, thing, look: lookOf(thing), time, isRepeated: false };
+  const isMouse = event.pointerType === 'mouse';
+  aim = { x, y, thing, look: lookOf(thing), time, isRepeated: false, isMouse };
 }
 
 function follow(event: PointerEvent): void {

@@ -23,6 +23,8 @@ interface LayerListProps {
   readonly onTap: (id: string, top: number) => void;
   readonly onDrag: () => void;
   readonly onBackground: () => void;
+  /** Of the selected row. */
+  readonly isMenuOpen: boolean;
   /** Stands below the selected row. */
   readonly menu: ReactNode;
 }
@@ -59,6 +61,7 @@ export function LayerList(props: LayerListProps) {
                   detail={<LayerDetail {...layer} />}
                   thumbnail={thumbnail(layer)}
                   isSelected={isSelected}
+                  isOpen={isSelected && props.isMenuOpen}
                   onToggleHidden={() => actions.change(layer.id, { isHidden: !layer.isHidden })}
                   onToggleLocked={() => actions.change(layer.id, { isLocked: !layer.isLocked })}
                   onTap={(row) =>

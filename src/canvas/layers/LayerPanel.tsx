@@ -98,6 +98,7 @@ export function LayerPanel(props: LayerPanelProps) {
       }}
       onDrag={() => setIsMenuOpen(false)}
       onBackground={() => setIsOnBackground(true)}
+      isMenuOpen={isMenuOpen}
       menu={isSheet && menu}
     />
   );

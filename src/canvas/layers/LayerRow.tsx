@@ -20,6 +20,8 @@ interface LayerRowProps {
   readonly detail?: ReactNode;
   readonly thumbnail: ReactNode;
   readonly isSelected?: boolean;
+  /** Whether the menu is open that belongs to it. */
+  readonly isOpen?: boolean;
   readonly onToggleHidden: () => void;
   /** Missing where the lock can't be opened. */
   readonly onToggleLocked?: () => void;
@@ -36,6 +38,7 @@ export function LayerRow({
   detail,
   thumbnail,
   isSelected,
+  isOpen,
   onRename,
   ...on
 }: LayerRowProps) {
@@ -58,6 +61,7 @@ export function LayerRow({
           className={styles.main}
           aria-label={name}
           aria-pressed={isSelected}
+          aria-expanded={isOpen}
           onClick={({ currentTarget }) => on.onTap(currentTarget.parentElement!)}
         >
           <span className={styles.thumbnail}>{thumbnail}</span>
