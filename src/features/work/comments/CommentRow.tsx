@@ -149,7 +149,7 @@ function CommentText({ comment }: { readonly comment: ReplyItem }) {
           :{' '}
         </>
       )}
-      {body}
+      <span className={styles.body}>{body}</span>
     </p>
   );
 }
