@@ -70,6 +70,11 @@ describe('a work', () => {
       '图片未上传成功，请重新选择',
     ],
     ['没有标题', { title: '  ' }, '请求参数错误'],
+    [
+      '几段合起来太长的文字',
+      { contentBlocks: [1, 2].map((id) => ({ type: 1, sort: id, id, text: '长'.repeat(10_001) })) },
+      '请求参数错误',
+    ],
   ])('is refused: %s', async (_, changes, message) => {
     const [author] = await join(1);
     const answer = await author.ask('/community/works/publish', await author.work(changes));

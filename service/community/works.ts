@@ -34,10 +34,13 @@ const integer = v.pipe(v.number(), v.safeInteger());
 const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest));
 const blockPlace = { id: integer, sort: integer };
 
+/** Of all texts of a work together: lists carry them whole. */
+const longestText = 20_000;
+
 const blocks = v.pipe(
   v.array(
     v.variant('type', [
-      v.object({ type: v.literal(1), ...blockPlace, text: text(20_000) }),
+      v.object({ type: v.literal(1), ...blockPlace, text: v.string() }),
       v.object({
         type: v.literal(2),
         ...blockPlace,
@@ -48,6 +51,10 @@ const blocks = v.pipe(
     ]),
   ),
   v.maxLength(200),
+  v.check(
+    (given) =>
+      given.reduce((sum, block) => sum + (block.type === 1 ? block.text.length : 0), 0) <= longestText,
+  ),
 );
 
 /** What the author says of the work. It goes out as it has come in. */
