@@ -213,7 +213,9 @@ export interface SaveCanvasRequest {
     readonly blendType: number;
   }[];
   readonly background: PageBackground;
-  readonly previewImagePath: string;
+  readonly previewImagePath?: string;
+  /** Another save follows soon: what lists show, and copies for bad days, can wait for it. */
+  readonly isInterim?: boolean;
   readonly documentWidth: number;
   readonly documentHeight: number;
   readonly selectedLayerId: number;

@@ -43,6 +43,23 @@ describe('boxes', () => {
     await neighbour.clear();
   });
 
+  test('what is written as a page ends stays', async () => {
+    const frame = document.createElement('iframe');
+    const isReady = new Promise((resolve) => addEventListener('message', resolve, { once: true }));
+    frame.srcdoc = `<script type="module">
+      import { StorageBox } from '${new URL('storage.ts', import.meta.url).href}';
+      const box = new StorageBox('test');
+      await box.get('words');
+      addEventListener('pagehide', () => void box.put('words', 'the last ones'));
+      parent.postMessage('ready');
+    </script>`;
+    document.body.append(frame);
+    await isReady;
+    frame.contentWindow!.location.replace('about:blank');
+    await expect.poll(() => box.get('words')).toBe('the last ones');
+    frame.remove();
+  });
+
   test('records that belong together are written together or not at all', async () => {
     await box.put('a', 1);
     await neighbour.put('a', 'other');

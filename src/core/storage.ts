@@ -120,6 +120,8 @@ export class StorageBox {
         const place: [string, string] = [this.name, key];
         steps.push(value === undefined ? store.delete(place) : store.put(value, place));
       }
+      // Said at once, it also counts where the page ends before the answers are there.
+      transaction.commit();
     } catch (error) {
       // A value that can't be stored takes the others back.
       transaction.abort();

@@ -31,6 +31,8 @@ async function isOutdated(): Promise<boolean> {
 
 /** Where it doesn't help, it isn't done again and again: some code is asked for at every start. */
 function startAnew(): void {
+  // Whoever writes would lose their place. What they need can be asked for again.
+  if (document.activeElement?.matches('input, textarea')) return;
   if (Date.now() - Number(sessionStorage.getItem(restartKey)) < restartInterval) return;
   sessionStorage.setItem(restartKey, String(Date.now()));
   location.reload();

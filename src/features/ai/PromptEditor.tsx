@@ -2,14 +2,20 @@ import { showDialog } from '../../ui/dialogs.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './PromptEditor.module.css';
 
-/** Has the person write what they wish for. However they leave, their words stay; answers nothing where all is as it was. */
-export async function editPrompt(prompt: string, defaultPrompt: string): Promise<string | undefined> {
+/** Has the person write what they wish for. However they leave, their words stay. Answers whether these are others. */
+export async function editPrompt(
+  prompt: string,
+  defaultPrompt: string,
+  onChange: (prompt: string) => void,
+): Promise<boolean> {
   let text = prompt;
-  const editor = (
-    <PromptEditor prompt={prompt} defaultPrompt={defaultPrompt} onChange={(next) => (text = next)} />
-  );
+  const change = (next: string) => {
+    text = next.trim();
+    onChange(text);
+  };
+  const editor = <PromptEditor prompt={prompt} defaultPrompt={defaultPrompt} onChange={change} />;
   await showDialog(editor, { barrier: '#00000099' });
-  return text.trim() === prompt ? undefined : text.trim();
+  return text !== prompt;
 }
 
 interface PromptEditorProps {

@@ -56,10 +56,8 @@ export function Wishes({ isBusy }: { readonly isBusy: boolean }) {
   }
   const prompt = settings.prompts[workflow.id]?.trim() ?? '';
   const write = async () => {
-    const text = await editPrompt(prompt, workflow.defaultPrompt);
-    if (text === undefined) return;
-    controller.setPrompt(text, workflow.id);
-    runs.renew();
+    const set = (text: string) => controller.setPrompt(text, workflow.id);
+    if (await editPrompt(prompt, workflow.defaultPrompt, set)) runs.renew();
   };
   const strength = Math.max(1, Math.round(strengthOf(settings) * 100));
   return (

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import * as v from 'valibot';
 import { requireLogin } from '../../account/guards.ts';
+import { useKeptText } from '../../account/keptText.ts';
 import { device, DeviceInfoService } from '../../core/device.ts';
 import { asyncProvider, container } from '../../core/state.ts';
 import { BaseRepository, parseDone, type Parser } from '../../data/repository.ts';
@@ -91,7 +92,7 @@ export function FeedbackPage() {
 function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
   const page = usePage();
   const [codes, setCodes] = useState<readonly string[]>([]);
-  const [content, setContent] = useState('');
+  const [content, setContent] = useKeptText('feedback');
   const [images, setImages] = useState<readonly string[]>([]);
 
   const toggle = (code: string) => {

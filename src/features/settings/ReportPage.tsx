@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { MdCheckCircle, MdRadioButtonUnchecked } from 'react-icons/md';
+import { useKeptText } from '../../account/keptText.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { BaseRepository, parseDone } from '../../data/repository.ts';
 import { UploadService } from '../../data/upload.ts';
@@ -48,7 +49,7 @@ interface ReportPageProps {
 export function ReportPage({ targetId, targetType }: ReportPageProps) {
   const page = usePage();
   const [reason, setReason] = useState<string>();
-  const [text, setText] = useState('');
+  const [text, setText] = useKeptText(`report.${targetType}.${targetId}`);
   const [images, setImages] = useState<readonly string[]>([]);
   const isComment = targetType === 'comment';
 

@@ -1,5 +1,6 @@
 import { useId, useState } from 'react';
 import { MdAddAPhoto, MdArrowBackIosNew } from 'react-icons/md';
+import { useKeptText } from '../../account/keptText.ts';
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { saveProfile } from '../../account/saveProfile.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
@@ -55,14 +56,17 @@ export function UserInfoPage() {
   const layout = useLayout();
   const user = useSelected(authControllerProvider, ({ value }) => value?.user) ?? emptyUser;
   const [initial] = useState(() => textsOf(user));
-  const [texts, setTexts] = useState(initial);
+  const fields = {
+    nickname: useKeptText('profile.nickname', initial.nickname),
+    zenvaId: useKeptText('profile.zenvaId', initial.zenvaId),
+    bio: useKeptText('profile.bio', initial.bio),
+  };
   /** A new picture, until it is saved with the rest. */
   const [avatarPath, setAvatarPath] = useState<string>();
 
-  const change = (key: keyof ProfileTexts) => (text: string) => setTexts({ ...texts, [key]: text });
-  const nickname = texts.nickname.trim();
-  const bio = texts.bio.trim();
-  const zenvaId = texts.zenvaId.trim();
+  const nickname = fields.nickname[0].trim();
+  const bio = fields.bio[0].trim();
+  const zenvaId = fields.zenvaId[0].trim();
   const hasChanges =
     avatarPath !== undefined ||
     nickname !== initial.nickname.trim() ||
@@ -134,8 +138,7 @@ export function UserInfoPage() {
             hint="请输入昵称"
             rule="请设置2-15个字符，仅支持中英文、数字、下划线、减号"
             maxLength={longestName}
-            text={texts.nickname}
-            onChange={change('nickname')}
+            field={fields.nickname}
           />
           <LabeledTextField
             label="Zenvo号"
@@ -146,16 +149,14 @@ export function UserInfoPage() {
             }
             maxLength={longestName}
             isReadOnly={user.isZenvaIdModified}
-            text={texts.zenvaId}
-            onChange={change('zenvaId')}
+            field={fields.zenvaId}
           />
           <LabeledTextField
             label="简介"
             hint="介绍一下自己吧~"
             maxLength={longestBio}
             maxLines={mostBioLines}
-            text={texts.bio}
-            onChange={change('bio')}
+            field={fields.bio}
           />
           <div className={styles.save}>
             <AppButton height={adaptiveValue(layout, 44, 50)} enabled={hasChanges} onTap={save}>
@@ -177,8 +178,8 @@ interface LabeledTextFieldProps {
   /** The most lines of a field that takes several. */
   readonly maxLines?: number;
   readonly isReadOnly?: boolean;
-  readonly text: string;
-  readonly onChange: (text: string) => void;
+  /** Its text, and how to change it. */
+  readonly field: ReturnType<typeof useKeptText>;
 }
 
 function LabeledTextField({
@@ -188,8 +189,7 @@ function LabeledTextField({
   maxLength,
   maxLines,
   isReadOnly = false,
-  text,
-  onChange,
+  field: [text, onChange],
 }: LabeledTextFieldProps) {
   const ruleId = useId();
   const Field = maxLines === undefined ? 'input' : 'textarea';
