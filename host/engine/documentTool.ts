@@ -135,10 +135,15 @@ export class DocumentTool {
   }
 
   /**
-   * Writes a preview of the work into a folder, and the pictures of all layers but those that have a known version:
-   * all as they are at one moment. An empty layer is written as a clear pixel.
+   * Writes the pictures of all layers but those that have a known version into a folder, and a preview of the work where
+   * it is wanted, which takes this worker some time: all as they are at one moment. An empty layer is written as a clear
+   * pixel.
    */
-  async save(known: ReadonlyMap<number, number>, folder: string): Promise<Later<Checkpoint>> {
+  async save(
+    known: ReadonlyMap<number, number>,
+    folder: string,
+    withPreview: boolean,
+  ): Promise<Later<Checkpoint>> {
     const easel = await this.#workshop.whole();
     const snapshot = await this.snapshot();
     const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
@@ -156,9 +161,10 @@ export class DocumentTool {
         height,
       };
     });
-    const previewPath = `${folder}/preview.png`;
+    const previewPath = withPreview ? `${folder}/preview.png` : undefined;
     const size = fitWithin(easel, previewSide);
-    const preview = this.#workshop.pictures.tools.png.writeFile(previewPath, pictureFor(easel, size), size);
+    const preview =
+      previewPath && this.#workshop.pictures.tools.png.writeFile(previewPath, pictureFor(easel, size), size);
     return new Later(async () => {
       const [saved] = await Promise.all([Promise.all(writings), preview]);
       // What is being moved is saved as it was before, so it also lies there.

@@ -39,15 +39,14 @@ async function measureDrawing(context: BrowserContext) {
       await page.mouse.down();
       await page.mouse.move(700, 500, { steps: 10 });
       await page.mouse.up();
-      // The page waits for two seconds whether more follows.
-      saving.push((await page.evaluate((id) => drawing.untilSaved(id), canvasId)) - 2000);
+      saving.push(await page.evaluate((id) => drawing.untilSaved(id), canvasId));
       await page.getByRole('button', { name: '返回' }).click();
       await closed;
       await page.close();
     }
     return {
       'to open 8 full layers of 2048 × 2048 to draw on': ms(opening),
-      'to save a stroke on them, once it is time': ms(saving),
+      'to save a stroke on them': ms(saving),
     };
   } finally {
     served.stop();

@@ -22,8 +22,8 @@ interface Moment {
   readonly layers: number;
 }
 
-/** By when a change must be saved, in milliseconds: after a pause, in any case, and how long that may take. */
-const [calm, longest, saving] = [2000, 10_000, 3000];
+/** By when a change must be saved: the device may rest from the last save, and the save itself takes some time. */
+const longest = 3000 + 3000;
 
 /**
  * Draws dots as people do: quickly, with pauses, on new layers, taking some back, on either page. The canvas must show exactly what it
@@ -65,7 +65,7 @@ export class DrawingRun implements KillRun {
     const { notice, cells, layers } = await this.#look(next);
     await next.close();
     const left = seen.findLastIndex((one) => one.layers === layers && one.cells.join() === cells.join());
-    const safe = seen.findLastIndex((_, i) => dueOf(seen, i) + saving < endTime);
+    const safe = seen.findLastIndex((_, i) => seen[i]!.time + longest < endTime);
     this.#stored = { time: 0, cells, layers };
     if (left < Math.max(0, safe) || notice) {
       const expected = JSON.stringify(seen.slice(Math.max(0, safe)));
@@ -142,13 +142,6 @@ export class DrawingRun implements KillRun {
     await page.waitForFunction(() => 'drawing' in globalThis);
     return page;
   }
-}
-
-/** When the page must have begun to save what was done then. */
-function dueOf(seen: readonly Moment[], index: number): number {
-  const later = seen.slice(index);
-  const beforePause = later.find(({ time }, i) => (later[i + 1]?.time ?? Infinity) - time > calm)!;
-  return Math.min(seen[index]!.time + longest, beforePause.time + calm);
 }
 
 async function isReady(page: Page): Promise<void> {

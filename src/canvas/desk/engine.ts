@@ -50,8 +50,8 @@ interface DocumentCalls {
   load(files: readonly LayerFile[]): Promise<number[]>;
   start(): Promise<void>;
   snapshot(): Promise<Snapshot>;
-  /** Writes a preview and the pictures of all layers but those that have a known version. */
-  save(known: ReadonlyMap<number, number>, folder: string): Promise<Checkpoint>;
+  /** Writes the pictures of all layers but those that have a known version, and a preview where it is wanted. */
+  save(known: ReadonlyMap<number, number>, folder: string, withPreview: boolean): Promise<Checkpoint>;
   undo(): Promise<void>;
   redo(): Promise<void>;
   /** The whole picture as people see it, as PNG of the given size. */
@@ -99,7 +99,7 @@ export interface SavedLayer {
 
 export interface Checkpoint extends Snapshot {
   readonly saved: readonly SavedLayer[];
-  readonly previewPath: string;
+  readonly previewPath: string | undefined;
 }
 
 interface LayerCalls {

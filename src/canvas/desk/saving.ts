@@ -8,10 +8,16 @@ import type { Checkpoint, DrawingEngine } from './engine.ts';
 import type { DeskApp } from './app.ts';
 import type { OpenDocument } from './openDocument.ts';
 
-/** A change is saved this long after the last one, in milliseconds, … */
+/** All is saved, with what lists show of it, this long after the last change, in milliseconds, … */
 const calm = 2000;
-/** … and whatever follows, this long after it was made. */
+/** … and whatever follows, this long after the first one. */
 const longest = 10_000;
+
+/**
+ * The pixels themselves are safe much sooner, for a tab can end at any moment. Between two such saves the device rests
+ * for several times as long as the last one took, within these limits, in milliseconds.
+ */
+const rest = { times: 3, least: 800, most: 3000 };
 
 interface Saving {
   /** What the person has to hear: the work is not safe. */
@@ -20,6 +26,11 @@ interface Saving {
   readonly previewPath: string | undefined;
 }
 
+type SaveMethod =
+  | 'requestSave'
+  /** Only what is drawn, which no stroke has to wait for. */
+  | 'requestFlushFast';
+
 /** Has the app save the drawing. What a save that fails was to bring comes with the next one. */
 export class SaveController extends Controller<Saving> {
   readonly #engine: DrawingEngine;
@@ -27,8 +38,15 @@ export class SaveController extends Controller<Saving> {
   readonly #document: OpenDocument;
   /** The versions of the layers whose pixels the app has. */
   #saved: ReadonlyMap<number, number>;
+  /** Counts them; the device has what they made up to one, and lists show it up to another. */
+  #changes = 0;
+  #safeChanges = 0;
+  #shownChanges = 0;
+  /** Since the last save of all. */
   #firstChange: number | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #fastTimer: ReturnType<typeof setTimeout> | undefined;
+  #restUntil = performance.now() + rest.least;
   #running: Promise<boolean> | undefined;
 
   constructor(engine: DrawingEngine, app: DeskApp, document: OpenDocument) {
@@ -45,15 +63,28 @@ export class SaveController extends Controller<Saving> {
         if (type === 'undoRedoChanged' || type === 'layerSelected') this.#change();
       }),
     );
-    this.ref.onDispose(() => clearTimeout(this.#timer));
+    this.ref.onDispose(() => {
+      clearTimeout(this.#timer);
+      clearTimeout(this.#fastTimer);
+    });
     if (this.#document.isNew) this.#change();
     return { problem: undefined, previewPath: undefined };
   }
 
   #change(): void {
     const now = performance.now();
+    this.#changes += 1;
     this.#firstChange ??= now;
     this.#plan(Math.min(calm, this.#firstChange + longest - now));
+    if (!this.#running) this.#saveSoon();
+  }
+
+  /** At once, where the device has rested: later, the next stroke would be on its way, and the save wait for it. */
+  #saveSoon(): void {
+    this.#fastTimer ??= setTimeout(() => {
+      this.#fastTimer = undefined;
+      void this.save('requestFlushFast');
+    }, this.#restUntil - performance.now());
   }
 
   #plan(delay: number): void {
@@ -62,34 +93,47 @@ export class SaveController extends Controller<Saving> {
   }
 
   get isSafe(): boolean {
-    return this.#firstChange === undefined && this.#running === undefined;
+    return this.#safeChanges === this.#changes;
   }
 
   /** Answers whether everything is safe. One save runs at a time; changes that come during one wait for the next. */
-  async save(method: 'requestSave' | 'requestFlushFast' = 'requestSave'): Promise<boolean> {
+  async save(method: SaveMethod = 'requestSave'): Promise<boolean> {
     while (this.#running) await this.#running;
-    clearTimeout(this.#timer);
-    if (this.#firstChange === undefined) return true;
+    const done = method === 'requestSave' ? this.#shownChanges : this.#safeChanges;
+    if (done === this.#changes) return true;
+    const start = performance.now();
     this.#running = this.#run(method);
     try {
       return await this.#running;
     } finally {
       this.#running = undefined;
+      const now = performance.now();
+      this.#restUntil = now + Math.min(rest.most, Math.max(rest.least, rest.times * (now - start)));
+      if (!this.isSafe && this.state.problem === undefined) this.#saveSoon();
     }
   }
 
-  async #run(method: 'requestSave' | 'requestFlushFast'): Promise<boolean> {
+  async #run(method: SaveMethod): Promise<boolean> {
+    const isWhole = method === 'requestSave';
+    const changes = this.#changes;
     const firstChange = this.#firstChange;
-    this.#firstChange = undefined;
+    if (isWhole) {
+      clearTimeout(this.#timer);
+      clearTimeout(this.#fastTimer);
+      this.#fastTimer = undefined;
+      this.#firstChange = undefined;
+    }
     try {
       const folder = await openTemporaryFolder();
       try {
-        const checkpoint = await this.#engine.tools.document.save(this.#saved, folder.path);
+        const checkpoint = await this.#engine.tools.document.save(this.#saved, folder.path, isWhole);
         const answer = await this.#app.ask(method, this.#requestOf(checkpoint));
         if (answer.saved) {
           // Without those that are gone: when they come back, the app has forgotten them.
           this.#saved = new Map(checkpoint.layers.map(({ layer, version }) => [layer.id, version]));
-          this.state = { problem: undefined, previewPath: answer.previewPath };
+          this.#safeChanges = changes;
+          if (isWhole) this.#shownChanges = changes;
+          this.state = { problem: undefined, previewPath: answer.previewPath ?? this.state.previewPath };
           return true;
         }
         const missing = new Set(answer.missingLayers);
@@ -138,7 +182,7 @@ export class SaveController extends Controller<Saving> {
         };
       }),
       background: { r, g, b, isHidden: ground.isHidden },
-      previewImagePath: previewPath,
+      ...(previewPath === undefined ? { isInterim: true } : { previewImagePath: previewPath }),
       documentWidth: width,
       documentHeight: height,
       selectedLayerId: activeId,

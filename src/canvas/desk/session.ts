@@ -92,7 +92,8 @@ export function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
       if (document.visibilityState !== 'hidden') return;
       container.controller(brushes).rememberColor();
       app.ask('flushForLifecycle', {}).catch(() => undefined);
-      void container.controller(saving).save('requestFlushFast');
+      const saver = container.controller(saving);
+      void saver.save('requestFlushFast').then(() => saver.save());
     };
     const ask = (event: Event) => {
       if (!container.controller(saving).isSafe) event.preventDefault();

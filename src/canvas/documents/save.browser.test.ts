@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
-import { listFolder, resolveStoredPath } from '../../core/files.ts';
+import { fileExists, listFolder, resolveStoredPath } from '../../core/files.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
-import { createCanvasDocument } from './canvasLifecycle.ts';
+import { createCanvasDocument, finishInterruptedWork } from './canvasLifecycle.ts';
 import { previewPathOf, thumbnailPathOf } from './picture/preview.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
@@ -243,6 +243,16 @@ test('a work without a ground is shown on white', async () => {
   await saveCheckpoint({ ...request, background: { isHidden: true }, previewImagePath });
   const paths = [previewPathOf(canvasId), thumbnailPathOf(canvasId)];
   expect(await Promise.all(paths.map(colorOf))).toEqual(['white', 'white']);
+});
+
+test('a preview that a save has left for the next one is made up for when that never comes', async () => {
+  const page = await Page.open();
+  page.paint(1, 'red', 5);
+  await saveCheckpoint({ ...(await page.request()), isInterim: true });
+  expect(await shown()).toEqual(['red 5']);
+  expect(await fileExists(previewPathOf(canvasId))).toBe(false);
+  await finishInterruptedWork();
+  expect(await fileExists(previewPathOf(canvasId))).toBe(true);
 });
 
 test('a full device is a failed save that says so', async () => {

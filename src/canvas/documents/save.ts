@@ -88,8 +88,8 @@ export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Pr
       ...(error instanceof SaveError && error.missingLayers && { missingLayers: error.missingLayers }),
     };
   }
-  const previewPath = await savePreview(request);
-  void CanvasBackupService.requestBackupSnapshot(canvasId);
+  const previewPath = request.isInterim ? undefined : await savePreview(request);
+  if (!request.isInterim) void CanvasBackupService.requestBackupSnapshot(canvasId);
   logTaggedInfo('原生退出落盘', 'saveCheckpoint', `落盘完成 canvasId=${canvasId} mode=${mode}`);
   return { saved: true, previewPath };
 }

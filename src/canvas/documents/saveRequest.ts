@@ -54,6 +54,8 @@ export const saveRequestSchema = v.object({
   ),
   /** The whole work as PNG, made by the page. */
   previewImagePath: v.nullish(v.string(), ''),
+  /** Another save follows soon, with the preview. */
+  isInterim: v.nullish(v.boolean(), false),
   documentWidth: optionalNumber,
   documentHeight: optionalNumber,
   selectedLayerId: optionalNumber,

@@ -7,7 +7,12 @@ import { goToLogin } from '../../core/navigation.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
-import { canvasGoneMessage, canvasInUseMessage, holdCanvas } from '../documents/canvasLifecycle.ts';
+import {
+  canvasGoneMessage,
+  canvasInUseMessage,
+  finishInterruptedWork,
+  holdCanvas,
+} from '../documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { exportWatermarkProvider } from '../documents/files/exportMarks.ts';
 import { safeSegment } from '../layers/layerImages.ts';
@@ -94,6 +99,8 @@ export async function openCanvasOn(
     return { problem: '打开原生画布失败，请重试' };
   } finally {
     for (const letGo of held.toReversed()) await letGo();
+    // A tab that ended before its last save of all has left an old preview.
+    void finishInterruptedWork();
   }
 }
 

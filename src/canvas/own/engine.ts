@@ -197,7 +197,7 @@ export class ChannelEngine implements DrawingEngine {
         await sdk.startSelectionRegion();
       },
       snapshot: () => this.#reader.snapshot(),
-      save: (known, folder) => this.#reader.save(known, folder),
+      save: (...request) => this.#reader.save(...request),
       undo: () => sdk.undo(),
       redo: () => sdk.redo(),
       workImage: (width, height) => this.#reader.workImage({ width, height }),

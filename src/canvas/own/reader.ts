@@ -100,12 +100,12 @@ export class DocumentReader {
     return new Uint8Array(image);
   }
 
-  async save(known: ReadonlyMap<number, number>, folder: string): Promise<Checkpoint> {
-    const { snapshot, preview, images } = await this.#read(known);
-    const previewPath = joinPath(folder, 'preview.png');
+  async save(known: ReadonlyMap<number, number>, folder: string, withPreview: boolean): Promise<Checkpoint> {
+    const { snapshot, preview, images } = await this.#read(known, withPreview);
+    const previewPath = preview && joinPath(folder, 'preview.png');
     const [saved] = await Promise.all([
       Promise.all(images.map(([layerId, image]) => writeLayer(layerId, image, folder))),
-      writeFile(previewPath, preview),
+      previewPath && writeFile(previewPath, preview),
     ]);
     return { ...snapshot, saved, previewPath };
   }
@@ -114,13 +114,13 @@ export class DocumentReader {
    * All as it is at one moment. Where a single layer changes meanwhile, that is the moment after; what leaves one layer
    * for another must not be missing from both.
    */
-  async #read(known: ReadonlyMap<number, number>) {
+  async #read(known: ReadonlyMap<number, number>, withPreview: boolean) {
     for (let reading = 1; reading <= mostReadings; reading += 1) {
       const snapshot = await this.snapshot();
       const [versions, deletions] = [new Map(this.#versions), this.#deletions];
       const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
       const reads = Promise.all([
-        this.workImage(fitWithin(this.#size, previewSide)),
+        Promise.resolve(withPreview ? this.workImage(fitWithin(this.#size, previewSide)) : undefined),
         ...changed.map(
           async ({ layer }) => [layer.id, await this.#canvas.getImageOnLayer(layer.id)] as const,
         ),
