@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { keyOf, layerBox } from '../../src/core/canvasRecords.ts';
 import { placeDocument } from '../../src/canvas/desk/placeDocument.ts';
@@ -160,6 +160,39 @@ describe.each(places)('on the page of %s,', (place) => {
     await expect.element(button('新建图层')).toBeVisible();
     await swipe([120, 200], [300, 200]);
     await expect.element(button('新建图层')).not.toBeInTheDocument();
+    await button('返回').click();
+    await leaving;
+  });
+
+  test('who has pressed Ctrl+A still draws', async () => {
+    // The drawing lies between other texts of the app.
+    const texts = ['前', '后'].map((text) => new Text(text));
+    document.body.prepend(texts[0]!);
+    document.body.append(texts[1]!);
+    await userEvent.keyboard('{Control>}a{/Control}');
+    const frame = frameElement!.getBoundingClientRect();
+    const scale = frame.width / innerWidth;
+    for (const [type, x] of [
+      ['mousePressed', 150],
+      ['mouseMoved', 200],
+      ['mouseMoved', 250],
+      ['mouseMoved', 300],
+      ['mouseReleased', 300],
+    ] as const) {
+      const place = { x: frame.left + x * scale, y: frame.top + 300 * scale };
+      const buttons = type === 'mouseReleased' ? 0 : 1;
+      await cdp().send('Input.dispatchMouseEvent', {
+        type,
+        ...place,
+        button: 'left',
+        buttons,
+        clickCount: 1,
+      });
+    }
+    await expect.element(button('撤销')).toBeEnabled();
+    const { layers } = await engine.tools.document.snapshot();
+    expect(layers[0]!.bounds!.width).toBeGreaterThan(100);
+    for (const text of texts) text.remove();
     await button('返回').click();
     await leaving;
   });

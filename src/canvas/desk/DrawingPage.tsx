@@ -43,6 +43,8 @@ export function DrawingPage({ engine, tools, request, opening }: DrawingPageProp
       onContextMenu={(event) => {
         if (!(event.target as Element).matches('input')) event.preventDefault();
       }}
+      // With a text selected anywhere, as after Ctrl+A, the browser would carry it off with the pen instead of drawing.
+      onDragStart={(event) => event.preventDefault()}
     >
       <CanvasGround engine={engine} request={request} drawing={drawing} />
       {drawing ? <Desk drawing={drawing} tools={tools} /> : <Opening />}
