@@ -4,11 +4,12 @@ import { fileName, readFile } from '../src/core/files.ts';
 import type { ChannelEnd } from '../src/core/host.ts';
 import { showClosedView } from './closedView.ts';
 import { offerDownload } from './download.ts';
+import { ownName } from './ownName.ts';
 
 export function answerDevice(host: ChannelEnd): void {
   host.channel<object, DeviceMethods>('zenva.art/device').answer({
     getPackageInfo: () => ({ version, buildNumber: '1' }),
-    getDeviceId: () => navigator.userAgent,
+    getDeviceId: () => ownName('browser_device_id'),
     // A browser turns as the person holds it.
     setPreferredOrientations: () => undefined,
     closeApp: showClosedView,

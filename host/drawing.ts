@@ -2,11 +2,16 @@ import { HostError, type ChannelEnd } from '../src/core/host.ts';
 import type { DeskTool } from '../src/canvas/desk/tool.ts';
 import { drawingPageChannel, type DrawingPageMethods } from '../src/core/drawingPage.ts';
 import type { PlatformViewMethods } from '../src/core/platformViews.ts';
+import { wait } from '../src/core/wait.ts';
 import type { AttachedView, Engine } from './engine/index.ts';
+import { loadFilmEncoder } from './timelapse.ts';
 
 const answered = ['new_zenva_plugin', 'art.zenva.canvas/pelnix', 'canvas_transform'];
 /** Where the engine speaks first. Its events all come as the one method `event`. */
 const told = ['new_zenva_plugin/events', 'art.zenva.canvas/pelnix', 'canvas_transform'];
+
+/** Until what people draw with is there, in milliseconds. */
+const calm = 3000;
 
 export type LoadTools = () => Promise<readonly DeskTool[]>;
 
@@ -29,8 +34,12 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
   const loadPage = () => Promise.all([import('./drawingPage/index.tsx'), drawingEngine(), loadTools()]);
   const connect = async () => {
     const opened = await drawingEngine();
-    // Who needs the engine will soon draw, and the line may be gone by then. Opening the page tries again.
-    loadPage().catch(() => undefined);
+    // Who needs the engine will soon draw, and the line may be gone by then. Opening the page tries again, and so does
+    // making a film.
+    loadPage()
+      .then(() => wait(calm))
+      .then(loadFilmEncoder)
+      .catch(() => undefined);
     for (const name of told) {
       const channel = host.channel<Record<string, (argument: unknown) => unknown>>(name);
       opened.listen(name, (method, argument) => {

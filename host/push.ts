@@ -8,7 +8,7 @@ import type {
   NotificationPermissionStatus,
 } from '../src/core/push.ts';
 import { settings } from '../src/core/settings.ts';
-import { SpUtil } from '../src/core/storage.ts';
+import { ownName } from './ownName.ts';
 
 const done = () => ({ code: '10000' });
 
@@ -26,7 +26,7 @@ export function answerPush(host: ChannelEnd): void {
     initPush: done,
     createChannel: done,
     initThirdPush: done,
-    getDeviceId: ownName,
+    getDeviceId: pushName,
     bindAccount: () => {
       line.open();
       return done();
@@ -54,11 +54,7 @@ const statuses: Readonly<Record<NotificationPermission, NotificationPermissionSt
 };
 
 /** By which the provider knows this browser, and nobody else does. */
-function ownName(): string {
-  const key = 'browser_push_device_id';
-  if (!SpUtil.has(key)) SpUtil.set(key, crypto.randomUUID());
-  return SpUtil.getString(key);
-}
+const pushName = () => ownName('browser_push_device_id');
 
 /** In milliseconds. */
 const reopenDelay = 10_000;
@@ -74,7 +70,7 @@ class ProviderLine {
   open(): void {
     this.close();
     const url = `${settings.apiBaseUrl.replace(/^http/, 'ws')}/api/v1/push/devices/ws`;
-    const socket = new WebSocket(url, ['device', ownName()]);
+    const socket = new WebSocket(url, ['device', pushName()]);
     this.#socket = socket;
     socket.onmessage = ({ data }) => this.#onMessage(JSON.parse(data as string));
     socket.onclose = () =>

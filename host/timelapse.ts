@@ -1,15 +1,11 @@
-import type { BufferTarget, Output, VideoSampleSource } from 'mediabunny';
 import { removeFile, writePassingFile } from '../src/core/files.ts';
 import { HostError, type ChannelEnd } from '../src/core/host.ts';
 import type { TimelapseMethods } from '../src/media/timelapse.ts';
+import type { FilmEncoder } from './filmEncoder.ts';
 
 interface Film {
   readonly path: string;
-  readonly fps: number;
-  readonly output: Output;
-  readonly target: BufferTarget;
-  readonly source: VideoSampleSource;
-  frames: number;
+  readonly encoder: FilmEncoder;
 }
 
 const films = new Map<number, Film>();
@@ -20,54 +16,30 @@ function filmOf(sessionId: number): Film {
   return film;
 }
 
-const loadEncoder = () => import('mediabunny');
+export const loadFilmEncoder = () => import('./filmEncoder.ts');
 
-/** Writes films by the browser's own encoder. */
+/** Makes the films of drawings. */
 export function answerTimelapse(host: ChannelEnd): void {
   host.channel<object, TimelapseMethods>('zenva.art/timelapse_video').answer({
     start: async ({ path, width, height, fps, sessionId }) => {
-      const encoder = await loadEncoder();
-      // The first ones play everywhere; free browsers write only the others.
-      const codec = await encoder.getFirstEncodableVideoCodec(['avc', 'hevc', 'vp9', 'av1'], {
-        width,
-        height,
-      });
-      if (!codec) throw new HostError('NO_ENCODER', 'The browser writes no films');
-      const target = new encoder.BufferTarget();
-      const output = new encoder.Output({ format: new encoder.Mp4OutputFormat(), target });
-      const source = new encoder.VideoSampleSource({ codec, quality: encoder.QUALITY_HIGH });
-      output.addVideoTrack(source, { frameRate: fps });
-      await output.start();
-      films.set(sessionId, { path, fps, output, target, source, frames: 0 });
+      const { FilmEncoder } = await loadFilmEncoder();
+      films.set(sessionId, { path, encoder: await FilmEncoder.start(width, height, fps) });
     },
 
-    appendRgbaFrame: async ({ width, height, bytes, sessionId }) => {
-      const film = filmOf(sessionId);
-      const { VideoSample } = await loadEncoder();
-      const sample = new VideoSample(bytes, {
-        format: 'RGBA',
-        codedWidth: width,
-        codedHeight: height,
-        timestamp: film.frames / film.fps,
-        duration: 1 / film.fps,
-      });
-      film.frames += 1;
-      await film.source.add(sample);
-      sample.close();
-    },
+    appendRgbaFrame: ({ width, height, bytes, sessionId }) =>
+      filmOf(sessionId).encoder.append(bytes, width, height),
 
     finish: async ({ sessionId }) => {
-      const { path, output, target } = filmOf(sessionId);
+      const { path, encoder } = filmOf(sessionId);
       films.delete(sessionId);
-      await output.finalize();
-      await writePassingFile(path, target.buffer!);
+      await writePassingFile(path, await encoder.finish());
       return path;
     },
 
     cancel: async ({ sessionId }) => {
       const film = films.get(sessionId);
       films.delete(sessionId);
-      await film?.output.cancel();
+      await film?.encoder.cancel();
       if (film) await removeFile(film.path);
     },
   });

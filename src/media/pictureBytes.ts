@@ -15,7 +15,7 @@ export async function fetchPicture(source: string, timeout?: number): Promise<Bl
   return picture;
 }
 
-/** Waits for a picture of the app itself, which may be a vector graphic. */
+/** Waits until a picture can be drawn. It may be a vector graphic. */
 export async function loadAsset(url: string): Promise<HTMLImageElement> {
   const image = new Image();
   image.src = url;

@@ -66,30 +66,35 @@ export async function drawPoster(data: SharePosterData): Promise<Blob> {
   const height = draft.draw(data, { cover, face, brand }, 0);
   const canvas = new OffscreenCanvas(width * pixelRatio, Math.ceil(height * pixelRatio));
   new Poster(canvas).draw(data, { cover, face, brand }, height);
-  cover?.close();
-  avatar?.close();
   return canvas.convertToBlob();
 }
 
-/** A poster without a picture is better than none. */
-async function pictureOf(url: string | undefined): Promise<ImageBitmap | undefined> {
+/**
+ * A poster without a picture is better than none. An element says when its picture can't be decoded; a bitmap is just
+ * blank then, in WebKit.
+ */
+async function pictureOf(url: string | undefined): Promise<HTMLImageElement | undefined> {
   if (!url) return undefined;
   const use = new AbortController();
+  let src = '';
   try {
     // Most often it was on the screen a moment ago, so it is there without a network, too.
     const request = { url, width: width * pixelRatio, businessTag: '分享海报' };
-    return await createImageBitmap(await fetchPicture(await loadPicture(request, use.signal)));
+    const picture = await fetchPicture(await loadPicture(request, use.signal));
+    src = URL.createObjectURL(picture);
+    return await loadAsset(src);
   } catch (error) {
     AppLogger.warning(`[分享海报][drawPoster] 图片加载失败: ${String(error)}`);
     return undefined;
   } finally {
     use.abort();
+    URL.revokeObjectURL(src);
   }
 }
 
 interface Pictures {
-  readonly cover: ImageBitmap | undefined;
-  readonly face: CanvasImageSource;
+  readonly cover: HTMLImageElement | undefined;
+  readonly face: HTMLImageElement;
   readonly brand: HTMLImageElement;
 }
 
@@ -135,7 +140,7 @@ class Poster {
     context.restore();
   }
 
-  #drawCover(cover: ImageBitmap | undefined): void {
+  #drawCover(cover: HTMLImageElement | undefined): void {
     const context = this.#context;
     const gap = cover ? 8 : 12;
     const side = cardWidth - 2 * gap;

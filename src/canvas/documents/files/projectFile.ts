@@ -25,14 +25,16 @@ import { makeCanvas } from '../canvasLifecycle.ts';
 import { CanvasDocumentMeta, CanvasStorage } from '../canvasList.ts';
 import { checkImport } from './importLimits.ts';
 import type { ArchiveEntry, ArchiveTask, ArchiveTexts } from './projectArchive.ts';
+// Inline, so that a work can be taken out of the app without a network, and after an update of the app.
+// oxlint-disable-next-line import/default
+import ProjectArchive from './projectArchive.ts?worker&inline';
 
 /*
  * Project files carry a canvas to another device or account: a zip archive with its records, its pictures, and what its
  * AI panel keeps. Where a picture lies in the archive, and whose it is, stands in the manifest.
  */
 
-const inArchive = <T = ArchiveTexts>(task: ArchiveTask) =>
-  runTask<T>(new Worker(new URL('./projectArchive.ts', import.meta.url), { type: 'module' }), task);
+const inArchive = <T = ArchiveTexts>(task: ArchiveTask) => runTask<T>(new ProjectArchive(), task);
 
 const manifestName = 'manifest.json';
 const previewName = 'entry/preview.png';
