@@ -13,7 +13,9 @@ export async function askAboutPendingDeletion(): Promise<void> {
     titleView: (
       <>
         <span>当前账号已提交注销流程，</span>
-        <span>将于{result.data.coolingPeriodEndsAt}注销完成</span>
+        <span>
+          将于<span style={{ whiteSpace: 'nowrap' }}>{result.data.coolingPeriodEndsAt}</span>注销完成
+        </span>
       </>
     ),
     content: '请您悉知，点击“返回登录”后将回到登录页，您可登录其他账号；点击“撤回注销”后将终止注销流程。',
