@@ -65,8 +65,22 @@ export function CustomCanvasPage({ purpose }: CustomCanvasPageProps) {
           </header>
           <Field label="画布名称" hint={purpose?.name ?? unnamedCanvas} text={name} onChange={setName} />
           <div className={styles.sides}>
-            <Field label="宽度" isLength text={width} onChange={setWidth} problem={widthProblem} />
-            <Field label="高度" isLength text={height} onChange={setHeight} problem={heightProblem} />
+            <Field
+              label="宽度"
+              hint={String(defaultCanvasSizePreset.width)}
+              isLength
+              text={width}
+              onChange={setWidth}
+              problem={widthProblem}
+            />
+            <Field
+              label="高度"
+              hint={String(defaultCanvasSizePreset.height)}
+              isLength
+              text={height}
+              onChange={setHeight}
+              problem={heightProblem}
+            />
           </div>
         </form>
         <section className={styles.card}>
@@ -94,7 +108,7 @@ async function createFor(purpose: CanvasPurpose, wanted: WantedCanvas, page: Ent
 
 interface FieldProps {
   readonly label: string;
-  readonly hint?: string;
+  readonly hint: string;
   readonly text: string;
   readonly onChange: (text: string) => void;
   /** In pixels: only digits are taken. */
