@@ -59,3 +59,13 @@ test('pictures and films are taken by format, size and length', async () => {
   expect(await look('h.mp4', await film(720, 960, 0.5))).toBe('视频时长需为1-15秒');
   expect(await look('i.mp4', await film(720, 960, 16))).toBe('视频时长需为1-15秒');
 });
+
+test('what is refused for its format can be recognised, too', async () => {
+  const path = '/temporary/picked/k.gif';
+  await writeFile(path, await pictureOf(900, 1200));
+  expect(await checkMedia({ path, name: 'k.gif', type: 'image/gif' })).toMatchObject({
+    reason: '图片仅支持 JPG、JPEG、PNG、WebP 格式',
+    detail: expect.stringContaining('900×1200'),
+    picture: path,
+  });
+});

@@ -54,22 +54,31 @@ export async function checkMedia(
     const file = await readFile(path);
     if (!file) return { ...about, detail: '', reason: '媒体文件读取失败，请重试' };
     const size = formatByteSize(file.size);
-    if (type !== '' && !/^(image|video)\//.test(type)) {
-      return { ...about, detail: size, reason: '仅支持上传图片或视频' };
-    }
-    if (!rule.endings.includes(ending) && !rule.types.includes(type)) {
-      return { ...about, detail: size, reason: rule.formatText };
-    }
-    if (file.size > rule.size) return { ...about, detail: size, reason: rule.sizeText };
-    const facts = isVideo ? await lookAtFilm(file) : await lookAtPicture(file);
+    const refusal = refusalOf(file, type, ending, rule);
+    const look = isVideo ? lookAtFilm(file) : lookAtPicture(file);
+    // The person recognises by its picture what is refused, too, as far as a browser opens it.
+    const facts = refusal ? await look.catch(() => undefined) : await look;
+    if (!facts) return { ...about, detail: size, reason: refusal! };
     const { width, height } = facts;
     const known = { ...about, detail: `${size} · ${width}×${height}`, picture: facts.cover || path };
-    const reason = problemOf(facts, isVideo, allowsSmall);
+    const reason = refusal ?? problemOf(facts, isVideo, allowsSmall);
     return reason ? { ...known, reason } : { ...known, item: { ...newMedia(path, 'upload'), ...facts } };
   } catch (error) {
     AppLogger.error('[角色媒体选择][checkMedia] 校验媒体失败', error);
     return { ...about, detail: '', reason: '媒体处理失败，请重试' };
   }
+}
+
+/** Says why a file isn't even to be looked at more closely. */
+function refusalOf(
+  { size }: Blob,
+  type: string,
+  ending: string,
+  rule: (typeof rules)['image'],
+): string | undefined {
+  if (type !== '' && !/^(image|video)\//.test(type)) return '仅支持上传图片或视频';
+  if (!rule.endings.includes(ending) && !rule.types.includes(type)) return rule.formatText;
+  return size > rule.size ? rule.sizeText : undefined;
 }
 
 export function newMedia(source: string, uploadSource: MediaAsset['uploadSource']): MediaAsset {
