@@ -200,7 +200,7 @@ async function explainViolation(workId: number): Promise<void> {
 }
 
 /** The width of the copy that is asked for: more than this nobody sees on a card. */
-function coverPixels(layout: Layout): number {
+export function coverPixels(layout: Layout): number {
   return Math.min(480, Math.ceil(feedItemWidth(layout) * Math.min(2, devicePixelRatio)));
 }
 

@@ -1,15 +1,18 @@
 import { useState } from 'react';
 import { MdExpandLess, MdExpandMore } from 'react-icons/md';
 import { isLoggedIn } from '../../../account/session/authController.ts';
+import { coverPixels } from '../../../community/works/WorkCard.tsx';
 import { formatShortDate, parseIntLenient, textOrEmpty } from '../../../core/format.ts';
 import { openTagPage } from '../../../core/navigation.ts';
 import type { Point } from '../../../core/pixels/geometry.ts';
+import { pictureInMemory } from '../../../data/pictures.ts';
 import { openImageViewer } from '../../../media/imageViewer.ts';
 import { AppVideoPlayer } from '../../../media/VideoPlayer.tsx';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { HashtagText } from '../../../ui/HashtagText.tsx';
 import { LoadingSpinner } from '../../../ui/LoadingSpinner.tsx';
 import { useTaps } from '../../../ui/taps.ts';
+import { useLayout } from '../../../ui/theme.ts';
 import styles from './WorkContent.module.css';
 import { timeOf, titleWhileLoading, type WorkContentBlock, type WorkView } from './workDetail.ts';
 import { WorkRoleAvatarEntry } from './WorkRoles.tsx';
@@ -63,6 +66,8 @@ function Picture({ block, onTap, onDoubleTap }: PictureProps) {
   const url = block.imageUrl!;
   const [ratio, setRatio] = useState(block.aspectRatio);
   const tap = useTaps({ onTap: () => onTap(url), onDoubleTap });
+  const cardWidth = coverPixels(useLayout());
+  const isOnCard = pictureInMemory({ url, width: cardWidth }) !== undefined;
   return (
     <button
       className={styles.picture}
@@ -75,7 +80,16 @@ function Picture({ block, onTap, onDoubleTap }: PictureProps) {
         if (ratio === undefined && naturalHeight > 0) setRatio(naturalWidth / naturalHeight);
       }}
     >
-      <AppCachedImage url={url} label="作品图片" businessTag="作品详情" />
+      <AppCachedImage
+        url={url}
+        label="作品图片"
+        businessTag="作品详情"
+        // The card's small copy stays in sight until the large one has come.
+        {...(isOnCard && {
+          placeholder: <AppCachedImage url={url} decodeWidth={cardWidth} />,
+          fadeInDuration: 0,
+        })}
+      />
     </button>
   );
 }
