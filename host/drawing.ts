@@ -32,14 +32,16 @@ export function drawingEngine(): Promise<Engine> {
 export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
   let open: Promise<Engine> | undefined;
   const loadPage = () => Promise.all([import('./drawingPage/index.tsx'), drawingEngine(), loadTools()]);
+  /** Who needs the engine will soon draw, and the line may be gone by then. Opening the page tries again. */
+  const loadAhead = async () => {
+    await loadPage();
+    await wait(calm);
+    // Some browsers ask only once for code that didn't come: that shouldn't be now.
+    if (navigator.onLine) await loadFilmEncoder();
+  };
   const connect = async () => {
     const opened = await drawingEngine();
-    // Who needs the engine will soon draw, and the line may be gone by then. Opening the page tries again, and so does
-    // making a film.
-    loadPage()
-      .then(() => wait(calm))
-      .then(loadFilmEncoder)
-      .catch(() => undefined);
+    loadAhead().catch(() => undefined);
     for (const name of told) {
       const channel = host.channel<Record<string, (argument: unknown) => unknown>>(name);
       opened.listen(name, (method, argument) => {
