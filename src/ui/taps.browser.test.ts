@@ -56,6 +56,19 @@ test.for(cases)('a double tap %s', async ([, show, expected]) => {
   await expect.poll(() => said).toEqual([...expected, 'end']);
 });
 
+test('a double tap leaves the slider alone that comes below it', async () => {
+  const slider = document.createElement('input');
+  slider.type = 'range';
+  slider.value = '0';
+  slider.style.cssText = 'position: fixed; inset: 90px 0 auto; width: 300px; height: 20px';
+  cover('open', () => document.body.replaceChildren(slider));
+  await tapQuickly([150, 100]);
+  expect(slider.value).toBe('0');
+  await touch('touchStart', [[250, 100]]);
+  await touch('touchEnd');
+  await expect.poll(() => slider.valueAsNumber).toBeGreaterThan(50);
+});
+
 test('above a drawing, the second tap leaves no dot, but a stroke is there from its beginning on', async () => {
   const drawing = cover('drawing');
   for (const type of ['pointerdown', 'pointermove', 'pointerup'] as const) {

@@ -59,6 +59,9 @@ interface Aim extends Tap {
 let aim: Aim | undefined;
 /** What a finger does that may only tap again. */
 let held: PointerEvent[] = [];
+/** One that such a tap has met: the browser's own sliders follow a finger, whoever else hears of it. */
+let slider: HTMLInputElement | undefined;
+let sliderValue = '';
 /** A finger that moves further means it, in pixels. */
 const tapSlop = 6;
 
@@ -86,6 +89,13 @@ export function guardDoubleTaps(): () => void {
       if (aim?.isRepeated && !isSingle && isAstray(event, aim)) drop(event);
     });
   }
+  for (const type of ['input', 'change']) {
+    listen(type, (event: Event) => {
+      if (!slider || event.target !== slider) return;
+      slider.value = sliderValue;
+      event.stopImmediatePropagation();
+    });
+  }
   return () => stop.abort();
 }
 
@@ -94,13 +104,16 @@ function begin(event: PointerEvent): void {
   release();
   if (!event.isPrimary) return;
   const { clientX: x, clientY: y, timeStamp: time } = event;
+  const target = event.target as Element;
   if (aim && isDoubleTap(aim, { x, y, time })) {
     aim.time = time;
     aim.isRepeated = true;
-    if (isAstray(event, aim)) hold(event);
+    if (!isAstray(event, aim)) return;
+    hold(event);
+    if (target.matches('input[type="range"]')) slider = target as HTMLInputElement;
+    sliderValue = slider?.value ?? '';
     return;
   }
-  const target = event.target as Element;
   const thing = target.closest('button, a, label') ?? target;
   const isMouse = event.pointerType === 'mouse';
   aim = { x, y, thing, look: lookOf(thing), time, isRepeated: false, isMouse };
@@ -127,6 +140,7 @@ function hold(event: PointerEvent): void {
 function release(): void {
   const events = held;
   held = [];
+  slider = undefined;
   for (const event of events) event.target!.dispatchEvent(event);
 }
 
