@@ -1,6 +1,6 @@
 import type { FillOptions } from '../../src/canvas/desk/engine.ts';
 import type { Easel } from './easel.ts';
-import type { Layer } from '../../src/core/pixels/stack.ts';
+import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import { takePatches, type Patch } from './artwork.ts';
 import { findArea, markEdges, paintArea, paintedRect, type PaintOptions } from './fill.ts';
@@ -66,10 +66,10 @@ export class FillTool {
     const find = (difference: number): Found => {
       const around = [Math.floor(x), Math.floor(y), difference] as const;
       const area = findArea(seesAll ? easel.display.picture() : surface, ...around);
-      const isClear = surface.words[place]! >>> 24 === 0;
-      const ground = seesAll ? undefined : surface.words[place]!;
-      if (seesAll || !isClear || !hasOthers(easel, layer)) return { area, ground };
-      return { area: findArea(easel.display.picture(), ...around, area), alike: area, ground };
+      if (seesAll) return { area, ground: undefined };
+      const ground = surface.words[place]!;
+      const open = ground >>> 24 === 0 && betweenLines(area, difference, place, layer, easel.artwork.stack);
+      return open ? { area: findArea(surface, ...around, open), alike: area, ground } : { area, ground };
     };
     const paint = { color, selection: easel.selectionInForce, keepsAlpha };
     if (isPreview) {
@@ -123,13 +123,33 @@ export class FillTool {
 }
 
 /**
- * Whether other layers show something. Where a layer is still clear, that makes edges, too: else only the first of the flat
- * colours below some lines would keep to them.
+ * Where a layer is clear, the lines of others are edges, too: else only the first of the flat colours below or above them
+ * would keep to them. Lines lie on layers that are clear there themselves; a faint one is a sketch to draw over.
  */
-const hasOthers = (easel: Easel, layer: Layer) =>
-  easel.artwork.stack.layers.some(
-    (other) => other.id !== layer.id && !other.isHidden && other.surface.bounds(),
-  );
+function betweenLines(
+  area: Selection,
+  tolerance: number,
+  place: number,
+  layer: Layer,
+  { layers }: Stack,
+): Selection | undefined {
+  const isLines = ({ id, isHidden, isClipped, opacity, surface }: Layer) =>
+    id !== layer.id && !isHidden && !isClipped && opacity >= 0.5 && surface.words[place]! >>> 24 === 0;
+  let values: Selection['values'] | undefined;
+  for (const { surface, opacity } of layers.filter(isLines)) {
+    const bounds = surface.bounds();
+    if (!bounds) continue;
+    values ??= area.values.slice();
+    const { left, top, width, height } = bounds;
+    for (let y = top; y < top + height; y += 1) {
+      const end = y * area.width + left + width;
+      for (let i = end - width; i < end; i += 1) {
+        if ((surface.words[i]! >>> 24) * opacity > tolerance) values[i] = 0;
+      }
+    }
+  }
+  return values && { ...area, values };
+}
 
 function previewOf(surface: Surface, found: Found): Preview {
   const { area } = found;

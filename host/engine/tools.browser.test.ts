@@ -300,6 +300,11 @@ test('flat colours keep to the lines of another layer, also the second one', asy
   const options = { color: [200, 0, 0], tolerance: 32, growth: 0 } as const;
   await own.tools.fill.fill(layerId, 20, 50, { ...options, seesAll: true });
   expect(await paintOf()).toMatchObject({ left: 0, width: 61 });
+  // A landscape behind the figure is no line.
+  const land = lines.map((_, i) => (i % 3 === 0 ? 0xff00aa00 : 0xff0000aa));
+  await own.tools.layers.createLayerWithImage(
+    writePng({ ...documentSize, data: new Uint8ClampedArray(land.buffer) }),
+  );
   await own.tools.fill.fill(layerId, 90, 50, { ...options, seesAll: false });
   expect(await paintOf()).toMatchObject({ left: 0, width: 121 });
 });

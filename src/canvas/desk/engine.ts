@@ -218,7 +218,7 @@ export interface FillOptions {
   readonly tolerance: number;
   /** Pixels that the area is grown by, or shrunk. */
   readonly growth: number;
-  /** Edges of all visible layers count, not only the layer's own. */
+  /** All that is seen makes edges, not only the layer's own paint and, where that is clear, the lines of others. */
   readonly seesAll: boolean;
 }
 
