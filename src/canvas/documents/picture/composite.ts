@@ -16,6 +16,9 @@ import { documentSize, layerExpectsPixels, type LayerInfo } from '../../layers/l
 import { loadCanvasLayers } from '../../layers/layerStore.ts';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
 import type { Flattening, FlatteningLayer } from './flattener.ts';
+// Inline, so that posts can be made of canvases without a network.
+// oxlint-disable-next-line import/default
+import Flattener from './flattener.ts?worker&inline';
 
 /** In pixels. Larger canvases are put together one after the other, for each takes much memory. */
 export const smallCanvas = 2048 ** 2;
@@ -105,7 +108,7 @@ function flatten(
   });
 }
 
-const startFlattener = () => new Worker(new URL('./flattener.ts', import.meta.url), { type: 'module' });
+const startFlattener = () => new Flattener();
 
 /** Of small canvases, people often want many at once. */
 const flatteners = [new TaskWorker(startFlattener), new TaskWorker(startFlattener)];
