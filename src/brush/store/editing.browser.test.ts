@@ -8,7 +8,7 @@ import { readBrush, type Brush } from '../model/brush.ts';
 import { fingerprint } from '../model/images.ts';
 import { readBrushDocument, writeBrushDocument } from './brushDocument.ts';
 import { catalogRequests, importBrushes } from './catalogActions.ts';
-import { brushEditRequests as page } from './editing.ts';
+import { brushEditRequests as page, keepUnfinishedBrushes } from './editing.ts';
 import { BrushLibrary } from './library.ts';
 import { firstBrush } from './pageRequests.ts';
 
@@ -60,6 +60,22 @@ async function fileOf(content: BlobPart): Promise<string> {
   await writeFile(path, content);
   return path;
 }
+
+test('changes that a tab was in the middle of when it ended are kept, those of a tab that is there wait', async () => {
+  const box = new StorageBox('unfinished_brushes');
+  await open({ brushId: pen });
+  await patch({ step: 0.5 });
+  await expect.poll(() => box.entries()).toHaveLength(1);
+  await keepUnfinishedBrushes();
+  expect(await settingsOf(pen)).toMatchObject({ step: 0.04 });
+  // The same from a tab whose lock is gone.
+  const [[, left]] = (await box.entries()) as [[string, unknown]];
+  await box.put('another tab', left);
+  await keepUnfinishedBrushes();
+  expect(await settingsOf(pen)).toMatchObject({ step: 0.5 });
+  await page.cancelBrushPropertyEditor({ ...session, drawMode: 1 });
+  await expect.poll(() => box.entries()).toEqual([]);
+});
 
 test('changes are stored at the end, and beside those of another tab', async () => {
   await open({ brushId: pen });

@@ -5,9 +5,12 @@ import type {
   EditedBrush,
 } from '../../core/drawingPage/brushes.ts';
 import { asJsonMap, toByteList } from '../../core/format.ts';
+import { PersistScheduler } from '../../core/deferredWriter.ts';
 import { isStoreFull, readBytes } from '../../core/files.ts';
+import { hold } from '../../core/hold.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { isEqual } from '../../core/isEqual.ts';
+import { StorageBox } from '../../core/storage.ts';
 import { pickImages } from '../../media/pickMedia.ts';
 import { showLoading } from '../../ui/loading.tsx';
 import {
@@ -30,7 +33,7 @@ const defaultTitle = '新建笔刷';
 
 const library = new BrushLibrary();
 
-/** The brush that a page edits. It exists only here until the person is done with it. */
+/** The brush that a page edits. It isn't in the library until the person is done with it. */
 interface Editing {
   readonly sessionId: string;
   readonly brushId: string;
@@ -43,6 +46,39 @@ interface Editing {
 }
 
 let editing: Editing | undefined;
+
+/** What each tab edits, by an id of the tab, which keeps a lock of this name for as long as it is there. */
+const unfinished = new StorageBox('unfinished_brushes');
+const tabId = `brush editing ${crypto.randomUUID()}`;
+const writer = new PersistScheduler('brush', 400, () =>
+  unfinished.put(tabId, editing && isChanged(editing) ? editing : undefined),
+);
+let lock: ReturnType<typeof hold> | undefined;
+
+const isChanged = ({ isNew, before, settings, titleBefore = defaultTitle, title }: Editing) =>
+  settings !== (isNew ? newBrush : before) || title !== titleBefore;
+
+function edit(next: Editing | undefined): void {
+  lock ??= hold(tabId);
+  editing = next;
+  writer.markDirtyAndDebounce();
+}
+
+/** Who was in the middle of it when their tab ended has their changes, as if they had gone on to another brush. */
+export async function keepUnfinishedBrushes(): Promise<void> {
+  for (const [tab, left] of await unfinished.entries().catch(() => [])) {
+    const release = await hold(tab);
+    if (!release) continue;
+    try {
+      await unfinished.delete(tab);
+      await store(left as Editing);
+    } catch (error) {
+      logTaggedError(tag, 'keepUnfinishedBrushes', '未完成的笔刷无法保留', error);
+    } finally {
+      await release();
+    }
+  }
+}
 
 /** The pictures that the last prepared brush had. */
 let lastImages: unknown;
@@ -63,7 +99,7 @@ export const brushEditRequests: BrushEditRequests = {
   async openBrushPropertyEditor({ sessionId, brushId = '', createNew = false, groupId, drawMode }) {
     // Whoever goes on to another brush keeps the first.
     if (editing?.sessionId === sessionId) await store(editing);
-    editing = undefined;
+    edit(undefined);
     lastImages = undefined;
     const groups = await library.groups();
     const group = groupId
@@ -72,7 +108,7 @@ export const brushEditRequests: BrushEditRequests = {
     if (createNew) {
       if (!group) return refuse('缺少分组');
       const [newId] = (await library.newIds(1)) as [string];
-      editing = {
+      edit({
         sessionId,
         brushId: newId,
         groupId: group.groupId,
@@ -80,13 +116,13 @@ export const brushEditRequests: BrushEditRequests = {
         before: {},
         title: defaultTitle,
         settings: newBrush,
-      };
+      });
     } else {
       if (!brushId) return refuse('brushId 为空');
       const found = groups.flatMap(({ brushes }) => brushes).find((brush) => brush.brushId === brushId);
       if (!found) return refuse(`未找到笔刷 ${brushId}`);
       const { title, settings } = found;
-      editing = {
+      edit({
         sessionId,
         brushId,
         groupId: group!.groupId,
@@ -95,9 +131,9 @@ export const brushEditRequests: BrushEditRequests = {
         titleBefore: title,
         title,
         settings,
-      };
+      });
     }
-    const { isNew, ...edited } = editing;
+    const { isNew, ...edited } = editing!;
     return { ...(await answer(true)), brushId: edited.brushId, groupId: edited.groupId, isNew, drawMode };
   },
 
@@ -107,11 +143,11 @@ export const brushEditRequests: BrushEditRequests = {
     const read = omitSettings(readBrush(given), 'brushId', ...ownPictureKeys);
     const removed = Object.keys(given).filter((key) => given[key] === null);
     const change = { ...Object.fromEntries(removed.map((key) => [key, undefined])), ...read };
-    editing = {
+    edit({
       ...editing,
       title: displayName === undefined ? editing.title : displayName.trim() || defaultTitle,
       settings: { ...editing.settings, ...adjustSettings(editing.settings, change) },
-    };
+    });
     return answer(refreshThumbs || 'image' in given || 'texture' in given);
   },
 
@@ -142,7 +178,7 @@ export const brushEditRequests: BrushEditRequests = {
       logTaggedError(tag, 'finishEditor', '保存失败', error);
       return refuse(isStoreFull(error) ? '存储空间不足，笔刷未能保存' : '笔刷未能保存，请重试');
     }
-    editing = undefined;
+    edit(undefined);
     const applied = await brushRequests.applySelectedBrush({ ...request, brushId });
     const catalog = await brushRequests.loadBrushCatalog(request);
     if (!catalog.ok) return catalog;
@@ -151,7 +187,7 @@ export const brushEditRequests: BrushEditRequests = {
 
   async cancelBrushPropertyEditor(request) {
     const { isNew, before } = editing ?? {};
-    editing = undefined;
+    edit(undefined);
     if (isNew) return { ...(await brushRequests.loadBrushCatalog(request)), deleted: true };
     if (!before) return { ok: true, deleted: false };
     return { ok: true, deleted: false, restorePayload: await prepareBrush(before, request.drawMode) };
@@ -204,7 +240,7 @@ export const brushEditRequests: BrushEditRequests = {
 };
 
 async function change(settings: Brush): Promise<EditedBrush> {
-  editing = { ...editing!, settings: { ...editing!.settings, ...settings } };
+  edit({ ...editing!, settings: { ...editing!.settings, ...settings } });
   return answer(true);
 }
 

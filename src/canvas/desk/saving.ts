@@ -17,7 +17,7 @@ const longest = 10_000;
  * The pixels themselves are safe much sooner, for a tab can end at any moment. Between two such saves the device rests
  * for several times as long as the last one took, within these limits, in milliseconds.
  */
-const rest = { times: 3, least: 800, most: 3000 };
+const rest = { times: 3, least: 500, most: 2000 };
 
 interface Saving {
   /** What the person has to hear: the work is not safe. */
@@ -108,7 +108,9 @@ export class SaveController extends Controller<Saving> {
     } finally {
       this.#running = undefined;
       const now = performance.now();
-      this.#restUntil = now + Math.min(rest.most, Math.max(rest.least, rest.times * (now - start)));
+      // A save of all takes long, but comes only when nobody has drawn for a while.
+      const time = method === 'requestSave' ? 0 : now - start;
+      this.#restUntil = now + Math.min(rest.most, Math.max(rest.least, rest.times * time));
       if (!this.isSafe && this.state.problem === undefined) this.#saveSoon();
     }
   }

@@ -1,4 +1,5 @@
 import { drawingMemory, type DrawingPlace } from '../../brush/model/memory.ts';
+import { keepUnfinishedBrushes } from '../../brush/store/editing.ts';
 import { firstBrush } from '../../brush/store/pageRequests.ts';
 import { firstPanelOf, tellOfPanel } from '../../ai/pageRequests.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
@@ -90,6 +91,7 @@ export class NativeAiBusinessBridge {
       if (!sessionId) throw new HostError('INVALID_ARGS', 'loadInitialSnapshot sessionId 为空');
       const session = { canvasId, sessionId };
       this.#session = session;
+      await keepUnfinishedBrushes();
       const [restoreDocument, canvas, initialBrush, initialEraserBrush] = await Promise.all([
         CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, { width, height }),
         CanvasStorage.findCanvasById(canvasId).catch(() => undefined),
