@@ -169,6 +169,17 @@ describe('uploads', () => {
     await expect.poll(isOpen).toBe(false);
   });
 
+  test('a picture of a few bytes a frame holds nobody up with its frames', async () => {
+    const frame = Buffer.from('21f90400010000002c0000000001000100000202440100', 'hex');
+    const moving = (frames: number) => {
+      const start = Buffer.from('47494638396101000100800000000000ffffff', 'hex');
+      return Buffer.concat([start, ...Array.from({ length: frames }, () => frame), Buffer.from(';')]);
+    };
+    const { uploadUrl } = await ticketFor('image/gif');
+    expect(await put(uploadUrl, moving(5001))).toBe(400);
+    expect(await put(uploadUrl, moving(3))).toBe(200);
+  });
+
   test('only what was agreed on is taken', async () => {
     const { uploadUrl, fileUrl } = await ticketFor();
     const { uploadUrl: otherUrl } = await ticketFor('image/jpeg');

@@ -22,6 +22,8 @@ const largestDay = 2000 * megabyte;
 const largestPicture = { limitInputPixels: 100_000_000 };
 /** In pixels of all its frames. Of larger ones, smaller copies show the first frame: packing them takes too long. */
 const largestAnimation = 20_000_000;
+/** However small they are, each takes its time: a file of a megabyte can hold work for minutes. */
+const mostFrames = 5000;
 const ticketLife = 15 * 60_000;
 
 /** What people may upload; the formats of pictures are named as the picture library names them. */
@@ -34,6 +36,7 @@ const formats = new Map([
   ['video/quicktime', 'mov'],
 ]);
 const types = new Map([...formats].map(([type, format]) => [format, type]));
+const ownerOf = (key: string) => Number(key.split('/')[1]);
 const isFilm = (path: string) => /\.(mp4|mov)$/.test(path);
 
 const keyPattern = /\/uploads\/([a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]+)$/;
@@ -54,7 +57,7 @@ export class Uploads {
   readonly #folder: string;
   /** A new work's picture is asked for by many at once. */
   readonly #copiesInMaking = new Map<string, Promise<void>>();
-  /** Two at a time: more would take all the threads in which files are read, and everybody would wait. */
+  /** Pictures are read two at a time: more would take all the threads of files, and everybody would wait. */
   readonly #turns = new Turns(2);
   /** How much has come today, by account. */
   #received = { day: 0, sizes: new Map<string, number>() };
@@ -196,7 +199,8 @@ export class Uploads {
     await mkdir(dirname(file), { recursive: true });
     try {
       await pipeline(Readable.fromWeb(body as ReadableStream), this.#limit(key), createWriteStream(partial));
-      if (!(await isSound(partial, key))) throw new Refusal(400, '文件无法读取', 400);
+      const isTaken = await this.#turns.take(ownerOf(key), () => isSound(partial, key));
+      if (!isTaken) throw new Refusal(400, '文件无法读取', 400);
       await rename(partial, file);
     } catch (error) {
       // What is still on its way isn't read any more.
@@ -219,9 +223,9 @@ export class Uploads {
     if (width === undefined || isFilm(key)) throw new Refusal(400, '不支持的图片处理参数', 400);
     const copy = join(this.#folder, 'smaller', `w${width}`, `${key}.webp`);
     if (existsSync(copy)) return copy;
-    const owner = Number(key.split('/')[1]);
     const making =
-      this.#copiesInMaking.get(copy) ?? this.#turns.take(owner, () => makeCopy(file, Number(width), copy));
+      this.#copiesInMaking.get(copy) ??
+      this.#turns.take(ownerOf(key), () => makeCopy(file, Number(width), copy));
     this.#copiesInMaking.set(copy, making);
     await making.finally(() => this.#copiesInMaking.delete(copy));
     return copy;
@@ -280,7 +284,7 @@ async function makeCopy(file: string, width: number, copy: string): Promise<void
   await rename(partial, copy);
 }
 
-/** Whether the file is what its name says. */
+/** Whether the file is what its name says, and can be shown. */
 async function isSound(path: string, key: string): Promise<boolean> {
   if (isFilm(key)) {
     const file = await open(path);
@@ -288,8 +292,8 @@ async function isSound(path: string, key: string): Promise<boolean> {
     return buffer.toString('latin1', 4) === 'ftyp';
   }
   try {
-    const { format } = await sharp(path, { ...largestPicture, animated: true }).metadata();
-    return key.endsWith(`.${format}`);
+    const { format, pages = 1 } = await sharp(path, { ...largestPicture, animated: true }).metadata();
+    return key.endsWith(`.${format}`) && pages <= mostFrames;
   } catch {
     return false;
   }
