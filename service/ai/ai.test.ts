@@ -83,13 +83,14 @@ test('only lines are left of a sketch', async () => {
 test('another light leaves the lines of a drawing', async () => {
   const [member] = await join(1);
   const picture = drawing(`<rect width="400" height="300" fill="#f90"/>
-    <path d="M40 150H360" stroke="#111" stroke-width="2"/>`);
+    <path d="M40 150H360" stroke="#111" stroke-width="2"/><path d="M40 250H360" stroke="#36f" stroke-width="2"/>`);
   const { outputUrl } = await run(
     member,
     task(await upload(member, picture), 'img2img-final-v1', { prompt: '黄昏' }),
   );
   const at = await pixelsOf(outputUrl);
-  expect(at(200, 150)[0]).toBeLessThan(at(200, 100)[0]! / 3);
+  const [red] = at(200, 100);
+  for (const y of [150, 250]) expect(at(200, y)[0]).toBeLessThan(red! / 2);
 });
 
 test('what can not be made ends with a sentence that says why', async () => {

@@ -108,20 +108,29 @@ export function moodGround(picture: Picture, light: Light): Picture {
 
 /**
  * Each pixel takes the mean of the calmest of the four squares around it: areas grow even, and edges stay. Thin lines have no
- * square of their own: what is drawn much darker than that stays as it is.
+ * square of their own: what differs much from that stays as it is.
  */
 function smoothAreas(picture: Picture, reach: number): Picture {
-  const { width, height } = picture;
-  const { light, calmest } = smoothLight(picture, reach);
-  const own = planeOf(picture, brightness);
-  const data = new Uint8ClampedArray(picture.data.length).fill(255);
-  for (let part = 0; part < 3; part += 1) {
-    const color = planeOf(picture, (...rgb) => rgb[part]!);
-    const smooth = mean(color, picture, reach);
-    for (let i = 0; i < calmest.length; i += 1) {
-      const kept = smoothStep(0.06, 0.25, light[i]! - own[i]!);
-      data[i * 4 + part] = 255 * (smooth[calmest[i]!]! * (1 - kept) + color[i]! * kept);
+  const { width, height, data: own } = picture;
+  const { calmest } = smoothLight(picture, reach);
+  const colors = [0, 1, 2].map((part) =>
+    mean(
+      planeOf(picture, (...rgb) => rgb[part]!),
+      picture,
+      reach,
+    ),
+  ) as [Plane, Plane, Plane];
+  const data = new Uint8ClampedArray(own.length);
+  for (let i = 0, at = 0; i < calmest.length; i += 1, at += 4) {
+    let most = 0;
+    for (let part = 0; part < 3; part += 1) {
+      const smooth = 255 * colors[part]![calmest[i]!]!;
+      data[at + part] = smooth;
+      most = Math.max(most, Math.abs(own[at + part]! - smooth));
     }
+    const kept = smoothStep(40, 100, most);
+    for (let part = 0; part < 3; part += 1) data[at + part]! += (own[at + part]! - data[at + part]!) * kept;
+    data[at + 3] = 255;
   }
   return { width, height, data };
 }
