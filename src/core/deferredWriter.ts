@@ -6,7 +6,7 @@ const dirty = new Set<PersistScheduler>();
 // An app in the background may end without a word.
 if (typeof document !== 'undefined') {
   document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState === 'hidden') for (const scheduler of dirty) scheduler.flushUnheard();
+    if (document.visibilityState === 'hidden') for (const scheduler of dirty) scheduler.writeAtOnce();
   });
 }
 
@@ -15,7 +15,8 @@ const mostDelays = 4;
 
 /**
  * Writes what an owner has changed: some time after the last change, never twice at once, and again right away
- * when more has changed meanwhile. The action writes the data as it then is. An owner that goes calls `flush`.
+ * when more has changed meanwhile. The action writes the data as it then is, to a store that keeps the order of its
+ * writes. An owner that goes calls `flush`.
  */
 export class PersistScheduler {
   readonly #tag: string;
@@ -46,14 +47,26 @@ export class PersistScheduler {
     clearTimeout(this.#timer);
     while (this.#writing) await this.#writing.catch(() => undefined);
     if (!dirty.has(this)) return;
-    this.#writing = this.#write().finally(() => (this.#writing = undefined));
-    await this.#writing;
+    await this.#begin();
     await this.flush();
   }
 
   /** For moments at which nobody waits: a failure is in the log, and the data stays marked. */
   flushUnheard(): void {
     this.flush().catch(() => undefined);
+  }
+
+  /** For a page that may end with this: its last words can't wait until earlier ones are written. */
+  writeAtOnce(): void {
+    this.#begin().catch(() => undefined);
+  }
+
+  #begin(): Promise<void> {
+    const writing = this.#write().finally(() => {
+      if (this.#writing === writing) this.#writing = undefined;
+    });
+    this.#writing = writing;
+    return writing;
   }
 
   async #write(): Promise<void> {
