@@ -108,6 +108,14 @@ describe('uploads', () => {
     ]);
   });
 
+  test('a strip of pictures that is taller than the format allows comes a little smaller', async () => {
+    const { uploadUrl, fileUrl } = await ticketFor();
+    const strip = { width: 400, height: 20_000, channels: 3, background: '#72b3ff' } as const;
+    expect(await put(uploadUrl, await sharp({ create: strip }).png().toBuffer())).toBe(200);
+    const smaller = await fetch(`${fileUrl}?x-oss-process=image/resize,w_360/quality,q_80/format,webp`);
+    expect(await sharp(await smaller.arrayBuffer()).metadata()).toMatchObject({ width: 328, height: 16_383 });
+  });
+
   test('of a damaged picture comes what can be read', async () => {
     const { uploadUrl, fileUrl } = await ticketFor();
     const sent = await picture();

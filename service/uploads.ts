@@ -22,8 +22,12 @@ const largestDay = 2000 * megabyte;
 const largestPicture = { limitInputPixels: 100_000_000 };
 /** In pixels of all its frames. Of larger ones, smaller copies show the first frame: packing them takes too long. */
 const largestAnimation = 20_000_000;
-/** However small they are, each takes its time: a file of a megabyte can hold work for minutes. */
+/** The smallest frame takes as long as one of so many pixels. */
+const smallestFrame = 10_000;
+/** More take minutes to be counted, in a file of some megabytes. */
 const mostFrames = 5000;
+/** In pixels; WebP knows no longer side. */
+const longestCopy = 16_383;
 const ticketLife = 15 * 60_000;
 
 /** What people may upload; the formats of pictures are named as the picture library names them. */
@@ -274,11 +278,11 @@ async function makeCopy(file: string, width: number, copy: string): Promise<void
   const partial = `${copy}.${randomBytes(4).toString('hex')}`;
   await mkdir(dirname(copy), { recursive: true });
   const { width: frameWidth, height: frameHeight, pages = 1 } = await sharp(file, largestPicture).metadata();
-  const animated = frameWidth * frameHeight * pages <= largestAnimation;
+  const animated = Math.max(frameWidth * frameHeight, smallestFrame) * pages <= largestAnimation;
   // Of a damaged file, what can be read: browsers show that, too.
   await sharp(file, { ...largestPicture, animated, failOn: 'none' })
     .autoOrient()
-    .resize({ width, withoutEnlargement: true })
+    .resize({ width, height: longestCopy, fit: 'inside', withoutEnlargement: true })
     .webp({ quality: 80 })
     .toFile(partial);
   await rename(partial, copy);
