@@ -16,7 +16,7 @@ async function find(who: Member, keyword: string, more = '', limit = 2): Promise
   }
 }
 
-test('words are found wherever they stand: titles first, then tags, then texts; the liked ones first', async () => {
+test('words are found wherever they stand: titles first, then tags, texts and authors; the liked ones first', async () => {
   const [author, reader] = await join(2);
   const picture = { type: 2, sort: 0, id: 1, imageUrl: await author.picture() };
   const text = (words: string) => ({ contentBlocks: [picture, { type: 1, sort: 1, id: 2, text: words }] });
@@ -51,6 +51,11 @@ test('words are found wherever they stand: titles first, then tags, then texts; 
   ]) {
     expect(await find(guest(), keyword), keyword).toEqual([]);
   }
+
+  // Whoever looks for somebody by name finds what they have drawn.
+  await author.call('/users/profile', { nickname: '小阿青' });
+  expect(new Set(await find(reader, '阿青'))).toEqual(new Set([inText, inTag, liked, inTitle]));
+  expect(await find(reader, '阿青 窗台')).toEqual([liked]);
 
   // The app leaves out the signs of what people type.
   const signed = await author.publish({ title: '晚安，K-ON！《星·海》' });

@@ -27,8 +27,8 @@ interface Kind {
 const kinds = {
   content: {
     table: 'works',
-    columns: ['title', 'tags', 'content'],
-    fields: ['title', 'tags', 'content'],
+    columns: ['title', 'tags', 'content', 'author'],
+    fields: ['title', 'tags', 'content', 'author'],
     order: 'heat',
     visible: `is_open = 1 and ${visibleWorks}`,
   },

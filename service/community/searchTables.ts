@@ -22,17 +22,15 @@ function indexOf(table: string, texts: Readonly<Record<string, string>>, watched
 const tagsOfWork = (work: string) =>
   `(select group_concat(name, ' ') from work_tags join tags on tags.id = tag_id where work_id = ${work})`;
 
+const textsOfWork = {
+  title: 'ROW.title',
+  tags: tagsOfWork('ROW.id'),
+  content: `ROW.intro || ' ' || coalesce((select group_concat(value ->> 'text', ' ')
+    from json_each(ROW.blocks) where value ->> 'type' = 1), '')`,
+};
+
 const tables = `
-  ${indexOf(
-    'works',
-    {
-      title: 'ROW.title',
-      tags: tagsOfWork('ROW.id'),
-      content: `ROW.intro || ' ' || coalesce((select group_concat(value ->> 'text', ' ')
-        from json_each(ROW.blocks) where value ->> 'type' = 1), '')`,
-    },
-    'title, intro, blocks',
-  )}
+  ${indexOf('works', textsOfWork, 'title, intro, blocks')}
   ${['insert', 'delete']
     .map((event) => {
       const row = event === 'insert' ? 'new' : 'old';
@@ -58,5 +56,21 @@ const anew = `
   update roles set name = name;
   update tags set name = name;`;
 
+/** Works are found by their author's name, too. */
+const authors = `
+  drop trigger works_search_insert;
+  drop trigger works_search_update;
+  drop trigger works_search_delete;
+  drop table works_search;
+  ${indexOf(
+    'works',
+    { ...textsOfWork, author: `coalesce((select nickname from users where id = ROW.user_id), '')` },
+    'title, intro, blocks',
+  )}
+  create trigger users_works_search after update of nickname on users when new.nickname is not old.nickname begin
+    update works_search set author = search_tokens(new.nickname)
+      where rowid in (select id from works where user_id = new.id);
+  end;`;
+
 /** The full-text indexes, one for each kind of thing that can be searched for. */
-export const searchTables: readonly string[] = [tables, anew];
+export const searchTables: readonly string[] = [tables, anew, authors];
