@@ -52,13 +52,15 @@ interface ToolButtonProps {
   readonly isOn: boolean;
   /** For a tool that may be in hand without its panel. */
   readonly isOpen?: boolean;
+  /** What a tap does that its name doesn't say. */
+  readonly hint?: string | undefined;
   readonly onTap: () => void;
   /** Held for longer than a tap. */
   readonly onHold?: () => void;
   readonly children: ReactNode;
 }
 
-export function ToolButton({ label, isOn, isOpen, onTap, onHold, children }: ToolButtonProps) {
+export function ToolButton({ label, isOn, isOpen, hint, onTap, onHold, children }: ToolButtonProps) {
   return (
     <button
       {...useLongPress(onHold)}
@@ -66,6 +68,7 @@ export function ToolButton({ label, isOn, isOpen, onTap, onHold, children }: Too
       aria-label={label}
       aria-pressed={isOn}
       aria-expanded={isOpen}
+      aria-description={hint}
       onClick={() => {
         AppLogger.debug(`[LiquidToolCapsulePanel] 点击工具按钮 ${label}`);
         onTap();

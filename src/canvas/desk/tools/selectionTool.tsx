@@ -45,6 +45,7 @@ function Button() {
       label="选区"
       isOn={isInHand}
       isOpen={panels.open.includes('selection')}
+      hint={isInHand && hasSelection ? '取消选区' : undefined}
       onTap={() => {
         if (!isInHand) take();
         else if (hasSelection) selection.clear();
