@@ -23,7 +23,7 @@ interface Moment {
 }
 
 /** By when a change must be saved: the device may rest from the last save, and the save itself takes some time. */
-const longest = 2000 + 5000;
+const longest = 1500 + 5000;
 
 /**
  * Draws dots as people do: quickly, with pauses, on new layers, taking some back, on either page. The canvas must show exactly what it

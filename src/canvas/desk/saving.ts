@@ -15,9 +15,9 @@ const longest = 10_000;
 
 /**
  * The pixels themselves are safe much sooner, for a tab can end at any moment. Between two such saves the device rests
- * for several times as long as the last one took, within these limits, in milliseconds.
+ * for some times as long as the last one took, within these limits, in milliseconds.
  */
-const rest = { times: 3, least: 500, most: 2000 };
+const rest = { times: 2, least: 500, most: 1500 };
 
 interface Saving {
   /** What the person has to hear: the work is not safe. */

@@ -47,7 +47,12 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
   const keyboard = useKeyboardInset();
   const content = text.trim();
   const canSend = content !== '' || images.length > 0;
-  useEffect(() => field.current!.focus(), []);
+  useEffect(() => {
+    const { current } = field;
+    current!.focus();
+    // What was written before a reload goes on at its end.
+    current!.setSelectionRange(current!.value.length, current!.value.length);
+  }, []);
   useEffect(() => (answered ? keepInSight(answered, bar.current!) : undefined), [answered]);
 
   const send = () => {
