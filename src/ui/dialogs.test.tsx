@@ -5,7 +5,7 @@ import { pages } from '../core/navigation.ts';
 import { AppScreen } from './AppScreen.tsx';
 import { showConfirmDialog, showDialog, showUploadSourceSheet } from './dialogs.tsx';
 import { usePage } from './PageStackView.tsx';
-import { tapQuickly } from './testTouch.ts';
+import { doubleTap } from './testTouch.ts';
 import './theme.css';
 
 const button = (name: string) => screen.getByRole('button', { name });
@@ -47,7 +47,7 @@ async function touchTwice(target: Locator): Promise<void> {
   // Waits until nothing moves or covers it any more.
   await target.hover();
   const { left, top, width, height } = target.element().getBoundingClientRect();
-  await tapQuickly([left + width / 2, top + height / 2]);
+  await doubleTap([left + width / 2, top + height / 2]);
 }
 
 const doubleTaps = [

@@ -6,7 +6,7 @@ export type Spot = readonly [x: number, y: number];
 export function touch(
   type: 'touchStart' | 'touchMove' | 'touchEnd',
   spots: readonly Spot[] = [],
-  time = Date.now(),
+  time?: number,
 ) {
   const frame = frameElement!.getBoundingClientRect();
   const scale = frame.width / innerWidth;
@@ -15,14 +15,15 @@ export function touch(
     x: frame.left + x * scale,
     y: frame.top + y * scale,
   }));
-  return cdp().send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: time / 1000 });
+  const timestamp = time === undefined ? {} : { timestamp: time / 1000 };
+  return cdp().send('Input.dispatchTouchEvent', { type, touchPoints, ...timestamp });
 }
 
-/** Taps of one finger that follow each other as quickly as those of a double tap. */
-export async function tapQuickly(spot: Spot, count = 2): Promise<void> {
+/** A finger taps twice, quickly however slow the machine is. */
+export async function doubleTap(spot: Spot): Promise<void> {
   const start = Date.now();
-  for (let i = 0; i < count; i++) {
-    await touch('touchStart', [spot], start + i * 150);
-    await touch('touchEnd', [], start + i * 150 + 50);
+  for (const time of [start, start + 150]) {
+    await touch('touchStart', [spot], time);
+    await touch('touchEnd', [], time + 50);
   }
 }
