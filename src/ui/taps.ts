@@ -1,5 +1,5 @@
 import { useEffect, useRef, type MouseEvent } from 'react';
-import { doubleTapTime, isDoubleTap, type Tap } from '../core/doubleTap.ts';
+import { doubleTapTime, isDoubleTap, repeatTime, type Tap } from '../core/doubleTap.ts';
 import type { Point } from '../core/pixels/geometry.ts';
 
 /** For elements that tell one tap from two. A single one waits a moment; the keyboard's doesn't. */
@@ -79,7 +79,6 @@ export function guardDoubleTaps(): () => void {
       signal: stop.signal,
     });
   listen('pointerdown', begin);
-  for (const type of ['pointermove', 'pointerrawupdate']) listen(type, follow);
   for (const type of ['pointerup', 'pointercancel']) listen(type, end);
   // Pressing a mouse, or what stands for it after a touch, moves the focus.
   for (const type of ['mousedown', 'click']) {
@@ -91,7 +90,7 @@ export function guardDoubleTaps(): () => void {
   }
   for (const type of ['input', 'change']) {
     listen(type, (event: Event) => {
-      if (!slider || event.target !== slider) return;
+      if (!slider || event.target !== slider || event.timeStamp - aim!.time > repeatTime) return;
       slider.value = sliderValue;
       event.stopImmediatePropagation();
     });
@@ -110,6 +109,7 @@ function begin(event: PointerEvent): void {
     aim.isRepeated = true;
     if (!isAstray(event, aim)) return;
     hold(event);
+    for (const type of moves) addEventListener(type, follow, true);
     if (target.matches('input[type="range"]')) slider = target as HTMLInputElement;
     sliderValue = slider?.value ?? '';
     return;
@@ -119,9 +119,12 @@ function begin(event: PointerEvent): void {
   aim = { x, y, thing, look: lookOf(thing), time, isRepeated: false, isMouse };
 }
 
-function follow(event: PointerEvent): void {
-  const [first] = held;
-  if (!first) return;
+/** Heard only when needed: the second kind makes browsers tell of every little move. */
+const moves = ['pointermove', 'pointerrawupdate'] as const;
+
+function follow(given: Event): void {
+  const event = given as PointerEvent;
+  const first = held[0]!;
   if (Math.hypot(event.clientX - first.clientX, event.clientY - first.clientY) > tapSlop) release();
   else hold(event);
 }
@@ -129,7 +132,7 @@ function follow(event: PointerEvent): void {
 function end(event: PointerEvent): void {
   if (aim) aim.time = event.timeStamp;
   if (held.length > 0) hold(event);
-  held = [];
+  forget();
 }
 
 function hold(event: PointerEvent): void {
@@ -137,11 +140,16 @@ function hold(event: PointerEvent): void {
   event.stopImmediatePropagation();
 }
 
-function release(): void {
+function forget(): readonly PointerEvent[] {
+  for (const type of moves) removeEventListener(type, follow, true);
   const events = held;
   held = [];
+  return events;
+}
+
+function release(): void {
   slider = undefined;
-  for (const event of events) event.target!.dispatchEvent(event);
+  for (const event of forget()) event.target!.dispatchEvent(event);
 }
 
 /** Whether a later tap meets something else than the first one did. */
