@@ -38,7 +38,10 @@ interface LineSorting {
   readonly tallest?: number;
   /** Called before the items are looked at: what it changes must be there at once. */
   readonly onBegin?: () => void;
-  /** The item with this key belongs where it is the one with this number. The new order may come a moment later. */
+  /**
+   * The item with this key belongs where it is the one with this number, which is another place than before. The new order
+   * may come a moment later.
+   */
   readonly onMove: (key: string, to: number) => void;
 }
 
@@ -165,7 +168,7 @@ export function useLineSorting(
     delete list.current?.dataset.sorting;
     // There it stays until the others have made room for good.
     Object.assign(taken.element.style, target);
-    flushSync(() => onMove(key, to));
+    if (to !== from) flushSync(() => onMove(key, to));
     if (list.current && !isAt(list.current, taken.element, to)) {
       await untilAt(list.current, taken.element, to);
     }
@@ -175,6 +178,10 @@ export function useLineSorting(
     held.current = undefined;
   };
 }
+
+/** The items in their new order, for `onMove`. */
+export const withMoved = <T extends { readonly id: string }>(items: readonly T[], id: string, to: number) =>
+  items.filter((item) => item.id !== id).toSpliced(to, 0, ...items.filter((item) => item.id === id));
 
 const itemsOf = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>(':scope > [data-key]')];
 

@@ -39,10 +39,7 @@ export function LayerList(props: LayerListProps) {
     axis: 'y',
     canPullAside: true,
     onBegin: props.onDrag,
-    onMove(id, to) {
-      const others = layers.filter((layer) => layer.id !== id);
-      if (layers[to]?.id !== id) actions.move(id, others[to]?.id);
-    },
+    onMove: (id, to) => actions.move(id, layers.filter((layer) => layer.id !== id)[to]?.id),
   });
   return (
     <div className={styles.lists}>

@@ -26,6 +26,7 @@ import { AppLogger } from '../../core/log.ts';
 import { wordsOf } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import type { LibraryPick } from '../../media/studioPicks.ts';
+import { withMoved } from '../../ui/lineSorting.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf } from '../../ui/submit.ts';
 import { fitText, withoutEmptyTexts, withTextsAround } from './blocks.ts';
@@ -205,11 +206,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
 
   /** Puts a block where it is the one with this number. */
   moveBlock(id: string, to: number): void {
-    const { blocks } = this.state.post;
-    const moved = blocks.find((block) => block.id === id);
-    if (moved && blocks[to] !== moved) {
-      this.change({ blocks: blocks.filter((block) => block !== moved).toSpliced(to, 0, moved) });
-    }
+    this.change({ blocks: withMoved(this.state.post.blocks, id, to) });
   }
 
   addTag(tag: PublishTag): void {

@@ -1,4 +1,5 @@
 import type { MediaAsset, MediaOrigin } from '../../../community/roles/roles.ts';
+import { withMoved } from '../../../ui/lineSorting.ts';
 import type { RoleEditor } from './roleEditor.ts';
 
 /* How the pictures and films of a role change. What comes in is copied to its draft first. */
@@ -27,11 +28,7 @@ export function removeMedia(editor: RoleEditor, id: string): void {
 
 /** Puts a picture or film where it is the one with this number. */
 export function moveMedia(editor: RoleEditor, id: string, to: number): void {
-  const { mediaItems } = editor.state;
-  const moved = mediaItems.find((item) => item.id === id);
-  if (moved && mediaItems[to] !== moved) {
-    editor.change({ mediaItems: mediaItems.filter((item) => item !== moved).toSpliced(to, 0, moved) });
-  }
+  editor.change({ mediaItems: withMoved(editor.state.mediaItems, id, to) });
 }
 
 export async function setVideoCover(editor: RoleEditor, id: string, path: string): Promise<void> {
