@@ -99,6 +99,10 @@ export class DrawingRun implements KillRun {
 
   async #draw(page: Page, seen: Moment[]): Promise<undefined> {
     await isReady(page);
+    // On the app's own page it may be open, and the document lies elsewhere then.
+    const panel = page.getByRole('button', { name: '收起 AI 面板' });
+    await panel.click({ timeout: 1500 }).catch(() => undefined);
+    await wait(500);
     const steps = [this.#stored];
     for (;;) {
       const now = steps.at(-1)!;
