@@ -1,10 +1,25 @@
+import { useState, type UIEvent } from 'react';
+
+/* Rows of pages, each as wide as the row, which snaps to them. */
+
+/** The number of the page that shows; between two numbers on the way from one to the next. */
+export const pageAt = ({ scrollLeft, clientWidth }: Element) => scrollLeft / Math.max(1, clientWidth);
+
+/** The number of the page that shows, and what the row calls when it scrolls. */
+export function useShownPage() {
+  const [shown, setShown] = useState(0);
+  const follow = ({ currentTarget }: UIEvent) => setShown(Math.round(pageAt(currentTarget)));
+  return [shown, follow] as const;
+}
+
 const ends = new WeakMap<HTMLElement, () => void>();
 
 /**
- * Scrolls smoothly in a row that snaps to its items. WebKit breaks such a scroll off when anything is laid out meanwhile,
- * and goes back to the item that it came from; so the row snaps again only when it is there, or held.
+ * Scrolls smoothly to a page. WebKit breaks such a scroll off when anything is laid out meanwhile, and goes back to the page
+ * that it came from; so the row snaps again only when it is there, or held.
  */
-export function slideTo(row: HTMLElement, left: number): void {
+export function slideTo(row: HTMLElement, page: number): void {
+  const left = page * row.clientWidth;
   ends.get(row)?.();
   if (row.scrollLeft === left) return;
   row.style.scrollSnapType = 'none';

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import * as v from 'valibot';
 import { TrackingService } from '../../core/analytics.ts';
 import { isHttpUrl, readLink } from '../../core/links.ts';
@@ -11,7 +11,7 @@ import { listOf, optionalText, requiredInteger } from '../../data/schema.ts';
 import { AppCachedImage, ImagePlaceholder } from '../../ui/AppImage.tsx';
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
 import { useIsCovered } from '../../ui/PageStackView.tsx';
-import { slideTo } from '../../ui/slide.ts';
+import { slideTo, useShownPage } from '../../ui/slide.ts';
 import styles from './Banners.module.css';
 
 const bannerSchema = v.object({
@@ -72,14 +72,13 @@ const stay = 4000;
 export function HomeBannerSection() {
   const { value: banners } = useValue(bannerControllerProvider);
   const row = useRef<HTMLDivElement>(null);
-  const [current, setCurrent] = useState(0);
+  const [current, follow] = useShownPage();
   const isCovered = useIsCovered();
   const count = banners?.length ?? 0;
   const next = useEffectEvent(() => {
-    const { clientWidth = 0 } = row.current ?? {};
     // Nobody sees a hidden tab, and whoever holds a banner wants to look at it.
-    if (clientWidth === 0 || document.hidden || row.current!.matches(':active, :focus-within')) return;
-    slideTo(row.current!, ((current + 1) % count) * clientWidth);
+    if (!row.current?.clientWidth || document.hidden || row.current.matches(':active, :focus-within')) return;
+    slideTo(row.current, (current + 1) % count);
   });
   useEffect(() => {
     if (count < 2 || isCovered) return undefined;
@@ -92,13 +91,7 @@ export function HomeBannerSection() {
   if (banners ? count === 0 : !SpUtil.getBool(hasBannersKey, true)) return <div className={styles.none} />;
   return (
     <section className={styles.section} aria-label="活动">
-      <div
-        ref={row}
-        className={styles.row}
-        onScroll={({ currentTarget: { scrollLeft, clientWidth } }) =>
-          setCurrent(Math.round(scrollLeft / clientWidth))
-        }
-      >
+      <div ref={row} className={styles.row} onScroll={follow}>
         {banners?.map((banner) => (
           <button
             key={banner.id}

@@ -15,7 +15,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { openLocation } from '../../core/navigation.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { useShowBottomBar } from '../../ui/HideOnScrollBottomBar.tsx';
-import { slideTo } from '../../ui/slide.ts';
+import { pageAt, slideTo } from '../../ui/slide.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { FeedPage } from './FeedPage.tsx';
 import styles from './HomePage.module.css';
@@ -56,11 +56,10 @@ function HomeFeeds() {
     header.moveTab(index);
   };
   const select = (type: HomeFeedType, isAtOnce = false) => {
-    const { clientWidth, scrollLeft } = track.current!;
-    const left = indexOf(type) * clientWidth;
-    target.current = left === scrollLeft ? undefined : type;
+    const index = indexOf(type);
+    target.current = index === pageAt(track.current!) ? undefined : type;
     if (isAtOnce) jump(type);
-    else slideTo(track.current!, left);
+    else slideTo(track.current!, index);
     setSelected(type);
   };
   const tap = async (type: HomeFeedType) => {
@@ -69,7 +68,7 @@ function HomeFeeds() {
     if (type !== 'follow' || (await requireLogin())) select(type);
   };
   const swipe = ({ currentTarget }: UIEvent<HTMLElement>) => {
-    const position = currentTarget.scrollLeft / currentTarget.clientWidth;
+    const position = pageAt(currentTarget);
     header.moveTab(position);
     const { type } = tabs[Math.round(position)]!;
     if (target.current !== undefined && type !== target.current) return;

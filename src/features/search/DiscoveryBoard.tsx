@@ -1,4 +1,4 @@
-import { useRef, useState, type ReactNode } from 'react';
+import { useRef, type ReactNode } from 'react';
 import { MdChevronRight, MdEmojiEvents, MdLocalFireDepartment } from 'react-icons/md';
 import type { RoleRankEntry } from '../../community/roles/roleRank.ts';
 import { formatCountWan } from '../../core/format.ts';
@@ -7,7 +7,7 @@ import { container } from '../../core/state.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { EmptyView, NetworkErrorView } from '../../ui/PagedList.tsx';
-import { slideTo } from '../../ui/slide.ts';
+import { slideTo, useShownPage } from '../../ui/slide.ts';
 import styles from './DiscoveryBoard.module.css';
 import { searchHomeControllerProvider } from './searchResults.ts';
 
@@ -15,7 +15,7 @@ import { searchHomeControllerProvider } from './searchResults.ts';
 export function DiscoveryBoard({ onChoose }: { readonly onChoose: (keyword: string) => void }) {
   const { value, error, isLoading } = useValue(searchHomeControllerProvider);
   const track = useRef<HTMLDivElement>(null);
-  const [shown, setShown] = useState(0);
+  const [shown, follow] = useShownPage();
   if (!value && isLoading) return <SearchBoardSkeleton />;
   const { keywords = [], roles = [] } = value ?? {};
   const boards: readonly Board[] = [
@@ -40,24 +40,17 @@ export function DiscoveryBoard({ onChoose }: { readonly onChoose: (keyword: stri
       <EmptyView message="暂无发现内容" actionLabel="重新加载" onAction={reload} top="48px" />
     );
   }
-  const show = (index: number) => slideTo(track.current!, index * track.current!.clientWidth);
   return (
     <section className={styles.section}>
       <div className={styles.titles}>
         {boards.map(({ label, icon }, index) => (
-          <button key={label} aria-pressed={index === shown} onClick={() => show(index)}>
+          <button key={label} aria-pressed={index === shown} onClick={() => slideTo(track.current!, index)}>
             {icon}
             {label}
           </button>
         ))}
       </div>
-      <div
-        ref={track}
-        className={styles.track}
-        onScroll={({ currentTarget: { scrollLeft, clientWidth } }) =>
-          setShown(Math.min(boards.length - 1, Math.round(scrollLeft / Math.max(1, clientWidth))))
-        }
-      >
+      <div ref={track} className={styles.track} onScroll={follow}>
         {boards.map(({ label, icon, content }, index) => (
           <div key={label} className={styles.page}>
             <h2>

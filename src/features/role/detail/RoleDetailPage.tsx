@@ -22,6 +22,7 @@ import { useValue } from '../../../ui/hooks.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { AppPageFrame } from '../../../ui/PageFrame.tsx';
 import { EmptyView, LoadingView, NetworkErrorView } from '../../../ui/PagedList.tsx';
+import { useShownPage } from '../../../ui/slide.ts';
 import { TabParts } from '../../../ui/TabParts.tsx';
 import { isNotFound } from '../../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
@@ -83,7 +84,7 @@ function RoleDetailBody({ role }: { readonly role: RoleListItem }) {
   /** 0 is what the owner tells, 1 and 2 are the works: one's own, and everybody's. */
   const [shown, setShown] = useState(0);
   const [lastWorks, setLastWorks] = useState(1);
-  const [mediaIndex, setMediaIndex] = useState(0);
+  const [mediaIndex, followMedia] = useShownPage();
   useState(() =>
     TrackingService.track('role_home_view', {
       role_id: roleId,
@@ -121,7 +122,7 @@ function RoleDetailBody({ role }: { readonly role: RoleListItem }) {
             <RoleHeaderMediaPager
               media={media}
               onTap={(index) => openRoleMediaPreview(role, index)}
-              onTurn={setMediaIndex}
+              onScroll={followMedia}
             />
           }
           header={<RoleIdentityCard role={role} mediaIndex={mediaIndex} />}

@@ -1,3 +1,4 @@
+import type { UIEventHandler } from 'react';
 import { MdPlayArrow } from 'react-icons/md';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
@@ -7,20 +8,15 @@ import styles from './RoleHeaderMediaPager.module.css';
 interface RoleHeaderMediaPagerProps {
   readonly media: readonly MediaAsset[];
   readonly onTap: (index: number) => void;
-  readonly onTurn: (index: number) => void;
+  readonly onScroll: UIEventHandler;
 }
 
 /** The pictures and films of a role behind its header, side by side. */
-export function RoleHeaderMediaPager({ media, onTap, onTurn }: RoleHeaderMediaPagerProps) {
+export function RoleHeaderMediaPager({ media, onTap, onScroll }: RoleHeaderMediaPagerProps) {
   const layout = useLayout();
   return (
     <div className={styles.pager}>
-      <div
-        className={styles.track}
-        onScroll={({ currentTarget: { scrollLeft, clientWidth } }) =>
-          onTurn(Math.round(scrollLeft / Math.max(1, clientWidth)))
-        }
-      >
+      <div className={styles.track} onScroll={onScroll}>
         {media.map((item, index) => {
           const picture = item.type === 'video' ? item.cover : item.source;
           return (
