@@ -104,20 +104,6 @@ export async function showConfirmDialog(options: ConfirmOptions): Promise<boolea
   return answer as boolean | undefined;
 }
 
-/** Asks whoever leaves something unfinished: true puts it among the drafts, false drops it, and nothing stays. */
-export function showSaveDraftDialog(question: string): Promise<boolean | undefined> {
-  return showConfirmDialog({
-    title: '提示',
-    content: question,
-    confirmText: '保存草稿',
-    cancelText: '不保存',
-    cancelButtonType: 'light',
-    closeText: '取消',
-    verticalButtons: true,
-    barrierDismissible: false,
-  });
-}
-
 function ConfirmDialogBody({
   title,
   titleView = title,

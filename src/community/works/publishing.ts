@@ -72,7 +72,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
   async start(draft: OpenDraft, post: Post): Promise<void> {
     const { ref } = this;
     await this.dismiss();
-    if (!ref.isCurrent) return;
+    if (!ref.isCurrent) return draft.leave();
     const { requestId = crypto.randomUUID() } = post;
     this.#job = { draft, post: { ...post, requestId }, wasSentBefore: post.requestId !== undefined };
     void this.#run(this.#job);

@@ -1,16 +1,14 @@
 import { useEffect, useEffectEvent, useRef, useState, type CSSProperties, type FocusEvent } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
+import { askToSaveDraft } from '../../community/editedDraft.ts';
 import { imagesOf, postLimits } from '../../community/works/post.ts';
 import { goHome } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
-import { showSaveDraftDialog } from '../../ui/dialogs.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { isForInputMethod } from '../../ui/keys.ts';
-import { showOverlayNotice } from '../../ui/notices.tsx';
 import { EmptyView, LoadingView } from '../../ui/PagedList.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
-import { submit } from '../../ui/submit.ts';
 import { currentLayout, useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../ui/theme.ts';
 import { addEditorImages, KeyboardToolbar, PublishBottomBar } from './BottomBar.tsx';
 import {
@@ -172,18 +170,14 @@ function tapBesides(): void {
 /** Asks what becomes of a post that would be lost. */
 async function mayLeave(): Promise<boolean> {
   const current = editor();
-  if (current.needsSaving) {
-    const saves = await showSaveDraftDialog('是否保存当前内容为草稿？');
-    if (saves === undefined) return false;
-    if (saves) {
-      const isSaved = await submit({ waiting: '正在保存草稿...', problem: '保存失败，请重试' }, async () => {
-        await current.saveLocalDraft();
-        return true;
-      });
-      if (!isSaved) return false;
-      showOverlayNotice('草稿保存成功');
-    }
-  }
-  await current.discard();
-  return true;
+  const mayGo =
+    !current.needsSaving ||
+    (await askToSaveDraft({
+      question: '是否保存当前内容为草稿？',
+      save: () => current.saveLocalDraft(),
+      problem: '保存失败，请重试',
+      notice: '草稿保存成功',
+    }));
+  if (mayGo) await current.discard();
+  return mayGo;
 }

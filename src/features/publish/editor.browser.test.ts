@@ -84,6 +84,17 @@ test('what is saved is found again as it was; another editor can’t open it mea
   expect(editor().needsSaving).toBe(true);
 });
 
+test('a draft that can’t be read is left as it is, and can be deleted', async () => {
+  await editor().discard();
+  const broken = (await DraftStorage.open())!;
+  await broken.save({ title: '湖', contentBlocks: [{ type: 'film' }] });
+  await broken.close();
+  await editor().start({ draftId: broken.id });
+  expect(state().phase).toBe('failed');
+  expect(await DraftStorage.read(broken.id)).toMatchObject({ title: '湖' });
+  expect(await DraftStorage.delete(broken.id)).toBe(true);
+});
+
 test('a post on its way takes its draft along: the editor that ends leaves nothing to ask about', async () => {
   editor().change({ title: '湖' });
   expect(await editor().submitPublish()).toBe(true);

@@ -1,14 +1,19 @@
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
+import { EditedDraft } from '../../community/editedDraft.ts';
 import { RoleCocreateSessionRepository } from '../../community/roles/cocreateSessions.ts';
 import { RoleRepository } from '../../community/roles/roles.ts';
 import {
+  DraftStorage,
   emptyPost,
+  hasDraftContent,
   imagesOf,
   isBlankText,
   isImage,
   postLimits,
   postOfWork,
+  readDraftPayload,
+  toDraftPayload,
   toLinkedRole,
   type CreationStatement,
   type ImageBlock,
@@ -28,10 +33,9 @@ import { container, Controller, controllerProvider } from '../../core/state.ts';
 import type { LibraryPick } from '../../media/studioPicks.ts';
 import { withMoved } from '../../ui/lineSorting.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { dataOf } from '../../ui/submit.ts';
+import { dataOf, Refusal } from '../../ui/submit.ts';
 import { fitText, withoutEmptyTexts, withTextsAround } from './blocks.ts';
-import { examine } from './pictures.ts';
-import { PostDraft } from './postDraft.ts';
+import { examine, withOwnPictures } from './pictures.ts';
 import { offerGhostDraftRecovery } from './unfinished.tsx';
 
 /** A picture for a post: of the studio, or just a file from the album. */
@@ -58,7 +62,11 @@ export interface PublishEditorState {
 
 /** The post that is being written. It is kept as a draft with every change, from its first picture on. */
 class PublishEditorController extends Controller<PublishEditorState> {
-  readonly #draft = new PostDraft();
+  readonly #draft = new EditedDraft();
+  /** The draft is among the person's. */
+  #isSaved = false;
+  /** The person has had a hand in the post since it was opened. */
+  #hasChanged = false;
 
   override build(): PublishEditorState {
     const { ref } = this;
@@ -78,8 +86,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
       if (workId !== undefined) await this.#initFromWork(workId);
       else if (draftId !== undefined) await this.#loadLocalDraft(draftId);
       else {
-        await this.#draft.begin();
-        this.#show(emptyPost);
+        this.#show(await this.#openDraft());
         await this.insertPickedImages(items, 0);
       }
       if (ref.isCurrent) this.state = { ...this.state, phase: 'ready' };
@@ -106,18 +113,21 @@ class PublishEditorController extends Controller<PublishEditorState> {
 
   /** What the post is, for those who choose its roles: the work, or the draft that was saved. */
   get draftLabel(): string | number | undefined {
-    return this.state.post.editingWorkId ?? this.#draft.savedId;
+    return this.state.post.editingWorkId ?? (this.#isSaved ? this.#draft.current?.id : undefined);
   }
 
   /** Whether leaving now would lose something. */
   get needsSaving(): boolean {
     const { post, phase } = this.state;
-    return phase === 'ready' && this.#draft.isMissing(post);
+    const isNew = !this.#isSaved && post.editingWorkId === undefined;
+    return phase === 'ready' && (this.#hasChanged || isNew) && hasDraftContent(post);
   }
 
   /** Puts the post among the drafts. */
   async saveLocalDraft(): Promise<void> {
-    await this.#draft.save(this.state.post);
+    const draft = this.#draft.current!;
+    await draft.save(toDraftPayload(await withOwnPictures(this.state.post, draft)));
+    this.#isSaved = true;
     TrackingService.track('publish_draft');
   }
 
@@ -139,7 +149,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     try {
       const selected = this.state.post.linkedRoles.length;
       await this.#checkRoles();
-      if (!ref.isCurrent || !this.#draft.isOpen) return false;
+      if (!ref.isCurrent || !this.#draft.current) return false;
       const removed = selected - this.state.post.linkedRoles.length;
       TrackingService.track('role_relation_validate_result', {
         work_id_draft: String(this.draftLabel ?? 'new'),
@@ -231,10 +241,11 @@ class PublishEditorController extends Controller<PublishEditorState> {
   async insertPickedImages(picked: readonly PickedPicture[], at: number): Promise<void> {
     const { ref } = this;
     const taken = picked.slice(0, this.remainingImageSlots);
-    if (!this.#draft.isOpen || taken.length === 0) return;
+    const draft = this.#draft.current;
+    if (!draft || taken.length === 0) return;
     const blocks = await Promise.all(
       taken.map(async ({ path, width, height, isZenvaAi = false, canvasId }): Promise<ImageBlock> => {
-        const imagePath = await this.#draft.keepFile(path);
+        const imagePath = await draft.keepFile(path);
         return {
           type: 'image',
           id: `img_${crypto.randomUUID()}`,
@@ -251,7 +262,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const aiGenerated = this.state.post.aiGenerated || isFromStudio;
     this.change({ blocks: this.state.post.blocks.toSpliced(at, 0, ...blocks), aiGenerated });
     // At once: files that no record names are removed at the next start. A failure is in the log, and tried again.
-    this.#draft.flush().catch(() => undefined);
+    draft.flush().catch(() => undefined);
     void this.#examine(blocks);
     this.#linkCocreateRoles(taken);
   }
@@ -262,7 +273,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
   }
 
   async #loadLocalDraft(draftId: string): Promise<void> {
-    this.#show(await this.#draft.resume(draftId));
+    this.#show(await this.#openDraft(draftId));
     // All that has to be shown lies on the device: nobody waits for a slow line.
     void this.#checkRoles();
     void this.#refreshExpiredImageUrls();
@@ -270,8 +281,23 @@ class PublishEditorController extends Controller<PublishEditorState> {
 
   async #initFromWork(workId: number): Promise<void> {
     const { work } = dataOf(await WorkRepository.fetchWorkDetailCached(workId));
-    await this.#draft.begin();
+    await this.#openDraft();
     this.#show(postOfWork(work));
+  }
+
+  /** Opens a new draft, or one that was saved, and answers its post as it was left. */
+  async #openDraft(id?: string): Promise<Post> {
+    const saved = id === undefined ? undefined : await DraftStorage.read(id);
+    if (id !== undefined && !saved) throw new Refusal('草稿已不存在');
+    const draft = await DraftStorage.open(id);
+    if (!draft) throw new Refusal('这篇草稿正在别处编辑或发布，请稍后再打开');
+    return this.#draft.begin(draft, async () => {
+      const unfinished = await draft.unfinished();
+      const content = unfinished ?? saved;
+      this.#isSaved = saved !== undefined;
+      this.#hasChanged = unfinished !== undefined;
+      return content ? readDraftPayload(content) : emptyPost;
+    });
   }
 
   /** Names the roles with which canvases of the post were begun, where that is still allowed. */
@@ -347,11 +373,12 @@ class PublishEditorController extends Controller<PublishEditorState> {
     return isBusy ? '上一个作品还在发布，请稍候再试' : undefined;
   }
 
-  /** `isByPerson` where leaving it unsaved would lose something of theirs. */
+  /** Has the post outlive this tab. `isByPerson` where leaving it unsaved would lose something of theirs. */
   #replace(changes: Partial<Post>, isByPerson = false): void {
     const post = { ...this.state.post, ...changes };
     this.state = { ...this.state, post };
-    this.#draft.write(post, isByPerson);
+    this.#hasChanged ||= isByPerson;
+    this.#draft.current?.write(hasDraftContent(post) ? toDraftPayload(post) : undefined);
   }
 }
 

@@ -1,5 +1,6 @@
 import type { OpenDraft } from '../../community/drafts.ts';
-import { openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
+import { isImage, type Post, type PublishBlock } from '../../community/works/post.ts';
+import { isLocalFile, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { containsAigcMetadata } from '../../media/aigcReader.ts';
 import { fetchPicture, imageExtensionOf } from '../../media/pictureBytes.ts';
@@ -23,8 +24,17 @@ export async function examine(path: string, needsSize: boolean) {
   return { size: { coverWidth, coverHeight }, isAi: await containsAigcMetadata(file) };
 }
 
+/** The post with its pictures in the draft, as far as they can be had. */
+export async function withOwnPictures(post: Post, draft: OpenDraft): Promise<Post> {
+  const bring = async (block: PublishBlock) =>
+    isImage(block) && !isLocalFile(block.imagePath)
+      ? { ...block, imagePath: await download(block.imagePath, draft) }
+      : block;
+  return { ...post, blocks: await Promise.all(post.blocks.map(bring)) };
+}
+
 /** Brings a picture to the draft; its address stays where that fails. */
-export async function download(url: string, draft: OpenDraft): Promise<string> {
+async function download(url: string, draft: OpenDraft): Promise<string> {
   const folder = await openTemporaryFolder();
   try {
     const picture = await fetchPicture(url, downloadTime);

@@ -1,12 +1,12 @@
 import { useEffect, useState, type CSSProperties, type UIEvent } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
 import headerPicture from '../../../assets/role-editor-header.svg';
+import { askToSaveDraft } from '../../../community/editedDraft.ts';
 import { goHome } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
-import { showConfirmDialog, showSaveDraftDialog } from '../../../ui/dialogs.tsx';
+import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { useSelected } from '../../../ui/hooks.ts';
-import { showOverlayNotice } from '../../../ui/notices.tsx';
 import { EmptyView, LoadingView } from '../../../ui/PagedList.tsx';
 import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
 import { submit } from '../../../ui/submit.ts';
@@ -166,32 +166,27 @@ function Switches({ target, editor }: SectionProps) {
 async function mayLeave(editor: RoleEditor, { roleId }: RoleEditorKey): Promise<boolean> {
   const { isSubmitting, hasSessionChanges } = editor.state;
   if (isSubmitting) return false;
-  if (hasSessionChanges && roleId !== undefined) {
-    const isSure = await showConfirmDialog({
-      title: '退出编辑',
-      content: '内容尚未保存，确定退出吗？',
-      confirmText: '确定',
-      cancelButtonType: 'light',
-    });
-    if (!isSure) return false;
-  } else if (hasSessionChanges) {
-    const saves = await showSaveDraftDialog('是否保存当前角色为草稿？');
-    if (saves === undefined) return false;
-    if (saves) {
-      const isSaved = await submit(
-        { waiting: '正在保存草稿...', problem: '草稿保存失败，请重试' },
-        async () => {
-          await editor.saveDraft();
-          return true;
-        },
-      );
-      if (!isSaved) return false;
-      showOverlayNotice('已保存至草稿箱');
-    }
-  }
+  const mayGo = !hasSessionChanges || (await (roleId === undefined ? askToSave(editor) : askToDrop()));
+  if (!mayGo) return false;
   const isDropped = await submit({ problem: '未能放弃本次修改，请重试', isQuiet: true }, async () => {
     await editor.discardSessionChanges();
     return true;
   });
   return isDropped === true;
 }
+
+const askToSave = (editor: RoleEditor) =>
+  askToSaveDraft({
+    question: '是否保存当前角色为草稿？',
+    save: () => editor.saveDraft(),
+    problem: '草稿保存失败，请重试',
+    notice: '已保存至草稿箱',
+  });
+
+const askToDrop = () =>
+  showConfirmDialog({
+    title: '退出编辑',
+    content: '内容尚未保存，确定退出吗？',
+    confirmText: '确定',
+    cancelButtonType: 'light',
+  });

@@ -1,5 +1,6 @@
 import { currentUserIdProvider } from '../../../account/session/authController.ts';
 import type { OpenDraft } from '../../../community/drafts.ts';
+import { EditedDraft } from '../../../community/editedDraft.ts';
 import {
   emptyRoleForm,
   newRoleDrafts,
@@ -60,7 +61,7 @@ const draftPatience = 1000;
 /** The role that somebody is making or changing. It is kept as a draft with every change. */
 class RoleEditorController extends Controller<RoleEditorState> {
   readonly #key: RoleEditorKey;
-  #draft: OpenDraft | undefined;
+  readonly #draft = new EditedDraft();
   /** What is left where the changes are dropped: the role as the service has it, or the draft as it was saved. */
   #saved = emptyRoleForm;
   #loading = Promise.resolve();
@@ -74,7 +75,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
     const { ref } = this;
     const userId = ref.watch(currentUserIdProvider);
     // Who goes without a word finds it again.
-    ref.onDispose(() => void this.#draft?.leave());
+    ref.onDispose(() => void this.#draft.leave());
     // Without an account, the page is about to go.
     this.#loading = Promise.resolve().then(() => (userId === undefined ? undefined : this.#load()));
     return {
@@ -96,7 +97,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
   async saveDraft(): Promise<void> {
     const { ref } = this;
     await this.#loading;
-    const draft = this.#draft;
+    const draft = this.#draft.current;
     if (!ref.isCurrent || !draft) throw new Error('There is nothing to save');
     if (this.#key.roleId === undefined) {
       const form = roleFormOf(this.state);
@@ -111,26 +112,16 @@ class RoleEditorController extends Controller<RoleEditorState> {
   /** Whether all that was changed is kept on the device. */
   async isKept(): Promise<boolean> {
     try {
-      await this.#draft?.flush();
-      return this.#draft !== undefined;
+      await this.#draft.current?.flush();
+      return this.#draft.current !== undefined;
     } catch {
       return false;
     }
   }
 
   /** Ends the editing: what isn't saved goes, unless the person hasn't seen it yet. */
-  async discardSessionChanges(): Promise<void> {
-    const { isLoading, errorMessage } = this.state;
-    if (isLoading || errorMessage !== undefined) return;
-    const draft = this.#draft;
-    this.#draft = undefined;
-    try {
-      await draft?.close();
-    } catch (error) {
-      // The person stays, and goes on with it.
-      this.#draft = draft;
-      throw error;
-    }
+  discardSessionChanges(): Promise<void> {
+    return this.#draft.drop();
   }
 
   /**
@@ -139,7 +130,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
    */
   async submit(onProgress: OnUploadProgress): Promise<RoleListItem | undefined> {
     const { ref } = this;
-    const draft = this.#draft;
+    const draft = this.#draft.current;
     this.state = { ...this.state, isSubmitting: true };
     try {
       const onSent = (change: (form: RoleForm) => Partial<RoleForm>) =>
@@ -147,11 +138,12 @@ class RoleEditorController extends Controller<RoleEditorState> {
       await uploadFilesOf(this.state, onSent, onProgress);
       const role = ref.isCurrent && draft ? await this.#send(draft) : undefined;
       if (!role || !ref.isCurrent) return undefined;
-      this.#draft = undefined;
       container.controller(roleInteractionControllerProvider).update(role);
-      await draft!
-        .remove()
-        .catch((error: unknown) => AppLogger.error('[角色编辑][RoleEditorController] 清理草稿失败', error));
+      await this.#draft.handOn((sent) =>
+        sent
+          .remove()
+          .catch((error: unknown) => AppLogger.error('[角色编辑][RoleEditorController] 清理草稿失败', error)),
+      );
       return role;
     } finally {
       if (ref.isCurrent) this.state = { ...this.state, isSubmitting: false };
@@ -175,7 +167,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
     const form = roleFormOf(state);
     const hasSessionChanges = !isEqual(form, this.#saved);
     this.state = { ...state, hasSessionChanges };
-    this.#draft?.write(hasSessionChanges ? form : undefined);
+    this.#draft.current?.write(hasSessionChanges ? form : undefined);
   }
 
   setMediaProcessing(isMediaProcessing: boolean): void {
@@ -186,8 +178,8 @@ class RoleEditorController extends Controller<RoleEditorState> {
   async keepFile(path: string): Promise<string | undefined> {
     const { ref } = this;
     await this.#loading;
-    const kept = await this.#draft?.keepFile(path);
-    return ref.isCurrent && this.#draft ? kept : undefined;
+    const kept = await this.#draft.current?.keepFile(path);
+    return ref.isCurrent && this.#draft.current ? kept : undefined;
   }
 
   async #load(): Promise<void> {
@@ -214,25 +206,22 @@ class RoleEditorController extends Controller<RoleEditorState> {
     }
   }
 
-  /** What the draft holds, as it was saved, and as it was when its tab ended. */
+  /** Answers what the draft holds, as it was saved, and as it was when its tab ended. */
   async #openDraft() {
-    const { ref } = this;
     const { roleId, draftId } = this.#key;
     const drafts = roleId === undefined ? newRoleDrafts : roleEditDrafts;
     const draft = await drafts.open(roleId ?? draftId, draftPatience);
     if (!draft) throw new Refusal('这个角色正在别处编辑，请稍后再打开');
-    if (ref.isCurrent) this.#draft = draft;
-    else await draft.leave();
-    const saved = await drafts.read(draft.id);
-    const unfinished = await draft.unfinished();
-    const [savedForm, missing] = await withoutLostFiles(saved);
-    const [unfinishedForm, missingToo] = await withoutLostFiles(unfinished);
-    // Nobody needs to hear of it again.
-    if (savedForm && missing > 0) await draft.save(savedForm);
-    if (savedForm || unfinishedForm) {
-      TrackingService.track('role_draft_restore', { source: 'local', conflict: false, result: 'success' });
-    }
-    return { saved: savedForm, unfinished: unfinishedForm, missing: unfinishedForm ? missingToo : missing };
+    return this.#draft.begin(draft, async () => {
+      const [saved, missing] = await withoutLostFiles(await drafts.read(draft.id));
+      const [unfinished, missingToo] = await withoutLostFiles(await draft.unfinished());
+      // Nobody needs to hear of it again.
+      if (saved && missing > 0) await draft.save(saved);
+      if (saved || unfinished) {
+        TrackingService.track('role_draft_restore', { source: 'local', conflict: false, result: 'success' });
+      }
+      return { saved, unfinished, missing: unfinished ? missingToo : missing };
+    });
   }
 }
 
