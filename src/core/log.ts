@@ -117,6 +117,10 @@ function stackOf(error: unknown): string | undefined {
 
 export const AppLogger = new Logger();
 
+/*
+ * A second form of lines. Whoever searches logs finds a line by its text, so each keeps the form that it has.
+ */
+
 function formatLogPrefix(tag: string, method: string): string {
   return `[${tag}] [${method}]:`;
 }

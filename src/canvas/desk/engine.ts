@@ -249,7 +249,10 @@ interface ViewMoves {
   (tool: 'warp', method: 'transform', matrix: Matrix3): void;
 }
 
-/** What the engine tells of, with what it tells. */
+/**
+ * What the engine tells of, with what it tells. `engine/events.ts` reads the same from a host's channel: there, values may be
+ * missing, and the host's own engine, which makes these events, can't know that side.
+ */
 interface EngineEventData {
   strokeStarted: { readonly layerId: number; readonly source?: 'colorDrop' };
   strokeEnded: { readonly layerId: number; readonly source?: 'colorDrop' };
