@@ -149,7 +149,12 @@ function forget(): readonly PointerEvent[] {
 
 function release(): void {
   slider = undefined;
-  for (const event of forget()) event.target!.dispatchEvent(event);
+  for (const event of forget()) {
+    const target = event.target!;
+    // Firefox carries an event that was stopped no further, unless it begins anew.
+    event.initEvent(event.type, event.bubbles, event.cancelable);
+    target.dispatchEvent(event);
+  }
 }
 
 /** Whether a later tap meets something else than the first one did. */
