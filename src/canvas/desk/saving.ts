@@ -48,6 +48,7 @@ export class SaveController extends Controller<Saving> {
   #fastTimer: ReturnType<typeof setTimeout> | undefined;
   #restUntil = performance.now() + rest.least;
   #running: Promise<boolean> | undefined;
+  #isOver = false;
 
   constructor(engine: DrawingEngine, app: DeskApp, document: OpenDocument) {
     super();
@@ -63,15 +64,20 @@ export class SaveController extends Controller<Saving> {
         if (type === 'undoRedoChanged' || type === 'layerSelected') this.#change();
       }),
     );
-    this.ref.onDispose(() => {
-      clearTimeout(this.#timer);
-      clearTimeout(this.#fastTimer);
-    });
+    this.ref.onDispose(() => this.end());
     if (this.#document.isNew) this.#change();
     return { problem: undefined, previewPath: undefined };
   }
 
+  /** To be called when the canvas is left: the engine goes on with another while this page still leaves the screen. */
+  end(): void {
+    this.#isOver = true;
+    clearTimeout(this.#timer);
+    clearTimeout(this.#fastTimer);
+  }
+
   #change(): void {
+    if (this.#isOver) return;
     const now = performance.now();
     this.#changes += 1;
     this.#firstChange ??= now;
@@ -81,6 +87,7 @@ export class SaveController extends Controller<Saving> {
 
   /** At once, where the device has rested: later, the next stroke would be on its way, and the save wait for it. */
   #saveSoon(): void {
+    if (this.#isOver) return;
     this.#fastTimer ??= setTimeout(() => {
       this.#fastTimer = undefined;
       void this.save('requestFlushFast');
@@ -89,7 +96,7 @@ export class SaveController extends Controller<Saving> {
 
   #plan(delay: number): void {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.save(), delay);
+    if (!this.#isOver) this.#timer = setTimeout(() => void this.save(), delay);
   }
 
   get isSafe(): boolean {

@@ -52,9 +52,10 @@ function tellOfRepairs({ document }: Drawing): void {
 async function finish({ app, engine, saving }: Drawing): Promise<OpenCanvasAnswer> {
   // A stroke may be on its way, or its end still unheard.
   await engine.tools.view.stop().catch(() => undefined);
-  const save = () => container.controller(saving).save();
+  const saver = container.controller(saving);
   // Nobody is there to try again. The second save also brings the pixels that the app has missed in the first.
-  const saved = (await save()) || (await save());
+  const saved = (await saver.save()) || (await saver.save());
+  saver.end();
   await app.ask('flushRecentBrushColors', {}).catch(() => undefined);
   await app.ask('completeExit', {});
   return { saved, previewPath: container.read(saving).previewPath };

@@ -7,6 +7,7 @@ import { deskTools } from '../../app/deskTools.ts';
 import { pageAnswers } from '../../app/pageAnswers.ts';
 import { connectDrawingPage, drawingPage } from '../../core/drawingPage.ts';
 import { readBytes, resolveStoredPath } from '../../core/files.ts';
+import { AppLogger } from '../../core/log.ts';
 import { pages } from '../../core/navigation.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { createCanvasDocument, deleteCanvas, holdCanvas } from '../documents/canvasLifecycle.ts';
@@ -95,6 +96,27 @@ test('a second canvas opens when the first is saved and closed', async () => {
   await drawingPage.call('closeNativeNewCanvas');
   await leavingSecond;
   expect(await stored()).toEqual(drawn);
+});
+
+test('a canvas that was left saves nothing of the next one, which opens while its page leaves the screen', async () => {
+  const second = await createCanvasDocument({ name: '画布 2', source: 'test', ...size });
+  const leaving = openNativeCanvas(canvasId, size);
+  await isReady();
+  // Only with all saved, and the device rested from it, would it save at once.
+  await expect
+    .poll(async () => (await CanvasStorage.findCanvasById(canvasId))?.previewImagePath, { timeout: 10_000 })
+    .toBeDefined();
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  await page.getByRole('button', { name: '返回' }).click();
+  await leaving;
+  const logError = vi.spyOn(AppLogger, 'error');
+  const leavingSecond = openNativeCanvas(second.id, size);
+  await isReady();
+  await draw();
+  await expect.poll(() => stored(second.id)).toBeDefined();
+  await drawingPage.call('closeNativeNewCanvas');
+  await leavingSecond;
+  expect(logError).not.toHaveBeenCalled();
 });
 
 test('who goes back while a canvas opens can go on with another one at once', async () => {
