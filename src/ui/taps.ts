@@ -1,6 +1,6 @@
 import { useEffect, useRef, type MouseEvent } from 'react';
-import { doubleTapTime, isDoubleTap, repeatTime, type Tap } from '../core/doubleTap.ts';
-import type { Point } from '../core/pixels/geometry.ts';
+import { doubleTapTime, isDoubleTap, repeatTime, sameSpot, type Tap } from '../core/doubleTap.ts';
+import { distance, type Point } from '../core/pixels/geometry.ts';
 
 /** For elements that tell one tap from two. A single one waits a moment; the keyboard's doesn't. */
 export function useTaps({
@@ -50,7 +50,9 @@ export function ignoreNextClick(): void {
 interface Aim extends Tap {
   readonly thing: Element;
   readonly look: string;
-  /** When the last of them came down or was lifted. */
+  /** When the first of them came down. */
+  readonly start: number;
+  /** When it was lifted, once it was. */
   time: number;
   isRepeated: boolean;
   readonly isMouse: boolean;
@@ -59,17 +61,20 @@ interface Aim extends Tap {
 let aim: Aim | undefined;
 /** What a finger does that may only tap again. */
 let held: PointerEvent[] = [];
+let restTimer: ReturnType<typeof setTimeout> | undefined;
 /** One that such a tap has met: the browser's own sliders follow a finger, whoever else hears of it. */
 let slider: HTMLInputElement | undefined;
 let sliderValue = '';
 /** A finger that moves further means it, in pixels. */
 const tapSlop = 6;
+/** One that rests for longer, too: it holds something, in milliseconds. */
+const restTime = 200;
 
 /**
  * People tap twice without meaning to. The second tap does nothing where the first one has changed what lies below the
  * finger: another thing has come there, or the button says something else. So nobody who opens, closes or switches
  * something has to think of it. Quick taps that leave all as it is below them count, as on keys and for dots. A finger
- * that moves is no tap: whoever follows pointers hears of it late, but from its beginning on.
+ * that moves or rests is no tap: whoever follows pointers hears of it late, but from its beginning on.
  */
 export function guardDoubleTaps(): () => void {
   const stop = new AbortController();
@@ -104,19 +109,21 @@ function begin(event: PointerEvent): void {
   if (!event.isPrimary) return;
   const { clientX: x, clientY: y, timeStamp: time } = event;
   const target = event.target as Element;
-  if (aim && isDoubleTap(aim, { x, y, time })) {
-    aim.time = time;
+  // Who switches something on and off again is slower than a double tap.
+  const isMeant = aim && time - aim.start >= doubleTapTime && aim.thing.contains(target);
+  if (aim && !isMeant && isDoubleTap(aim, { x, y, time })) {
     aim.isRepeated = true;
     if (!isAstray(event, aim)) return;
     hold(event);
     for (const type of moves) addEventListener(type, follow, true);
+    restTimer = setTimeout(release, restTime);
     if (target.matches('input[type="range"]')) slider = target as HTMLInputElement;
     sliderValue = slider?.value ?? '';
     return;
   }
-  const thing = target.closest('button, a, label') ?? target;
+  const thing = target.closest('button, a, label, [role="slider"]') ?? target;
   const isMouse = event.pointerType === 'mouse';
-  aim = { x, y, thing, look: lookOf(thing), time, isRepeated: false, isMouse };
+  aim = { x, y, thing, look: lookOf(thing), start: time, time, isRepeated: false, isMouse };
 }
 
 /** Heard only when needed: the second kind makes browsers tell of every little move. */
@@ -125,14 +132,21 @@ const moves = ['pointermove', 'pointerrawupdate'] as const;
 function follow(given: Event): void {
   const event = given as PointerEvent;
   const first = held[0]!;
+  if (event.pointerId !== first.pointerId) return;
   if (Math.hypot(event.clientX - first.clientX, event.clientY - first.clientY) > tapSlop) release();
   else hold(event);
 }
 
 function end(event: PointerEvent): void {
-  if (aim) aim.time = event.timeStamp;
-  if (held.length > 0) hold(event);
-  forget();
+  if (event.pointerId === held[0]?.pointerId) {
+    hold(event);
+    forget();
+  } else if (aim && event.isPrimary && !aim.isRepeated) {
+    aim.time = event.timeStamp;
+    // What has moved was no tap, so none can repeat it.
+    const way = distance(aim, { x: event.clientX, y: event.clientY });
+    if (event.type === 'pointercancel' || way > sameSpot) aim = undefined;
+  }
 }
 
 function hold(event: PointerEvent): void {
@@ -141,6 +155,7 @@ function hold(event: PointerEvent): void {
 }
 
 function forget(): readonly PointerEvent[] {
+  clearTimeout(restTimer);
   for (const type of moves) removeEventListener(type, follow, true);
   const events = held;
   held = [];
