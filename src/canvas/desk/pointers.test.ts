@@ -170,12 +170,13 @@ test('while a panel is open a tap closes it, and a stroke loses no point', () =>
   ]);
 });
 
-test('the second half of a double tap that closes a panel leaves no dot; the next tap does', () => {
+test('the second half of a double tap that closes a panel leaves no dot; dots in a row do soon after', () => {
   pointers.holdsTaps = true;
   expect(play('pen 1 down', 'pen 1 up')).toEqual(['tap 1']);
   pointers.holdsTaps = false;
   expect(play('pen 1 down 3,0', 'pen 1 up 3,0')).toEqual(['tap 1']);
-  expect(play('wait 300', 'pen 1 down', 'pen 1 up')).toEqual(['begin 1', 'draw', 'end']);
+  expect(play('wait 150', 'pen 1 down', 'pen 1 up')).toEqual(['tap 1']);
+  expect(play('wait 150', 'pen 1 down', 'pen 1 up')).toEqual(['begin 1', 'draw', 'end']);
 });
 
 test.each([

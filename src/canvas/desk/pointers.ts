@@ -241,7 +241,7 @@ export class Pointers {
       this.#state = { name: 'spent' };
     } else if (state.name === 'waiting' && state.id === id) {
       if (!isCancelled && this.#holdsTap(state.samples[0]!)) {
-        this.#heldTap = samples.at(-1);
+        if (this.holdsTaps) this.#heldTap = samples.at(-1);
         this.#gestures.tap(1);
       } else if (!isCancelled) {
         this.#draw(id, state.isTouch, state.samples);
