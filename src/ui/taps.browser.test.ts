@@ -125,6 +125,13 @@ test('right after a tap that has changed what lies there, a finger can rest ther
   await expect.poll(() => said).toEqual(['down 200', 'up 200']);
 });
 
+test('what a tap has selected can be taken hold of at once', async () => {
+  const button = cover('select', () => (button.ariaPressed = 'true'));
+  button.addEventListener('pointerdown', () => said.push('down'));
+  await doubleTap([100, 100]);
+  await expect.poll(() => said).toEqual(['down', 'select', 'down']);
+});
+
 test('dots in a row are lost only as long as they could be a double tap', async () => {
   const start = Date.now();
   await tapAboveDrawing(start);

@@ -113,7 +113,8 @@ function begin(event: PointerEvent): void {
   const isMeant = aim && time - aim.start >= doubleTapTime && aim.thing.contains(target);
   if (aim && !isMeant && isDoubleTap(aim, { x, y, time })) {
     aim.isRepeated = true;
-    if (!isAstray(event, aim)) return;
+    // What only looks different hears of the finger: it may be held or carried now.
+    if (!isGone(aim)) return;
     hold(event);
     for (const type of moves) addEventListener(type, follow, true);
     restTimer = setTimeout(release, restTime);
@@ -172,10 +173,13 @@ function release(): void {
   }
 }
 
-/** Whether a later tap meets something else than the first one did. */
-function isAstray({ target }: Event, { x, y, thing, look }: Aim): boolean {
-  if (!thing.contains(document.elementFromPoint(x, y))) return true;
-  return thing.contains(target as Node) && lookOf(thing) !== look;
+/** Whether something else lies now where the first tap was. */
+const isGone = ({ x, y, thing }: Aim) => !thing.contains(document.elementFromPoint(x, y));
+
+/** Whether a later tap isn't meant for what it meets. */
+function isAstray({ target }: Event, aim: Aim): boolean {
+  const { thing, look } = aim;
+  return isGone(aim) || (thing.contains(target as Node) && lookOf(thing) !== look);
 }
 
 /** What a button says. */
