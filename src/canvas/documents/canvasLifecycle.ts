@@ -148,8 +148,12 @@ export async function finishInterruptedWork(): Promise<void> {
     } finally {
       await release();
     }
+    if (!outdated) continue;
     // This takes seconds, in which the person may want to go on drawing.
-    if (outdated) await CanvasAutosaveService.renewWorkPreview(outdated);
+    await CanvasAutosaveService.renewWorkPreview(outdated);
+    // Then the preview may be older than the layers again.
+    const letGo = await holdCanvas(canvasId);
+    await (letGo ? letGo() : beginWork(canvasId, 'preview'));
   }
 }
 

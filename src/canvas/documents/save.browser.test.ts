@@ -2,10 +2,11 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { fileExists, listFolder, resolveStoredPath } from '../../core/files.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
-import { createCanvasDocument, finishInterruptedWork } from './canvasLifecycle.ts';
+import { createCanvasDocument, finishInterruptedWork, holdCanvas } from './canvasLifecycle.ts';
 import { previewPathOf, thumbnailPathOf } from './picture/preview.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
+import { unfinishedWork } from './unfinished.ts';
 import type { SaveRequest } from './saveRequest.ts';
 import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
 import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
@@ -251,8 +252,16 @@ test('a preview that a save has left for the next one is made up for when that n
   await saveCheckpoint({ ...(await page.request()), isInterim: true });
   expect(await shown()).toEqual(['red 5']);
   expect(await fileExists(previewPathOf(canvasId))).toBe(false);
-  await finishInterruptedWork();
+  const finishing = finishInterruptedWork();
+  await unfinishedWork();
+  // Who opens the canvas as soon as it is free may draw more, and end before the next preview as well.
+  const release = await holdCanvas(canvasId, 5000);
+  await finishing;
   expect(await fileExists(previewPathOf(canvasId))).toBe(true);
+  expect(await unfinishedWork()).toEqual([[canvasId, 'preview']]);
+  await release!();
+  await finishInterruptedWork();
+  expect(await unfinishedWork()).toEqual([]);
 });
 
 test('a full device is a failed save that says so', async () => {
