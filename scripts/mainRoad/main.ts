@@ -40,7 +40,15 @@ async function walk(person: Person, url: string): Promise<void> {
   await person.tap('开始创作');
   await person.find('画笔');
   for (const x of strokes) {
-    await person.drag([0, 1, 2, 3, 4].map((step) => ({ x: x + (step % 2) * 60, y: 250 + step * 80 })));
+    const stroke = [0, 1, 2, 3, 4].map((step) => ({ x: x + (step % 2) * 60, y: 250 + step * 80 }));
+    if (x === strokes[0]) {
+      // This one begins where a tap has just closed a list above the drawing.
+      await person.tap('画笔');
+      await person.tap('更多');
+      await person.find('删除笔刷');
+      await person.drag([stroke[0]!]);
+    }
+    await person.drag(stroke);
   }
   let drawn = await picture(person);
   await person.until('the strokes', async () => {
