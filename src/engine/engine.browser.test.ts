@@ -207,7 +207,8 @@ test('a tap closes panels instead of drawing while that is wanted, also in a vie
   await userEvent.click(element);
   await heard('canvasTapped');
   await canvas.setPanelDismissGestureEnabled(false);
-  await userEvent.click(element);
+  // At the same place it would be a double tap.
+  await userEvent.click(element, { position: { x: 80, y: 80 } });
   await heard('strokeEnded');
   expect(stepsToUndo()).toBe(1);
 });
