@@ -45,7 +45,9 @@ describe('boxes', () => {
 
   test('what is written as a page ends stays', async () => {
     const frame = document.createElement('iframe');
-    const isReady = new Promise((resolve) => addEventListener('message', resolve, { once: true }));
+    const isReady = new Promise<void>((resolve) => {
+      addEventListener('message', ({ source }) => source === frame.contentWindow && resolve());
+    });
     frame.srcdoc = `<script type="module">
       import { StorageBox } from '${new URL('storage.ts', import.meta.url).href}';
       const box = new StorageBox('test');
@@ -56,6 +58,8 @@ describe('boxes', () => {
     document.body.append(frame);
     await isReady;
     frame.contentWindow!.location.replace('about:blank');
+    // Somebody who reads at that moment would keep it waiting.
+    await expect.poll(() => frame.contentWindow!.location.href).toBe('about:blank');
     await expect.poll(() => box.get('words')).toBe('the last ones');
     frame.remove();
   });
