@@ -109,7 +109,7 @@ test('authors pin and delete their works where they see them', async () => {
   await button('删除').click();
   await button('删除').click();
   await expect.poll(titles).toEqual([]);
-  expect(pages.entries.length).toBe(1);
+  await expect.poll(() => pages.entries.length).toBe(1);
 });
 
 test('whoever is blocked is followed no longer, and shows nothing until they are unblocked', async () => {

@@ -174,6 +174,7 @@ test('an address that leads to no canvas of this person says why', async () => {
 
   const leave = await open('host', secondId);
   await swipe(at(100, 160), at(220, 170));
+  await expect.element(button('撤销')).toBeEnabled();
   await cannotOpen(secondId, '还有一张画布开着');
   await leave();
   expect(await isDrawnOn(secondId)).toBe(true);
