@@ -255,6 +255,8 @@ test('when both workers die at once, the app hears that the document is gone, an
   watchWorkers();
   const test = openTestEngine();
   await openTestDocument(test);
+  // Both are there now: one that dies before it has begun is never heard of.
+  await test.ask('getWorkImage', { width: 20, height: 10 });
   test.events.length = 0;
   for (const worker of workers.values()) worker.terminate();
   await expect
