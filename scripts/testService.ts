@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import * as v from 'valibot';
 import type { TestProject } from 'vitest/node';
-import type { Family } from '../service/api.ts';
+import type { Family } from '../service/service.ts';
 import { bodyOf, ok } from '../service/reply.ts';
 import { startServer } from '../service/server.ts';
 import { deviceOf } from '../service/sessions.ts';

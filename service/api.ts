@@ -9,41 +9,12 @@ import { community } from './community/community.ts';
 import { pushDevices } from './pushDevices.ts';
 import { PushHub } from './push.ts';
 import { Refusal } from './reply.ts';
+import type { Family, Member, Routes, Service } from './service.ts';
 import { Sessions } from './sessions.ts';
 import { Store } from './store.ts';
 import { Uploads } from './uploads.ts';
 import { uploadTickets } from './uploadTickets.ts';
 import { Users } from './users.ts';
-
-/** What every family of endpoints is made with. */
-export interface Service {
-  readonly store: Store;
-  readonly users: Users;
-  readonly sessions: Sessions;
-  readonly uploads: Uploads;
-  readonly push: PushHub;
-  /** Does this again and again, in milliseconds, for as long as the service runs. */
-  readonly every: (interval: number, action: () => void) => void;
-  readonly close: () => void;
-}
-
-/** A request whose sender is known: "context.var.userId". */
-export interface Member {
-  Variables: { userId: number };
-}
-
-/**
- * Where families put their endpoints; paths begin below "/api/v1". An id in a path is written ":id{\\d+}", and read
- * with idOf(), so that it never takes the place of a word.
- */
-interface Routes {
-  readonly members: Hono<Member>;
-  /** For everybody. Who asks, if it is a member, tells sessions.visitorId(). */
-  readonly guests: Hono;
-}
-
-/** A family of endpoints, with its tables. */
-export type Family = (service: Service, routes: Routes) => void;
 
 const families: readonly Family[] = [account, appVersions, uploadTickets, pushDevices, ai, ...community];
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { Family } from './api.ts';
+import type { Family } from './service.ts';
 import { ok, queryOf } from './reply.ts';
 
 const question = v.object({ currentVersion: v.pipe(v.string(), v.regex(/^\d+(\.\d+)*$/)) });

@@ -1,5 +1,5 @@
 import type { Context } from 'hono';
-import type { Service } from './api.ts';
+import type { Service } from './service.ts';
 
 /** Somebody as others see them beside what they have made. */
 export interface Author {

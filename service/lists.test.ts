@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestDevice } from '../scripts/testDevice.ts';
 import { testControls } from '../scripts/testService.ts';
-import type { Family } from './api.ts';
+import type { Family } from './service.ts';
 import { authorsOf, type Author } from './authors.ts';
 import { readPage, type Page } from './paging.ts';
 import { idOf, ok } from './reply.ts';

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
-import type { Service } from './api.ts';
+import type { Every } from './every.ts';
 import type { Session, Sessions } from './sessions.ts';
 
 const path = '/api/v1/push/ws';
@@ -38,7 +38,7 @@ export class PushHub {
     handleProtocols: (offered) => ['bearer', 'device'].find((name) => offered.has(name)) ?? false,
   });
 
-  constructor(sessions: Sessions, every: Service['every']) {
+  constructor(sessions: Sessions, every: Every) {
     this.#sessions = sessions;
     every(heartbeat, () => this.#checkAll());
   }

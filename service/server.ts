@@ -6,10 +6,11 @@ import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono, type Context } from 'hono';
 import { compress } from 'hono/compress';
 import { announcements } from './announcements.ts';
-import { createApi, openService, type Family, type Service } from './api.ts';
+import { createApi, openService } from './api.ts';
 import { holdDataFolder } from './dataFolder.ts';
 import { refuse } from './reply.ts';
 import { addSamples } from './samples/samples.ts';
+import type { Family, Service } from './service.ts';
 
 export interface ServerSettings {
   /** 0 takes a free one. */

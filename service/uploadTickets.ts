@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { Family } from './api.ts';
+import type { Family } from './service.ts';
 import { bodyOf, ok } from './reply.ts';
 
 /** Who asks below a path may upload a file of this kind. */

@@ -1,4 +1,5 @@
-import type { Family, Service } from '../api.ts';
+import type { Family } from '../service.ts';
+import type { Accounts } from './accounts.ts';
 import { Attempts } from './attempts.ts';
 import { authRoutes } from './auth.ts';
 import { Deletions } from './deletions.ts';
@@ -9,16 +10,6 @@ import { profileRoutes } from './profile.ts';
 import { Proofs } from './proofs.ts';
 import { Registrations } from './registrations.ts';
 import { SmsCodes } from './smsCodes.ts';
-
-/** What the endpoints of accounts work with. */
-export interface Accounts extends Service {
-  readonly attempts: Attempts;
-  readonly identities: Identities;
-  readonly codes: SmsCodes;
-  readonly registrations: Registrations;
-  readonly proofs: Proofs;
-  readonly deletions: Deletions;
-}
 
 /** Everything from the first login to the end of an account. */
 export const account: Family = (service, routes) => {

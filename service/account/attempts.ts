@@ -1,6 +1,6 @@
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
-import type { Service } from '../api.ts';
+import type { Service } from '../service.ts';
 import { Refusal } from '../reply.ts';
 import { deviceOf } from '../sessions.ts';
 

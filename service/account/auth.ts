@@ -3,7 +3,7 @@ import { Hono, type Context } from 'hono';
 import * as v from 'valibot';
 import { bodyOf, ok, Refusal } from '../reply.ts';
 import { deviceOf } from '../sessions.ts';
-import type { Accounts } from './account.ts';
+import type { Accounts } from './accounts.ts';
 import { socialKinds, type Identity } from './identities.ts';
 import type { Registration } from './registrations.ts';
 import { ownRecord } from './ownRecord.ts';

@@ -1,4 +1,4 @@
-import type { Service } from '../api.ts';
+import type { Service } from '../service.ts';
 import { Refusal } from '../reply.ts';
 import type { Store } from '../store.ts';
 import type { Uploads } from '../uploads.ts';

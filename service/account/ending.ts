@@ -1,8 +1,8 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import type { Member } from '../api.ts';
+import type { Member } from '../service.ts';
 import { bodyOf, ok } from '../reply.ts';
-import type { Accounts } from './account.ts';
+import type { Accounts } from './accounts.ts';
 import { maskMobile } from './smsCodes.ts';
 
 /** How people end their account: a code proves that it is theirs, and for a week they can take it back. */

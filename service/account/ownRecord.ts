@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import { workTotals } from '../community/works.ts';
 import { isRestricted } from '../users.ts';
-import type { Accounts } from './account.ts';
+import type { Accounts } from './accounts.ts';
 import { maskMobile } from './smsCodes.ts';
 
 /** The user as only they see themselves. */

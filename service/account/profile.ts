@@ -1,8 +1,8 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import type { Member } from '../api.ts';
+import type { Member } from '../service.ts';
 import { badRequest, bodyOf, ok, Refusal } from '../reply.ts';
-import type { Accounts } from './account.ts';
+import type { Accounts } from './accounts.ts';
 import { ownRecord } from './ownRecord.ts';
 
 const line = (pattern: RegExp) => v.optional(v.pipe(v.string(), v.trim(), v.regex(pattern)));

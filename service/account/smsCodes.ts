@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Service } from '../api.ts';
+import type { Service } from '../service.ts';
 import { Refusal } from '../reply.ts';
 import { deviceOf } from '../sessions.ts';
 import type { Store } from '../store.ts';

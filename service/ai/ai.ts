@@ -1,6 +1,6 @@
 import { streamSSE } from 'hono/streaming';
 import * as v from 'valibot';
-import type { Family } from '../api.ts';
+import type { Family } from '../service.ts';
 import { badRequest, bodyOf, ok, originOf, queryOf, Refusal } from '../reply.ts';
 import { readWorkflows, serverMaker } from './generationServer.ts';
 import { callPainter, paint } from './ownMaker.ts';

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { Family } from '../api.ts';
+import type { Family } from '../service.ts';
 import { authorsOf } from '../authors.ts';
 import { readIds } from '../paging.ts';
 import { badRequest, bodyOf, ok, queryOf } from '../reply.ts';

@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Family, Service } from '../api.ts';
+import type { Family, Service } from '../service.ts';
 import { authorsOf } from '../authors.ts';
 import { readPage } from '../paging.ts';
 import { badRequest, bodyOf, idOf, notFound, ok, queryOf } from '../reply.ts';

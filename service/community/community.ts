@@ -1,4 +1,4 @@
-import type { Family } from '../api.ts';
+import type { Family } from '../service.ts';
 import { blacklist } from './blacklist.ts';
 import { comments } from './comments.ts';
 import { discovery } from './discovery.ts';

@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Family } from '../api.ts';
+import type { Family } from '../service.ts';
 import { ok, queryOf } from '../reply.ts';
 import { hiddenPeople } from './blacklist.ts';
 import { peopleOf } from './people.ts';

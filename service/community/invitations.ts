@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import * as v from 'valibot';
-import type { Family } from '../api.ts';
+import type { Family } from '../service.ts';
 import { readPage } from '../paging.ts';
 import { ok, originOf, queryOf } from '../reply.ts';
 import { workTotals } from './works.ts';

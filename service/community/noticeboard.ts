@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
 import { isOlder } from '../appVersions.ts';
-import type { Family } from '../api.ts';
+import type { Family } from '../service.ts';
 import { ok, queryOf } from '../reply.ts';
 
 interface Banner {

@@ -1,5 +1,5 @@
 import type { Context } from 'hono';
-import type { Family, Service } from '../api.ts';
+import type { Family, Service } from '../service.ts';
 import { authorsOf } from '../authors.ts';
 import { readIds } from '../paging.ts';
 import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';

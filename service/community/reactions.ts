@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { Family } from '../api.ts';
+import type { Family } from '../service.ts';
 import { readIds } from '../paging.ts';
 import { bodyOf, idOf, ok, queryOf, Refusal } from '../reply.ts';
 import { visibleComment } from './comments.ts';

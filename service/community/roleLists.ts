@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Family, Service } from '../api.ts';
+import type { Family, Service } from '../service.ts';
 import { readIds } from '../paging.ts';
 import { idOf, ok, queryOf } from '../reply.ts';
 import { hiddenPeople } from './blacklist.ts';

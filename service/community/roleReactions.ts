@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { Family } from '../api.ts';
+import type { Family } from '../service.ts';
 import { bodyOf, idOf, ok, Refusal } from '../reply.ts';
 import { rolesOf } from './roleRecords.ts';
 import { answerRole, checkRoleVisible, isRoleVisible } from './roles.ts';

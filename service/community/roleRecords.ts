@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Service } from '../api.ts';
+import type { Service } from '../service.ts';
 import { authorsOf } from '../authors.ts';
 import { hiddenPeople } from './blacklist.ts';
 

@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Family, Service } from '../api.ts';
+import type { Family, Service } from '../service.ts';
 import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
 import { limits, mediaItem, rolesOf, usableOf, visibleRoles, type Media } from './roleRecords.ts';
 import { roleTables } from './roleTables.ts';

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { Family } from '../api.ts';
+import type { Family } from '../service.ts';
 import { readPage, type Page } from '../paging.ts';
 import { badRequest, ok, queryOf } from '../reply.ts';
 import { searchMatch } from '../searchTokens.ts';

@@ -1,5 +1,5 @@
 import type { Context } from 'hono';
-import type { Service } from '../api.ts';
+import type { Service } from '../service.ts';
 import { authorsOf } from '../authors.ts';
 import { visibleRoles } from './roleRecords.ts';
 import { tagRecord, type Tag } from './tags.ts';

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { Family, Service } from '../api.ts';
+import type { Family, Service } from '../service.ts';
 import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
 import { hiddenPeople } from './blacklist.ts';
 import { rolesOf, usableOf, visibleRoles } from './roleRecords.ts';

@@ -1,5 +1,5 @@
 import type { Ticket } from '../uploads.ts';
-import type { Sample } from './samples.ts';
+import type { Sample } from './samplePerson.ts';
 
 interface Person {
   readonly nickname: string;

@@ -1,5 +1,5 @@
 import { people } from './people.ts';
-import type { Sample } from './samples.ts';
+import type { Sample } from './samplePerson.ts';
 
 interface Role {
   readonly by: string;

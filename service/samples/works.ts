@@ -1,5 +1,5 @@
 import { people } from './people.ts';
-import type { Sample, SamplePerson } from './samples.ts';
+import type { Sample, SamplePerson } from './samplePerson.ts';
 
 /** Who says it, what, and what others answer. */
 type Remark = readonly [
