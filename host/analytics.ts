@@ -1,5 +1,5 @@
 import type { AnalyticsMethods, CrashReportMethods } from '../src/core/analytics.ts';
-import type { ChannelEnd } from '../src/core/host.ts';
+import type { ChannelEnd } from '../src/core/host/channel.ts';
 
 const confirm = () => true;
 const ignore = () => undefined;

@@ -1,4 +1,4 @@
-import type { ChannelEnd } from '../src/core/host.ts';
+import type { ChannelEnd } from '../src/core/host/channel.ts';
 import type {
   AppLinkAnswers,
   AppLinkCalls,

@@ -1,4 +1,4 @@
-import { app, ChannelEnd } from '../src/core/host.ts';
+import { app, ChannelEnd } from '../src/core/host/channel.ts';
 import { answerAnalytics } from './analytics.ts';
 import { answerAppLinks } from './appLinks.ts';
 import { answerDevice } from './device.ts';

@@ -1,6 +1,6 @@
 import { repeatTime } from '../src/core/doubleTap.ts';
 import { fileExtension, joinPath, writeFile } from '../src/core/files.ts';
-import type { PickedFile } from '../src/core/gallery.ts';
+import type { PickedFile } from '../src/core/host/gallery.ts';
 
 let lastOpening = -Infinity;
 

@@ -1,7 +1,7 @@
 import { version } from '../package.json';
-import type { ClipboardMethods, DeviceMethods } from '../src/core/device.ts';
+import type { ClipboardMethods, DeviceMethods } from '../src/core/host/device.ts';
 import { fileName, readFile } from '../src/core/files.ts';
-import type { ChannelEnd } from '../src/core/host.ts';
+import type { ChannelEnd } from '../src/core/host/channel.ts';
 import { showClosedView } from './closedView.ts';
 import { offerDownload } from './download.ts';
 import { ownName } from './ownName.ts';

@@ -1,7 +1,7 @@
-import { HostError, type ChannelEnd } from '../src/core/host.ts';
+import { HostError, type ChannelEnd } from '../src/core/host/channel.ts';
 import type { DeskTool } from '../src/canvas/desk/tool.ts';
-import { drawingPageChannel, type DrawingPageMethods } from '../src/core/drawingPage.ts';
-import type { PlatformViewMethods } from '../src/core/platformViews.ts';
+import { drawingPageChannel, type DrawingPageMethods } from '../src/core/host/drawingPage.ts';
+import type { PlatformViewMethods } from '../src/core/host/platformViews.ts';
 import { wait } from '../src/core/wait.ts';
 import type { AttachedView, Engine } from './engine/index.ts';
 import { loadFilmEncoder } from './timelapse.ts';

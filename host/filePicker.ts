@@ -1,5 +1,5 @@
-import type { FilePickerMethods } from '../src/core/filePicker.ts';
-import type { ChannelEnd } from '../src/core/host.ts';
+import type { FilePickerMethods } from '../src/core/host/filePicker.ts';
+import type { ChannelEnd } from '../src/core/host/channel.ts';
 import { showLoading } from '../src/ui/loading.tsx';
 import { chooseFiles, keepCopy } from './chooseFiles.ts';
 

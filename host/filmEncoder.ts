@@ -7,7 +7,7 @@ import {
   VideoSample,
   VideoSampleSource,
 } from 'mediabunny';
-import { HostError } from '../src/core/host.ts';
+import { HostError } from '../src/core/host/channel.ts';
 
 /** Writes one film by the browser's own encoder, picture by picture. */
 export class FilmEncoder {

@@ -1,7 +1,7 @@
 import { fileExtension, readFile } from '../src/core/files.ts';
-import type { GalleryMethods, GalleryNews, PickedFile, PickRequest } from '../src/core/gallery.ts';
+import type { GalleryMethods, GalleryNews, PickedFile, PickRequest } from '../src/core/host/gallery.ts';
 import { formatDateTime } from '../src/core/format.ts';
-import type { ChannelEnd } from '../src/core/host.ts';
+import type { ChannelEnd } from '../src/core/host/channel.ts';
 import { chooseFiles, keepCopy } from './chooseFiles.ts';
 import { offerDownload } from './download.ts';
 

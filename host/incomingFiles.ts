@@ -1,6 +1,6 @@
 import { openTemporaryFolder } from '../src/core/files.ts';
-import type { ChannelEnd } from '../src/core/host.ts';
-import type { IncomingFileCalls, IncomingFileNotices, OpenedFile } from '../src/core/incomingFiles.ts';
+import type { ChannelEnd } from '../src/core/host/channel.ts';
+import type { IncomingFileCalls, IncomingFileNotices, OpenedFile } from '../src/core/host/incomingFiles.ts';
 import { keepCopy } from './chooseFiles.ts';
 
 /** Browsers that can install the app hand over the files that people open with it. */

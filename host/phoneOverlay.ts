@@ -1,4 +1,4 @@
-import type { PhoneOverlayMethods } from '../src/core/phoneOverlay.ts';
+import type { PhoneOverlayMethods } from '../src/core/host/phoneOverlay.ts';
 import { connectBrowserHost } from './browser.ts';
 
 /** How the person has left the page: with a bound number, without one, or to sign in to another account. */

@@ -1,4 +1,4 @@
-import type { ChannelEnd } from '../src/core/host.ts';
+import type { ChannelEnd } from '../src/core/host/channel.ts';
 import { asJsonMap } from '../src/core/format.ts';
 import { isHttpUrl } from '../src/core/links.ts';
 import type {
@@ -6,7 +6,7 @@ import type {
   AliyunPushCalls,
   NotificationPermissionMethods,
   NotificationPermissionStatus,
-} from '../src/core/push.ts';
+} from '../src/core/host/push.ts';
 import { settings } from '../src/core/settings.ts';
 import { ownName } from './ownName.ts';
 

@@ -1,7 +1,7 @@
 import { fileExtension, fileName, readFile } from '../src/core/files.ts';
-import type { ChannelEnd } from '../src/core/host.ts';
-import type { SystemShareMethods } from '../src/core/gallery.ts';
-import type { QqMethods, WechatMethods } from '../src/core/socialSdks.ts';
+import type { ChannelEnd } from '../src/core/host/channel.ts';
+import type { SystemShareMethods } from '../src/core/host/gallery.ts';
+import type { QqMethods, WechatMethods } from '../src/core/host/socialSdks.ts';
 import { showIconToast } from '../src/ui/notices.tsx';
 import { offerDownload } from './download.ts';
 

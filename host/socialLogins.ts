@@ -2,8 +2,8 @@ import appleMark from '../src/assets/provider-apple.svg';
 import douyinMark from '../src/assets/provider-douyin.svg';
 import qqMark from '../src/assets/provider-qq.svg';
 import wechatMark from '../src/assets/provider-wechat.svg';
-import { HostError, type ChannelEnd } from '../src/core/host.ts';
-import type { AppleMethods, DouyinMethods, QqMethods, WechatMethods } from '../src/core/socialSdks.ts';
+import { HostError, type ChannelEnd } from '../src/core/host/channel.ts';
+import type { AppleMethods, DouyinMethods, QqMethods, WechatMethods } from '../src/core/host/socialSdks.ts';
 import { askForConsent, type SocialApp } from './consentSheet.ts';
 
 // The local service takes "test:NAME" for a person of that name.

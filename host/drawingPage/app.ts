@@ -4,9 +4,9 @@ import {
   type DrawingPageMethods,
   type DrawingPageRequests,
   type PageNotices,
-} from '../../src/core/drawingPage.ts';
-import type { PageSession } from '../../src/core/drawingPage/session.ts';
-import type { CallOptions, Channel, ChannelEnd } from '../../src/core/host.ts';
+} from '../../src/core/host/drawingPage.ts';
+import type { PageSession } from '../../src/core/host/drawingPage/session.ts';
+import type { CallOptions, Channel, ChannelEnd } from '../../src/core/host/channel.ts';
 
 /** The app at the other end of the host's channel. */
 export class App implements DeskApp {

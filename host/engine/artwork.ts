@@ -1,5 +1,5 @@
-import type { Recording } from '../../src/canvas/desk/engine.ts';
-import { HostError } from '../../src/core/host.ts';
+import type { Recording } from '../../src/core/drawing/engine.ts';
+import { HostError } from '../../src/core/host/channel.ts';
 import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';

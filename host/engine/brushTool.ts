@@ -4,7 +4,7 @@ import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
 import type { Workshop } from './workshop.ts';
 import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
-import type { Color } from '../../src/canvas/desk/engine.ts';
+import type { Color } from '../../src/core/drawing/engine.ts';
 import type { Pen } from './strokes.ts';
 
 export interface BrushSettings {

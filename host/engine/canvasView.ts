@@ -1,7 +1,7 @@
 import type { Crew } from './crew.ts';
-import { moveByWheel } from '../../src/canvas/desk/wheel.ts';
-import { inputOf, sampleOf, type PointerInput } from '../../src/canvas/desk/pointerInput.ts';
-import type { Frame } from '../../src/canvas/desk/placement.ts';
+import { moveByWheel } from '../../src/core/drawing/wheel.ts';
+import { inputOf, sampleOf, type PointerInput } from '../../src/core/drawing/pointerInput.ts';
+import type { Frame } from '../../src/core/drawing/placement.ts';
 
 export interface Hover {
   readonly isActive: boolean;

@@ -1,5 +1,5 @@
-import { HostError } from '../../src/core/host.ts';
-import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
+import { HostError } from '../../src/core/host/channel.ts';
+import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import type { PictureTools } from './pictures.ts';
 import { RemoteTools, toolsThrough, type Port, type Remote } from './remote.ts';
 import type { EngineTools } from './worker.ts';

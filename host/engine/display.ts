@@ -2,12 +2,12 @@ import { Compositor } from '../../src/core/pixels/compositor.ts';
 import type { Rect } from '../../src/core/pixels/geometry.ts';
 import type { Stack } from '../../src/core/pixels/stack.ts';
 import { Region, type Surface } from '../../src/core/pixels/surface.ts';
-import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
+import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import type { MovingPicture } from './moving.ts';
 import { Screen } from './screen.ts';
 import type { Selection } from './selection.ts';
 import { SelectionScreen } from './selectionScreen.ts';
-import { Placement, type Frame } from '../../src/canvas/desk/placement.ts';
+import { Placement, type Frame } from '../../src/core/drawing/placement.ts';
 import { shrinkPart, type Piece } from './warp.ts';
 
 /** What the page gives to draw on. */

@@ -3,7 +3,7 @@ import type { Surface } from '../../src/core/pixels/surface.ts';
 import { Display } from './display.ts';
 import { changedArea, Artwork, type Change } from './artwork.ts';
 import { layerEvents } from './events.ts';
-import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
+import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import type { PictureTools, StoredPicture } from './pictures.ts';
 import type { RemoteTools } from './remote.ts';
 import { isPictureLost, SafeCopy } from './safeCopy.ts';

@@ -1,4 +1,4 @@
-import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
+import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 
 /** All that tells a listener, who knows the first stack, how to come to the second. */

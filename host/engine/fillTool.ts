@@ -1,4 +1,4 @@
-import type { FillOptions } from '../../src/canvas/desk/engine.ts';
+import type { FillOptions } from '../../src/core/drawing/engine.ts';
 import type { Easel } from './easel.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';

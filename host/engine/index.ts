@@ -1,6 +1,6 @@
 import { CanvasView } from './canvasView.ts';
 import { Crew } from './crew.ts';
-import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
+import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import { AppLink } from './messages/appLink.ts';
 import type { PictureTools } from './pictures.ts';
 import type { Remote, RemoteTools } from './remote.ts';

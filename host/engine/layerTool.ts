@@ -1,8 +1,8 @@
 import { copyLayerName, nextDefaultLayerName } from '../../src/canvas/layers/layerRecord.ts';
-import { HostError } from '../../src/core/host.ts';
+import { HostError } from '../../src/core/host/channel.ts';
 import type { Easel } from './easel.ts';
 import { takePatches, type Patch } from './artwork.ts';
-import type { LayerLook, Recording } from '../../src/canvas/desk/engine.ts';
+import type { LayerLook, Recording } from '../../src/core/drawing/engine.ts';
 import { plainLook } from './events.ts';
 import { mergeLayers } from './merge.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';

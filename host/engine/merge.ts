@@ -1,4 +1,4 @@
-import { HostError } from '../../src/core/host.ts';
+import { HostError } from '../../src/core/host/channel.ts';
 import { blendPixels, layerBlends } from '../../src/core/pixels/blend.ts';
 import { Compositor } from '../../src/core/pixels/compositor.ts';
 import { unite, type Rect } from '../../src/core/pixels/geometry.ts';

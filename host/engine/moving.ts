@@ -3,7 +3,7 @@ import { Compositor, visibleGroups, type Group } from '../../src/core/pixels/com
 import type { Rect, Size } from '../../src/core/pixels/geometry.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
-import type { Placement } from '../../src/canvas/desk/placement.ts';
+import type { Placement } from '../../src/core/drawing/placement.ts';
 import type { Matrix3 } from '../../src/core/pixels/matrix.ts';
 import { halve, type Piece } from './warp.ts';
 

@@ -1,4 +1,4 @@
-import { HostError } from '../../src/core/host.ts';
+import { HostError } from '../../src/core/host/channel.ts';
 import { readBytes, writeFile } from '../../src/core/files.ts';
 import type { Pixels, Rect, Size } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';

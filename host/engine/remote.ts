@@ -1,4 +1,4 @@
-import { HostError } from '../../src/core/host.ts';
+import { HostError } from '../../src/core/host/channel.ts';
 
 /*
  * Calls between the page and its workers. One side offers tools, objects with methods; the other calls them as if

@@ -1,4 +1,4 @@
-import { HostError } from '../../src/core/host.ts';
+import { HostError } from '../../src/core/host/channel.ts';
 import type { Change, Artwork } from './artwork.ts';
 import type { StoredPicture, StoredTile } from './pictures.ts';
 import type { Surroundings } from './easel.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Placement } from '../../src/canvas/desk/placement.ts';
+import { Placement } from '../../src/core/drawing/placement.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import { Screen } from './screen.ts';
 

@@ -1,7 +1,7 @@
 import type { Rect } from '../../src/core/pixels/geometry.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import type { MovingPicture } from './moving.ts';
-import type { Frame, Placement } from '../../src/canvas/desk/placement.ts';
+import type { Frame, Placement } from '../../src/core/drawing/placement.ts';
 import { shrinkPart, transformedRect } from './warp.ts';
 
 /** In logical pixels. */

@@ -1,4 +1,4 @@
-import type { Combination } from '../../src/canvas/desk/engine.ts';
+import type { Combination } from '../../src/core/drawing/engine.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 
 /** How far each pixel of the document is chosen, from 0 to 255. */

@@ -1,6 +1,6 @@
 import { fitCanvas } from './screen.ts';
 import { outlineSelection, type Selection } from './selection.ts';
-import type { Placement } from '../../src/canvas/desk/placement.ts';
+import type { Placement } from '../../src/core/drawing/placement.ts';
 
 /** Length of the black and the white dashes in logical pixels, and how often they move on. */
 const dash = 5;

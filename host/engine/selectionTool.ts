@@ -1,5 +1,5 @@
-import type { Combination, SelectedPart, SimilarOptions } from '../../src/canvas/desk/engine.ts';
-import { HostError } from '../../src/core/host.ts';
+import type { Combination, SelectedPart, SimilarOptions } from '../../src/core/drawing/engine.ts';
+import { HostError } from '../../src/core/host/channel.ts';
 import { intersect, type Pixels, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import type { Easel } from './easel.ts';

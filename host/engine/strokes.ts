@@ -1,8 +1,8 @@
-import { HostError } from '../../src/core/host.ts';
+import { HostError } from '../../src/core/host/channel.ts';
 import type { Brush } from './brush/brush.ts';
 import type { BrushImages } from './brush/images.ts';
 import { Stroke, type PenPoint } from './brush/stroke.ts';
-import type { Color } from '../../src/canvas/desk/engine.ts';
+import type { Color } from '../../src/core/drawing/engine.ts';
 import type { Easel } from './easel.ts';
 import type { Patch } from './artwork.ts';
 import { forecast, recent } from './forecast.ts';

@@ -2,12 +2,12 @@ import type { Pixels, Point } from '../../src/core/pixels/geometry.ts';
 import type { Easel } from './easel.ts';
 import type { Canvases } from './display.ts';
 import type { PenPoint } from './brush/stroke.ts';
-import { lookAround } from '../../src/canvas/desk/lookAround.ts';
-import type { PointerInput, Sample } from '../../src/canvas/desk/pointerInput.ts';
-import { Pointers, type Gestures } from '../../src/canvas/desk/pointers.ts';
+import { lookAround } from '../../src/core/drawing/lookAround.ts';
+import type { PointerInput, Sample } from '../../src/core/drawing/pointerInput.ts';
+import { Pointers, type Gestures } from '../../src/core/drawing/pointers.ts';
 import { callsUnderWay } from './remote.ts';
 import type { Workshop } from './workshop.ts';
-import type { Frame, View } from '../../src/canvas/desk/placement.ts';
+import type { Frame, View } from '../../src/core/drawing/placement.ts';
 
 const taps = { 1: 'canvasTapped', 2: 'twoFingerTap', 3: 'threeFingerTap' } as const;
 

@@ -1,14 +1,14 @@
 import { readBytes } from '../../src/core/files.ts';
-import { HostError } from '../../src/core/host.ts';
+import { HostError } from '../../src/core/host/channel.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import { readPng } from '../../src/core/pixels/png.ts';
 import { Easel } from './easel.ts';
 import type { Canvases } from './display.ts';
-import type { EngineEvent } from '../../src/canvas/desk/engine.ts';
+import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import type { PictureTools } from './pictures.ts';
 import { RemoteTools, type Port } from './remote.ts';
 import { Strokes } from './strokes.ts';
-import type { Frame } from '../../src/canvas/desk/placement.ts';
+import type { Frame } from '../../src/core/drawing/placement.ts';
 
 const mostHelpers = 3;
 

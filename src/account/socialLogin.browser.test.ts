@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { app, ChannelEnd, HostError } from '../core/host.ts';
-import type { AppleMethods, DouyinMethods, QqMethods, WechatMethods } from '../core/socialSdks.ts';
+import { app, ChannelEnd, HostError } from '../core/host/channel.ts';
+import type { AppleMethods, DouyinMethods, QqMethods, WechatMethods } from '../core/host/socialSdks.ts';
 import { SpUtil } from '../core/storage.ts';
 import { noSocialLogins, SocialLoginService } from './socialLogin.ts';
 

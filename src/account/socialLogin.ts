@@ -1,7 +1,7 @@
-import { HostError, missingHandler, noAnswer } from '../core/host.ts';
+import { HostError, missingHandler, noAnswer } from '../core/host/channel.ts';
 import { AppLogger } from '../core/log.ts';
 import { settings } from '../core/settings.ts';
-import { apple, douyin, qq, wechat } from '../core/socialSdks.ts';
+import { apple, douyin, qq, wechat } from '../core/host/socialSdks.ts';
 import { asyncProvider } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
 import type { SocialProvider } from './authRepository.ts';

@@ -1,11 +1,11 @@
 import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
 import { endSession } from '../account/session/endSession.ts';
-import { tellPage } from '../core/drawingPage.ts';
-import type { AiPanelState, AiReferences, AiRequests } from '../core/drawingPage/ai.ts';
-import type { PageSession } from '../core/drawingPage/session.ts';
+import { tellPage } from '../core/host/drawingPage.ts';
+import type { AiPanelState, AiReferences, AiRequests } from '../core/host/drawingPage/ai.ts';
+import type { PageSession } from '../core/host/drawingPage/session.ts';
 import { fileExists } from '../core/files.ts';
 import { toByteList } from '../core/format.ts';
-import { HostError, missingHandler } from '../core/host.ts';
+import { HostError, missingHandler } from '../core/host/channel.ts';
 import { logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container } from '../core/state.ts';

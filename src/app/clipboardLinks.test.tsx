@@ -3,8 +3,8 @@ import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { signInNewPerson } from '../account/testPerson.ts';
-import type { ClipboardMethods } from '../core/device.ts';
-import { app, ChannelEnd } from '../core/host.ts';
+import type { ClipboardMethods } from '../core/host/device.ts';
+import { app, ChannelEnd } from '../core/host/channel.ts';
 import {
   connectNavigation,
   currentLocation,

@@ -1,5 +1,5 @@
 import { currentUserIdProvider } from '../account/session/authController.ts';
-import { clipboard } from '../core/device.ts';
+import { clipboard } from '../core/host/device.ts';
 import { debugPrint } from '../core/log.ts';
 import { currentLocation, openLocation, pages } from '../core/navigation.ts';
 import { settings } from '../core/settings.ts';

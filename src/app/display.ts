@@ -1,4 +1,4 @@
-import { applyDeviceOrientationPolicy, DeviceInfoService } from '../core/device.ts';
+import { applyDeviceOrientationPolicy, DeviceInfoService } from '../core/host/device.ts';
 import { currentLayout } from '../ui/theme.ts';
 
 /** Has the service and the system know what kind of device this is, also when the window changes its size. */

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { fileExists, folders, joinPath, writeFile } from '../core/files.ts';
-import { app, ChannelEnd } from '../core/host.ts';
-import type { IncomingFileCalls, IncomingFileNotices, OpenedFile } from '../core/incomingFiles.ts';
+import { app, ChannelEnd } from '../core/host/channel.ts';
+import type { IncomingFileCalls, IncomingFileNotices, OpenedFile } from '../core/host/incomingFiles.ts';
 import { NoticeSlot } from '../ui/notices.tsx';
 import { IncomingFileService } from './incomingFiles.ts';
 

@@ -1,7 +1,7 @@
 import { currentUserIdProvider } from '../account/session/authController.ts';
 import { canImport, importAndOpenCanvas } from '../canvas/newCanvas/importCanvas.ts';
 import { fileExtension, fileName, removeFile } from '../core/files.ts';
-import { incomingFiles, type OpenedFile } from '../core/incomingFiles.ts';
+import { incomingFiles, type OpenedFile } from '../core/host/incomingFiles.ts';
 import { AppLogger } from '../core/log.ts';
 import { container } from '../core/state.ts';
 import { showErrorToast, showFailure } from '../ui/notices.tsx';

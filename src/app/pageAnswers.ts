@@ -8,7 +8,7 @@ import { pictureRequests } from '../canvas/documents/files/insertedPictures.ts';
 import { playbackRequests } from '../canvas/documents/playback/archive.ts';
 import { filmRequests } from '../canvas/documents/playback/film.ts';
 import { projectRequests } from '../canvas/documents/files/projectFile.ts';
-import type { PageAnswers } from '../core/drawingPage.ts';
+import type { PageAnswers } from '../core/host/drawingPage.ts';
 
 // Only canvases have pictures for the editor of a role.
 connectExternalApply(async () => (await import('../features/role/create/roleCanvas.ts')).fromCanvas);

@@ -3,7 +3,7 @@ import { followStack } from '../core/history.ts';
 import { AppLogger } from '../core/log.ts';
 import { connectNavigation, pages, RouterStartupGate } from '../core/navigation.ts';
 import type { Page } from '../core/pageStack.ts';
-import { phoneOverlayHost } from '../core/phoneOverlay.ts';
+import { phoneOverlayHost } from '../core/host/phoneOverlay.ts';
 import { container } from '../core/state.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
 import { requirePhoneBinding } from '../account/phone/requirePhoneBinding.ts';

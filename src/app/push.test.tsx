@@ -6,7 +6,7 @@ import { TestDevice } from '../../scripts/testDevice.ts';
 import { signInByPhone } from '../account/testPerson.ts';
 import { currentUserIdProvider } from '../account/session/authController.ts';
 import { connectNavigation, currentLocation, goToLocation, RouterStartupGate } from '../core/navigation.ts';
-import type { AliyunPushAnswers, NotificationPermissionMethods } from '../core/push.ts';
+import type { AliyunPushAnswers, NotificationPermissionMethods } from '../core/host/push.ts';
 import { container } from '../core/state.ts';
 import { apiBaseUrl } from '../data/server.ts';
 import '../data/testService.ts';

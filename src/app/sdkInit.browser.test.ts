@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AnalyticsMethods } from '../core/analytics.ts';
-import { app, ChannelEnd } from '../core/host.ts';
+import { app, ChannelEnd } from '../core/host/channel.ts';
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());

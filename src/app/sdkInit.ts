@@ -1,5 +1,5 @@
 import { TrackingService, UmengApmService } from '../core/analytics.ts';
-import { inTime } from '../core/host.ts';
+import { inTime } from '../core/host/channel.ts';
 import { AppLogger } from '../core/log.ts';
 import { SpUtil } from '../core/storage.ts';
 import { SocialLoginService } from '../account/socialLogin.ts';

@@ -1,4 +1,4 @@
-import { device } from '../core/device.ts';
+import { device } from '../core/host/device.ts';
 import { clearTemporaryFiles } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
 import { goHomeAndResume, goToLocation, RouterStartupGate } from '../core/navigation.ts';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { mergeProperties, PageViewTracker, TrackingService, type AnalyticsMethods } from './analytics.ts';
-import type { DeviceMethods } from './device.ts';
-import { app, ChannelEnd } from './host.ts';
+import type { DeviceMethods } from './host/device.ts';
+import { app, ChannelEnd } from './host/channel.ts';
 import { PageStack } from './pageStack.ts';
 
 /** A host that notes what it is told. */

@@ -1,5 +1,5 @@
-import { device } from './device.ts';
-import { app } from './host.ts';
+import { device } from './host/device.ts';
+import { app } from './host/channel.ts';
 import { AppLogger } from './log.ts';
 import type { StackObserver, Visit } from './pageStack.ts';
 import { settings } from './settings.ts';

@@ -1,5 +1,5 @@
 import { trimToNull } from './format.ts';
-import { app } from './host.ts';
+import { app } from './host/channel.ts';
 import { settings } from './settings.ts';
 
 /** The app's own id, which login SDKs use as the scheme of their callbacks. */

@@ -1,6 +1,6 @@
 import { AppEvent, AppEventBus } from '../core/events.ts';
 import { asJsonMap, parseIntLenient, toByteList, type JsonMap } from '../core/format.ts';
-import { HostError } from '../core/host.ts';
+import { HostError } from '../core/host/channel.ts';
 import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { EngineEvent } from './events.ts';
 import {

@@ -4,7 +4,7 @@ import { connectBrowserHost } from '../../host/browser.ts';
 import { readPng, writePng } from '../core/pixels/png.ts';
 import { AppEventBus } from '../core/events.ts';
 import { writeFile } from '../core/files.ts';
-import { platformViews } from '../core/platformViews.ts';
+import { platformViews } from '../core/host/platformViews.ts';
 import { NativeCanvasController } from './controller.ts';
 import type { EngineEvent } from './events.ts';
 import { LegacySdkChannel as sdk, type CachedLayer } from './legacy.ts';

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { asJsonMap, parseIntLenient } from '../core/format.ts';
-import { app, HostError, inTime } from '../core/host.ts';
+import { app, HostError, inTime } from '../core/host/channel.ts';
 
 /** A stored layer, as the engine puts it in place. */
 export interface CachedLayer {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { HostError } from '../core/host.ts';
+import { HostError } from '../core/host/channel.ts';
 import { parseEngineEvent } from './events.ts';
 import { parseLayerPixelReadout, parseLayerStackSnapshot } from './layerReplies.ts';
 import { isEngineReleasedError } from './legacy.ts';

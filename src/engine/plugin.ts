@@ -1,6 +1,6 @@
 import { AppEvent, AppEventBus } from '../core/events.ts';
 import type { JsonMap } from '../core/format.ts';
-import { app, HostError, type CallOptions } from '../core/host.ts';
+import { app, HostError, type CallOptions } from '../core/host/channel.ts';
 import { logTaggedError } from '../core/log.ts';
 import { parseEngineEvent, type EngineEvent } from './events.ts';
 

@@ -1,4 +1,4 @@
-import { app, HostError, missingHandler } from '../core/host.ts';
+import { app, HostError, missingHandler } from '../core/host/channel.ts';
 import { AppLogger, logTaggedError } from '../core/log.ts';
 import { isEngineReleasedError } from './legacy.ts';
 

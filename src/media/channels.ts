@@ -1,8 +1,8 @@
 import { TrackingService } from '../core/analytics.ts';
 import { writeFile } from '../core/files.ts';
-import { systemShare } from '../core/gallery.ts';
+import { systemShare } from '../core/host/gallery.ts';
 import { AppLogger } from '../core/log.ts';
-import { qq, wechat, type QqScene, type WechatScene } from '../core/socialSdks.ts';
+import { qq, wechat, type QqScene, type WechatScene } from '../core/host/socialSdks.ts';
 import { copyText } from '../ui/copyText.ts';
 import { hideLoading, showLoading } from '../ui/loading.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';

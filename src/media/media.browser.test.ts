@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import { readFile } from '../core/files.ts';
-import type { GalleryMethods } from '../core/gallery.ts';
-import { app, ChannelEnd } from '../core/host.ts';
+import type { GalleryMethods } from '../core/host/gallery.ts';
+import { app, ChannelEnd } from '../core/host/channel.ts';
 import { loadPicture } from '../data/pictures.ts';
 import { ShareImageService } from './album.ts';
 import { layoutWatermark, watermarkLogoSize } from './marks.ts';

@@ -1,5 +1,5 @@
 import { openTemporaryFolder } from '../core/files.ts';
-import { gallery, type PickedFile } from '../core/gallery.ts';
+import { gallery, type PickedFile } from '../core/host/gallery.ts';
 import { showUploadSourceSheet } from '../ui/dialogs.tsx';
 import { showLoading } from '../ui/loading.tsx';
 import { showFailure, showOverlayToast } from '../ui/notices.tsx';

@@ -1,4 +1,4 @@
-import { app } from '../core/host.ts';
+import { app } from '../core/host/channel.ts';
 
 export const filmSize = { width: 1920, height: 1080 } as const;
 /** Frames a second. */

@@ -1,4 +1,4 @@
-import { clipboard } from '../core/device.ts';
+import { clipboard } from '../core/host/device.ts';
 import { AppLogger } from '../core/log.ts';
 import { showOverlayToast } from './notices.tsx';
 

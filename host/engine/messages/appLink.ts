@@ -1,7 +1,7 @@
-import { HostError, missingHandler } from '../../../src/core/host.ts';
+import { HostError, missingHandler } from '../../../src/core/host/channel.ts';
 import type { Size } from '../../../src/core/pixels/geometry.ts';
 import type { Hover } from '../canvasView.ts';
-import type { EngineEvent, ViewportMatrix } from '../../../src/canvas/desk/engine.ts';
+import type { EngineEvent, ViewportMatrix } from '../../../src/core/drawing/engine.ts';
 import type { Engine, MessageHandler } from '../index.ts';
 import { canvasAnswers } from './canvasAnswers.ts';
 import { pluginAnswers } from './pluginAnswers.ts';

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { HostError } from '../../../src/core/host.ts';
+import { HostError } from '../../../src/core/host/channel.ts';
 import { presetPath } from '../brushImages.ts';
 import type { BrushSettings } from '../brushTool.ts';
 import type { AppLink } from './appLink.ts';

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
-import { HostError } from '../../../src/core/host.ts';
-import type { LayerFile } from '../../../src/canvas/desk/engine.ts';
+import { HostError } from '../../../src/core/host/channel.ts';
+import type { LayerFile } from '../../../src/core/drawing/engine.ts';
 import type { Matrix3 } from '../../../src/core/pixels/matrix.ts';
 import type { AppLink } from './appLink.ts';
 import { chooseBrush, observeBrush, resolveImagePath, systemBrushes } from './brushMessages.ts';

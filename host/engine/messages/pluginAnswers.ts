@@ -1,6 +1,6 @@
 import * as v from 'valibot';
-import { HostError } from '../../../src/core/host.ts';
-import type { Snapshot } from '../../../src/canvas/desk/engine.ts';
+import { HostError } from '../../../src/core/host/channel.ts';
+import type { Snapshot } from '../../../src/core/drawing/engine.ts';
 import type { AppLink } from './appLink.ts';
 import { chooseBrush, observeBrush, resolveImagePath } from './brushMessages.ts';
 import {

@@ -1,7 +1,7 @@
 import * as v from 'valibot';
-import { HostError } from '../../../src/core/host.ts';
+import { HostError } from '../../../src/core/host/channel.ts';
 import type { BrushSettings } from '../brushTool.ts';
-import type { Combination, Recording } from '../../../src/canvas/desk/engine.ts';
+import type { Combination, Recording } from '../../../src/core/drawing/engine.ts';
 
 /** What answers the methods of one channel. */
 export type Answers = Readonly<Record<string, (argument: unknown) => unknown>>;

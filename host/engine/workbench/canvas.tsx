@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import '../../../src/ui/theme.css';
 import { layerBlends } from '../../../src/core/pixels/blend.ts';
-import type { Snapshot } from '../../../src/canvas/desk/engine.ts';
+import type { Snapshot } from '../../../src/core/drawing/engine.ts';
 import { builtInGroups } from '../../../src/brush/store/builtIn.ts';
 import { openEngine } from '../index.ts';
 import styles from './canvas.module.css';

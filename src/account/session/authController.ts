@@ -1,5 +1,5 @@
 import { TrackingService } from '../../core/analytics.ts';
-import { inTime } from '../../core/host.ts';
+import { inTime } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { AsyncValue } from '../../core/container.ts';
 import { isEqual } from '../../core/isEqual.ts';

@@ -1,4 +1,4 @@
-import { inTime } from '../../core/host.ts';
+import { inTime } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 
 /**

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { MdAddPhotoAlternate, MdClose } from 'react-icons/md';
-import type { BrushPictures } from '../../core/drawingPage/brushes.ts';
+import type { BrushPictures } from '../../core/host/drawingPage/brushes.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';

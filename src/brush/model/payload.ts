@@ -1,4 +1,4 @@
-import type { BrushPayload, DrawMode } from '../../core/drawingPage/brushes.ts';
+import type { BrushPayload, DrawMode } from '../../core/host/drawingPage/brushes.ts';
 import { fileExists, folders, isStoreFull, joinPath, readFile, writeFile } from '../../core/files.ts';
 import { logTaggedError, logTaggedWarning } from '../../core/log.ts';
 import { isEqual } from '../../core/isEqual.ts';

@@ -1,6 +1,6 @@
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { fileName, folders, isStoreFull, joinPath, listFolder, writeFile } from '../../core/files.ts';
-import { inTime } from '../../core/host.ts';
+import { inTime } from '../../core/host/channel.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { wait } from '../../core/wait.ts';
 import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';

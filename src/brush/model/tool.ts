@@ -1,4 +1,4 @@
-import type { DrawMode } from '../../core/drawingPage/brushes.ts';
+import type { DrawMode } from '../../core/host/drawingPage/brushes.ts';
 
 /** What a brush is used as. Each goes on with its last one, and keeps a size and an opacity for it. */
 export type BrushTool = 'brush' | 'eraser';

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { MdAdd, MdMoreHoriz } from 'react-icons/md';
-import type { BrushCatalogGroup } from '../../core/drawingPage/brushes.ts';
+import type { BrushCatalogGroup } from '../../core/host/drawingPage/brushes.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { FloatingPanel, PanelButton } from '../../ui/FloatingPanel.tsx';
 import { useLongPress } from '../../ui/longPress.ts';

@@ -1,8 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { connectBrowserHost } from '../../../host/browser.ts';
-import { drawingPageChannel, type DrawingPageMethods } from '../../core/drawingPage.ts';
-import type { BrushCatalog, BrushPayload, DrawMode } from '../../core/drawingPage/brushes.ts';
-import type { ChannelEnd } from '../../core/host.ts';
+import { drawingPageChannel, type DrawingPageMethods } from '../../core/host/drawingPage.ts';
+import type { BrushCatalog, BrushPayload, DrawMode } from '../../core/host/drawingPage/brushes.ts';
+import type { ChannelEnd } from '../../core/host/channel.ts';
 import {
   folders,
   joinPath,

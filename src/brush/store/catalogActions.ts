@@ -1,6 +1,6 @@
-import type { BrushCatalogAction, BrushCatalogRequests } from '../../core/drawingPage/brushes.ts';
-import type { PageSession } from '../../core/drawingPage/session.ts';
-import { filePicker } from '../../core/filePicker.ts';
+import type { BrushCatalogAction, BrushCatalogRequests } from '../../core/host/drawingPage/brushes.ts';
+import type { PageSession } from '../../core/host/drawingPage/session.ts';
+import { filePicker } from '../../core/host/filePicker.ts';
 import { joinPath, openTemporaryFolder, readFile, removeFile, writePassingFile } from '../../core/files.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { Problem, wordsOf } from '../../core/problem.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { connectBrowserHost } from '../../../host/browser.ts';
-import type { PageSession } from '../../core/drawingPage/session.ts';
+import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import { folders, joinPath, listFolder, readBytes, removeFile, writeFile } from '../../core/files.ts';
 import { writePng } from '../../core/pixels/png.ts';
 import { StorageBox } from '../../core/storage.ts';

@@ -3,7 +3,7 @@ import type {
   BrushPayload,
   BrushSample,
   EditedBrush,
-} from '../../core/drawingPage/brushes.ts';
+} from '../../core/host/drawingPage/brushes.ts';
 import { asJsonMap, toByteList } from '../../core/format.ts';
 import { PersistScheduler } from '../../core/deferredWriter.ts';
 import { isStoreFull, readBytes } from '../../core/files.ts';

@@ -1,11 +1,11 @@
-import { tellPage } from '../../core/drawingPage.ts';
+import { tellPage } from '../../core/host/drawingPage.ts';
 import type {
   BrushCatalogGroup,
   BrushPayload,
   BrushRequests,
   DrawMode,
-} from '../../core/drawingPage/brushes.ts';
-import type { PageSession } from '../../core/drawingPage/session.ts';
+} from '../../core/host/drawingPage/brushes.ts';
+import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { rgbFromColor } from '../../core/format.ts';
 import { logTaggedError } from '../../core/log.ts';

@@ -1,4 +1,4 @@
-import type { BrushPictureKind, BrushPictures } from '../../core/drawingPage/brushes.ts';
+import type { BrushPictureKind, BrushPictures } from '../../core/host/drawingPage/brushes.ts';
 import {
   fileExists,
   fileName,

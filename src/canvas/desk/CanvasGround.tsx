@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
-import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
+import type { OpenCanvasRequest } from '../../core/host/drawingPage.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { PictureView } from '../controls/PictureView.tsx';
 import styles from './CanvasGround.module.css';
 import type { Drawing } from './drawing.ts';
-import type { DrawingEngine } from './engine.ts';
+import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import { BrushCursor, moveCursor } from './tools/BrushCursor.tsx';
 import { useDocumentPlace } from './useDocumentPlace.ts';
 

@@ -2,13 +2,13 @@ import { useEffect, useEffectEvent, useRef, type PointerEvent, type ReactNode } 
 import type { Point } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
-import { inputOf, sampleOf, type PointerInput } from './pointerInput.ts';
-import { Pointers } from './pointers.ts';
+import { inputOf, sampleOf, type PointerInput } from '../../core/drawing/pointerInput.ts';
+import { Pointers } from '../../core/drawing/pointers.ts';
 import { useShownPanels } from './panelRoom.ts';
 import { Panels } from './panels.ts';
 import { useDrawing } from './tool.ts';
 import styles from './ToolGround.module.css';
-import { moveByWheel } from './wheel.ts';
+import { moveByWheel } from '../../core/drawing/wheel.ts';
 
 interface ToolGroundProps {
   /** A finger, a pen or a mouse has come down, and moved or lifted since. False where it finds nothing to do. */

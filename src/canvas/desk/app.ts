@@ -1,7 +1,7 @@
 import type { DrawingPlace } from '../../brush/model/memory.ts';
-import type { DrawingPageRequests, PageNotices } from '../../core/drawingPage.ts';
-import type { PageSession } from '../../core/drawingPage/session.ts';
-import type { CallOptions } from '../../core/host.ts';
+import type { DrawingPageRequests, PageNotices } from '../../core/host/drawingPage.ts';
+import type { PageSession } from '../../core/host/drawingPage/session.ts';
+import type { CallOptions } from '../../core/host/channel.ts';
 
 type Given<M extends keyof DrawingPageRequests> = Omit<
   Parameters<DrawingPageRequests[M]>[0],

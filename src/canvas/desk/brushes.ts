@@ -1,13 +1,13 @@
 import { completeBrush, readBrush, sizeRangeOf } from '../../brush/model/brush.ts';
 import { drawModes, type BrushTool } from '../../brush/model/tool.ts';
-import type { InitialSnapshot } from '../../core/drawingPage.ts';
-import type { BrushCatalog, BrushCatalogAction, BrushPayload } from '../../core/drawingPage/brushes.ts';
+import type { InitialSnapshot } from '../../core/host/drawingPage.ts';
+import type { BrushCatalog, BrushCatalogAction, BrushPayload } from '../../core/host/drawingPage/brushes.ts';
 import { colorFromRgb, rgbFromColor, type Argb } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
 import { Refusal, submit } from '../../ui/submit.ts';
-import type { DrawingEngine } from './engine.ts';
+import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import type { DeskApp } from './app.ts';
 
 interface BrushInHand {

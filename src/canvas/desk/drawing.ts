@@ -1,8 +1,8 @@
-import type { OpenCanvasRequest } from '../../core/drawingPage.ts';
+import type { OpenCanvasRequest } from '../../core/host/drawingPage.ts';
 import { controllerProvider } from '../../core/state.ts';
 import type { DeskApp } from './app.ts';
 import { BrushController } from './brushes.ts';
-import type { DrawingEngine } from './engine.ts';
+import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import { HandController } from './hands.ts';
 import { LayerController } from './layers.ts';
 import { openDocument } from './openDocument.ts';

@@ -1,11 +1,11 @@
 import type { LayerActions, PanelBackground, PanelLayer } from '../layers/LayerPanel.tsx';
 import { colorFromRgb, rgbFromColor } from '../../core/format.ts';
-import { HostError } from '../../core/host.ts';
+import { HostError } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 
-import type { DrawingEngine, EngineEvent, Snapshot } from './engine.ts';
+import type { DrawingEngine, EngineEvent, Snapshot } from '../../core/drawing/engine.ts';
 
 interface Layers {
   /** The top one first. */

@@ -1,7 +1,7 @@
-import type { InitialSnapshot, OpenCanvasRequest, RestoredLayer } from '../../core/drawingPage.ts';
+import type { InitialSnapshot, OpenCanvasRequest, RestoredLayer } from '../../core/host/drawingPage.ts';
 import { AppLogger } from '../../core/log.ts';
 
-import type { DrawingEngine, LayerFile } from './engine.ts';
+import type { DrawingEngine, LayerFile } from '../../core/drawing/engine.ts';
 import type { DeskApp } from './app.ts';
 
 export interface OpenDocument {

@@ -1,10 +1,10 @@
-import type { SaveCanvasRequest } from '../../core/drawingPage.ts';
+import type { SaveCanvasRequest } from '../../core/host/drawingPage.ts';
 import { isStoreFull, openTemporaryFolder } from '../../core/files.ts';
-import { HostError } from '../../core/host.ts';
+import { HostError } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 
-import type { Checkpoint, DrawingEngine } from './engine.ts';
+import type { Checkpoint, DrawingEngine } from '../../core/drawing/engine.ts';
 import type { DeskApp } from './app.ts';
 import type { OpenDocument } from './openDocument.ts';
 

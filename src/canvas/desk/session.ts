@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { OpenCanvasAnswer, OpenCanvasRequest } from '../../core/drawingPage.ts';
+import type { OpenCanvasAnswer, OpenCanvasRequest } from '../../core/host/drawingPage.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { Entry } from '../../core/pageStack.ts';
 import { container } from '../../core/state.ts';

@@ -1,5 +1,5 @@
-import type { DrawingPageRequests } from '../../core/drawingPage.ts';
-import type { DrawingEngine } from './engine.ts';
+import type { DrawingPageRequests } from '../../core/host/drawingPage.ts';
+import type { DrawingEngine } from '../../core/drawing/engine.ts';
 
 /**
  * Lays a picture over the drawing, on a layer of its own, and has the app store it for what it is. The layer is there

@@ -3,7 +3,7 @@ import type { Size } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
 import { useLayout } from '../../ui/theme.ts';
 import type { Drawing } from './drawing.ts';
-import type { DrawingEngine } from './engine.ts';
+import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import { isInPlace, placeDocument, type DocumentPlace, type TakenRoom } from './placeDocument.ts';
 
 /**

@@ -1,6 +1,6 @@
 import type { Point } from '../../core/pixels/geometry.ts';
 import { Controller } from '../../core/state.ts';
-import type { DrawingEngine, ViewportMatrix } from './engine.ts';
+import type { DrawingEngine, ViewportMatrix } from '../../core/drawing/engine.ts';
 
 /** How the person sees the document right now. */
 export class Viewport {

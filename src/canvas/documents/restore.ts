@@ -1,5 +1,5 @@
 import { keyOf, layerBox } from '../../core/canvasRecords.ts';
-import type { RestoreDocument, RestoredLayer } from '../../core/drawingPage.ts';
+import type { RestoreDocument, RestoredLayer } from '../../core/host/drawingPage.ts';
 import { listFolder, removeFile, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';

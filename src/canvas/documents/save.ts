@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { SaveCanvasRequest } from '../../core/drawingPage.ts';
+import type { SaveCanvasRequest } from '../../core/host/drawingPage.ts';
 import { isStoreFull, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { colorFromRgb } from '../../core/format.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';

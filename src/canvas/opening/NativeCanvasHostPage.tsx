@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { applyCompactPortraitLock } from '../../core/device.ts';
-import type { OpenCanvasAnswer } from '../../core/drawingPage.ts';
+import { applyCompactPortraitLock } from '../../core/host/device.ts';
+import type { OpenCanvasAnswer } from '../../core/host/drawingPage.ts';
 import { isPlainName } from '../../core/files.ts';
 import { openAnnouncement } from '../../core/navigation.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createCanvasDocument } from '../documents/canvasLifecycle.ts';
 import { clearDevice, colorOf, pictureFile } from '../documents/testCanvas.ts';
 import { pageAnswers } from '../../app/pageAnswers.ts';
-import { drawingPageChannel } from '../../core/drawingPage.ts';
-import { app, ChannelEnd } from '../../core/host.ts';
+import { drawingPageChannel } from '../../core/host/drawingPage.ts';
+import { app, ChannelEnd } from '../../core/host/channel.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';
 
 /** The drawing page's end. */

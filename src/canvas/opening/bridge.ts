@@ -7,11 +7,11 @@ import { CanvasDocumentRestoreService } from '../documents/restore.ts';
 import { saveCheckpoint } from '../documents/save.ts';
 import { changeLayers } from '../layers/layerStore.ts';
 import { TrackingService } from '../../core/analytics.ts';
-import { drawingPage, type SessionRequests, type PageAnswers } from '../../core/drawingPage.ts';
-import type { BrushPayload, DrawMode } from '../../core/drawingPage/brushes.ts';
-import type { PageSession } from '../../core/drawingPage/session.ts';
+import { drawingPage, type SessionRequests, type PageAnswers } from '../../core/host/drawingPage.ts';
+import type { BrushPayload, DrawMode } from '../../core/host/drawingPage/brushes.ts';
+import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import { isPlainName } from '../../core/files.ts';
-import { HostError, missingHandler } from '../../core/host.ts';
+import { HostError, missingHandler } from '../../core/host/channel.ts';
 import { logTaggedError } from '../../core/log.ts';
 
 const tag = '原生AI业务桥';

@@ -5,7 +5,7 @@ import { connectBrowserHost } from '../../../host/browser.ts';
 import { drawingEngine } from '../../../host/drawing.ts';
 import { deskTools } from '../../app/deskTools.ts';
 import { pageAnswers } from '../../app/pageAnswers.ts';
-import { connectDrawingPage, drawingPage } from '../../core/drawingPage.ts';
+import { connectDrawingPage, drawingPage } from '../../core/host/drawingPage.ts';
 import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { pages } from '../../core/navigation.ts';

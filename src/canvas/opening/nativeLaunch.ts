@@ -1,4 +1,4 @@
-import { drawingPage, type OpenCanvasAnswer, type PhysicalRect } from '../../core/drawingPage.ts';
+import { drawingPage, type OpenCanvasAnswer, type PhysicalRect } from '../../core/host/drawingPage.ts';
 import { pages } from '../../core/navigation.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';

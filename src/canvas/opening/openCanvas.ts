@@ -1,6 +1,10 @@
 import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
 import type { DrawingPlace } from '../../brush/model/memory.ts';
-import { loadPageAnswers, type OpenCanvasAnswer, type OpenCanvasRequest } from '../../core/drawingPage.ts';
+import {
+  loadPageAnswers,
+  type OpenCanvasAnswer,
+  type OpenCanvasRequest,
+} from '../../core/host/drawingPage.ts';
 import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';

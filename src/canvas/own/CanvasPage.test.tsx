@@ -11,8 +11,8 @@ import {
   type Place,
 } from '../../../host/drawingPage/testPage.tsx';
 import { drawingEngine } from '../../../host/drawing.ts';
-import { device } from '../../core/device.ts';
-import { app, HostError } from '../../core/host.ts';
+import { device } from '../../core/host/device.ts';
+import { app, HostError } from '../../core/host/channel.ts';
 import { pages } from '../../core/navigation.ts';
 import { LegacySdkChannel } from '../../engine/legacy.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';

@@ -1,5 +1,5 @@
-import { hearNotices, type DrawingPageRequests, type PageNotices } from '../../core/drawingPage.ts';
-import type { PageSession } from '../../core/drawingPage/session.ts';
+import { hearNotices, type DrawingPageRequests, type PageNotices } from '../../core/host/drawingPage.ts';
+import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import type { DeskApp } from '../desk/app.ts';
 import type { NativeAiBusinessBridge } from '../opening/bridge.ts';
 

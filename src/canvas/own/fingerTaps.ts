@@ -1,5 +1,5 @@
-import { inputOf } from '../desk/pointerInput.ts';
-import { Pointers } from '../desk/pointers.ts';
+import { inputOf } from '../../core/drawing/pointerInput.ts';
+import { Pointers } from '../../core/drawing/pointers.ts';
 
 /**
  * Hears taps of two and three fingers on the engine's view. The engine keeps them to itself, as it does strokes, but

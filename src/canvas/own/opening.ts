@@ -1,7 +1,7 @@
-import { HostError } from '../../core/host.ts';
+import { HostError } from '../../core/host/channel.ts';
 import { wait } from '../../core/wait.ts';
 import { LegacySdkChannel as sdk, type CachedLayer } from '../../engine/legacy.ts';
-import type { LayerFile } from '../desk/engine.ts';
+import type { LayerFile } from '../../core/drawing/engine.ts';
 
 /** How long the engine may take to bring document and view together, in milliseconds. */
 const bindingTime = 30_000;

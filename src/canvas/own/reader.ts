@@ -1,12 +1,19 @@
 import { joinPath, readFile, writeFile } from '../../core/files.ts';
-import { HostError } from '../../core/host.ts';
+import { HostError } from '../../core/host/channel.ts';
 import { fitWithin, type Pixels, type Point, type Size } from '../../core/pixels/geometry.ts';
 import { readPicture, writePng } from '../../core/pixels/png.ts';
 import type { NativeCanvasController } from '../../engine/controller.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { LayerPixelReadout } from '../../engine/layerReplies.ts';
-import type { Checkpoint, Color, LayerEntry, LayerFile, SavedLayer, Snapshot } from '../desk/engine.ts';
-import { lookAround } from '../desk/lookAround.ts';
+import type {
+  Checkpoint,
+  Color,
+  LayerEntry,
+  LayerFile,
+  SavedLayer,
+  Snapshot,
+} from '../../core/drawing/engine.ts';
+import { lookAround } from '../../core/drawing/lookAround.ts';
 import type { Viewport } from '../desk/viewport.ts';
 import { previewSide } from '../layers/layerRecord.ts';
 

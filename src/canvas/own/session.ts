@@ -1,9 +1,9 @@
 import { TrackingService } from '../../core/analytics.ts';
-import { drawingPage, type OpenCanvasRequest } from '../../core/drawingPage.ts';
+import { drawingPage, type OpenCanvasRequest } from '../../core/host/drawingPage.ts';
 import { isPlainName } from '../../core/files.ts';
 import type { Entry } from '../../core/pageStack.ts';
 import { openDrawing, type Drawing } from '../desk/drawing.ts';
-import type { DrawingEngine } from '../desk/engine.ts';
+import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import { drawOn } from '../desk/session.ts';
 import { loadDeskTools, type DeskTool } from '../desk/tool.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';

@@ -1,6 +1,6 @@
 import type { Point, Size } from '../../core/pixels/geometry.ts';
 import { CanvasTransformChannel } from '../../engine/viewport.ts';
-import { Placement } from '../desk/placement.ts';
+import { Placement } from '../../core/drawing/placement.ts';
 import type { Viewport } from '../desk/viewport.ts';
 
 /**

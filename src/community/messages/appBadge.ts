@@ -1,4 +1,4 @@
-import { device } from '../../core/device.ts';
+import { device } from '../../core/host/device.ts';
 import { AppLogger } from '../../core/log.ts';
 
 async function isSupported(): Promise<boolean> {

@@ -2,7 +2,7 @@ import type { Subject } from '../../ai/generation.ts';
 import type { InpaintMask } from '../../ai/sentPictures.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
 import { joinPath, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
-import { HostError } from '../../core/host.ts';
+import { HostError } from '../../core/host/channel.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { wait } from '../../core/wait.ts';
 

@@ -9,7 +9,7 @@ import {
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { isLoggedIn } from '../../account/session/authController.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
-import type { EngineEvent } from '../../canvas/desk/engine.ts';
+import type { EngineEvent } from '../../core/drawing/engine.ts';
 import { addStoredLayer } from '../../canvas/desk/storedLayer.ts';
 import { perDrawing } from '../../canvas/desk/tool.ts';
 import { closeOpenCanvas } from '../../canvas/opening/turns.ts';

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { MdClose, MdPlayArrow } from 'react-icons/md';
 import * as v from 'valibot';
 import academyTitle from '../../assets/academy.svg';
-import { device } from '../../core/device.ts';
+import { device } from '../../core/host/device.ts';
 import { isHttpUrl } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
 import { asyncProvider, container } from '../../core/state.ts';

@@ -1,7 +1,7 @@
 import { TrackingService } from '../../core/analytics.ts';
 import { asJsonMap, type JsonMap } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
-import { aliyunPush, type PushAnswer } from '../../core/push.ts';
+import { aliyunPush, type PushAnswer } from '../../core/host/push.ts';
 import { parseAliyunPayload, type PushEnvelope } from './envelope.ts';
 import { describePushEnvelope, maskDeviceId, summarizePushPayload } from './pushLog.ts';
 

@@ -4,7 +4,7 @@ import {
   allowsNotifications,
   notificationPermission,
   type NotificationPermissionStatus,
-} from '../../core/push.ts';
+} from '../../core/host/push.ts';
 import { SpUtil } from '../../core/storage.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';

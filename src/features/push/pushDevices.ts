@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { device } from '../../core/device.ts';
+import { device } from '../../core/host/device.ts';
 import { asJsonMap } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { ClientInstanceIdService, SpUtil } from '../../core/storage.ts';

@@ -4,9 +4,9 @@ import {
   isLoggedIn,
 } from '../../account/session/authController.ts';
 import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
-import { inTime } from '../../core/host.ts';
+import { inTime } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
-import { allowsNotifications, notificationPermission } from '../../core/push.ts';
+import { allowsNotifications, notificationPermission } from '../../core/host/push.ts';
 import { container } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
 import type { PushEnvelope } from './envelope.ts';

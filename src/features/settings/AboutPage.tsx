@@ -1,5 +1,5 @@
 import { useRef } from 'react';
-import { device } from '../../core/device.ts';
+import { device } from '../../core/host/device.ts';
 import { AppLogger } from '../../core/log.ts';
 import { openAnnouncement, openLocation } from '../../core/navigation.ts';
 import { settings } from '../../core/settings.ts';

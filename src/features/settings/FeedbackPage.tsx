@@ -2,7 +2,7 @@ import { useState } from 'react';
 import * as v from 'valibot';
 import { requireLogin } from '../../account/guards.ts';
 import { useKeptText } from '../../account/keptText.ts';
-import { device, DeviceInfoService } from '../../core/device.ts';
+import { device, DeviceInfoService } from '../../core/host/device.ts';
 import { asyncProvider, container } from '../../core/state.ts';
 import { BaseRepository, parseDone, type Parser } from '../../data/repository.ts';
 import { listOf, text as textField } from '../../data/schema.ts';

@@ -11,7 +11,7 @@ import { CanvasDuplicateService, deleteCanvas } from '../../canvas/documents/can
 import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { importAndOpenCanvas, importedExtensions } from '../../canvas/newCanvas/importCanvas.ts';
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
-import { filePicker } from '../../core/filePicker.ts';
+import { filePicker } from '../../core/host/filePicker.ts';
 import { openTemporaryFolder } from '../../core/files.ts';
 import { container } from '../../core/state.ts';
 import { showConfirmDialog, showNameDialog } from '../../ui/dialogs.tsx';

@@ -4,7 +4,7 @@ import { completeBrush, readBrush } from '../../../brush/model/brush.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { useValue } from '../../../ui/hooks.ts';
 import type { Drawing } from '../drawing.ts';
-import { leanOf } from '../pointerInput.ts';
+import { leanOf } from '../../../core/drawing/pointerInput.ts';
 import styles from './BrushCursor.module.css';
 import { useTip } from './useTip.ts';
 

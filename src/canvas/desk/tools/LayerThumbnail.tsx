@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { Pixels, Size } from '../../../core/pixels/geometry.ts';
 import { PixelsView } from '../../controls/PixelsView.tsx';
-import type { DrawingEngine } from '../engine.ts';
+import type { DrawingEngine } from '../../../core/drawing/engine.ts';
 import styles from './LayerThumbnail.module.css';
 
 /** In logical pixels. */

@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import type { Point } from '../../../core/pixels/geometry.ts';
-import type { DrawingEngine } from '../engine.ts';
+import type { DrawingEngine } from '../../../core/drawing/engine.ts';
 import styles from './ViewHand.module.css';
 
 interface ViewHandProps {

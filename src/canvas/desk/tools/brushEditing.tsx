@@ -10,8 +10,8 @@ import {
   type Brush,
 } from '../../../brush/model/brush.ts';
 import { drawModes } from '../../../brush/model/tool.ts';
-import type { DrawingPageRequests } from '../../../core/drawingPage.ts';
-import type { EditedBrush, OpenedBrush } from '../../../core/drawingPage/brushes.ts';
+import type { DrawingPageRequests } from '../../../core/host/drawingPage.ts';
+import type { EditedBrush, OpenedBrush } from '../../../core/host/drawingPage/brushes.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';

@@ -11,7 +11,7 @@ import type { BrushTool } from '../../../brush/model/tool.ts';
 import { BrushControlDrawer } from '../../../brush/panel/BrushControlDrawer.tsx';
 import { BrushPanel } from '../../../brush/panel/BrushPanel.tsx';
 import { isBuiltIn } from '../../../brush/store/builtIn.ts';
-import type { BrushCatalogAction } from '../../../core/drawingPage/brushes.ts';
+import type { BrushCatalogAction } from '../../../core/host/drawingPage/brushes.ts';
 import { container } from '../../../core/state.ts';
 import { showChoices, type Choice } from '../../../ui/ChoiceSheet.tsx';
 import { showConfirmDialog, type ConfirmOptions } from '../../../ui/dialogs.tsx';

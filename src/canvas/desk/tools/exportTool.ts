@@ -1,4 +1,4 @@
-import type { ExportFormat, ExportMarks } from '../../../core/drawingPage/pictures.ts';
+import type { ExportFormat, ExportMarks } from '../../../core/host/drawingPage/pictures.ts';
 import { joinPath, openTemporaryFolder, removeFile, writePassingFile } from '../../../core/files.ts';
 import { container } from '../../../core/state.ts';
 import { ensureAlbumAccess, saveToAppAlbum } from '../../../media/album.ts';

@@ -3,7 +3,7 @@ import type { Point } from '../../../core/pixels/geometry.ts';
 import { container, Controller } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { Drawing } from '../drawing.ts';
-import type { Combination } from '../engine.ts';
+import type { Combination } from '../../../core/drawing/engine.ts';
 import { onlyNewest } from '../onlyNewest.ts';
 import { perDrawing } from '../tool.ts';
 

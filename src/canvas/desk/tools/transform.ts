@@ -1,4 +1,4 @@
-import { HostError } from '../../../core/host.ts';
+import { HostError } from '../../../core/host/channel.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Point, Rect } from '../../../core/pixels/geometry.ts';
 import { container, Controller } from '../../../core/state.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { BrushPayload } from '../../../core/drawingPage/brushes.ts';
+import type { BrushPayload } from '../../../core/host/drawingPage/brushes.ts';
 import type { Drawing } from '../drawing.ts';
 
 /** The path of a picture of the brush's tip, as soon as it is there. */

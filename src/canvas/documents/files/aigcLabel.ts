@@ -3,7 +3,7 @@ import { fileName } from '../../../core/files.ts';
 import { asJsonMap, isPngBytes, textOrEmpty, type JsonMap } from '../../../core/format.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { BaseRepository } from '../../../data/repository.ts';
-import type { ExportFormat } from '../../../core/drawingPage/pictures.ts';
+import type { ExportFormat } from '../../../core/host/drawingPage/pictures.ts';
 import { loadAiState } from '../../../ai/aiState.ts';
 
 /* The label by which a picture says that an AI had a hand in it: the service writes it, the file carries it. */

@@ -1,5 +1,5 @@
 import { authControllerProvider } from '../../../account/session/authController.ts';
-import type { ExportFormat, ExportMarks, ExportRequests } from '../../../core/drawingPage/pictures.ts';
+import type { ExportFormat, ExportMarks, ExportRequests } from '../../../core/host/drawingPage/pictures.ts';
 import { joinPath, readFile, removeFile, writePassingFile } from '../../../core/files.ts';
 import { wordsOf } from '../../../core/problem.ts';
 import { AppLogger, logTaggedError } from '../../../core/log.ts';

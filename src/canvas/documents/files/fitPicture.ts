@@ -1,4 +1,4 @@
-import type { PreparedPicture } from '../../../core/drawingPage/pictures.ts';
+import type { PreparedPicture } from '../../../core/host/drawingPage/pictures.ts';
 import { joinPath, writeFile } from '../../../core/files.ts';
 import { asJsonMap, toByteList } from '../../../core/format.ts';
 import { logTaggedInfo } from '../../../core/log.ts';

@@ -1,6 +1,6 @@
 import { CanvasExternalApplyCoordinator } from '../../../ai/externalApply.ts';
 import { generationProvider } from '../../../ai/generation.ts';
-import type { PictureRequests } from '../../../core/drawingPage/pictures.ts';
+import type { PictureRequests } from '../../../core/host/drawingPage/pictures.ts';
 import { wordsOf } from '../../../core/problem.ts';
 import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../../core/files.ts';
 import { logTaggedError, logTaggedWarning } from '../../../core/log.ts';

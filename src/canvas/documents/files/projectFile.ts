@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { ExportRequests } from '../../../core/drawingPage/pictures.ts';
+import type { ExportRequests } from '../../../core/host/drawingPage/pictures.ts';
 import {
   fileExists,
   fileName,

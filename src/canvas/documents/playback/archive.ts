@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { PlaybackRequests } from '../../../core/drawingPage/pictures.ts';
+import type { PlaybackRequests } from '../../../core/host/drawingPage/pictures.ts';
 import {
   fileExists,
   fileName,

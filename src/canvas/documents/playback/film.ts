@@ -1,7 +1,7 @@
-import type { ExportMarks, ExportRequests } from '../../../core/drawingPage/pictures.ts';
+import type { ExportMarks, ExportRequests } from '../../../core/host/drawingPage/pictures.ts';
 import { wordsOf } from '../../../core/problem.ts';
 import { joinPath, readFile } from '../../../core/files.ts';
-import { HostError } from '../../../core/host.ts';
+import { HostError } from '../../../core/host/channel.ts';
 import { logTaggedError } from '../../../core/log.ts';
 import type { Rect } from '../../../core/pixels/geometry.ts';
 import { drawShareMarks } from '../../../media/marks.ts';

@@ -1,7 +1,7 @@
 import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { fileExtension, readFile, writeFile } from '../../../core/files.ts';
 import { formatByteSize } from '../../../core/format.ts';
-import type { PickedFile } from '../../../core/gallery.ts';
+import type { PickedFile } from '../../../core/host/gallery.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { readFilmFacts } from '../../../media/filmFacts.ts';
 import { folderOfPicked } from '../../../media/pickMedia.ts';

@@ -3,7 +3,7 @@ import qqIcon from '../../../assets/provider-qq.svg';
 import wechatIcon from '../../../assets/provider-wechat.svg';
 import { TrackingService } from '../../../core/analytics.ts';
 import { AppLogger } from '../../../core/log.ts';
-import { qq, wechat } from '../../../core/socialSdks.ts';
+import { qq, wechat } from '../../../core/host/socialSdks.ts';
 import { ShareEntry } from '../../../media/ShareSheet.tsx';
 import { copyText } from '../../../ui/copyText.ts';
 import { showSheet } from '../../../ui/dialogs.tsx';

@@ -1,9 +1,9 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { DeviceMethods } from '../../../core/device.ts';
+import type { DeviceMethods } from '../../../core/host/device.ts';
 import { readText } from '../../../core/files.ts';
-import { app, ChannelEnd } from '../../../core/host.ts';
+import { app, ChannelEnd } from '../../../core/host/channel.ts';
 import { pages } from '../../../core/navigation.ts';
 import { sendRequest } from '../../../data/http.ts';
 import { apiBaseUrl, storeApiBaseUrl } from '../../../data/server.ts';

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { device } from '../../../core/device.ts';
+import { device } from '../../../core/host/device.ts';
 import { folders, isPlainName, joinPath, writeFile } from '../../../core/files.ts';
 import { segments } from '../../../core/links.ts';
 import { AppLogger } from '../../../core/log.ts';

@@ -1,4 +1,4 @@
-import type { Point } from '../../core/pixels/geometry.ts';
+import type { Point } from '../pixels/geometry.ts';
 
 /** One place of a pointer, in logical pixels of the view; angles in radians, time in milliseconds. */
 export interface Sample extends Point {

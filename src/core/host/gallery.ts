@@ -1,4 +1,4 @@
-import { app } from './host.ts';
+import { app } from './channel.ts';
 
 /** What a person has chosen from the album or taken with the camera, already copied into the app's files. */
 export interface PickedFile {

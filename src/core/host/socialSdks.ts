@@ -1,4 +1,4 @@
-import { app } from './host.ts';
+import { app } from './channel.ts';
 
 /* The SDKs of the social apps, which the host runs. Each asks the person in its own app. */
 

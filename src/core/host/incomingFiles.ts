@@ -1,4 +1,4 @@
-import { app } from './host.ts';
+import { app } from './channel.ts';
 
 /** A file that another app has handed over; ours to remove. */
 export interface OpenedFile {

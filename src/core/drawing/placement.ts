@@ -1,5 +1,5 @@
-import type { Point } from '../../core/pixels/geometry.ts';
-import { applyMatrix, invert, type Matrix3 } from '../../core/pixels/matrix.ts';
+import type { Point } from '../pixels/geometry.ts';
+import { applyMatrix, invert, type Matrix3 } from '../pixels/matrix.ts';
 
 /** How the person has moved the document: seen from its place in the middle, in logical pixels and radians. */
 export interface View {

@@ -1,4 +1,4 @@
-import type { Point } from '../../core/pixels/geometry.ts';
+import type { Point } from '../pixels/geometry.ts';
 
 /** How a wheel or a trackpad moves the document: it pinches with the control key held, and moves without. */
 export function moveByWheel(

@@ -1,5 +1,5 @@
-import { app } from './host.ts';
-import { AppLogger } from './log.ts';
+import { app } from './channel.ts';
+import { AppLogger } from '../log.ts';
 
 type Orientation = 'portraitUp' | 'portraitDown' | 'landscapeLeft' | 'landscapeRight';
 

@@ -1,5 +1,5 @@
-import type { Pixels, Point } from '../../core/pixels/geometry.ts';
-import { wordsOf } from '../../core/pixels/surface.ts';
+import type { Pixels, Point } from '../pixels/geometry.ts';
+import { wordsOf } from '../pixels/surface.ts';
 
 /**
  * What the screen shows of a picture around a point of the view, one pixel for each of its logical ones, and none beyond

@@ -1,4 +1,4 @@
-import { app } from './host.ts';
+import { app } from './channel.ts';
 
 /** Parts of the screen that the host draws itself, each inside an element of the page. */
 export type PlatformViewMethods = {

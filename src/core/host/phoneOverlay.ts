@@ -1,4 +1,4 @@
-import { app } from './host.ts';
+import { app } from './channel.ts';
 
 /** What the phone-binding page tells the host that has laid it over its own. Only one of them, once. */
 export type PhoneOverlayMethods = {

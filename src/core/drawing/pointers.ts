@@ -1,5 +1,5 @@
-import { isDoubleTap } from '../../core/doubleTap.ts';
-import { distance, type Point } from '../../core/pixels/geometry.ts';
+import { isDoubleTap } from '../doubleTap.ts';
+import { distance, type Point } from '../pixels/geometry.ts';
 import type { PointerInput, Sample } from './pointerInput.ts';
 
 /** What the pointers together ask for. */

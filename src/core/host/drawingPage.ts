@@ -7,7 +7,7 @@ import type {
 } from './drawingPage/brushes.ts';
 import type { ExportRequests, PictureRequests, PlaybackRequests } from './drawingPage/pictures.ts';
 import type { Answer, PageSession } from './drawingPage/session.ts';
-import { app } from './host.ts';
+import { app } from './channel.ts';
 
 /*
  * What the app and the host's drawing page tell each other over `zenva.art/new_canvas_native`. The page belongs to the

@@ -1,4 +1,4 @@
-import { app } from './host.ts';
+import { app } from './channel.ts';
 
 /* The SDK that brings messages while the app isn't there. The host runs it. */
 

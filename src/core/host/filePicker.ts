@@ -1,5 +1,5 @@
 import type { PickedFile } from './gallery.ts';
-import { app } from './host.ts';
+import { app } from './channel.ts';
 
 interface FileRequest {
   /** With their dots. Systems that can't tell them offer every file. */

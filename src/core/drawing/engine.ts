@@ -1,6 +1,6 @@
-import type { Pixels, Point, Rect, Size } from '../../core/pixels/geometry.ts';
-import type { Matrix3 } from '../../core/pixels/matrix.ts';
-import type { Ground, Layer } from '../../core/pixels/stack.ts';
+import type { Pixels, Point, Rect, Size } from '../pixels/geometry.ts';
+import type { Matrix3 } from '../pixels/matrix.ts';
+import type { Ground, Layer } from '../pixels/stack.ts';
 
 /*
  * The drawing engine as the desk knows it. Each page brings its own way to it; calls that not every way has are
