@@ -1,4 +1,4 @@
-import type { AnalyticsMethods, CrashReportMethods } from '../src/core/analytics.ts';
+import type { AnalyticsMethods, CrashReportMethods } from '../src/core/host/analytics.ts';
 import type { ChannelEnd } from '../src/core/host/channel.ts';
 
 const confirm = () => true;

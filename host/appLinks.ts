@@ -4,7 +4,7 @@ import type {
   AppLinkCalls,
   WechatLaunchAnswers,
   WechatLaunchCalls,
-} from '../src/core/links.ts';
+} from '../src/core/host/links.ts';
 
 /** The link is the address that the page was opened with, before the app takes it out of the address bar. */
 export function answerAppLinks(host: ChannelEnd): void {

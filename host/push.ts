@@ -1,5 +1,5 @@
 import type { ChannelEnd } from '../src/core/host/channel.ts';
-import { asJsonMap } from '../src/core/format.ts';
+import { asJsonMap } from '../src/core/json.ts';
 import { isHttpUrl } from '../src/core/links.ts';
 import type {
   AliyunPushAnswers,

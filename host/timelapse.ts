@@ -1,6 +1,6 @@
 import { removeFile, writePassingFile } from '../src/core/files.ts';
 import { HostError, type ChannelEnd } from '../src/core/host/channel.ts';
-import type { TimelapseMethods } from '../src/media/timelapse.ts';
+import type { TimelapseMethods } from '../src/core/host/timelapse.ts';
 import type { FilmEncoder } from './filmEncoder.ts';
 
 interface Film {

@@ -1,8 +1,13 @@
 import { plainLook } from './events.ts';
-import { previewSide } from '../../src/canvas/layers/layerRecord.ts';
 import { fitWithin, type Pixels, type Size } from '../../src/core/pixels/geometry.ts';
 import { Later } from './remote.ts';
-import type { Checkpoint, LayerFile, SavedLayer, Snapshot } from '../../src/core/drawing/engine.ts';
+import {
+  previewSide,
+  type Checkpoint,
+  type LayerFile,
+  type SavedLayer,
+  type Snapshot,
+} from '../../src/core/drawing/engine.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Easel } from './easel.ts';
 import type { Workshop } from './workshop.ts';

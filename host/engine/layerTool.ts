@@ -1,4 +1,4 @@
-import { copyLayerName, nextDefaultLayerName } from '../../src/canvas/layers/layerRecord.ts';
+import { copyLayerName, nextDefaultLayerName } from '../../src/core/drawing/layerNames.ts';
 import { HostError } from '../../src/core/host/channel.ts';
 import type { Easel } from './easel.ts';
 import { takePatches, type Patch } from './artwork.ts';

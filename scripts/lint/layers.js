@@ -23,8 +23,9 @@ const layers = [
 /** What only the interface may know. */
 const belowViews = new Set(['core', 'data']);
 
-/** What the host may only reach over its channels. */
-const hostClosed = new Set(['data', 'account', 'community', 'ai', 'engine', 'features', 'app']);
+/** The engine knows the core alone; the host's pages show plain views, too. The workbench shows what it likes. */
+const openToEngine = new Set(['core']);
+const openToHost = new Set(['core', 'ui', 'media', 'brush', 'canvas']);
 
 const root = join(import.meta.dirname, '../..');
 
@@ -40,10 +41,13 @@ function faultOf(from, to) {
       : undefined;
   }
   if (from.program === 'host') {
-    const isClosed = to.program === 'service' || (to.program === 'src' && hostClosed.has(to.layer));
-    return isClosed
-      ? 'The host knows src/core and plain views, and talks to the app over its channels.'
-      : undefined;
+    const isEngine = from.layer === 'engine' && from.feature !== 'workbench';
+    const open = isEngine ? openToEngine : openToHost;
+    const isOpen = to.program === 'src' ? to.rank < 0 || open.has(to.layer) : to.program !== 'service';
+    if (isOpen) return undefined;
+    return isEngine
+      ? 'The engine knows src/core alone.'
+      : 'The host knows src/core and plain views, and talks to the app over its channels.';
   }
   if (from.program !== 'src' || from.rank < 0) return undefined;
   if (to.program === 'host' || to.program === 'service')

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { asJsonMap } from '../core/format.ts';
+import { asJsonMap } from '../core/json.ts';
 import { ClientInstanceIdService } from '../core/storage.ts';
 import { BaseRepository, parseDone, parseMap, type ApiResult, type Parser } from '../data/repository.ts';
 import { flag, listOf, optionalText, text } from '../data/schema.ts';

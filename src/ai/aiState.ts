@@ -1,6 +1,6 @@
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
 import { folders, joinPath, removeFile } from '../core/files.ts';
-import { asJsonMap, textOrEmpty, type JsonMap } from '../core/format.ts';
+import { asJsonMap, textOrEmpty, type JsonMap } from '../core/json.ts';
 import { SpUtil } from '../core/storage.ts';
 
 /** What the AI panel keeps for one canvas, as project files carry it. */

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { asJsonMap, extractItemsList, parseIntLenient, textOrEmpty, type JsonMap } from '../core/format.ts';
+import { asJsonMap, extractItemsList, parseIntLenient, textOrEmpty, type JsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { wait } from '../core/wait.ts';

@@ -1,4 +1,4 @@
-import { asJsonMap } from '../core/format.ts';
+import { asJsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
 import type { ApiResult } from '../data/repository.ts';
 

@@ -2,7 +2,7 @@ import { isLoggedIn } from '../account/session/authController.ts';
 import { isSessionEnding } from '../account/session/endSession.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
 import { isLocalFile, joinPath, writeFile } from '../core/files.ts';
-import { asJsonMap, textOrEmpty } from '../core/format.ts';
+import { asJsonMap, textOrEmpty } from '../core/json.ts';
 import { AppLogger, logTaggedError, logTaggedInfo } from '../core/log.ts';
 import { wordsOf } from '../core/problem.ts';
 import { folderOfPicked } from '../media/pickMedia.ts';

@@ -8,7 +8,8 @@ import {
   resolveStoredPath,
   writeFile,
 } from '../core/files.ts';
-import { asJsonMap, parseDateTime, textOrEmpty, type JsonMap } from '../core/format.ts';
+import { asJsonMap, textOrEmpty, type JsonMap } from '../core/json.ts';
+import { parseDateTime } from '../core/format.ts';
 import { logTaggedError } from '../core/log.ts';
 import { drawScaled } from '../core/pixels/drawScaled.ts';
 import type { Size } from '../core/pixels/geometry.ts';

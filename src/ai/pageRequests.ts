@@ -4,7 +4,7 @@ import { tellPage } from '../core/host/drawingPage.ts';
 import type { AiPanelState, AiReferences, AiRequests } from '../core/host/drawingPage/ai.ts';
 import type { PageSession } from '../core/host/drawingPage/session.ts';
 import { fileExists } from '../core/files.ts';
-import { toByteList } from '../core/format.ts';
+import { toByteList } from '../core/json.ts';
 import { HostError, missingHandler } from '../core/host/channel.ts';
 import { logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';

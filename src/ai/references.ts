@@ -8,7 +8,7 @@ import {
   resolveStoredPath,
   writeFile,
 } from '../core/files.ts';
-import { textOrEmpty } from '../core/format.ts';
+import { textOrEmpty } from '../core/json.ts';
 import { logTaggedError } from '../core/log.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { compressImageForUpload } from '../data/upload.ts';

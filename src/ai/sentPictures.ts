@@ -1,5 +1,5 @@
 import { layerBox } from '../core/canvasRecords.ts';
-import { asJsonMap, textOrEmpty } from '../core/format.ts';
+import { asJsonMap, textOrEmpty } from '../core/json.ts';
 import { drawScaled } from '../core/pixels/drawScaled.ts';
 import { fitWithin, type Size } from '../core/pixels/geometry.ts';
 import { runTask } from '../core/task.ts';

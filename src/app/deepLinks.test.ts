@@ -1,6 +1,11 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { ChannelEnd, app } from '../core/host/channel.ts';
-import type { AppLinkAnswers, AppLinkCalls, WechatLaunchAnswers, WechatLaunchCalls } from '../core/links.ts';
+import type {
+  AppLinkAnswers,
+  AppLinkCalls,
+  WechatLaunchAnswers,
+  WechatLaunchCalls,
+} from '../core/host/links.ts';
 import { connectNavigation, currentLocation, goHome, pages, RouterStartupGate } from '../core/navigation.ts';
 import { DeepLinkService, locationOfMessage } from './deepLinks.ts';
 

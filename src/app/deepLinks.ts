@@ -1,12 +1,6 @@
-import { asJsonMap } from '../core/format.ts';
-import {
-  appLinks,
-  callbackScheme,
-  isAllowedFromOutside,
-  parseDeepLink,
-  readLink,
-  wechatLaunches,
-} from '../core/links.ts';
+import { asJsonMap } from '../core/json.ts';
+import { appLinks, wechatLaunches } from '../core/host/links.ts';
+import { callbackScheme, isAllowedFromOutside, parseDeepLink, readLink } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import { currentLocation, openLocation, RouterStartupGate } from '../core/navigation.ts';
 import { wait } from '../core/wait.ts';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { AnalyticsMethods } from '../core/analytics.ts';
+import type { AnalyticsMethods } from '../core/host/analytics.ts';
 import { app, ChannelEnd } from '../core/host/channel.ts';
 
 beforeEach(() => vi.useFakeTimers());

@@ -12,7 +12,7 @@ import {
   randomHex6,
   removeFile,
 } from '../core/files.ts';
-import { asJsonMap, textOrEmpty, type JsonMap } from '../core/format.ts';
+import { asJsonMap, textOrEmpty, type JsonMap } from '../core/json.ts';
 import { hold } from '../core/hold.ts';
 import { AppLogger } from '../core/log.ts';
 import { container } from '../core/state.ts';

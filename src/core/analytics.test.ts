@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { mergeProperties, PageViewTracker, TrackingService, type AnalyticsMethods } from './analytics.ts';
+import { mergeProperties, PageViewTracker, TrackingService } from './analytics.ts';
+import type { AnalyticsMethods } from './host/analytics.ts';
 import type { DeviceMethods } from './host/device.ts';
 import { app, ChannelEnd } from './host/channel.ts';
 import { PageStack } from './pageStack.ts';

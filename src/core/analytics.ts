@@ -1,30 +1,10 @@
 import { device } from './host/device.ts';
-import { app } from './host/channel.ts';
+import { crashReports, UmengAnalyticsBridge } from './host/analytics.ts';
 import { AppLogger } from './log.ts';
 import type { StackObserver, Visit } from './pageStack.ts';
 import { settings } from './settings.ts';
 
 /* What the app tells the analytics and the crash-report SDK of its host, after the user's consent. */
-
-/** Every method confirms with true. */
-export type AnalyticsMethods = {
-  initialize: (options: {
-    readonly androidAppKey: string;
-    readonly iosAppKey: string;
-    readonly channel: string;
-    readonly enableLog: boolean;
-  }) => boolean;
-  trackEvent: (event: {
-    readonly eventName: string;
-    readonly properties: Readonly<Record<string, string>>;
-  }) => boolean;
-  beginPage: (page: { readonly pageName: string }) => boolean;
-  endPage: (page: { readonly pageName: string }) => boolean;
-  setUserId: (user: { readonly userId: string }) => boolean;
-  clearUserId: () => boolean;
-};
-
-const UmengAnalyticsBridge = app.channel<AnalyticsMethods>('art.zenva.canvas/umeng_analytics');
 
 async function confirmed(method: string, answer: Promise<boolean>): Promise<void> {
   if ((await answer) !== true) throw new Error(`友盟原生桥接未确认执行成功，方法: ${method}`);
@@ -131,12 +111,6 @@ class Tracking {
 
 export const TrackingService = new Tracking();
 
-export type CrashReportMethods = {
-  start: (options: { readonly appName: string; readonly version: string }) => void;
-  reportError: (report: { readonly error: string; readonly stack: string }) => void;
-};
-
-const crashReports = app.channel<CrashReportMethods>('art.zenva.canvas/umeng_apm');
 let startingApm: Promise<void> | undefined;
 let isApmRunning = false;
 

@@ -1,17 +1,15 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { urlPathExtension } from './files.ts';
+import { extractItemsList, parseIntLenient, toByteList } from './json.ts';
 import {
-  extractItemsList,
   formatByteSize,
   formatCompactCount,
   formatCount,
   formatCountWan,
   formatRelativeTime,
   parseDateTime,
-  parseIntLenient,
-  rgbFromColor,
-  toByteList,
 } from './format.ts';
+import { rgbFromColor } from './color.ts';
 
 test.each([
   [

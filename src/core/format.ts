@@ -1,6 +1,4 @@
-/* Texts for dates, counts and sizes, and tolerant readers of values from outside. */
-
-export type JsonMap = Readonly<Record<string, unknown>>;
+/* Texts for dates, counts and sizes. */
 
 export function twoDigits(value: number): string {
   return String(value).padStart(2, '0');
@@ -60,71 +58,4 @@ export function formatByteSize(bytes: number): string {
   const [size, unit] =
     bytes < 1024 ** 2 ? [1024, 'KB'] : bytes < 1024 ** 3 ? [1024 ** 2, 'MB'] : [1024 ** 3, 'GB'];
   return (bytes / size).toFixed(1) + unit;
-}
-
-/** The value as a text without surrounding blanks; numbers and truth values count, objects don't. */
-export function textOrEmpty(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean'
-    ? String(value).trim()
-    : '';
-}
-
-export function trimToNull(value: unknown): string | null {
-  return textOrEmpty(value) || null;
-}
-
-export function asJsonMap(value: unknown): JsonMap | undefined {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? (value as JsonMap)
-    : undefined;
-}
-
-/** What a reply carries under "data", or the reply itself. */
-export function unwrapDataMap(value: unknown): JsonMap {
-  const map = asJsonMap(value) ?? {};
-  return asJsonMap(map.data) ?? map;
-}
-
-export function extractItemsList(reply: JsonMap): readonly JsonMap[] {
-  const items = reply.items ?? asJsonMap(reply.data)?.items;
-  if (!Array.isArray(items)) return [];
-  return items.map((item) => {
-    const map = asJsonMap(item);
-    if (!map) throw new TypeError('An item is not a map');
-    return map;
-  });
-}
-
-export function parseIntLenient(value: unknown): number | undefined {
-  if (typeof value === 'number') return Number.isFinite(value) ? Math.trunc(value) : undefined;
-  const text = textOrEmpty(value);
-  return /^[+-]?\d+$/.test(text) ? Number(text) : undefined;
-}
-
-/** A colour as one number: alpha, red, green, blue. */
-export type Argb = number;
-
-/** The colour for a style sheet, without its alpha. */
-export function formatCssColor(color: Argb): string {
-  return `#${(color & 0xffffff).toString(16).padStart(6, '0')}`;
-}
-
-/** An opaque colour of its three parts, each from 0 to 255. */
-export function colorFromRgb([red, green, blue]: readonly [red: number, green: number, blue: number]): Argb {
-  return ((255 << 24) | (red << 16) | (green << 8) | blue) >>> 0;
-}
-
-/** The form in which colours go to the drawing engine. */
-export function rgbFromColor(color: Argb): readonly [red: number, green: number, blue: number] {
-  return [(color >> 16) & 0xff, (color >> 8) & 0xff, color & 0xff];
-}
-
-export function isPngBytes(bytes: Uint8Array): boolean {
-  return bytes.length > 15 && [0x89, 0x50, 0x4e, 0x47].every((byte, index) => bytes[index] === byte);
-}
-
-export function toByteList(value: unknown): Uint8Array | undefined {
-  if (value instanceof Uint8Array) return value;
-  if (!Array.isArray(value) || !value.every((item) => typeof item === 'number')) return undefined;
-  return Uint8Array.from(value, (item) => Math.trunc(item));
 }

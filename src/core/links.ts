@@ -1,24 +1,8 @@
-import { trimToNull } from './format.ts';
-import { app } from './host/channel.ts';
+import { trimToNull } from './json.ts';
 import { settings } from './settings.ts';
 
 /** The app's own id, which login SDKs use as the scheme of their callbacks. */
 export const callbackScheme = 'art.zenva.canvas';
-
-/** How links reach the app: the one that it was opened with, and those that come while it runs. */
-export type AppLinkCalls = { getInitialLink: () => string | undefined };
-export type AppLinkAnswers = { linkReceived: (link: string) => void };
-export const appLinks = app.channel<AppLinkCalls, AppLinkAnswers>('zenva.art/app_links');
-
-/** WeChat starts the app with a message, which says where to go; another one may come while it runs. */
-export type WechatLaunchCalls = {
-  getExtMsg: () => string | undefined;
-  attemptToResumeMsgFromWx: () => void;
-};
-export type WechatLaunchAnswers = {
-  messageReceived: (message: { readonly kind: string; readonly extMsg: string | undefined }) => void;
-};
-export const wechatLaunches = app.channel<WechatLaunchCalls, WechatLaunchAnswers>('zenva.art/wechat_launch');
 
 export interface Link {
   readonly scheme: string;

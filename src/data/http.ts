@@ -1,5 +1,5 @@
 import { DeviceInfoService } from '../core/host/device.ts';
-import { asJsonMap } from '../core/format.ts';
+import { asJsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
 import { ClientInstanceIdService } from '../core/storage.ts';
 import { apiBaseUrl } from './server.ts';

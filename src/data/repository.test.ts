@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { JsonMap } from '../core/format.ts';
+import type { JsonMap } from '../core/json.ts';
 import { parsePage } from './repository.ts';
 import { addressOf } from './server.ts';
 

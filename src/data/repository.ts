@@ -1,4 +1,4 @@
-import { asJsonMap, type JsonMap } from '../core/format.ts';
+import { asJsonMap, type JsonMap } from '../core/json.ts';
 import { AppLogger, debugPrint } from '../core/log.ts';
 import { ApiException, sendRequest, type ApiRequest } from './http.ts';
 import { TransportError, type TransportErrorKind } from './transfer.ts';

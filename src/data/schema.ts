@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { asJsonMap, type JsonMap } from '../core/format.ts';
+import { asJsonMap, type JsonMap } from '../core/json.ts';
 
 /*
  * The fields of which the service's records are made. What is missing or null takes the default; a value of

@@ -1,5 +1,5 @@
 import { AppEvent, AppEventBus } from '../core/events.ts';
-import { asJsonMap, parseIntLenient, toByteList, type JsonMap } from '../core/format.ts';
+import { asJsonMap, parseIntLenient, toByteList, type JsonMap } from '../core/json.ts';
 import { HostError } from '../core/host/channel.ts';
 import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { EngineEvent } from './events.ts';

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { asJsonMap, toByteList } from '../core/format.ts';
+import { asJsonMap, toByteList } from '../core/json.ts';
 import { flag, integer, jsonMap, requiredInteger, text } from '../data/schema.ts';
 import { parseLayerPixelReadout } from './layerReplies.ts';
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { asJsonMap, parseIntLenient } from '../core/format.ts';
+import { asJsonMap, parseIntLenient } from '../core/json.ts';
 import { app, HostError, inTime } from '../core/host/channel.ts';
 
 /** A stored layer, as the engine puts it in place. */

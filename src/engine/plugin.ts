@@ -1,5 +1,5 @@
 import { AppEvent, AppEventBus } from '../core/events.ts';
-import type { JsonMap } from '../core/format.ts';
+import type { JsonMap } from '../core/json.ts';
 import { app, HostError, type CallOptions } from '../core/host/channel.ts';
 import { logTaggedError } from '../core/log.ts';
 import { parseEngineEvent, type EngineEvent } from './events.ts';

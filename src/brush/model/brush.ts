@@ -1,4 +1,4 @@
-import { asJsonMap, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, type JsonMap } from '../../core/json.ts';
 import { decodePicture } from './images.ts';
 
 /*

@@ -1,4 +1,4 @@
-import type { Argb } from '../../core/format.ts';
+import type { Argb } from '../../core/color.ts';
 import { SpUtil } from '../../core/storage.ts';
 import { drawingMemory } from './memory.ts';
 

@@ -1,4 +1,5 @@
-import { isPngBytes, toByteList } from '../../core/format.ts';
+import { isPngBytes } from '../../core/pixels/isPng.ts';
+import { toByteList } from '../../core/json.ts';
 import { drawScaled } from '../../core/pixels/drawScaled.ts';
 import { fitWithin } from '../../core/pixels/geometry.ts';
 import { readPicture } from '../../core/pixels/png.ts';

@@ -1,4 +1,4 @@
-import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { Problem } from '../../core/problem.ts';
 import { readBytes } from '../../core/files.ts';
 import { limitBrush, omitSettings, readBrush, type Brush } from '../model/brush.ts';

@@ -4,7 +4,7 @@ import type {
   BrushSample,
   EditedBrush,
 } from '../../core/host/drawingPage/brushes.ts';
-import { asJsonMap, toByteList } from '../../core/format.ts';
+import { asJsonMap, toByteList } from '../../core/json.ts';
 import { PersistScheduler } from '../../core/deferredWriter.ts';
 import { isStoreFull, readBytes } from '../../core/files.ts';
 import { hold } from '../../core/hold.ts';

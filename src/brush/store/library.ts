@@ -1,4 +1,4 @@
-import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { folders, joinPath, readText, removeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';

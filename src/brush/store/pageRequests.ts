@@ -7,7 +7,7 @@ import type {
 } from '../../core/host/drawingPage/brushes.ts';
 import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import { AppEventBus } from '../../core/events.ts';
-import { rgbFromColor } from '../../core/format.ts';
+import { rgbFromColor } from '../../core/color.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { completeBrush, readBrush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';

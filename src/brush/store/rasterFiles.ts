@@ -1,4 +1,4 @@
-import { asJsonMap, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, type JsonMap } from '../../core/json.ts';
 import { folders, joinPath, removeFile, writeFile } from '../../core/files.ts';
 import type { Brush } from '../model/brush.ts';
 

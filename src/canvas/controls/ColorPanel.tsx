@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { formatCssColor, type Argb } from '../../core/format.ts';
+import { formatCssColor, type Argb } from '../../core/color.ts';
 import { FloatingPanel } from '../../ui/FloatingPanel.tsx';
 import { useLayout } from '../../ui/theme.ts';
 import styles from './ColorPanel.module.css';

@@ -1,5 +1,5 @@
 import { useRef, useState, type CSSProperties, type PointerEvent } from 'react';
-import { formatCssColor, type Argb } from '../../core/format.ts';
+import { formatCssColor, type Argb } from '../../core/color.ts';
 import styles from './ColorPicker.module.css';
 import { colorFromHsv, hsvFromColor, type Hsv } from './hsv.ts';
 

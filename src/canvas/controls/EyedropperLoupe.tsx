@@ -1,4 +1,4 @@
-import { formatCssColor, type Argb } from '../../core/format.ts';
+import { formatCssColor, type Argb } from '../../core/color.ts';
 import type { Pixels, Point } from '../../core/pixels/geometry.ts';
 import styles from './EyedropperLoupe.module.css';
 import { PixelsView } from './PixelsView.tsx';

@@ -1,6 +1,6 @@
 import { useRef, useState, type PointerEvent, type ReactNode } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
-import { formatCssColor, type Argb } from '../../core/format.ts';
+import { formatCssColor, type Argb } from '../../core/color.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { Point } from '../../core/pixels/geometry.ts';
 import { useLongPress } from '../../ui/longPress.ts';

@@ -1,4 +1,4 @@
-import { colorFromRgb, type Argb } from '../../core/format.ts';
+import { colorFromRgb, type Argb } from '../../core/color.ts';
 
 /** Hue in degrees; saturation and brightness from 0 to 1. */
 export interface Hsv {

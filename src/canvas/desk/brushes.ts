@@ -2,7 +2,7 @@ import { completeBrush, readBrush, sizeRangeOf } from '../../brush/model/brush.t
 import { drawModes, type BrushTool } from '../../brush/model/tool.ts';
 import type { InitialSnapshot } from '../../core/host/drawingPage.ts';
 import type { BrushCatalog, BrushCatalogAction, BrushPayload } from '../../core/host/drawingPage/brushes.ts';
-import { colorFromRgb, rgbFromColor, type Argb } from '../../core/format.ts';
+import { colorFromRgb, rgbFromColor, type Argb } from '../../core/color.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';

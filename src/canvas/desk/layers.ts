@@ -1,5 +1,5 @@
 import type { LayerActions, PanelBackground, PanelLayer } from '../layers/LayerPanel.tsx';
-import { colorFromRgb, rgbFromColor } from '../../core/format.ts';
+import { colorFromRgb, rgbFromColor } from '../../core/color.ts';
 import { HostError } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';

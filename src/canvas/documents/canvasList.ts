@@ -1,14 +1,7 @@
 import { longestName } from '../../core/canvasRecords.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
-import {
-  asJsonMap,
-  formatDateTime,
-  parseDateTime,
-  parseIntLenient,
-  textOrEmpty,
-  trimToNull,
-  type JsonMap,
-} from '../../core/format.ts';
+import { asJsonMap, parseIntLenient, textOrEmpty, trimToNull, type JsonMap } from '../../core/json.ts';
+import { formatDateTime, parseDateTime } from '../../core/format.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';

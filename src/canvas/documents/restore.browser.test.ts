@@ -7,7 +7,7 @@ import {
   resolveStoredPath,
   writeFile,
 } from '../../core/files.ts';
-import type { JsonMap } from '../../core/format.ts';
+import type { JsonMap } from '../../core/json.ts';
 import { checkpointFolderOf } from '../layers/layerImages.ts';
 import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';

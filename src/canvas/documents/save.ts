@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import type { SaveCanvasRequest } from '../../core/host/drawingPage.ts';
 import { isStoreFull, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
-import { colorFromRgb } from '../../core/format.ts';
+import { colorFromRgb } from '../../core/color.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { drawScaled } from '../../core/pixels/drawScaled.ts';
 import { changeFiles, checkpointSlotPath, validateLayerPng } from '../layers/layerImages.ts';

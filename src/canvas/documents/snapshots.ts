@@ -10,7 +10,8 @@ import {
   removeFile,
   writeFile,
 } from '../../core/files.ts';
-import { asJsonMap, formatDateTime } from '../../core/format.ts';
+import { asJsonMap } from '../../core/json.ts';
+import { formatDateTime } from '../../core/format.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import {

@@ -1,5 +1,5 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from 'react';
-import { formatCssColor } from '../../core/format.ts';
+import { formatCssColor } from '../../core/color.ts';
 import { useLineSorting } from '../../ui/lineSorting.ts';
 import styles from './LayerList.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './LayerPanel.tsx';

@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { MdAdd, MdArrowBack } from 'react-icons/md';
-import type { Argb } from '../../core/format.ts';
+import type { Argb } from '../../core/color.ts';
 import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { ColorPicker } from '../controls/ColorPicker.tsx';
 import { useHeldValue } from './heldValue.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { bestLayerName, copyLayerName, LayerInfo, nextDefaultLayerName } from './layerRecord.ts';
+import { bestLayerName, LayerInfo } from './layerRecord.ts';
+import { copyLayerName, nextDefaultLayerName } from '../../core/drawing/layerNames.ts';
 
 test.each([
   [['图层', '', '背景图层'], '背景图层'],

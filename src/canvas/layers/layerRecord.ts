@@ -1,5 +1,8 @@
+import { placeholderName } from '../../core/drawing/layerNames.ts';
 import { longestName } from '../../core/canvasRecords.ts';
-import { formatDateTime, parseDateTime, type Argb, type JsonMap } from '../../core/format.ts';
+import { formatDateTime, parseDateTime } from '../../core/format.ts';
+import type { Argb } from '../../core/color.ts';
+import type { JsonMap } from '../../core/json.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 
 /**
@@ -148,9 +151,6 @@ export function documentSize({ width, height }: Size): Size {
   return { width: side(width), height: side(height) };
 }
 
-/** The longer side of a work's preview, at most. */
-export const previewSide = 1024;
-
 /** How layers can lie on those below them, by the codes that documents and the engine know. */
 export const layerBlendModes: readonly { readonly code: number; readonly name: string }[] = [
   '正常',
@@ -173,8 +173,6 @@ export const layerBlendModes: readonly { readonly code: number; readonly name: s
   '排除',
 ].map((label, code) => ({ code, name: label }));
 
-const placeholder = '图层';
-
 /** Characters can get lost on the way and come back as question marks. */
 function isGarbledLayerName(layerName: string): boolean {
   return /^[?\d \t]*\?[?\d \t]*$/.test(layerName.trim());
@@ -185,19 +183,5 @@ export function bestLayerName(...names: readonly (string | undefined)[]): string
   const readable = names
     .map((known = '') => known.trim())
     .filter((known) => known && !isGarbledLayerName(known));
-  return readable.find((known) => known !== placeholder) ?? placeholder;
-}
-
-/** The next free name for a new layer. */
-export function nextDefaultLayerName(names: readonly string[]): string {
-  const used = new Set(names.map((known) => Number(/^(?:图层|\?+)\s*(\d+)$/.exec(known.trim())?.[1])));
-  let free = 1;
-  while (used.has(free)) free += 1;
-  return `${placeholder} ${free}`;
-}
-
-/** The name of a layer's copy. Copies of copies don't pile up suffixes. */
-export function copyLayerName(layerName: string): string {
-  const base = layerName.trim().replace(/(?:\s*副本(?:\s+\d+)?)+$/, '');
-  return `${base.trim() || placeholder} 副本`;
+  return readable.find((known) => known !== placeholderName) ?? placeholderName;
 }

@@ -1,5 +1,5 @@
 import { keyOf, layerBox } from '../../core/canvasRecords.ts';
-import { asJsonMap } from '../../core/format.ts';
+import { asJsonMap } from '../../core/json.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { LayerInfo } from './layerRecord.ts';
 

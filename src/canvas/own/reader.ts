@@ -5,17 +5,17 @@ import { readPicture, writePng } from '../../core/pixels/png.ts';
 import type { NativeCanvasController } from '../../engine/controller.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { LayerPixelReadout } from '../../engine/layerReplies.ts';
-import type {
-  Checkpoint,
-  Color,
-  LayerEntry,
-  LayerFile,
-  SavedLayer,
-  Snapshot,
+import {
+  previewSide,
+  type Checkpoint,
+  type Color,
+  type LayerEntry,
+  type LayerFile,
+  type SavedLayer,
+  type Snapshot,
 } from '../../core/drawing/engine.ts';
 import { lookAround } from '../../core/drawing/lookAround.ts';
 import type { Viewport } from '../desk/viewport.ts';
-import { previewSide } from '../layers/layerRecord.ts';
 
 /** The longer side of the picture that colours are picked from, at most. */
 const pickedSide = 2048;

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { asJsonMap } from '../../core/format.ts';
+import { asJsonMap } from '../../core/json.ts';
 import { BaseRepository, parseDone, type ApiResult, type Paging } from '../../data/repository.ts';
 import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';
 

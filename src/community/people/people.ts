@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { TrackingService } from '../../core/analytics.ts';
-import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { BaseRepository, parseDone, parseMap, parsePage, type Paging } from '../../data/repository.ts';
 import { flag, integer, optionalText, text } from '../../data/schema.ts';
 import { displayAuthorName, userBriefSchema } from '../../data/user.ts';

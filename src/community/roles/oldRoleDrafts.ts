@@ -1,6 +1,6 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { fileExists, isPlainName, removeFile, resolveStoredPath } from '../../core/files.ts';
-import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
 import { SpUtil } from '../../core/storage.ts';

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { JsonMap } from '../../core/format.ts';
+import type { JsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { controllerProvider } from '../../core/state.ts';
 import { flag, listOf, optionalText, text } from '../../data/schema.ts';

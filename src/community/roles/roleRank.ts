@@ -1,5 +1,5 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
-import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { controllerProvider, family } from '../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import { BaseRepository, parseMap, type ApiResult, type CursorPage } from '../../data/repository.ts';

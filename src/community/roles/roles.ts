@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { asJsonMap, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, type JsonMap } from '../../core/json.ts';
 import { asyncProvider } from '../../core/state.ts';
 import { BaseRepository, type ApiResult, type CursorPage, type Paging } from '../../data/repository.ts';
 import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';

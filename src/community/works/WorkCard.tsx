@@ -4,7 +4,7 @@ import { isLoggedIn } from '../../account/session/authController.ts';
 import rejectedPicture from '../../assets/work-rejected.svg';
 import reviewPicture from '../../assets/work-review.svg';
 import { TrackingService } from '../../core/analytics.ts';
-import { parseIntLenient } from '../../core/format.ts';
+import { parseIntLenient } from '../../core/json.ts';
 import { openReportPage, openTagPage, openUserProfile, openWorkDetail } from '../../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { displayAuthorName } from '../../data/user.ts';

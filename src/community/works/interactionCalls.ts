@@ -1,4 +1,4 @@
-import { asJsonMap } from '../../core/format.ts';
+import { asJsonMap } from '../../core/json.ts';
 import { BaseRepository, type ApiResult } from '../../data/repository.ts';
 
 /** How something is after it was turned over, as far as the service tells. */

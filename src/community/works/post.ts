@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { JsonMap } from '../../core/format.ts';
+import type { JsonMap } from '../../core/json.ts';
 import { flag, integer, listOf, optionalText, text } from '../../data/schema.ts';
 import { splitHashtags } from '../../ui/HashtagText.tsx';
 import { Drafts } from '../drafts.ts';

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { asJsonMap } from '../../core/format.ts';
+import { asJsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { SpUtil } from '../../core/storage.ts';
 import { BaseRepository } from '../../data/repository.ts';

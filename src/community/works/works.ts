@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { AppEvent } from '../../core/events.ts';
-import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { container } from '../../core/state.ts';
 import { validHttpUrl } from '../../data/imageUrl.ts';
 import { BaseRepository, parseDone, type ApiResult, type Paging } from '../../data/repository.ts';

@@ -60,6 +60,9 @@ interface DocumentCalls {
   thumbnail(layerId: number, side: number): Promise<Pixels>;
 }
 
+/** The longer side of a work's preview, at most. */
+export const previewSide = 1024;
+
 export type LayerLook = Partial<Omit<Layer, 'id' | 'surface'>>;
 
 /** A layer as it lies in the app's files. */

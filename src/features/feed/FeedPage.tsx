@@ -5,7 +5,7 @@ import { reportItem, reviewStatusOf, WorkCard, workCardHeight } from '../../comm
 import type { WorkViewModel } from '../../community/works/works.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
-import { parseIntLenient } from '../../core/format.ts';
+import { parseIntLenient } from '../../core/json.ts';
 import { container } from '../../core/state.ts';
 import { useExposure } from '../../ui/exposure.ts';
 import { useSelected, useValue } from '../../ui/hooks.ts';

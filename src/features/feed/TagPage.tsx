@@ -4,7 +4,8 @@ import { authControllerProvider, isLoggedIn } from '../../account/session/authCo
 import { WorkCard } from '../../community/works/WorkCard.tsx';
 import { WorksTab } from '../../community/works/WorksTab.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
-import { formatCount, parseIntLenient } from '../../core/format.ts';
+import { formatCount } from '../../core/format.ts';
+import { parseIntLenient } from '../../core/json.ts';
 import { popOrGoHome } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';

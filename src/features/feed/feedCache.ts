@@ -1,4 +1,4 @@
-import { asJsonMap, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, type JsonMap } from '../../core/json.ts';
 import { debugPrint } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { apiBaseUrl } from '../../data/server.ts';

@@ -1,6 +1,6 @@
 import { WorkListController } from '../../community/works/workList.ts';
 import { WorkRepository } from '../../community/works/works.ts';
-import { parseIntLenient, textOrEmpty } from '../../core/format.ts';
+import { parseIntLenient, textOrEmpty } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { asyncProvider, controllerProvider, family } from '../../core/state.ts';
 import type { Cursor } from '../../data/repository.ts';

@@ -9,13 +9,8 @@ import {
 import { createRole } from '../../community/roles/RolesTab.tsx';
 import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
 import { fileExists, isLocalFile } from '../../core/files.ts';
-import {
-  formatShortDate,
-  parseDateTime,
-  parseIntLenient,
-  textOrEmpty,
-  twoDigits,
-} from '../../core/format.ts';
+import { formatShortDate, parseDateTime, twoDigits } from '../../core/format.ts';
+import { parseIntLenient, textOrEmpty } from '../../core/json.ts';
 import { openPublishEditor } from '../../core/navigation.ts';
 import type { Provider } from '../../core/container.ts';
 import { controllerProvider } from '../../core/state.ts';

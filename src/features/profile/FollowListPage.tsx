@@ -3,7 +3,7 @@ import { currentUserIdProvider } from '../../account/session/authController.ts';
 import emptyPicture from '../../assets/empty-people.svg';
 import type { FollowListKind, UserProfile } from '../../community/people/people.ts';
 import { UserRow } from '../../community/people/UserRow.tsx';
-import { parseIntLenient } from '../../core/format.ts';
+import { parseIntLenient } from '../../core/json.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { EmptyView, NetworkErrorView, PagedList, usePagedList } from '../../ui/PagedList.tsx';

@@ -11,7 +11,8 @@ import { userProfileRolesControllerProvider } from '../../community/roles/roleLi
 import { UserRoles } from '../../community/roles/RolesTab.tsx';
 import { reportItem, WorkCard } from '../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
-import { formatCompactCount, formatCountWan, parseIntLenient } from '../../core/format.ts';
+import { formatCompactCount, formatCountWan } from '../../core/format.ts';
+import { parseIntLenient } from '../../core/json.ts';
 import { openLocation, openReportPage, routeLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { displayAuthorName } from '../../data/user.ts';

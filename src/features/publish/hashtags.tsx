@@ -3,7 +3,7 @@ import { MdTag } from 'react-icons/md';
 import * as v from 'valibot';
 import type { PublishTag } from '../../community/works/post.ts';
 import { WorkRepository } from '../../community/works/works.ts';
-import { asJsonMap } from '../../core/format.ts';
+import { asJsonMap } from '../../core/json.ts';
 import { debugPrint } from '../../core/log.ts';
 import { asyncProvider } from '../../core/state.ts';
 import { BaseRepository } from '../../data/repository.ts';

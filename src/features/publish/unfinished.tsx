@@ -1,6 +1,6 @@
 import type { OpenDraft } from '../../community/drafts.ts';
 import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
-import { textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { openPublishEditor } from '../../core/navigation.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { NotificationRepository } from '../../community/messages/notifications.ts';
 import { refreshUnreadCount } from '../../community/messages/unreadCounts.ts';
-import { parseIntLenient } from '../../core/format.ts';
+import { parseIntLenient } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
 import type { PushEnvelope } from './envelope.ts';

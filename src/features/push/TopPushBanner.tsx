@@ -8,7 +8,8 @@ import {
   MdPersonAdd,
   MdStar,
 } from 'react-icons/md';
-import { asJsonMap, formatRelativeTime, parseDateTime, textOrEmpty } from '../../core/format.ts';
+import { asJsonMap, textOrEmpty } from '../../core/json.ts';
+import { formatRelativeTime, parseDateTime } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { isHttpUrl } from '../../core/links.ts';
 import { container } from '../../core/state.ts';

@@ -1,4 +1,4 @@
-import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/json.ts';
 
 const channels = ['websocket', 'aliyun'] as const;
 const types = 'comment reply like collect favorite follow activity milestone system role'.split(' ');

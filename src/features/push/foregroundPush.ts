@@ -4,7 +4,7 @@ import {
   notificationUnreadCountProvider,
   refreshUnreadCount,
 } from '../../community/messages/unreadCounts.ts';
-import { asJsonMap } from '../../core/format.ts';
+import { asJsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider, valueProvider } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';

@@ -1,5 +1,5 @@
 import { TrackingService } from '../../core/analytics.ts';
-import { asJsonMap, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, type JsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { aliyunPush, type PushAnswer } from '../../core/host/push.ts';
 import { parseAliyunPayload, type PushEnvelope } from './envelope.ts';

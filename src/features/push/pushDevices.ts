@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { device } from '../../core/host/device.ts';
-import { asJsonMap } from '../../core/format.ts';
+import { asJsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { ClientInstanceIdService, SpUtil } from '../../core/storage.ts';
 import { BaseRepository, type ApiResult } from '../../data/repository.ts';

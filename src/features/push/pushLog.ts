@@ -1,4 +1,4 @@
-import { asJsonMap } from '../../core/format.ts';
+import { asJsonMap } from '../../core/json.ts';
 import type { PushEnvelope } from './envelope.ts';
 
 /* What of a message may stand in the log: no secrets, nothing long. */

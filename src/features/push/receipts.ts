@@ -1,5 +1,5 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
-import { asJsonMap } from '../../core/format.ts';
+import { asJsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';

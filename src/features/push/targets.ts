@@ -1,4 +1,4 @@
-import { textOrEmpty } from '../../core/format.ts';
+import { textOrEmpty } from '../../core/json.ts';
 import { isAllowedFromOutside, isOwnWebPage, parseDeepLink } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
 import { currentLocation, openLocation, openPushedWebPage, routeLocation } from '../../core/navigation.ts';

@@ -1,7 +1,7 @@
 import { parseProfile, type UserProfile } from '../../community/people/people.ts';
 import { parseRole, type RoleListItem } from '../../community/roles/roles.ts';
 import { parseWork, type Work } from '../../community/works/works.ts';
-import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/json.ts';
 
 /*
  * What a search has found, as the records that lists show. The service that searches has several names for the same

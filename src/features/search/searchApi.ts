@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { readRankEntries } from '../../community/roles/roleRank.ts';
-import { asJsonMap, textOrEmpty, unwrapDataMap, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, textOrEmpty, unwrapDataMap, type JsonMap } from '../../core/json.ts';
 import { BaseRepository, type ApiResult, type Cursor, type CursorPage } from '../../data/repository.ts';
 import { jsonMap, listOf } from '../../data/schema.ts';
 import { readPersonHit, readRoleHit, readWorkHit } from './hits.ts';

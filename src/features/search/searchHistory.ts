@@ -1,5 +1,6 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
-import { asJsonMap, formatDateTime, textOrEmpty, type JsonMap } from '../../core/format.ts';
+import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/json.ts';
+import { formatDateTime } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller, controllerProvider } from '../../core/state.ts';
 import { StorageBox } from '../../core/storage.ts';

@@ -1,4 +1,4 @@
-import { rgbFromColor } from '../../../core/format.ts';
+import { rgbFromColor } from '../../../core/color.ts';
 import { container } from '../../../core/state.ts';
 import { wait } from '../../../core/wait.ts';
 import { useValue } from '../../../ui/hooks.ts';

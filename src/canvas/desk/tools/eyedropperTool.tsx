@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent } from 'react';
 import { clampLoupeCentre, EyedropperLoupe, liftPointForLoupe } from '../../controls/EyedropperLoupe.tsx';
-import { colorFromRgb, type Argb } from '../../../core/format.ts';
+import { colorFromRgb, type Argb } from '../../../core/color.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';

@@ -1,6 +1,7 @@
 import { checksum } from '../../../core/checksum.ts';
 import { fileName } from '../../../core/files.ts';
-import { asJsonMap, isPngBytes, textOrEmpty, type JsonMap } from '../../../core/format.ts';
+import { asJsonMap, textOrEmpty, type JsonMap } from '../../../core/json.ts';
+import { isPngBytes } from '../../../core/pixels/isPng.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { BaseRepository } from '../../../data/repository.ts';
 import type { ExportFormat } from '../../../core/host/drawingPage/pictures.ts';

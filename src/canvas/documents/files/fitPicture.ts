@@ -1,6 +1,6 @@
 import type { PreparedPicture } from '../../../core/host/drawingPage/pictures.ts';
 import { joinPath, writeFile } from '../../../core/files.ts';
-import { asJsonMap, toByteList } from '../../../core/format.ts';
+import { asJsonMap, toByteList } from '../../../core/json.ts';
 import { logTaggedInfo } from '../../../core/log.ts';
 import { drawScaled } from '../../../core/pixels/drawScaled.ts';
 import type { Rect, Size } from '../../../core/pixels/geometry.ts';

@@ -13,7 +13,7 @@ import {
   writePassingFile,
 } from '../../../core/files.ts';
 import { Problem, wordsOf } from '../../../core/problem.ts';
-import type { JsonMap } from '../../../core/format.ts';
+import type { JsonMap } from '../../../core/json.ts';
 import { logTaggedError } from '../../../core/log.ts';
 import { runTask } from '../../../core/task.ts';
 import { folderOfPicked } from '../../../media/pickMedia.ts';

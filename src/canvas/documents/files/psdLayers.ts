@@ -10,7 +10,7 @@ import {
   type PixelData,
   type Psd,
 } from 'ag-psd';
-import { asJsonMap } from '../../../core/format.ts';
+import { asJsonMap } from '../../../core/json.ts';
 import { intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
 import type { LayerInfo } from '../../layers/layerRecord.ts';
 

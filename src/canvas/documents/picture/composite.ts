@@ -7,7 +7,7 @@ import {
   removeFile,
   writeFile,
 } from '../../../core/files.ts';
-import { rgbFromColor } from '../../../core/format.ts';
+import { rgbFromColor } from '../../../core/color.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Size } from '../../../core/pixels/geometry.ts';
 import { runTask, TaskWorker } from '../../../core/task.ts';

@@ -5,7 +5,7 @@ import { fitWithin } from '../../../core/pixels/geometry.ts';
 import { isEqual } from '../../../core/isEqual.ts';
 import { evictLocalImageFromCache } from '../../../ui/usePicture.ts';
 import { safeSegment } from '../../layers/layerImages.ts';
-import { previewSide } from '../../layers/layerRecord.ts';
+import { previewSide } from '../../../core/drawing/engine.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../canvasList.ts';
 import { endWork } from '../unfinished.ts';
 import { CanvasCompositeService } from './composite.ts';

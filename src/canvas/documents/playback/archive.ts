@@ -10,7 +10,7 @@ import {
   readText,
   writeFile,
 } from '../../../core/files.ts';
-import { asJsonMap } from '../../../core/format.ts';
+import { asJsonMap } from '../../../core/json.ts';
 import { logTaggedError, logTaggedWarning } from '../../../core/log.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';
 import { safeSegment } from '../../layers/layerImages.ts';

@@ -1,4 +1,4 @@
-import type { Argb } from '../../format.ts';
+import type { Argb } from '../../color.ts';
 import type { Answer, PageSession } from './session.ts';
 
 /** About the brush and the colour in hand. */

@@ -12,7 +12,7 @@ import type { CanvasDocumentMeta } from '../../../canvas/documents/canvasList.ts
 import { resetCanvasLayerStore } from '../../../canvas/layers/layerStore.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { isStoreFull } from '../../../core/files.ts';
-import type { JsonMap } from '../../../core/format.ts';
+import type { JsonMap } from '../../../core/json.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { openRoleCreate, openRoleEdit, pushNewCanvas } from '../../../core/navigation.ts';
 import type { Entry } from '../../../core/pageStack.ts';

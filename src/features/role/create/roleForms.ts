@@ -1,7 +1,7 @@
 import { roleFormOf, type RoleForm } from '../../../community/roles/roleDrafts.ts';
 import type { MediaAsset, RoleListItem } from '../../../community/roles/roles.ts';
 import { fileExists, isLocalFile } from '../../../core/files.ts';
-import type { JsonMap } from '../../../core/format.ts';
+import type { JsonMap } from '../../../core/json.ts';
 
 /* What the editor begins with. */
 

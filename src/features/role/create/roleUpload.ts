@@ -1,7 +1,7 @@
 import type { RoleForm } from '../../../community/roles/roleDrafts.ts';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { fileExtension, isLocalFile, readFile } from '../../../core/files.ts';
-import type { JsonMap } from '../../../core/format.ts';
+import type { JsonMap } from '../../../core/json.ts';
 import { isOffline, networkControllerProvider } from '../../../data/network.ts';
 import { container } from '../../../core/state.ts';
 import { sendAll, UploadService, type RoleFile } from '../../../data/upload.ts';

@@ -1,0 +1,48 @@
+/* Tolerant readers of values from outside. */
+
+export type JsonMap = Readonly<Record<string, unknown>>;
+
+/** The value as a text without surrounding blanks; numbers and truth values count, objects don't. */
+export function textOrEmpty(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean'
+    ? String(value).trim()
+    : '';
+}
+
+export function trimToNull(value: unknown): string | null {
+  return textOrEmpty(value) || null;
+}
+
+export function asJsonMap(value: unknown): JsonMap | undefined {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+    ? (value as JsonMap)
+    : undefined;
+}
+
+/** What a reply carries under "data", or the reply itself. */
+export function unwrapDataMap(value: unknown): JsonMap {
+  const map = asJsonMap(value) ?? {};
+  return asJsonMap(map.data) ?? map;
+}
+
+export function extractItemsList(reply: JsonMap): readonly JsonMap[] {
+  const items = reply.items ?? asJsonMap(reply.data)?.items;
+  if (!Array.isArray(items)) return [];
+  return items.map((item) => {
+    const map = asJsonMap(item);
+    if (!map) throw new TypeError('An item is not a map');
+    return map;
+  });
+}
+
+export function parseIntLenient(value: unknown): number | undefined {
+  if (typeof value === 'number') return Number.isFinite(value) ? Math.trunc(value) : undefined;
+  const text = textOrEmpty(value);
+  return /^[+-]?\d+$/.test(text) ? Number(text) : undefined;
+}
+
+export function toByteList(value: unknown): Uint8Array | undefined {
+  if (value instanceof Uint8Array) return value;
+  if (!Array.isArray(value) || !value.every((item) => typeof item === 'number')) return undefined;
+  return Uint8Array.from(value, (item) => Math.trunc(item));
+}
