@@ -16,7 +16,11 @@ if (DEVELOPER_PASSWORD) {
  * begins before them has a small one of its own.
  */
 const firstScripts = [
-  { name: 'storage', test: /\/src\/core\/(storage|log|files|format|json)\.ts|\/node_modules\/idb\//, priority: 3 },
+  {
+    name: 'storage',
+    test: /\/src\/core\/(storage|log|files|format|json)\.ts|\/node_modules\/idb\//,
+    priority: 3,
+  },
   { name: 'react', test: /\/node_modules\/(react|react-dom|scheduler)\//, priority: 2 },
   {
     name: 'app',
