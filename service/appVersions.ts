@@ -1,6 +1,6 @@
 import * as v from 'valibot';
-import type { Family } from './service.ts';
 import { ok, queryOf } from './reply.ts';
+import type { Family } from './service.ts';
 
 const question = v.object({ currentVersion: v.pipe(v.string(), v.regex(/^\d+(\.\d+)*$/)) });
 

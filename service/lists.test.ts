@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestDevice } from '../scripts/testDevice.ts';
 import { testControls } from '../scripts/testService.ts';
-import type { Family } from './service.ts';
 import { authorsOf, type Author } from './authors.ts';
 import { readPage, type Page } from './paging.ts';
 import { idOf, ok } from './reply.ts';
 import { startServer, type RunningServer } from './server.ts';
+import type { Family } from './service.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'zenvo-lists-'));
 let server: RunningServer;

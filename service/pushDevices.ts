@@ -1,6 +1,6 @@
 import * as v from 'valibot';
-import type { Family } from './service.ts';
 import { bodyOf, ok } from './reply.ts';
+import type { Family } from './service.ts';
 
 const name = v.pipe(v.string(), v.maxLength(200));
 const device = v.object({

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { searchTokens } from './searchTokens.ts';
 import sqlite, { type BindValues, type Database, type Statement } from 'node-sqlite3-wasm';
+import { searchTokens } from './searchTokens.ts';
 
 export type Value = string | number | null | Uint8Array;
 
@@ -84,6 +84,21 @@ export class Store {
         oldest[1].finalize();
       }
     }
+  }
+
+  /**
+   * Creates a row of a person, unless the same request has already done so and its answer was lost. Returns the row's id.
+   * `create` has to store the request's id with the row.
+   */
+  once(table: string, userId: number, requestId: string | null, create: () => number): number {
+    return this.transaction(() => {
+      const known = this.get<{ readonly id: number }>(
+        `select id from ${table} where user_id = ? and request_id = ?`,
+        userId,
+        requestId,
+      );
+      return known?.id ?? create();
+    });
   }
 
   /** Deletes rows for some milliseconds, so as not to keep others waiting, and tells whether there may be more. */

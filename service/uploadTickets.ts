@@ -1,6 +1,6 @@
 import * as v from 'valibot';
-import type { Family } from './service.ts';
 import { bodyOf, ok } from './reply.ts';
+import type { Family } from './service.ts';
 
 /** Who asks below a path may upload a file of this kind. */
 const kinds = {

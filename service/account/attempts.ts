@@ -1,7 +1,7 @@
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
-import type { Service } from '../service.ts';
 import { Refusal } from '../reply.ts';
+import type { Service } from '../service.ts';
 import { deviceOf } from '../sessions.ts';
 
 const day = 24 * 3_600_000;

@@ -5,8 +5,8 @@ import { bodyOf, ok, Refusal } from '../reply.ts';
 import { deviceOf } from '../sessions.ts';
 import type { Accounts } from './accounts.ts';
 import { socialKinds, type Identity } from './identities.ts';
-import type { Registration } from './registrations.ts';
 import { ownRecord } from './ownRecord.ts';
+import type { Registration } from './registrations.ts';
 import { maskMobile, mobileField } from './smsCodes.ts';
 import { socialAccount } from './testAccess.ts';
 

@@ -1,5 +1,5 @@
-import type { Service } from '../service.ts';
 import { Refusal } from '../reply.ts';
+import type { Service } from '../service.ts';
 import type { Store } from '../store.ts';
 import type { Uploads } from '../uploads.ts';
 import type { Users } from '../users.ts';

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import type { Member } from '../service.ts';
 import { bodyOf, ok } from '../reply.ts';
+import type { Member } from '../service.ts';
 import type { Accounts } from './accounts.ts';
 import { maskMobile } from './smsCodes.ts';
 

@@ -1,7 +1,7 @@
 import { Hono, type Context } from 'hono';
 import * as v from 'valibot';
-import type { Member } from '../service.ts';
 import { badRequest, bodyOf, ok, Refusal } from '../reply.ts';
+import type { Member } from '../service.ts';
 import type { Accounts } from './accounts.ts';
 import { identityKinds, type Identity, type SocialKind } from './identities.ts';
 import { ownRecord } from './ownRecord.ts';

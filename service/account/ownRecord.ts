@@ -1,5 +1,5 @@
 import type { Context } from 'hono';
-import { workTotals } from '../community/works.ts';
+import { workTotals } from '../community/workRecords.ts';
 import { isRestricted } from '../users.ts';
 import type { Accounts } from './accounts.ts';
 import { maskMobile } from './smsCodes.ts';

@@ -1,8 +1,8 @@
 import { randomInt } from 'node:crypto';
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Service } from '../service.ts';
 import { Refusal } from '../reply.ts';
+import type { Service } from '../service.ts';
 import { deviceOf } from '../sessions.ts';
 import type { Store } from '../store.ts';
 import type { Attempts } from './attempts.ts';

@@ -1,7 +1,7 @@
 import { streamSSE } from 'hono/streaming';
 import * as v from 'valibot';
-import type { Family } from '../service.ts';
 import { badRequest, bodyOf, ok, originOf, queryOf, Refusal } from '../reply.ts';
+import type { Family } from '../service.ts';
 import { readWorkflows, serverMaker } from './generationServer.ts';
 import { callPainter, paint } from './ownMaker.ts';
 import { TaskProblem, Tasks, type Maker, type Work } from './tasks.ts';

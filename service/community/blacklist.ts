@@ -1,16 +1,8 @@
 import * as v from 'valibot';
-import type { Family } from '../service.ts';
 import { authorsOf } from '../authors.ts';
 import { readIds } from '../paging.ts';
 import { badRequest, bodyOf, ok, queryOf } from '../reply.ts';
-
-/**
- * For the SQL of whatever people see of each other: those between whom and the viewer, ?1, one has blocked the other.
- * A guest, null, has nobody.
- */
-export const hiddenPeople = `(
-  select blocked_id from blocks where blocker_id = ?1 union all
-  select blocker_id from blocks where blocked_id = ?1)`;
+import type { Family } from '../service.ts';
 
 export const targetUser = v.object({ targetUserId: v.pipe(v.number(), v.safeInteger()) });
 

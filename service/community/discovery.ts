@@ -1,11 +1,10 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Family } from '../service.ts';
 import { ok, queryOf } from '../reply.ts';
-import { hiddenPeople } from './blacklist.ts';
-import { peopleOf } from './people.ts';
+import type { Family } from '../service.ts';
+import { hiddenPeople, peopleOf } from './personRecords.ts';
 import { currentPeriod, rolesOf, visibleRoles } from './roleRecords.ts';
-import { openTags, type Tag } from './tags.ts';
+import { openTags, type Tag } from './tagRecords.ts';
 
 const limitQuery = (wanted: number) =>
   v.optional(v.pipe(v.string(), v.toNumber(), v.integer(), v.minValue(1), v.maxValue(50)), String(wanted));

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
-import type { Family } from '../service.ts';
 import { bodyOf, ok } from '../reply.ts';
+import type { Family } from '../service.ts';
 
 const categories = [
   { id: 1, code: 'bug', name: '功能异常' },

@@ -1,11 +1,10 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Family } from '../service.ts';
 import { readIds, readPage, type Page } from '../paging.ts';
 import { bodyOf, idOf, ok, queryOf } from '../reply.ts';
-import { hiddenPeople } from './blacklist.ts';
-import { worksOf } from './workRecords.ts';
-import { visibleWorks } from './works.ts';
+import type { Family } from '../service.ts';
+import { hiddenPeople } from './personRecords.ts';
+import { visibleWorks, worksOf } from './workRecords.ts';
 
 const minute = 60_000;
 const day = 24 * 60 * minute;

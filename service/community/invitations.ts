@@ -1,9 +1,9 @@
 import { randomInt } from 'node:crypto';
 import * as v from 'valibot';
-import type { Family } from '../service.ts';
 import { readPage } from '../paging.ts';
 import { ok, originOf, queryOf } from '../reply.ts';
-import { workTotals } from './works.ts';
+import type { Family } from '../service.ts';
+import { workTotals } from './workRecords.ts';
 
 const hour = 3_600_000;
 const day = 24 * hour;

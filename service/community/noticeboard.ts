@@ -1,8 +1,8 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
 import { isOlder } from '../appVersions.ts';
-import type { Family } from '../service.ts';
 import { ok, queryOf } from '../reply.ts';
+import type { Family } from '../service.ts';
 
 interface Banner {
   readonly id: number;

@@ -1,13 +1,13 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Family, Service } from '../service.ts';
 import { authorsOf } from '../authors.ts';
 import { readPage } from '../paging.ts';
 import { bodyOf, ok, queryOf } from '../reply.ts';
-import { hiddenPeople } from './blacklist.ts';
+import type { Family, Service } from '../service.ts';
 import { kind, notificationTables, target } from './notificationTables.ts';
+import { hiddenPeople } from './personRecords.ts';
 import { openRoles } from './roleRecords.ts';
-import { visibleWorks } from './works.ts';
+import { visibleWorks } from './workRecords.ts';
 
 interface Row {
   readonly id: number;

@@ -1,37 +1,12 @@
-import type { Context } from 'hono';
-import type { Family, Service } from '../service.ts';
-import { authorsOf } from '../authors.ts';
 import { readIds } from '../paging.ts';
 import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
+import type { Family } from '../service.ts';
 import { isRestricted } from '../users.ts';
-import { hiddenPeople, targetUser } from './blacklist.ts';
-import { workTotals } from './works.ts';
+import { targetUser } from './blacklist.ts';
+import { hiddenPeople, peopleOf } from './personRecords.ts';
+import { workTotals } from './workRecords.ts';
 
 const noUser = () => notFound('用户不存在或已注销');
-
-/** People as the lists of follows show them, in the order of their ids. */
-export function peopleOf(
-  service: Service,
-  context: Context,
-  viewerId: number | undefined,
-  userIds: readonly number[],
-) {
-  const authors = authorsOf(service, context, userIds, viewerId);
-  const counts = service.store.all<{
-    readonly id: number;
-    readonly following_count: number;
-    readonly follower_count: number;
-  }>(
-    `select users.id, following_count, follower_count
-     from json_each(?) page join users on users.id = page.value order by page.key`,
-    JSON.stringify(userIds),
-  );
-  return counts.map(({ id, following_count: followingCount, follower_count: followerCount }) => {
-    const author = authors.get(id)!;
-    const following = author.followState !== 'none';
-    return { ...author, followingCount, followerCount, following, isSelf: id === viewerId };
-  });
-}
 
 /** People as others see them, and who follows whom. */
 export const people: Family = (service, { guests, members }) => {

@@ -1,12 +1,11 @@
 import * as v from 'valibot';
-import type { Family } from '../service.ts';
 import { readIds } from '../paging.ts';
 import { bodyOf, idOf, ok, queryOf, Refusal } from '../reply.ts';
-import { visibleComment } from './comments.ts';
+import type { Family } from '../service.ts';
+import { visibleComment } from './commentRecords.ts';
 import { collects, commentLikes, reactionTable, turnRound, workLikes } from './reactionTables.ts';
 import { keptRoles } from './roleLists.ts';
-import { worksOf } from './workRecords.ts';
-import { checkWorkVisible, visibleWorks } from './works.ts';
+import { checkWorkVisible, visibleWorks, worksOf } from './workRecords.ts';
 
 const targetId = v.pipe(v.number(), v.safeInteger());
 /** 1 is a work, 2 a comment. */

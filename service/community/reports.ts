@@ -1,8 +1,8 @@
 import * as v from 'valibot';
-import type { Family } from '../service.ts';
 import { bodyOf, ok } from '../reply.ts';
-import { visibleComment } from './comments.ts';
-import { checkWorkVisible } from './works.ts';
+import type { Family } from '../service.ts';
+import { visibleComment } from './commentRecords.ts';
+import { checkWorkVisible } from './workRecords.ts';
 
 /** The type is 1 for a work, 2 for a comment, 3 for a person. */
 const report = v.object({

@@ -1,13 +1,11 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Family, Service } from '../service.ts';
 import { readIds } from '../paging.ts';
 import { idOf, ok, queryOf } from '../reply.ts';
-import { hiddenPeople } from './blacklist.ts';
-import { openRoles, rolesOf, visibleRoles } from './roleRecords.ts';
-import { checkRoleVisible } from './roles.ts';
-import { worksOf } from './workRecords.ts';
-import { visibleWorks } from './works.ts';
+import type { Family, Service } from '../service.ts';
+import { hiddenPeople } from './personRecords.ts';
+import { checkRoleVisible, openRoles, rolesOf, visibleRoles } from './roleRecords.ts';
+import { visibleWorks, worksOf } from './workRecords.ts';
 
 /** One page of roles, whose SQL is that of `readIds`. */
 function rolePage(

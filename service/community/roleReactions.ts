@@ -1,8 +1,7 @@
 import * as v from 'valibot';
-import type { Family } from '../service.ts';
 import { bodyOf, idOf, ok, Refusal } from '../reply.ts';
-import { rolesOf } from './roleRecords.ts';
-import { answerRole, checkRoleVisible, isRoleVisible } from './roles.ts';
+import type { Family } from '../service.ts';
+import { checkRoleVisible, isRoleVisible, roleOf, rolesOf } from './roleRecords.ts';
 
 /** What people do with the roles of others: like them, keep them in their library, and draw them. */
 export const roleReactions: Family = (service, { members }) => {
@@ -37,13 +36,14 @@ export const roleReactions: Family = (service, { members }) => {
     })
     .post('/community/roles/:id{\\d+}/library', (context) => {
       keep('role_library', context.var.userId, idOf(context), true);
-      return answerRole(service, context, context.var.userId, idOf(context));
+      return ok(context, { role: roleOf(service, context, context.var.userId, idOf(context)) });
     })
     .post('/community/roles/:id{\\d+}/library/remove', (context) => {
       const { userId } = context.var;
       const roleId = idOf(context);
       keep('role_library', userId, roleId, false);
-      if (isRoleVisible(service, userId, roleId)) return answerRole(service, context, userId, roleId);
+      if (isRoleVisible(service, userId, roleId))
+        return ok(context, { role: roleOf(service, context, userId, roleId) });
       // To who doesn't see it, it is gone.
       const role = { roleId: String(roleId), status: 'deleted', permissions: { canView: false } };
       return ok(context, { role });

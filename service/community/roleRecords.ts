@@ -1,8 +1,9 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Service } from '../service.ts';
 import { authorsOf } from '../authors.ts';
-import { hiddenPeople } from './blacklist.ts';
+import { notFound } from '../reply.ts';
+import type { Service } from '../service.ts';
+import { hiddenPeople } from './personRecords.ts';
 
 /** For SQL on roles: those that are there for everybody. */
 export const openRoles = `(roles.privacy = 'public' and roles.status in ('published', 'revision_reviewing'))`;
@@ -26,6 +27,16 @@ export const currentPeriod = {
   month: periodOf.month("'now'"),
   total: periodOf.total(),
 };
+
+/** The same answer for a role that doesn't exist and one that the viewer may not see. */
+export const noRole = () => notFound('角色不存在或已被隐藏');
+
+export const isRoleVisible = ({ store }: Service, viewerId: number | undefined, roleId: number) =>
+  store.get(`select 1 from roles where id = ?2 and ${visibleRoles}`, viewerId ?? null, roleId) !== undefined;
+
+export function checkRoleVisible(service: Service, viewerId: number | undefined, roleId: number): void {
+  if (!isRoleVisible(service, viewerId, roleId)) throw noRole();
+}
 
 /** What a role can hold, and how many can be named in one work. */
 export const limits = {
@@ -138,6 +149,10 @@ export function rolesOf(
       updatedAt: new Date(row.updated_at).toISOString(),
     };
   });
+}
+
+export function roleOf(service: Service, context: Context, viewerId: number | undefined, id: number) {
+  return rolesOf(service, context, viewerId, [id])[0]!;
 }
 
 /** Of these roles, the ones that somebody may name in a work, in their order. */

@@ -1,8 +1,16 @@
-import type { Context } from 'hono';
 import * as v from 'valibot';
-import type { Family, Service } from '../service.ts';
-import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
-import { limits, mediaItem, rolesOf, usableOf, visibleRoles, type Media } from './roleRecords.ts';
+import { badRequest, bodyOf, idOf, ok } from '../reply.ts';
+import type { Family } from '../service.ts';
+import {
+  checkRoleVisible,
+  type Media,
+  mediaItem,
+  noRole,
+  roleOf,
+  rolesOf,
+  usableOf,
+  limits,
+} from './roleRecords.ts';
 import { roleTables } from './roleTables.ts';
 
 /** Counted as people see characters, of which one can hold many others. */
@@ -25,20 +33,6 @@ const saved = v.object({
 });
 
 const roleIds = v.pipe(v.array(v.string()), v.maxLength(50));
-
-const noRole = () => notFound('角色不存在或已被隐藏');
-
-export const isRoleVisible = ({ store }: Service, viewerId: number | undefined, roleId: number) =>
-  store.get(`select 1 from roles where id = ?2 and ${visibleRoles}`, viewerId ?? null, roleId) !== undefined;
-
-export function checkRoleVisible(service: Service, viewerId: number | undefined, roleId: number): void {
-  if (!isRoleVisible(service, viewerId, roleId)) throw noRole();
-}
-
-export function answerRole(service: Service, context: Context, viewerId: number | undefined, roleId: number) {
-  const [role] = rolesOf(service, context, viewerId, [roleId]);
-  return ok(context, { role });
-}
 
 /** People's own characters, as their owners make and change them. */
 export const roles: Family = (service, { guests, members }) => {
@@ -94,7 +88,7 @@ export const roles: Family = (service, { guests, members }) => {
     .get('/community/roles/:id{\\d+}', (context) => {
       const viewerId = sessions.visitorId(context);
       checkRoleVisible(service, viewerId, idOf(context));
-      return answerRole(service, context, viewerId, idOf(context));
+      return ok(context, { role: roleOf(service, context, viewerId, idOf(context)) });
     });
 
   members
@@ -111,23 +105,18 @@ export const roles: Family = (service, { guests, members }) => {
       const { userId } = context.var;
       users.checkMayAct(userId);
       const role = await bodyOf(context, saved);
-      const roleId = store.transaction(() => {
-        const known = store.get<{ readonly id: number }>(
-          'select id from roles where user_id = ? and request_id = ?',
-          userId,
-          role.requestId ?? null,
-        );
-        if (known) return known.id;
+      const requestId = role.requestId ?? null;
+      const roleId = store.once('roles', userId, requestId, () => {
         const { id } = store.run(
           'insert into roles (user_id, request_id, created_at) values (?, ?, ?)',
           userId,
-          role.requestId ?? null,
+          requestId,
           Date.now(),
         );
         write(userId, id, role);
         return id;
       });
-      return answerRole(service, context, userId, roleId);
+      return ok(context, { role: roleOf(service, context, userId, roleId) });
     })
     .put('/community/roles/:id{\\d+}', async (context) => {
       const { userId } = context.var;
@@ -139,7 +128,7 @@ export const roles: Family = (service, { guests, members }) => {
         checkOwn(userId, roleId);
         write(userId, roleId, role);
       });
-      return answerRole(service, context, userId, roleId);
+      return ok(context, { role: roleOf(service, context, userId, roleId) });
     });
 
   // What owners do answers the same however often it comes.
@@ -160,7 +149,7 @@ export const roles: Family = (service, { guests, members }) => {
         userId,
       );
       if (changes === 0) throw noRole();
-      return answerRole(service, context, userId, idOf(context));
+      return ok(context, { role: roleOf(service, context, userId, idOf(context)) });
     });
   }
 };

@@ -1,15 +1,13 @@
 import * as v from 'valibot';
-import type { Family } from '../service.ts';
 import { readPage, type Page } from '../paging.ts';
 import { badRequest, ok, queryOf } from '../reply.ts';
 import { searchMatch } from '../searchTokens.ts';
-import { hiddenPeople } from './blacklist.ts';
-import { peopleOf } from './people.ts';
+import type { Family } from '../service.ts';
+import { hiddenPeople, peopleOf } from './personRecords.ts';
 import { rolesOf, visibleRoles } from './roleRecords.ts';
-import { openTags, tagKey, tagRecord, type Tag } from './tags.ts';
-import { worksOf } from './workRecords.ts';
 import { searchTables } from './searchTables.ts';
-import { visibleWorks } from './works.ts';
+import { openTags, type Tag, tagKey, tagRecord } from './tagRecords.ts';
+import { visibleWorks, worksOf } from './workRecords.ts';
 
 /** Something that can be searched for: its full-text index has the same name with "_search". */
 interface Kind {

@@ -1,8 +1,33 @@
 import type { Context } from 'hono';
-import type { Service } from '../service.ts';
 import { authorsOf } from '../authors.ts';
+import { notFound } from '../reply.ts';
+import type { Service } from '../service.ts';
+import { hiddenPeople } from './personRecords.ts';
 import { visibleRoles } from './roleRecords.ts';
-import { tagRecord, type Tag } from './tags.ts';
+import { type Tag, tagRecord } from './tagRecords.ts';
+
+/**
+ * SQL condition for the works that the viewer, ?1, may see: all of their own; of others those that are public, have passed
+ * the review, and whose author isn't hidden from the viewer.
+ */
+export const visibleWorks = `(works.is_open = 1 and works.user_id not in ${hiddenPeople} or works.user_id = ?1)`;
+
+/** The same answer for a work that doesn't exist and one that the viewer may not see. */
+export const noWork = () => notFound('作品不存在或已删除');
+
+export function checkWorkVisible({ store }: Service, viewerId: number | undefined, workId: number): void {
+  const work = store.get(`select 1 from works where id = ?2 and ${visibleWorks}`, viewerId ?? null, workId);
+  if (!work) throw noWork();
+}
+
+/** Counts somebody's public works, and the likes of these. */
+export function workTotals({ store }: Pick<Service, 'store'>, userId: number) {
+  return store.get<{ readonly workCount: number; readonly likeReceivedCount: number }>(
+    `select count(*) as workCount, coalesce(sum(like_count), 0) as likeReceivedCount
+     from works where user_id = ? and is_open = 1`,
+    userId,
+  )!;
+}
 
 interface Row {
   readonly id: number;

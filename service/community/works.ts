@@ -1,34 +1,10 @@
 import * as v from 'valibot';
-import type { Family, Service } from '../service.ts';
-import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
-import { hiddenPeople } from './blacklist.ts';
+import { badRequest, bodyOf, idOf, ok } from '../reply.ts';
+import type { Family } from '../service.ts';
 import { rolesOf, usableOf, visibleRoles } from './roleRecords.ts';
-import { chosenTags, tagChoice } from './tags.ts';
-import { worksOf } from './workRecords.ts';
+import { chosenTags, tagChoice } from './tagRecords.ts';
+import { checkWorkVisible, noWork, worksOf } from './workRecords.ts';
 import { workTables } from './workTables.ts';
-
-/**
- * For SQL on works: what the viewer, ?1, may see. People see all of their own; of others what is public, has passed
- * the review, and isn't hidden from them.
- */
-export const visibleWorks = `(works.is_open = 1 and works.user_id not in ${hiddenPeople} or works.user_id = ?1)`;
-
-/** How the service says that there is no such work, or none for this viewer. */
-const noWork = () => notFound('作品不存在或已删除');
-
-export function checkWorkVisible({ store }: Service, viewerId: number | undefined, workId: number): void {
-  const work = store.get(`select 1 from works where id = ?2 and ${visibleWorks}`, viewerId ?? null, workId);
-  if (!work) throw noWork();
-}
-
-/** How many works somebody shows, and how often they were liked. */
-export function workTotals({ store }: Pick<Service, 'store'>, userId: number) {
-  return store.get<{ readonly workCount: number; readonly likeReceivedCount: number }>(
-    `select count(*) as workCount, coalesce(sum(like_count), 0) as likeReceivedCount
-     from works where user_id = ? and is_open = 1`,
-    userId,
-  )!;
-}
 
 const integer = v.pipe(v.number(), v.safeInteger());
 const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest));
@@ -196,14 +172,8 @@ export const works: Family = (service, { members, guests }) => {
       const content = await readBlocks(userId, work.contentBlocks);
       const video = work.videoUrl ? uploads.filmKeyOf(work.videoUrl, userId) : '';
       if (video === undefined) throw badRequest('视频未上传成功，请重新选择');
-      const id = store.transaction(() => {
-        const requestId = work.requestId ?? null;
-        const known = store.get<{ readonly id: number }>(
-          'select id from works where user_id = ? and request_id = ?',
-          userId,
-          requestId,
-        );
-        if (known) return known.id;
+      const requestId = work.requestId ?? null;
+      const id = store.once('works', userId, requestId, () => {
         const now = Date.now();
         const created = store.run(
           `insert into works (user_id, request_id, type, video, published_at, source, crowd) values (?1, ?2, ?3, ?4, ?5, ?6,

@@ -1,6 +1,6 @@
-import { clamp, extreme, mean, planeOf, scaleOf, smoothStep, type Picture } from './planes.ts';
 import { cleanLines } from './cleanLines.ts';
 import { smoothLight } from './mood.ts';
+import { clamp, extreme, mean, planeOf, scaleOf, smoothStep, type Picture } from './planes.ts';
 
 /** A page of a comic in black and white: ink for the lines, and dots in four sizes for the colours. */
 export function comicPage(picture: Picture, strength: number): Picture {

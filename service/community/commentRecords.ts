@@ -1,0 +1,113 @@
+import type { Context } from 'hono';
+import { authorsOf } from '../authors.ts';
+import { notFound } from '../reply.ts';
+import type { Service } from '../service.ts';
+import { hiddenPeople } from './personRecords.ts';
+import { checkWorkVisible } from './workRecords.ts';
+
+export interface CommentRow {
+  readonly id: number;
+  readonly work_id: number;
+  readonly user_id: number;
+  readonly parent_id: number;
+  readonly reply_to_id: number | null;
+  readonly created_at: number;
+  readonly like_count: number;
+  readonly reply_count: number;
+  readonly is_deleted: 0 | 1;
+  readonly content: string;
+  /** Keys, as JSON. */
+  readonly images: string;
+}
+
+interface ShownRow extends CommentRow {
+  readonly is_liked: 0 | 1;
+  readonly is_liked_by_author: 0 | 1;
+  readonly first_reply: number | null;
+  /** Whom it answers, and with what; empty when that is gone or hidden from the viewer. */
+  readonly answered_user: number | null;
+  readonly answered_content: string | null;
+  readonly answered_images: string | null;
+}
+
+/** The same answer for a comment that doesn't exist and one that the viewer may not see. */
+export const noComment = () => notFound('评论不存在或已删除');
+
+/** For SQL on comments: what the viewer, ?1, may read. A thread is hidden with whoever has begun it. */
+export const readableComments = `(comments.user_id not in ${hiddenPeople} and not exists (
+  select 1 from comments thread where thread.id = comments.parent_id and thread.user_id in ${hiddenPeople}))`;
+
+/** A comment that the viewer may see, with its work; a deleted one is still there while it has replies. */
+export function visibleComment(service: Service, viewerId: number | undefined, id: number): CommentRow {
+  const comment = service.store.get<CommentRow>(
+    `select * from comments where id = ?2 and not is_deleted and ${readableComments}`,
+    viewerId ?? null,
+    id,
+  );
+  if (!comment) throw noComment();
+  checkWorkVisible(service, viewerId, comment.work_id);
+  return comment;
+}
+
+/** Comments as the app reads them, in the order of their ids; each with its first reply. */
+export function commentsOf(
+  service: Service,
+  context: Context,
+  viewerId: number | undefined,
+  ids: readonly number[],
+): readonly object[] {
+  const { store, uploads } = service;
+  const rows = store.all<ShownRow>(
+    `select comments.*,
+       exists (select 1 from comment_likes where comment_id = comments.id and user_id = ?1) as is_liked,
+       exists (select 1 from comment_likes join works on works.id = comments.work_id
+         where comment_id = comments.id and comment_likes.user_id = works.user_id) as is_liked_by_author,
+       (select min(id) from comments reply where parent_id = comments.id and user_id not in ${hiddenPeople})
+         as first_reply,
+       iif(comments.reply_to_user in ${hiddenPeople}, null, comments.reply_to_user) as answered_user,
+       answered.content as answered_content, answered.images as answered_images
+     from json_each(?2) page join comments on comments.id = page.value
+     left join comments answered on answered.id = comments.reply_to_id and not answered.is_deleted
+       and answered.user_id not in ${hiddenPeople}
+     order by page.key`,
+    viewerId ?? null,
+    JSON.stringify(ids),
+  );
+  const userIds = rows.flatMap((row) => [row.user_id, row.answered_user ?? row.user_id]);
+  const authors = authorsOf(service, context, userIds, viewerId);
+  const urlsOf = (keys: string) => (JSON.parse(keys) as string[]).map((key) => uploads.urlOf(context, key));
+  const replyIds = rows.flatMap((row) => row.first_reply ?? []);
+  const replies = replyIds.length > 0 ? commentsOf(service, context, viewerId, replyIds) : [];
+  const replyOf = new Map(replyIds.map((id, index) => [id, replies[index]!]));
+
+  return rows.map((row) => {
+    const answered = authors.get(row.answered_user ?? 0);
+    return {
+      id: row.id,
+      workId: row.work_id,
+      userId: row.user_id,
+      parentId: row.parent_id,
+      content: row.content,
+      likeCount: row.like_count,
+      createdAt: new Date(row.created_at).toISOString(),
+      replyCount: row.reply_count,
+      imageUrls: urlsOf(row.images),
+      isDeleted: row.is_deleted === 1,
+      liked: row.is_liked === 1,
+      likedByAuthor: row.is_liked_by_author === 1,
+      replies: row.first_reply === null ? [] : [replyOf.get(row.first_reply)],
+      author: authors.get(row.user_id),
+      replyToUserId: row.answered_user,
+      replyToUserName: answered?.nickname ?? null,
+      replyToCommentId: row.reply_to_id,
+      replyTo: answered && {
+        id: row.reply_to_id,
+        userId: row.answered_user,
+        content: row.answered_content ?? '',
+        imageUrls: urlsOf(row.answered_images ?? '[]'),
+        deleted: row.answered_content === null,
+        author: answered,
+      },
+    };
+  });
+}
