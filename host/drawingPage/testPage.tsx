@@ -45,7 +45,7 @@ export const phone = [414, 896] as const;
 
 export async function openTestCanvas(place: Place = 'host') {
   await page.viewport(...phone);
-  await CanvasStorage.bindAccount(7);
+  CanvasStorage.bindAccount(7);
   const size = { width: 300, height: 400 };
   const canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
   pages.replaceAll({ content: null }, '/');

@@ -30,13 +30,13 @@ const layerIds = [1, 2, 3, 4, 5, 6, 7, 8];
 
 export const drawing = {
   async create(): Promise<string> {
-    await CanvasStorage.bindAccount(7);
+    CanvasStorage.bindAccount(7);
     return (await createCanvasDocument({ name: 'A', source: 'test', ...size })).id;
   },
 
   /** A large canvas with eight layers full of paint. */
   async createLarge(): Promise<string> {
-    await CanvasStorage.bindAccount(7);
+    CanvasStorage.bindAccount(7);
     const { id: canvasId } = await createCanvasDocument({ name: 'A', source: 'test', ...large });
     const dirtyLayers = layerIds.map((layerId) => ({ layerId, imagePath: `/temporary/layer${layerId}.png` }));
     for (const { layerId, imagePath } of dirtyLayers) {
@@ -79,7 +79,7 @@ export const drawing = {
 
   /** On the page of the host, or on the app's own. */
   async open(canvasId: string, place: DrawingPlace = 'host'): Promise<void> {
-    await CanvasStorage.bindAccount(7);
+    CanvasStorage.bindAccount(7);
     if (place === 'host') {
       await openNativeCanvas(canvasId, (await CanvasStorage.findCanvasById(canvasId)) ?? size);
       return;
@@ -100,7 +100,7 @@ export const drawing = {
 
   /** Where there is paint in the stored canvas: the middles of its spots, and what was wrong with it. */
   async look(canvasId: string) {
-    await CanvasStorage.bindAccount(7);
+    CanvasStorage.bindAccount(7);
     const { notice, layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
     const canvas = (await CanvasStorage.findCanvasById(canvasId))!;
     const { data } = readPng((await CanvasCompositeService.compositeToPngBytes(canvas))!)!;

@@ -23,7 +23,7 @@ const side = 2048;
 
 connectBrowserHost();
 await signInByPhone();
-await CanvasStorage.bindAccount(container.read(currentUserIdProvider)!);
+CanvasStorage.bindAccount(container.read(currentUserIdProvider)!);
 // As the engine stores them: pictures of the browser take several times as long to read.
 const layers = await Promise.all(
   [1, 2].map(async (seed) => writePng(readPng(await paintLayer(side, seed))!)),

@@ -39,7 +39,7 @@ const colorOf = (mark: number, version: number) => (0xff000000 | (mark << 12) | 
 
 export const saves = {
   async begin(): Promise<string[]> {
-    await CanvasStorage.bindAccount(7);
+    CanvasStorage.bindAccount(7);
     const create = (name: string) => createCanvasDocument({ name, source: 'test', ...size });
     return [(await create('A')).id, (await create('B')).id];
   },
@@ -100,7 +100,7 @@ export const saves = {
 
 /** How long it takes to save one of eight painted layers of 2048 × 2048, to read the canvas, and to list 500. */
 export async function measureStore() {
-  await CanvasStorage.bindAccount(7);
+  CanvasStorage.bindAccount(7);
   const side = 2048;
   const { id: canvasId } = await createCanvasDocument({
     name: 'C',
@@ -142,7 +142,7 @@ export async function measureStore() {
 }
 
 async function open(canvasId: string): Promise<Layer[]> {
-  await CanvasStorage.bindAccount(7);
+  CanvasStorage.bindAccount(7);
   await removeFile(folders.temporary);
   const { layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
   return Promise.all(

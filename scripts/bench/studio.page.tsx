@@ -21,7 +21,7 @@ const sizes = [
 ] as const;
 
 connectBrowserHost();
-await CanvasStorage.bindAccount(1);
+CanvasStorage.bindAccount(1);
 const pictures = await Promise.all(Array.from({ length: 12 }, (_, index) => paint(index)));
 const canvases = Array.from({ length: count }, (_, index) => {
   const [width, height] = sizes[index % sizes.length]!;

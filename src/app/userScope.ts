@@ -1,3 +1,4 @@
+import { openAccountCanvases } from '../canvas/documents/accountCanvases.ts';
 import { CanvasStorage } from '../canvas/documents/canvasList.ts';
 import { closeOpenCanvas } from '../canvas/opening/turns.ts';
 import type { UserScopedService } from '../account/session/userScope.ts';
@@ -7,7 +8,7 @@ export const userScope: readonly UserScopedService[] = [
   {
     label: '画布缓存',
     async bind(userId) {
-      await CanvasStorage.bindAccount(userId);
+      await openAccountCanvases(userId);
       setTimeout(() => void finishCanvasWork(), 5000);
     },
     isRequired: true,

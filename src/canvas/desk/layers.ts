@@ -1,4 +1,4 @@
-import type { LayerActions, PanelBackground, PanelLayer } from '../layers/LayerPanel.tsx';
+import type { LayerActions, PanelBackground, PanelLayer } from '../layers/panelLayers.ts';
 import { colorFromRgb, rgbFromColor } from '../../core/color.ts';
 import { HostError } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';

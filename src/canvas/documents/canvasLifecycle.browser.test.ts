@@ -15,6 +15,7 @@ import {
 } from './canvasLifecycle.ts';
 import { createAndOpenCanvas } from '../newCanvas/createCanvas.ts';
 import { compositionPageUiProvider } from '../newCanvas/pageUi.ts';
+import { openAccountCanvases } from './accountCanvases.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
@@ -154,7 +155,7 @@ test("what is half done never costs a work that the list can't show", async () =
   const finishing = finishInterruptedWork();
   CanvasStorage.clearCurrentUser();
   await finishing;
-  await CanvasStorage.bindAccount(7);
+  await openAccountCanvases(7);
   await finishInterruptedWork();
   for (const { id } of [copied, damaged]) {
     const { layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(id, size);
@@ -180,7 +181,7 @@ test.each<[string, (list: readonly object[]) => unknown]>([
   await layerBox.clear();
   await box.change({ canvasList: damage((await box.get('canvasList')) as object[]) });
   CanvasStorage.clearCurrentUser();
-  await CanvasStorage.bindAccount(7);
+  await openAccountCanvases(7);
   expect((await names()).toSorted()).toEqual(['A', 'B']);
   const found = (await CanvasStorage.getCanvasListAsync()).find(({ name }) => name === 'A');
   expect(found).toMatchObject(size);
@@ -192,7 +193,7 @@ test('a copy that nobody has drawn on comes back without a backup', async () => 
   await CanvasDuplicateService.duplicate(await paintedCanvas('A'));
   CanvasStorage.clearCurrentUser();
   await box.delete('canvasList');
-  await CanvasStorage.bindAccount(7);
+  await openAccountCanvases(7);
   const found = await CanvasStorage.getCanvasListAsync();
   expect(found.map(({ name }) => name).toSorted()).toEqual(['A', '恢复的画布']);
   expect(found).toMatchObject([size, size]);

@@ -4,7 +4,6 @@ import { asJsonMap, parseIntLenient, textOrEmpty, trimToNull, type JsonMap } fro
 import { formatDateTime, parseDateTime } from '../../core/format.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
-import { showOverlayToast } from '../../ui/notices.tsx';
 
 /** What the list of an account says about one of its canvases. */
 export interface CanvasDocumentMeta {
@@ -67,7 +66,7 @@ export const canvasChanged = new AppEvent<{
   readonly change: 'created' | 'drawn' | 'edited' | 'deleted';
 }>('CanvasChanged');
 
-const listKey = 'canvasList';
+export const listKey = 'canvasList';
 
 let userId: number | undefined;
 let lastId = 0;
@@ -78,13 +77,12 @@ export const CanvasStorage = {
     return userId;
   },
 
-  async bindAccount(id: number): Promise<void> {
+  /** Only switches to the account. `openAccountCanvases` also repairs its list. */
+  bindAccount(id: number): void {
     if (!(id > 0)) throw new RangeError('无效的用户 id');
     if (id === userId) return;
     userId = id;
     AppLogger.info(`[画布存储][CanvasStorage.bindAccount] 已绑定账号 userId=${id}`);
-    const stored = await canvasListBox().get(listKey);
-    if (!isWhole(stored)) await mendList(id, stored === undefined);
   },
 
   clearCurrentUser(): void {
@@ -107,7 +105,7 @@ export const CanvasStorage = {
     }
     const time = ({ previewUpdatedAt, createdAt }: CanvasDocumentMeta) =>
       (previewUpdatedAt ?? createdAt).getTime();
-    const metas = entriesOf(await canvasListBox().get(listKey)).flatMap(({ meta }) => meta ?? []);
+    const metas = readEntries(await canvasListBox().get(listKey)).flatMap(({ meta }) => meta ?? []);
     return metas.toSorted((a, b) => time(b) - time(a));
   },
 
@@ -145,21 +143,20 @@ export const CanvasStorage = {
   },
 };
 
-const nameOf = (id: number) => `canvas_list_${id}`;
-
-/** Of the account that is signed in. The studio keeps its arrangement of the canvases here too. */
-export function canvasListBox(): StorageBox {
-  if (userId === undefined) throw new Error('[画布存储][CanvasStorage] 未绑定当前账号，禁止读取或写入作品');
-  return new StorageBox(nameOf(userId));
+/** The studio keeps the order and groups of its canvases here too. */
+export function canvasListBox(ownerId = userId): StorageBox {
+  if (ownerId === undefined) throw new Error('[画布存储][CanvasStorage] 未绑定当前账号，禁止读取或写入作品');
+  return new StorageBox(`canvas_list_${ownerId}`);
 }
 
-/** A stored entry. One that can't be read hides only itself, and is written back as it was. */
-interface Entry {
+interface ListEntry {
+  /** Written back unchanged if it can't be read. */
   readonly stored: unknown;
+  /** Missing if the entry can't be read. */
   readonly meta: CanvasDocumentMeta | undefined;
 }
 
-function entriesOf(value: unknown): readonly Entry[] {
+export function readEntries(value: unknown): readonly ListEntry[] {
   if (value === undefined) return [];
   if (!Array.isArray(value)) throw new TypeError('作品列表存储结构损坏');
   return value.map((stored: unknown) => {
@@ -174,34 +171,13 @@ function entriesOf(value: unknown): readonly Entry[] {
   });
 }
 
-const isReadable = ({ meta }: Entry) => meta !== undefined;
-const isWhole = (value: unknown) => Array.isArray(value) && entriesOf(value).every(isReadable);
+export const isIntactList = (list: unknown) =>
+  Array.isArray(list) && readEntries(list).every(({ meta }) => meta !== undefined);
 
-/** Brings back from their backups the works that the list has lost. What it can't read is kept aside. */
-async function mendList(ownerId: number, isMissing: boolean): Promise<void> {
-  const { findLostCanvases } = await import('./lostCanvases.ts');
-  const found = entriesOf(await findLostCanvases(ownerId)).filter(isReadable);
-  let count: number | undefined;
-  await new StorageBox(nameOf(ownerId)).updateAll([listKey], ([value]) => {
-    // Another tab may have been first, and have a new canvas by now.
-    if (isWhole(value)) return {};
-    const left = Array.isArray(value) ? entriesOf(value).filter(isReadable) : [];
-    const lost = found.filter(({ meta }) => left.every((entry) => entry.meta!.id !== meta!.id));
-    count = lost.length;
-    return { [listKey]: [...left, ...lost].map(({ stored }) => stored), [`${listKey}_damaged`]: value };
-  });
-  // Nearly always it is somebody who has just joined, and who has a list from now on.
-  if (count === undefined || (isMissing && count === 0)) return;
-  AppLogger.warning(`[画布存储][mendList] 已修复作品列表 userId=${ownerId} count=${count}`);
-  showOverlayToast(
-    count > 0 ? `作品列表有损坏，已从备份找回 ${count} 个作品` : '作品列表有损坏，没有找到其余作品的备份',
-  );
-}
-
-async function changeList(change: (entries: readonly Entry[]) => readonly Entry[]): Promise<void> {
+async function changeList(change: (entries: readonly ListEntry[]) => readonly ListEntry[]): Promise<void> {
   const ownerUserId = userId;
   await canvasListBox().update(listKey, (value) =>
-    change(entriesOf(value)).map(({ stored, meta }) =>
+    change(readEntries(value)).map(({ stored, meta }) =>
       meta && stored === undefined ? CanvasDocumentMeta.toJson({ ...meta, ownerUserId }) : stored,
     ),
   );

@@ -316,7 +316,7 @@ async function saveUntil(step: number, request: SaveRequest): Promise<boolean> {
   const [list, save] = (await Promise.all(
     ['./canvasList.ts', './save.ts'].map((file) => load(new URL(file, import.meta.url).href)),
   )) as [typeof import('./canvasList.ts'), typeof import('./save.ts')];
-  await list.CanvasStorage.bindAccount(7);
+  list.CanvasStorage.bindAccount(7);
   let changes = 0;
   const end = new Promise<boolean>((resolve) => {
     const stopAt = (owner: object, method: string, isChange: (args: unknown[]) => boolean = () => true) => {

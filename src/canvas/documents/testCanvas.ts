@@ -11,7 +11,7 @@ export async function clearDevice(): Promise<void> {
     await vi.waitFor(() => removeFile(folder), { timeout: 10_000 });
   }
   await layerBox.clear();
-  await CanvasStorage.bindAccount(7);
+  CanvasStorage.bindAccount(7);
   for (const { id } of await CanvasStorage.getCanvasListAsync()) await CanvasStorage.removeCanvas(id);
 }
 

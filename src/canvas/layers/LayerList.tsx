@@ -2,7 +2,7 @@ import { Fragment, useEffect, useRef, useState, type ReactNode } from 'react';
 import { formatCssColor } from '../../core/color.ts';
 import { useLineSorting } from '../../ui/lineSorting.ts';
 import styles from './LayerList.module.css';
-import type { LayerActions, PanelBackground, PanelLayer } from './LayerPanel.tsx';
+import type { LayerActions, PanelBackground, PanelLayer } from './panelLayers.ts';
 import { LayerDetail, LayerRow } from './LayerRow.tsx';
 import { usePullAside } from './pullAside.ts';
 

@@ -14,7 +14,7 @@ import type { IconType } from 'react-icons';
 import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useHeldValue } from './heldValue.ts';
 import styles from './LayerMenu.module.css';
-import type { LayerActions, PanelLayer } from './LayerPanel.tsx';
+import type { LayerActions, PanelLayer } from './panelLayers.ts';
 import { layerBlendModes } from './layerRecord.ts';
 
 interface LayerMenuProps {

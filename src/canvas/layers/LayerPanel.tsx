@@ -7,43 +7,7 @@ import { useHeldValue } from './heldValue.ts';
 import { LayerList } from './LayerList.tsx';
 import { LayerMenu } from './LayerMenu.tsx';
 import styles from './LayerPanel.module.css';
-
-/** A layer as the panel shows it. */
-export interface PanelLayer {
-  readonly id: string;
-  readonly name: string;
-  readonly isHidden: boolean;
-  readonly isLocked: boolean;
-  readonly isAlphaLocked: boolean;
-  readonly isClipped: boolean;
-  readonly opacity: number;
-  /** A code of `layerBlendModes`. */
-  readonly blend: number;
-}
-
-export interface PanelBackground {
-  readonly color: Argb;
-  readonly isHidden: boolean;
-}
-
-type Look = Partial<Omit<PanelLayer, 'id'>>;
-
-/** What people do with layers. `isEnded` is false while the finger is still on a slider. */
-export interface LayerActions {
-  /** Missing where no layer can be added. */
-  create?: (() => void) | undefined;
-  /** What can't be changed here isn't offered. */
-  readonly fixed?: Partial<Readonly<Record<keyof Look, boolean>>> | undefined;
-  select: (id: string) => void;
-  change: (id: string, look: Look, isEnded?: boolean) => void;
-  /** Directly above another layer, or to the bottom. */
-  move: (id: string, above: string | undefined) => void;
-  copy: (id: string) => void;
-  clear: (id: string) => void;
-  remove: (id: string) => void;
-  mergeDown: (id: string) => void;
-  changeBackground: (background: Partial<PanelBackground>, isEnded?: boolean) => void;
-}
+import type { LayerActions, PanelBackground, PanelLayer } from './panelLayers.ts';
 
 interface LayerPanelProps {
   /** The top one first. */

@@ -9,7 +9,7 @@ import {
 } from 'react-icons/md';
 import { isForInputMethod } from '../../ui/keys.ts';
 import { useIsKeyboardOpen } from '../../ui/theme.ts';
-import type { PanelLayer } from './LayerPanel.tsx';
+import type { PanelLayer } from './panelLayers.ts';
 import { layerBlendModes } from './layerRecord.ts';
 import styles from './LayerRow.module.css';
 

@@ -23,7 +23,7 @@ connectBrowserHost(async () => deskTools);
 connectDrawingPage(async () => pageAnswers);
 
 beforeEach(async () => {
-  await CanvasStorage.bindAccount(7);
+  CanvasStorage.bindAccount(7);
   canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
   pages.replaceAll({ content: null }, '/');
   await render(<AppScreen />);

@@ -5,12 +5,12 @@ import { container, Controller } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { Drawing } from '../drawing.ts';
 import { perDrawing } from '../tool.ts';
-import { frameAround, matrixOf, type Frame } from './frame.ts';
+import { frameAround, matrixOf, type TransformFrame } from './transformFrame.ts';
 
 interface Transform {
   /** Around what is moved, as it lay at the beginning, and where that is now. */
   readonly bounds: Rect;
-  readonly frame: Frame;
+  readonly frame: TransformFrame;
 }
 
 const reasons: Readonly<Record<string, string>> = {
@@ -66,7 +66,7 @@ class CanvasWarp extends Controller<Transform | undefined> {
     hand.putAway('transform');
   }
 
-  moveTo(frame: Frame): void {
+  moveTo(frame: TransformFrame): void {
     if (!this.state) return;
     const { bounds } = this.state;
     this.state = { bounds, frame };

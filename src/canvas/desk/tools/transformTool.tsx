@@ -14,9 +14,9 @@ import {
   isSmallFrame,
   map,
   rotateHandlePosition,
-  type Frame,
+  type TransformFrame,
   type Handle,
-} from './frame.ts';
+} from './transformFrame.ts';
 import { transformOf } from './transform.ts';
 import styles from './TransformTool.module.css';
 
@@ -76,12 +76,14 @@ function LayerPick() {
 /** The least size of a frame, in logical pixels. */
 const leastSize = 8;
 
-function WarpFrameOverlay({ frame }: { readonly frame: Frame }) {
+function WarpFrameOverlay({ frame }: { readonly frame: TransformFrame }) {
   const drawing = useDrawing();
   const viewport = useValue(drawing.viewport);
   const transform = container.controller(transformOf(drawing));
   const hands = container.controller(drawing.hands);
-  const grip = useRef<{ readonly handle: Handle; readonly from: Point; readonly frame: Frame }>(undefined);
+  const grip = useRef<{ readonly handle: Handle; readonly from: Point; readonly frame: TransformFrame }>(
+    undefined,
+  );
   const [cursor, setCursor] = useState<string>();
   const accept = () => hands.putAway('transform');
   const cancel = () => transform.cancel();

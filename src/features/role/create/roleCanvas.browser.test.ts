@@ -16,7 +16,7 @@ import { createRoleCanvas, fromCanvas } from './roleCanvas.ts';
 
 async function signIn(): Promise<void> {
   await signInByPhone();
-  await CanvasStorage.bindAccount(container.read(authControllerProvider).value!.user!.id);
+  CanvasStorage.bindAccount(container.read(authControllerProvider).value!.user!.id);
 }
 
 async function paint(color: string): Promise<string> {

@@ -2,7 +2,7 @@ import { distance, type Point, type Rect } from '../../../core/pixels/geometry.t
 import type { Matrix3 } from '../../../core/pixels/matrix.ts';
 
 /** The corners of a rectangle that may be turned: top left, top right, bottom right, bottom left. */
-export type Frame = readonly [Point, Point, Point, Point];
+export type TransformFrame = readonly [Point, Point, Point, Point];
 
 /** What a pointer has hold of. Edge i runs from corner i to the next one. */
 export interface Handle {
@@ -18,7 +18,7 @@ const rotateDistance = 28;
 
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
 
-export function frameAround({ left, top, width, height }: Rect): Frame {
+export function frameAround({ left, top, width, height }: Rect): TransformFrame {
   const [right, bottom] = [left + width, top + height];
   return [
     { x: left, y: top },
@@ -28,25 +28,26 @@ export function frameAround({ left, top, width, height }: Rect): Frame {
   ];
 }
 
-const quadCentroid = (frame: Frame): Point => middle(frame[0], frame[2]);
+const quadCentroid = (frame: TransformFrame): Point => middle(frame[0], frame[2]);
 
-export const edgesOf = (frame: Frame): readonly Point[] =>
+export const edgesOf = (frame: TransformFrame): readonly Point[] =>
   frame.map((corner, i) => middle(corner, frame[(i + 1) % 4]!));
 
-export function rotateHandlePosition([a, b]: Frame): Point {
+export function rotateHandlePosition([a, b]: TransformFrame): Point {
   const { x, y } = middle(a, b);
   const length = distance(a, b);
   if (length < 0.001) return { x, y: y - rotateDistance };
   return { x: x + (rotateDistance * (b.y - a.y)) / length, y: y - (rotateDistance * (b.x - a.x)) / length };
 }
 
-const narrowest = (frame: Frame) => Math.min(distance(frame[0], frame[1]), distance(frame[0], frame[3]));
+const narrowest = (frame: TransformFrame) =>
+  Math.min(distance(frame[0], frame[1]), distance(frame[0], frame[3]));
 
 /** On the screen, whether its handles come closer to each other than a finger is wide. */
-export const isSmallFrame = (frame: Frame) => narrowest(frame) < 2 * reach;
+export const isSmallFrame = (frame: TransformFrame) => narrowest(frame) < 2 * reach;
 
 /** On the screen. A frame smaller than a finger can still be moved: its middle comes before its handles. */
-export function hitTestHandle(frame: Frame, at: Point): Handle | undefined {
+export function hitTestHandle(frame: TransformFrame, at: Point): Handle | undefined {
   const isSmall = isSmallFrame(frame);
   if (isSmall && distance(at, quadCentroid(frame)) < Math.max(8, narrowest(frame) / 3))
     return { kind: 'move', index: 0 };
@@ -73,12 +74,12 @@ export function hitTestHandle(frame: Frame, at: Point): Handle | undefined {
  * axes, and never closer to the other side than `least`.
  */
 export function dragFrame(
-  frame: Frame,
+  frame: TransformFrame,
   { kind, index }: Handle,
   from: Point,
   to: Point,
   least: number,
-): Frame {
+): TransformFrame {
   if (kind === 'move') {
     // By whole pixels, for between them every move would soften the lines a little more.
     const [across, down] = [Math.round(to.x - from.x), Math.round(to.y - from.y)];
@@ -113,7 +114,7 @@ export function dragFrame(
   return [place(left, top), place(right, top), place(right, bottom), place(left, bottom)];
 }
 
-export const map = ([a, b, c, d]: Frame, place: (point: Point) => Point): Frame => [
+export const map = ([a, b, c, d]: TransformFrame, place: (point: Point) => Point): TransformFrame => [
   place(a),
   place(b),
   place(c),
@@ -121,7 +122,10 @@ export const map = ([a, b, c, d]: Frame, place: (point: Point) => Point): Frame 
 ];
 
 /** Takes the rectangle to where the frame lies now. */
-export function matrixOf({ left, top, width, height }: Rect, [origin, end, , below]: Frame): Matrix3 {
+export function matrixOf(
+  { left, top, width, height }: Rect,
+  [origin, end, , below]: TransformFrame,
+): Matrix3 {
   const [a, b] = [(end.x - origin.x) / width, (below.x - origin.x) / height];
   const [d, e] = [(end.y - origin.y) / width, (below.y - origin.y) / height];
   return [a, b, origin.x - a * left - b * top, d, e, origin.y - d * left - e * top, 0, 0, 1];

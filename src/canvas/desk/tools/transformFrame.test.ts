@@ -5,14 +5,14 @@ import {
   hitTestHandle,
   matrixOf,
   rotateHandlePosition,
-  type Frame,
-} from './frame.ts';
+  type TransformFrame,
+} from './transformFrame.ts';
 
 const bounds = { left: 100, top: 100, width: 200, height: 100 };
 const frame = frameAround(bounds);
 const point = (x: number, y: number) => ({ x, y });
 const turned = dragFrame(frame, { kind: 'rotate', index: 0 }, point(300, 150), point(200, 250), 1);
-const rounded = (given: Frame) => given.map(({ x, y }) => [Math.round(x), Math.round(y)]);
+const rounded = (given: TransformFrame) => given.map(({ x, y }) => [Math.round(x), Math.round(y)]);
 
 test.each([
   ['a corner', point(110, 90), 'corner', 0],

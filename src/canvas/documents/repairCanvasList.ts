@@ -1,9 +1,38 @@
 import { fileName, folders, joinPath, listFolder } from '../../core/files.ts';
+import { AppLogger } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
+import { showOverlayToast } from '../../ui/notices.tsx';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
-import { CanvasDocumentMeta } from './canvasList.ts';
+import { canvasListBox, CanvasDocumentMeta, isIntactList, listKey, readEntries } from './canvasList.ts';
 import { previewPathOf } from './picture/preview.ts';
 import { CanvasBackupService } from './snapshots.ts';
+
+/** Restores the canvases that an account's list has lost. A damaged list is kept under another key. */
+export async function repairCanvasList(userId: number): Promise<void> {
+  const box = canvasListBox(userId);
+  const found = readableEntries(await findLostCanvases(userId));
+  let restoredCount: number | undefined;
+  let isMissing = false;
+  await box.updateAll([listKey], ([value]) => {
+    // Another tab may have repaired it already and added a canvas since.
+    if (isIntactList(value)) return {};
+    isMissing = value === undefined;
+    const kept = Array.isArray(value) ? readableEntries(value) : [];
+    const lost = found.filter(({ meta }) => kept.every((entry) => entry.meta!.id !== meta!.id));
+    restoredCount = lost.length;
+    return { [listKey]: [...kept, ...lost].map(({ stored }) => stored), [`${listKey}_damaged`]: value };
+  });
+  // A missing list with nothing to restore is nearly always a new account.
+  if (restoredCount === undefined || (isMissing && restoredCount === 0)) return;
+  AppLogger.warning(`[画布存储][mendList] 已修复作品列表 userId=${userId} count=${restoredCount}`);
+  showOverlayToast(
+    restoredCount > 0
+      ? `作品列表有损坏，已从备份找回 ${restoredCount} 个作品`
+      : '作品列表有损坏，没有找到其余作品的备份',
+  );
+}
+
+const readableEntries = (list: unknown) => readEntries(list).filter(({ meta }) => meta !== undefined);
 
 /**
  * Looks for the works of an account whose list is missing or can't be read: what its old list says, as it is stored,
