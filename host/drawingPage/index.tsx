@@ -1,6 +1,6 @@
 import { DrawingPage } from '../../src/canvas/desk/DrawingPage.tsx';
 import { openDrawing } from '../../src/canvas/desk/drawing.ts';
-import { drawOn } from '../../src/canvas/desk/session.ts';
+import { runDrawingSession } from '../../src/canvas/desk/session.ts';
 import type { DeskTool } from '../../src/canvas/desk/tool.ts';
 import type { OpenCanvasAnswer, OpenCanvasRequest } from '../../src/core/host/drawingPage.ts';
 import type { ChannelEnd } from '../../src/core/host/channel.ts';
@@ -32,7 +32,7 @@ export async function openDrawingPage(
     </PageBoundary>
   );
   const page = pages.push({ content, motion, isStill: true });
-  const ending = drawOn(page, request, opening);
+  const ending = runDrawingSession(page, request, opening);
   open = { page, ending };
   engineIsFree = Promise.allSettled([opening, ending])
     .then(() => engine.tools.document.close())

@@ -9,7 +9,7 @@ import { openNativeCanvas } from '../../src/canvas/opening/nativeLaunch.ts';
 import { placeDocument } from '../../src/canvas/desk/placeDocument.ts';
 import { currentLayout } from '../../src/ui/theme.ts';
 import { connectDeskTools } from '../../src/canvas/desk/tool.ts';
-import { closeOpenCanvas } from '../../src/canvas/opening/turns.ts';
+import { closeOpenCanvas } from '../../src/canvas/opening/engineLock.ts';
 import { CanvasPage } from '../../src/canvas/own/CanvasPage.tsx';
 import { connectDrawingPage } from '../../src/core/host/drawingPage.ts';
 import { pages } from '../../src/core/navigation.ts';

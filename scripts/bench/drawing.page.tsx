@@ -15,7 +15,7 @@ import { createCanvasDocument } from '../../src/canvas/documents/canvasLifecycle
 import { CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
 import { CanvasCompositeService } from '../../src/canvas/documents/picture/composite.ts';
 import { CanvasDocumentRestoreService } from '../../src/canvas/documents/restore.ts';
-import { closeOpenCanvas } from '../../src/canvas/opening/turns.ts';
+import { closeOpenCanvas } from '../../src/canvas/opening/engineLock.ts';
 import { CanvasPage } from '../../src/canvas/own/CanvasPage.tsx';
 import { openNativeCanvas } from '../../src/canvas/opening/nativeLaunch.ts';
 import { paintLayer } from './paintedLayer.ts';

@@ -13,7 +13,7 @@ import { connectAccount } from '../account/session/endSession.ts';
 import { TokenStorage } from '../account/session/tokenStorage.ts';
 import { connectUserScope } from '../account/session/userScope.ts';
 import { connectDeskTools } from '../canvas/desk/tool.ts';
-import { takeFirstCanvas } from '../canvas/opening/reopening.ts';
+import { takeCanvasToReopen } from '../canvas/opening/reopening.ts';
 import { compositionPageUiProvider } from '../canvas/newCanvas/pageUi.ts';
 import { followCanvases } from '../features/studio/state.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
@@ -48,7 +48,7 @@ export async function main(): Promise<void> {
   connectDrawingPage(async () => (await import('./pageAnswers.ts')).pageAnswers);
   followCanvases();
   // Links come over the host; no other address opens a page.
-  const first = takeFirstCanvas(location.pathname);
+  const first = takeCanvasToReopen(location.pathname);
   const isInStudio = first?.place === 'host';
   if (first)
     RouterStartupGate.rememberPendingLocation(isInStudio ? '/composition' : `/canvas/${first.canvasId}`);

@@ -1,6 +1,6 @@
 import { openAccountCanvases } from '../canvas/documents/accountCanvases.ts';
 import { CanvasStorage } from '../canvas/documents/canvasList.ts';
-import { closeOpenCanvas } from '../canvas/opening/turns.ts';
+import { closeOpenCanvas } from '../canvas/opening/engineLock.ts';
 import type { UserScopedService } from '../account/session/userScope.ts';
 
 /** The services with files or a connection of their own for each account, in the order in which they turn to it. */

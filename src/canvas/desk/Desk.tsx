@@ -7,7 +7,7 @@ import { Panels } from './panels.ts';
 import { ToolCapsule, TopBar } from '../controls/ToolCapsule.tsx';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
-import { usePinnedWidth, useShownPanels, useSideWidth } from './panelRoom.ts';
+import { usePinnedPanelInset, useShownPanels, useSidePanelInset } from './panelInsets.ts';
 import { leave, useSavingWhenHidden } from './session.ts';
 import { useShortcuts } from './shortcuts.ts';
 import { DeskContext, type DeskTool } from './tool.ts';
@@ -24,7 +24,7 @@ export function Desk({ drawing, tools }: DeskProps) {
   const page = usePage();
   const isSheet = usePanelsAreSheets();
   const panels = useShownPanels(drawing);
-  const hands = container.controller(drawing.hands);
+  const toolbox = container.controller(drawing.toolbox);
   // Always there: who takes back a stroke at once is quicker than the news that it can be taken back.
   const layers = container.controller(drawing.layers);
 
@@ -42,11 +42,11 @@ export function Desk({ drawing, tools }: DeskProps) {
       engine.onEvent(({ type }) => {
         // News of a quick stroke may come when the person has opened a panel since.
         const isNew = lastPress.current > lastOpening.current;
-        if (type === 'canvasTapped' || (type === 'strokeStarted' && isNew)) hands.closePanels();
+        if (type === 'canvasTapped' || (type === 'strokeStarted' && isNew)) toolbox.closePanels();
         else if (type === 'twoFingerTap') layers.undo();
         else if (type === 'threeFingerTap') layers.redo();
       }),
-    [engine, hands, layers, lastPress],
+    [engine, toolbox, layers, lastPress],
   );
   useShortcuts({
     'mod+z': () => layers.undo(),
@@ -54,8 +54,8 @@ export function Desk({ drawing, tools }: DeskProps) {
     'mod+y': () => layers.redo(),
     'mod+s': () => void container.controller(saving).save(),
     escape: () => {
-      hands.borrow(undefined);
-      hands.closePanels();
+      toolbox.setTemporaryTool(undefined);
+      toolbox.closePanels();
     },
   });
 
@@ -63,7 +63,7 @@ export function Desk({ drawing, tools }: DeskProps) {
   useLeaveGuard(() => {
     // The phone's way back first closes what covers half of the canvas.
     if (isSheet && panels.open.length > 0 && !isLeaving.current) {
-      hands.closePanels();
+      toolbox.closePanels();
       return false;
     }
     isLeaving.current = false;
@@ -72,7 +72,9 @@ export function Desk({ drawing, tools }: DeskProps) {
   useSavingWhenHidden(drawing);
 
   const buttons = (areApart: boolean) =>
-    tools.map(({ name, Button, isApart = false }) => Button && isApart === areApart && <Button key={name} />);
+    tools.map(
+      ({ name, Button, isSeparate = false }) => Button && isSeparate === areApart && <Button key={name} />,
+    );
   return (
     <DeskContext value={{ drawing, tools }}>
       {tools.map(({ name, Overlay }) => Overlay && <Overlay key={name} />)}
@@ -89,10 +91,14 @@ export function Desk({ drawing, tools }: DeskProps) {
           <ToolCapsule>{buttons(false)}</ToolCapsule>
           {buttons(true)}
         </TopBar>
-        <div ref={useSideWidth(hands)} className={styles.side}>
+        <div ref={useSidePanelInset(toolbox)} className={styles.side}>
           {tools.map(({ name, Side }) => Side && <Side key={name} />)}
         </div>
-        <div ref={usePinnedWidth(panels, hands)} className={styles.panels} data-sheet={isSheet || undefined}>
+        <div
+          ref={usePinnedPanelInset(panels, toolbox)}
+          className={styles.panels}
+          data-sheet={isSheet || undefined}
+        >
           {tools.map(
             ({ name, Panel }) =>
               Panel && (
@@ -103,8 +109,8 @@ export function Desk({ drawing, tools }: DeskProps) {
                 >
                   <Panel
                     isPinned={panels.pinned.includes(name)}
-                    onTogglePinned={() => hands.togglePinned(name)}
-                    onClose={() => hands.closePanel(name)}
+                    onTogglePinned={() => toolbox.togglePinned(name)}
+                    onClose={() => toolbox.closePanel(name)}
                   />
                 </PanelPlace>
               ),

@@ -3,7 +3,7 @@ import type { OpenCanvasRequest } from '../../core/host/drawingPage.ts';
 import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { TopBar } from '../controls/ToolCapsule.tsx';
-import { CanvasGround } from './CanvasGround.tsx';
+import { CanvasArea } from './CanvasArea.tsx';
 import { Desk } from './Desk.tsx';
 import type { Drawing } from './drawing.ts';
 import styles from './DrawingPage.module.css';
@@ -46,7 +46,7 @@ export function DrawingPage({ engine, tools, request, opening }: DrawingPageProp
       // With a text selected anywhere, as after Ctrl+A, the browser would carry it off with the pen instead of drawing.
       onDragStart={(event) => event.preventDefault()}
     >
-      <CanvasGround engine={engine} request={request} drawing={drawing} />
+      <CanvasArea engine={engine} request={request} drawing={drawing} />
       {drawing ? <Desk drawing={drawing} tools={tools} /> : <Opening />}
     </div>
   );

@@ -3,7 +3,7 @@ import { controllerProvider } from '../../core/state.ts';
 import type { DeskApp } from './app.ts';
 import { BrushController } from './brushes.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
-import { HandController } from './hands.ts';
+import { ToolboxController } from './toolbox.ts';
 import { LayerController } from './layers.ts';
 import { openDocument } from './openDocument.ts';
 import { SaveController } from './saving.ts';
@@ -19,7 +19,7 @@ export async function openDrawing(engine: DrawingEngine, app: DeskApp, request: 
     engine,
     app,
     document,
-    hands: controllerProvider('drawingHands', () => new HandController(), options),
+    toolbox: controllerProvider('drawingToolbox', () => new ToolboxController(), options),
     viewport: controllerProvider('drawingViewport', () => new ViewportController(engine), options),
     layers: controllerProvider(
       'drawingLayers',

@@ -10,7 +10,7 @@ export interface DocumentPlace {
 }
 
 /** How much of the screen panels take that stay at its edges, in pixels. */
-export interface TakenRoom {
+export interface PanelInsets {
   readonly left: number;
   readonly right: number;
 }
@@ -22,16 +22,16 @@ const leastWidth = 220;
 export function placeDocument(
   { width, height, isExpanded }: Layout,
   document: Size,
-  taken: TakenRoom = { left: 0, right: 0 },
+  insets: PanelInsets = { left: 0, right: 0 },
 ): DocumentPlace {
-  const left = 64 + taken.left;
+  const left = 64 + insets.left;
   const margins = {
     top: isExpanded ? 84 : 64,
     // As much as the tools at the left, unless a panel has taken the middle away already. Rather than become tiny
     // between panels, the document lies below those at the right.
     right: Math.max(
-      isExpanded && taken.left === 0 ? 64 : 10,
-      Math.min(taken.right, width / 2, width - left - leastWidth),
+      isExpanded && insets.left === 0 ? 64 : 10,
+      Math.min(insets.right, width / 2, width - left - leastWidth),
     ),
     bottom: isExpanded ? 20 : 16,
     left,

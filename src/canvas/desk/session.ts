@@ -9,12 +9,12 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import type { Drawing } from './drawing.ts';
 
 /** Waits until the person has left the page that a canvas is open on, and answers when all is saved. */
-export async function drawOn(
+export async function runDrawingSession(
   page: Entry,
   { canvasId }: OpenCanvasRequest,
   opening: Promise<Drawing>,
 ): Promise<OpenCanvasAnswer> {
-  opening.then(tellOfRepairs, () => undefined);
+  opening.then(showRepairNotice, () => undefined);
   let drawing: Drawing | undefined;
   try {
     drawing = await Promise.race([opening, page.result.then(() => undefined)]);
@@ -43,7 +43,7 @@ export async function drawOn(
   }
 }
 
-function tellOfRepairs({ document }: Drawing): void {
+function showRepairNotice({ document }: Drawing): void {
   const { notice } = document.snapshot.restoreDocument ?? {};
   if (notice) void showConfirmDialog({ title: '画布已修复', content: notice, showCancel: false });
 }
@@ -65,13 +65,13 @@ async function finish({ app, engine, saving }: Drawing): Promise<OpenCanvasAnswe
 const patience = 600;
 
 /** Saves for a person who wants to leave, and answers whether the page may close. */
-export async function leave({ engine, saving, brushes, hands }: Drawing): Promise<boolean> {
+export async function leave({ engine, saving, brushes, toolbox }: Drawing): Promise<boolean> {
   container.controller(brushes).rememberColor();
   for (;;) {
     const timer = setTimeout(() => showLoading('正在保存'), patience);
     // A stroke may still wait for its brush, as when a canvas was opened a moment ago.
     await engine.tools.view.stop().catch(() => undefined);
-    await container.controller(hands).finish();
+    await container.controller(toolbox).finish();
     const isSaved = await container.controller(saving).save();
     clearTimeout(timer);
     hideLoading();

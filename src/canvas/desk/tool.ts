@@ -13,7 +13,7 @@ export interface DeskTool {
   /** In the bar above the canvas: a `ToolButton`, or several. */
   readonly Button?: ComponentType;
   /** The button stands beside the bar: a `RoundButton`. */
-  readonly isApart?: boolean;
+  readonly isSeparate?: boolean;
   /** A `FloatingPanel`, for as long as it is open. */
   readonly Panel?: ComponentType<PanelFrame>;
   /** At the left edge, as long as the canvas is open. The picture and all else make room for what it shows. */
@@ -43,7 +43,7 @@ export interface PanelFrame {
   readonly onClose: () => void;
 }
 
-interface DeskPlace {
+interface DeskContextValue {
   readonly drawing: Drawing;
   readonly tools: readonly DeskTool[];
 }
@@ -58,9 +58,9 @@ export function connectDeskTools(load: typeof loadTools): void {
 
 export const loadDeskTools = (): Promise<readonly DeskTool[]> => loadTools();
 
-export const DeskContext = createContext<DeskPlace | undefined>(undefined);
+export const DeskContext = createContext<DeskContextValue | undefined>(undefined);
 
-function useDesk(): DeskPlace {
+function useDesk(): DeskContextValue {
   const desk = useContext(DeskContext);
   if (!desk) throw new Error('Only a desk has tools and a drawing');
   return desk;

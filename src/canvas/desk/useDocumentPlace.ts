@@ -4,7 +4,7 @@ import { container } from '../../core/state.ts';
 import { useLayout } from '../../ui/theme.ts';
 import type { Drawing } from './drawing.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
-import { isInPlace, placeDocument, type DocumentPlace, type TakenRoom } from './placeDocument.ts';
+import { isInPlace, placeDocument, type DocumentPlace, type PanelInsets } from './placeDocument.ts';
 
 /**
  * Has the engine show the document where the screen and the panels leave room, unless the person has moved it. Answers
@@ -17,12 +17,15 @@ export function useDocumentPlace(
   view: RefObject<HTMLElement | null>,
 ): { readonly place: DocumentPlace; readonly isLost: RefObject<boolean> } {
   const layout = useLayout();
-  const [taken, setTaken] = useState<TakenRoom>();
-  useEffect(() => drawing && container.listen(drawing.hands, (hands) => setTaken(hands.taken)), [drawing]);
-  const place = placeDocument(layout, { width, height }, taken);
+  const [insets, setInsets] = useState<PanelInsets>();
+  useEffect(
+    () => drawing && container.listen(drawing.toolbox, ({ panelInsets }) => setInsets(panelInsets)),
+    [drawing],
+  );
+  const place = placeDocument(layout, { width, height }, insets);
 
   const isLost = useRef(false);
-  const left = taken?.left;
+  const left = insets?.left;
   useEffect(() => {
     if (left !== undefined) engine.view?.setLeftReserve(left);
   }, [engine, left]);

@@ -11,7 +11,7 @@ import {
   createCanvasDocument,
   deleteCanvas,
   finishInterruptedWork,
-  holdCanvas,
+  lockCanvas,
 } from './canvasLifecycle.ts';
 import { createAndOpenCanvas } from '../newCanvas/createCanvas.ts';
 import { compositionPageUiProvider } from '../newCanvas/pageUi.ts';
@@ -110,8 +110,8 @@ test('a copy has everything that the person sees, in files of its own', async ()
 test('what is deleted leaves nothing on the device; what another tab draws on stays', async () => {
   const canvas = await paintedCanvas('A');
   await layerBox.put(`canvas_${canvas.id}_ai_prompt`, 'a cat');
-  const release = (await holdCanvas(canvas.id))!;
-  expect(await holdCanvas(canvas.id)).toBeUndefined();
+  const release = (await lockCanvas(canvas.id))!;
+  expect(await lockCanvas(canvas.id)).toBeUndefined();
   await expect(deleteCanvas(canvas.id)).rejects.toThrow('正在另一个页面中打开');
   expect(await names()).toEqual(['A']);
   await release();

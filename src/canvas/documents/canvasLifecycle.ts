@@ -86,11 +86,11 @@ export const canvasInUseMessage = '该画布正在另一个页面中打开，请
 export const canvasGoneMessage = '该画布已被删除';
 
 /** Keeps a canvas for this tab alone, from opening to closing; see `hold`. */
-export const holdCanvas = (canvasId: string, patience?: number) => hold(`canvas ${canvasId}`, patience);
+export const lockCanvas = (canvasId: string, patience?: number) => hold(`canvas ${canvasId}`, patience);
 
 /** Removes all that the device keeps of a canvas. */
 export async function deleteCanvas(canvasId: string): Promise<void> {
-  const release = await holdCanvas(canvasId);
+  const release = await lockCanvas(canvasId);
   if (!release) throw new Error(canvasInUseMessage);
   try {
     await beginWork(canvasId, 'removal');
@@ -132,7 +132,7 @@ async function removeContents(canvasId: string): Promise<void> {
 /** Finishes what a tab that ended has left half done. */
 export async function finishInterruptedWork(): Promise<void> {
   for (const [canvasId, work] of await unfinishedWork()) {
-    const release = await holdCanvas(canvasId);
+    const release = await lockCanvas(canvasId);
     // Another tab is at it.
     if (!release) continue;
     let outdated: CanvasDocumentMeta | undefined;
@@ -152,7 +152,7 @@ export async function finishInterruptedWork(): Promise<void> {
     // This takes seconds, in which the person may want to go on drawing.
     await CanvasAutosaveService.renewWorkPreview(outdated);
     // Then the preview may be older than the layers again.
-    const letGo = await holdCanvas(canvasId);
+    const letGo = await lockCanvas(canvasId);
     await (letGo ? letGo() : beginWork(canvasId, 'preview'));
   }
 }
@@ -173,7 +173,7 @@ export async function makeCanvas(
   fill: (canvasId: string) => Promise<CanvasContent>,
 ): Promise<CanvasDocumentMeta> {
   const id = CanvasStorage.generateCanvasId();
-  const release = await holdCanvas(id);
+  const release = await lockCanvas(id);
   try {
     await beginWork(id, 'removal');
     const { preview, ...content } = await fill(id);

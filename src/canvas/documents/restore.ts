@@ -16,7 +16,7 @@ import {
 import { documentSize, layerExpectsPixels, type LayerInfo } from '../layers/layerRecord.ts';
 import { DamagedLayersError, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
-import { mendCanvas } from './mend.ts';
+import { repairCanvas } from './repair.ts';
 import { forgetSession } from './save.ts';
 
 /** A layer as the drawing page gets it. */
@@ -65,7 +65,7 @@ export const CanvasDocumentRestoreService = {
       if (!(error instanceof DamagedLayersError)) throw error;
       logTaggedError('文档恢复', 'loadForNativeCanvas', `严格恢复失败，尝试修复 canvasId=${canvasId}`, error);
     }
-    const notice = await mendCanvas(canvasId, size);
+    const notice = await repairCanvas(canvasId, size);
     const { payload } = await read(canvasId, size);
     return notice ? { ...payload, notice } : payload;
   },
@@ -112,7 +112,7 @@ async function readPatiently(canvasId: string, size: Size): Promise<Reading> {
 }
 
 /** The only layer that is left is the first one, also in its name, if it has none of its own. */
-function countedAnew(layer: LayerInfo): LayerInfo {
+function renumberOnlyLayer(layer: LayerInfo): LayerInfo {
   return /^图层\s*\d+$/.test(layer.name) ? { ...layer, name: '图层 1' } : layer;
 }
 
@@ -134,7 +134,7 @@ function read(canvasId: string, givenSize?: Size): Promise<Reading> {
         if (!png && layerExpectsPixels(layer)) {
           throw new DamagedLayersError(`图层像素不可用，已保留原作品 layerId=${layer.id}`);
         }
-        return entryOf(ids.length === 1 ? countedAnew(layer) : layer, png, size);
+        return entryOf(ids.length === 1 ? renumberOnlyLayer(layer) : layer, png, size);
       }),
     );
     const { background, selectedLayerId = '' } = stored;

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { fileExists, listFolder, resolveStoredPath } from '../../core/files.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
-import { createCanvasDocument, finishInterruptedWork, holdCanvas } from './canvasLifecycle.ts';
+import { createCanvasDocument, finishInterruptedWork, lockCanvas } from './canvasLifecycle.ts';
 import { previewPathOf, thumbnailPathOf } from './picture/preview.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
@@ -255,7 +255,7 @@ test('a preview that a save has left for the next one is made up for when that n
   const finishing = finishInterruptedWork();
   await unfinishedWork();
   // Who opens the canvas as soon as it is free may draw more, and end before the next preview as well.
-  const release = await holdCanvas(canvasId, 5000);
+  const release = await lockCanvas(canvasId, 5000);
   await finishing;
   expect(await fileExists(previewPathOf(canvasId))).toBe(true);
   expect(await unfinishedWork()).toEqual([[canvasId, 'preview']]);

@@ -159,7 +159,7 @@ export function forgetSession(canvasId: string): void {
 }
 
 /** A layer that was stored before the next save has this id from now on. */
-export function nameLayer(canvasId: string, engineId: number, id: string): void {
+export function assignLayerId(canvasId: string, engineId: number, id: string): void {
   sessions.set(canvasId, new Map([...(sessions.get(canvasId) ?? []), [engineId, id]]));
 }
 

@@ -4,7 +4,7 @@ import { useLineSorting } from '../../ui/lineSorting.ts';
 import styles from './LayerList.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './panelLayers.ts';
 import { LayerDetail, LayerRow } from './LayerRow.tsx';
-import { usePullAside } from './pullAside.ts';
+import { useSwipeAside } from './swipeAside.ts';
 
 /** Width of what appears behind a row that is pulled aside. */
 const actionsWidth = 184;
@@ -108,7 +108,7 @@ function SlidingRow({ id, onCopy, onRemove, children }: SlidingRowProps) {
   const [reveal, setReveal] = useState({ now: 0, before: 0 });
   const offset = Math.min(actionsWidth, Math.max(0, reveal.now));
   const settle = (place: number) => setReveal({ now: place, before: place });
-  usePullAside(content, {
+  useSwipeAside(content, {
     onMove: (distance) => setReveal({ ...reveal, now: reveal.before - distance }),
     onEnd: () => settle(offset > openPart * actionsWidth ? actionsWidth : 0),
     onTap() {

@@ -10,11 +10,11 @@ import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { pages } from '../../core/navigation.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
-import { createCanvasDocument, deleteCanvas, holdCanvas } from '../documents/canvasLifecycle.ts';
+import { createCanvasDocument, deleteCanvas, lockCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { openNativeCanvas } from './nativeLaunch.ts';
-import { closeOpenCanvas } from './turns.ts';
+import { closeOpenCanvas } from './engineLock.ts';
 
 const size = { width: 300, height: 400 };
 let canvasId: string;
@@ -148,7 +148,7 @@ test('a canvas that is still on its way when the session ends does not open any 
 });
 
 test('a canvas that another tab has open stays there alone', async () => {
-  const release = await holdCanvas(canvasId);
+  const release = await lockCanvas(canvasId);
   expect(await openNativeCanvas(canvasId, size)).toMatchObject({
     problem: expect.stringContaining('另一个页面'),
   });

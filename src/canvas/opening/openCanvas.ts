@@ -15,14 +15,14 @@ import {
   canvasGoneMessage,
   canvasInUseMessage,
   finishInterruptedWork,
-  holdCanvas,
+  lockCanvas,
 } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { exportWatermarkProvider } from '../documents/files/exportMarks.ts';
 import { safeSegment } from '../layers/layerImages.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';
 import { rememberOpenCanvas } from './reopening.ts';
-import { takeTurn } from './turns.ts';
+import { lockEngine } from './engineLock.ts';
 
 const tag = '重构画布页';
 
@@ -60,7 +60,7 @@ export async function openCanvasOn(
   /** In the order in which they were taken. */
   const held: (() => unknown)[] = [];
   try {
-    const release = await holdCanvas(safeSegment(canvasId), patience);
+    const release = await lockCanvas(safeSegment(canvasId), patience);
     if (!release) return { problem: canvasInUseMessage };
     held.push(release);
     const canvas = await CanvasStorage.findCanvasById(canvasId);
@@ -76,7 +76,7 @@ export async function openCanvasOn(
       isWanted = false;
       return page.close();
     };
-    held.push(await takeTurn(close));
+    held.push(await lockEngine(close));
     const answers = await loadPageAnswers();
     if (!isWanted) return { saved: false };
     const bridge = new NativeAiBusinessBridge(answers, place);

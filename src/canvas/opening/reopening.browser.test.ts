@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { rememberOpenCanvas, takeFirstCanvas } from './reopening.ts';
+import { rememberOpenCanvas, takeCanvasToReopen } from './reopening.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -12,6 +12,6 @@ test.for([
 ] as const)('a canvas open on the page "%s", and then the address %s', ([place, path, first]) => {
   rememberOpenCanvas('open', place);
   vi.advanceTimersByTime(5000);
-  expect(takeFirstCanvas(path)).toEqual(first);
-  expect(takeFirstCanvas('/')).toBeUndefined();
+  expect(takeCanvasToReopen(path)).toEqual(first);
+  expect(takeCanvasToReopen('/')).toBeUndefined();
 });

@@ -21,7 +21,7 @@ export function rememberOpenCanvas(canvasId: string, place: DrawingPlace): () =>
  * The canvas that a tab begins with. People keep the addresses of their own canvases. One that names a canvas was opened
  * after what the tab remembers, for while the app runs, its address names nothing.
  */
-export function takeFirstCanvas(
+export function takeCanvasToReopen(
   path: string,
 ): { readonly canvasId: string; readonly place: DrawingPlace } | undefined {
   const [host, last] = [take('host'), take('own')];

@@ -17,10 +17,10 @@ import { pages } from '../../core/navigation.ts';
 import { LegacySdkChannel } from '../../engine/legacy.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { touch } from '../../ui/testTouch.ts';
-import { createCanvasDocument, deleteCanvas, holdCanvas } from '../documents/canvasLifecycle.ts';
+import { createCanvasDocument, deleteCanvas, lockCanvas } from '../documents/canvasLifecycle.ts';
 import { saveCheckpoint } from '../documents/save.ts';
 import { clearDevice, pictureFile } from '../documents/testCanvas.ts';
-import { closeOpenCanvas } from '../opening/turns.ts';
+import { closeOpenCanvas } from '../opening/engineLock.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { CanvasPage } from './CanvasPage.tsx';
 
@@ -166,7 +166,7 @@ test('an address that leads to no canvas of this person says why', async () => {
   };
   await cannotOpen('../../u7_1', '这个地址里没有画布');
   await cannotOpen('u8_1798652392503800', '另一个账号');
-  const release = await holdCanvas(canvasId);
+  const release = await lockCanvas(canvasId);
   await cannotOpen(canvasId, '正在另一个页面中打开');
   await release!();
   await deleteCanvas(canvasId);

@@ -15,7 +15,7 @@ import type { Color, DrawingEngine, EngineEvent, Recording } from '../../core/dr
 import { onlyNewest } from '../desk/onlyNewest.ts';
 import { Viewport } from '../desk/viewport.ts';
 import { listenForTaps } from './fingerTaps.ts';
-import { createLayers, prepareAgain, untilBound } from './opening.ts';
+import { createLayers, prepareAgain, waitUntilBound } from './opening.ts';
 import { DocumentReader } from './reader.ts';
 import { ViewMover } from './viewMover.ts';
 
@@ -182,7 +182,7 @@ export class ChannelEngine implements DrawingEngine {
         // A host outlives a page that was reloaded, and then still has the canvas open.
         if ((await sdk.getCanvasSurfaceDiagnostics()).didCreateSDKContext) await sdk.destroySDKContext();
         await sdk.bootstrapAndroidCanvasEnvironment(width, height);
-        await untilBound();
+        await waitUntilBound();
       },
       load: async (files) => {
         if (files.length === 0) return [];

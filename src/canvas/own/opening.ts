@@ -6,7 +6,7 @@ import type { LayerFile } from '../../core/drawing/engine.ts';
 /** How long the engine may take to bring document and view together, in milliseconds. */
 const bindingTime = 30_000;
 
-export async function untilBound(): Promise<void> {
+export async function waitUntilBound(): Promise<void> {
   const end = performance.now() + bindingTime;
   while (!(await sdk.getCanvasSurfaceDiagnostics()).renderTargetReady) {
     if (performance.now() > end) throw new DOMException('画布视图未能接入引擎', 'TimeoutError');
@@ -16,12 +16,12 @@ export async function untilBound(): Promise<void> {
 
 /** Has people draw again on a document whose view was made anew, as when the app comes back to the screen. */
 export async function prepareAgain(): Promise<void> {
-  await untilBound();
+  await waitUntilBound();
   try {
     await sdk.prepareForDrawing();
   } catch {
     await sdk.forceRebindRenderTargetIfNeeded();
-    await untilBound();
+    await waitUntilBound();
     await sdk.prepareForDrawing();
   }
 }

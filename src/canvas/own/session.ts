@@ -4,7 +4,7 @@ import { isPlainName } from '../../core/files.ts';
 import type { Entry } from '../../core/pageStack.ts';
 import { openDrawing, type Drawing } from '../desk/drawing.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
-import { drawOn } from '../desk/session.ts';
+import { runDrawingSession } from '../desk/session.ts';
 import { loadDeskTools, type DeskTool } from '../desk/tool.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
 import { openCanvasOn } from '../opening/openCanvas.ts';
@@ -51,7 +51,7 @@ export async function openOwnCanvas(
         const opening = openDrawing(engine, app, request);
         try {
           show({ request, engine, tools, opening });
-          return await drawOn(page, request, opening);
+          return await runDrawingSession(page, request, opening);
         } finally {
           await engine.close(opening);
           app.stop();

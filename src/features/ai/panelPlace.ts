@@ -22,7 +22,7 @@ const isOpenFirst = ({ app }: Drawing) => app.place === 'own';
 export function usePanelPlace(drawing: Drawing): { readonly isBeside: boolean; readonly isOpen: boolean } {
   const isBeside = useLayout().isExpanded;
   const isOpenBeside = useValue(sideProvider) ?? isOpenFirst(drawing);
-  const isOpenAbove = useValue(drawing.hands).panels.open.includes('ai');
+  const isOpenAbove = useValue(drawing.toolbox).panels.open.includes('ai');
   return { isBeside, isOpen: isBeside ? isOpenBeside : isOpenAbove };
 }
 
@@ -32,6 +32,6 @@ export function showPanel(drawing: Drawing, isOpen: boolean): void {
     container.controller(sideProvider).set(isOpen);
     return;
   }
-  const hands = container.controller(drawing.hands);
-  if (hands.state.panels.open.includes('ai') !== isOpen) hands.togglePanel('ai');
+  const toolbox = container.controller(drawing.toolbox);
+  if (toolbox.state.panels.open.includes('ai') !== isOpen) toolbox.togglePanel('ai');
 }

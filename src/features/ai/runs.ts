@@ -12,7 +12,7 @@ import type { Drawing } from '../../canvas/desk/drawing.ts';
 import type { EngineEvent } from '../../core/drawing/engine.ts';
 import { addStoredLayer } from '../../canvas/desk/storedLayer.ts';
 import { perDrawing } from '../../canvas/desk/tool.ts';
-import { closeOpenCanvas } from '../../canvas/opening/turns.ts';
+import { closeOpenCanvas } from '../../canvas/opening/engineLock.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { joinPath, openTemporaryFolder, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
@@ -76,10 +76,10 @@ class RunController extends Controller<Runs> {
       workflow_id: workflow.id,
     });
     if (!(await mayUseAi())) return;
-    const { engine, hands } = this.#drawing;
+    const { engine, toolbox } = this.#drawing;
     const isRepair = workflow.taskType === 2 && (await engine.tools.selection.read()) !== undefined;
     // What is being moved is on the picture where it lies now. A repair needs what is selected.
-    if (!isRepair) await container.controller(hands).finish();
+    if (!isRepair) await container.controller(toolbox).finish();
     await this.#start(false);
   }
 
@@ -189,10 +189,10 @@ class RunController extends Controller<Runs> {
     if (this.state.isApplying) return;
     const { ref } = this;
     this.state = { ...this.state, isApplying: true };
-    const { app, engine, document, hands } = this.#drawing;
+    const { app, engine, document, toolbox } = this.#drawing;
     const size = { documentWidth: document.width, documentHeight: document.height };
     try {
-      await container.controller(hands).finish();
+      await container.controller(toolbox).finish();
       const prepared = await app.ask(
         'requestApplyGeneratedImage',
         { imagePath, ...size },

@@ -6,7 +6,7 @@ import { useValue } from '../../../ui/hooks.ts';
 import type { Drawing } from '../drawing.ts';
 import { leanOf } from '../../../core/drawing/pointerInput.ts';
 import styles from './BrushCursor.module.css';
-import { useTip } from './useTip.ts';
+import { useBrushTip } from './useBrushTip.ts';
 
 interface BrushCursorProps {
   readonly drawing: Drawing;
@@ -22,7 +22,7 @@ export function BrushCursor({ drawing, ref }: BrushCursorProps) {
   const { tool, ...brushes } = useValue(drawing.brushes);
   const { scale = 1, angle = 0 } = useValue(drawing.viewport) ?? {};
   const { properties } = brushes[tool];
-  const tip = useTip(drawing, properties);
+  const tip = useBrushTip(drawing, properties);
   const { currentSize, imgRotate, imgAngle } = completeBrush(readBrush(properties));
   const size = Math.max(5, currentSize * scale);
   const side = size / headSpan;

@@ -22,22 +22,22 @@ import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { editBrush } from './brushEditing.tsx';
 import styles from './BrushTool.module.css';
-import { useTip } from './useTip.ts';
+import { useBrushTip } from './useBrushTip.ts';
 
 /** Brush and eraser. Whoever taps the one in hand chooses another brush for it. */
 export const brushTool: DeskTool = { name: 'brush', Button: Buttons, Panel, Controls: Drawer };
 
-const isInHand = ({ hands, brushes }: Drawing, kind: BrushTool) =>
-  container.read(hands).tool === 'brush' && container.read(brushes).tool === kind;
+const isInHand = ({ toolbox, brushes }: Drawing, kind: BrushTool) =>
+  container.read(toolbox).tool === 'brush' && container.read(brushes).tool === kind;
 
 function take(drawing: Drawing, kind: BrushTool): void {
-  if (!isInHand(drawing, kind)) container.controller(drawing.hands).take('brush');
+  if (!isInHand(drawing, kind)) container.controller(drawing.toolbox).selectTool('brush');
   container.controller(drawing.brushes).chooseTool(kind);
 }
 
 function Buttons() {
   const drawing = useDrawing();
-  const { tool: inHand, panels } = useValue(drawing.hands);
+  const { tool: inHand, panels } = useValue(drawing.toolbox);
   const { tool } = useValue(drawing.brushes);
   const button = (kind: BrushTool) => ({
     isOn: inHand === 'brush' && tool === kind,
@@ -45,7 +45,7 @@ function Buttons() {
     onTap() {
       const wasInHand = isInHand(drawing, kind);
       take(drawing, kind);
-      if (wasInHand) container.controller(drawing.hands).togglePanel('brush');
+      if (wasInHand) container.controller(drawing.toolbox).togglePanel('brush');
     },
   });
   return (
@@ -127,10 +127,10 @@ function Drawer() {
   const drawing = useDrawing();
   const { tool, ...brushes } = useValue(drawing.brushes);
   const { canUndo, canRedo } = useValue(drawing.layers);
-  const isPicking = useValue(drawing.hands).aid === 'eyedropper';
+  const isPicking = useValue(drawing.toolbox).temporaryTool === 'eyedropper';
   const scale = useValue(drawing.viewport)?.scale ?? 1;
   const box = container.controller(drawing.brushes);
-  const hands = container.controller(drawing.hands);
+  const toolbox = container.controller(drawing.toolbox);
   const layers = container.controller(drawing.layers);
   const { properties } = brushes[tool];
   useShortcuts({
@@ -143,12 +143,12 @@ function Drawer() {
     <div className={styles.drawer}>
       <BrushControlDrawer
         properties={properties}
-        tipPath={useTip(drawing, properties)}
+        tipPath={useBrushTip(drawing, properties)}
         scale={scale}
         onChange={(value) => box.setValue(value)}
         onChangeEnd={() => box.endValue()}
         isPickingColor={isPicking}
-        onPickColor={() => hands.borrow(isPicking ? undefined : 'eyedropper')}
+        onPickColor={() => toolbox.setTemporaryTool(isPicking ? undefined : 'eyedropper')}
         onUndo={canUndo ? () => layers.undo() : undefined}
         onRedo={canRedo ? () => layers.redo() : undefined}
       />

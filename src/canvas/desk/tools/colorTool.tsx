@@ -14,16 +14,16 @@ export const colorTool: DeskTool = { name: 'color', Button, Panel };
 function Button() {
   const drawing = useDrawing();
   const { color } = useValue(drawing.brushes);
-  const { aid, panels } = useValue(drawing.hands);
+  const { temporaryTool, panels } = useValue(drawing.toolbox);
   return (
     <ColorButton
       color={color}
-      isOn={aid === 'eyedropper' || panels.open.includes('color')}
+      isOn={temporaryTool === 'eyedropper' || panels.open.includes('color')}
       onTap={() => {
         endTransform(drawing);
-        container.controller(drawing.hands).togglePanel('color');
+        container.controller(drawing.toolbox).togglePanel('color');
       }}
-      onDrop={(x, y) => container.controller(drawing.hands).work(() => pour(drawing, x, y))}
+      onDrop={(x, y) => container.controller(drawing.toolbox).enqueue(() => pour(drawing, x, y))}
     />
   );
 }

@@ -62,7 +62,7 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
   let failure = 'no_image';
   const message = await submit({ waiting: exporting, problem: '导出失败，请重试' }, async () => {
     // What is being moved is on the picture where it lies now.
-    await container.controller(drawing.hands).finish();
+    await container.controller(drawing.toolbox).finish();
     const folder = await openTemporaryFolder();
     try {
       const imagePath = joinPath(folder.path, 'work.png');
@@ -99,9 +99,9 @@ async function putIntoAlbum(path: string, kind: 'image' | 'video'): Promise<void
   }
 }
 
-async function exportProject({ app, hands, saving }: Drawing): Promise<void> {
+async function exportProject({ app, toolbox, saving }: Drawing): Promise<void> {
   await submit({ waiting: exporting, problem: '工程文件导出失败' }, async () => {
-    await container.controller(hands).finish();
+    await container.controller(toolbox).finish();
     // The file is made of what is stored.
     if (!(await container.controller(saving).save())) throw new Refusal('作品未能保存，请稍后重试');
     const answer = await app.ask('exportProjectFile', {}, { timeout: Infinity });

@@ -27,11 +27,11 @@ export const eyedropperTool: DeskTool = { name: 'eyedropper', Overlay };
 function Overlay() {
   const { engine, ...drawing } = useDrawing();
   const { color } = useValue(drawing.brushes);
-  const isOn = useValue(drawing.hands).aid === 'eyedropper';
-  const hands = container.controller(drawing.hands);
+  const isOn = useValue(drawing.toolbox).temporaryTool === 'eyedropper';
+  const toolbox = container.controller(drawing.toolbox);
   useShortcuts(
-    { i: () => hands.borrow(isOn ? undefined : 'eyedropper') },
-    { alt: (isHeld) => hands.hold('eyedropper', isHeld) },
+    { i: () => toolbox.setTemporaryTool(isOn ? undefined : 'eyedropper') },
+    { alt: (isHeld) => toolbox.holdTemporaryTool('eyedropper', isHeld) },
   );
   const ground = useRef<HTMLDivElement>(null);
   const [seen, setSeen] = useState<Seen>();
@@ -68,7 +68,7 @@ function Overlay() {
     // The next finger may be there already.
     if (looking.current !== last) return;
     close();
-    hands.hold('eyedropper', false);
+    toolbox.holdTemporaryTool('eyedropper', false);
   };
 
   const hear = useEffectEvent((phase: string, x: number, y: number) => {

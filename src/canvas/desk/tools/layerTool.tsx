@@ -17,7 +17,7 @@ let lastHint = -Infinity;
 
 function Button() {
   const drawing = useDrawing();
-  const { engine, hands } = drawing;
+  const { engine, toolbox } = drawing;
   useEffect(
     () =>
       engine.onEvent(({ type, data }) => {
@@ -34,10 +34,10 @@ function Button() {
   return (
     <ToolButton
       label="图层"
-      isOn={useValue(hands).panels.open.includes('layers')}
+      isOn={useValue(toolbox).panels.open.includes('layers')}
       onTap={() => {
         endTransform(drawing);
-        container.controller(hands).togglePanel('layers');
+        container.controller(toolbox).togglePanel('layers');
       }}
     >
       <MdLayers />

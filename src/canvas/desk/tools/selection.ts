@@ -52,7 +52,7 @@ class CanvasSelectionSession extends Controller<SelectionState> {
   take(): void {
     this.#report();
     this.#try(this.#tool.showOutlineOnly(false));
-    container.controller(this.#drawing.hands).take('selection', () => {
+    container.controller(this.#drawing.toolbox).selectTool('selection', () => {
       this.endAdjustment(false);
       return this.#tool.showOutlineOnly(true);
     });

@@ -22,7 +22,7 @@ import {
   type SelectionCombineMode,
   type SelectionToolKind,
 } from './selection.ts';
-import { SelectionGround } from './SelectionGround.tsx';
+import { SelectionOverlay } from './SelectionOverlay.tsx';
 import styles from './SelectionTool.module.css';
 
 /** Chooses the part of the picture that strokes, fills and transforms are kept to. */
@@ -30,14 +30,14 @@ export const selectionTool: DeskTool = { name: 'selection', Button, Panel: Lasso
 
 function Button() {
   const drawing = useDrawing();
-  const { tool, panels } = useValue(drawing.hands);
+  const { tool, panels } = useValue(drawing.toolbox);
   const isInHand = tool === 'selection';
   const { hasSelection } = useValue(selectionOf(drawing));
   const selection = container.controller(selectionOf(drawing));
-  const hands = container.controller(drawing.hands);
+  const toolbox = container.controller(drawing.toolbox);
   const take = () => {
     selection.take();
-    hands.togglePanel('selection');
+    toolbox.togglePanel('selection');
   };
   useShortcuts({ l: () => !isInHand && take(), 'mod+d': () => selection.clear() });
   return (
@@ -49,7 +49,7 @@ function Button() {
       onTap={() => {
         if (!isInHand) take();
         else if (hasSelection) selection.clear();
-        else hands.togglePanel('selection');
+        else toolbox.togglePanel('selection');
       }}
     >
       <LassoIcon />
@@ -171,9 +171,9 @@ function EdgeSettings({ adjustment, onChange, onEnd }: EdgeSettingsProps) {
 
 function Overlay() {
   const drawing = useDrawing();
-  const isInHand = useValue(drawing.hands).tool === 'selection';
+  const isInHand = useValue(drawing.toolbox).tool === 'selection';
   const { kind } = useValue(selectionOf(drawing));
-  return isInHand && <SelectionGround key={kind} />;
+  return isInHand && <SelectionOverlay key={kind} />;
 }
 
 function LassoIcon() {

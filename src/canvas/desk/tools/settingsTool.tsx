@@ -12,15 +12,19 @@ import styles from './SettingsTool.module.css';
 export const settingsTool: DeskTool = {
   name: 'settings',
   Button: CanvasSettingsButton,
-  isApart: true,
+  isSeparate: true,
   Panel: CanvasSettingsPanel,
 };
 
 function CanvasSettingsButton() {
-  const { hands } = useDrawing();
-  const isOpen = useValue(hands).panels.open.includes('settings');
+  const { toolbox } = useDrawing();
+  const isOpen = useValue(toolbox).panels.open.includes('settings');
   return (
-    <RoundButton label="设置" isOn={isOpen} onTap={() => container.controller(hands).togglePanel('settings')}>
+    <RoundButton
+      label="设置"
+      isOn={isOpen}
+      onTap={() => container.controller(toolbox).togglePanel('settings')}
+    >
       {isOpen ? <MdSettings /> : <MdOutlineSettings />}
     </RoundButton>
   );

@@ -28,7 +28,7 @@ class CanvasWarp extends Controller<Transform | undefined> {
   }
 
   override build(): undefined {
-    const { engine, hands } = this.#drawing;
+    const { engine, toolbox } = this.#drawing;
     this.ref.onDispose(
       engine.onEvent(({ type, data }) => {
         if (type === 'warpStateChanged' && data.open) {
@@ -37,7 +37,7 @@ class CanvasWarp extends Controller<Transform | undefined> {
           this.state = { bounds, frame: frameAround(bounds) };
         } else if (type === 'warpStateChanged' || type === 'renderInvalidated') {
           this.state = undefined;
-          container.controller(hands).putAway('transform');
+          container.controller(toolbox).deselectTool('transform');
         }
       }),
     );
@@ -49,13 +49,13 @@ class CanvasWarp extends Controller<Transform | undefined> {
 
   /** The layer that is drawn on, or another one, which is drawn on from now on. */
   async begin(layerId?: number): Promise<void> {
-    const { engine, hands } = this.#drawing;
-    const hand = container.controller(hands);
-    hand.take('transform', () => this.#tool.finish(true));
+    const { engine } = this.#drawing;
+    const toolbox = container.controller(this.#drawing.toolbox);
+    toolbox.selectTool('transform', () => this.#tool.finish(true));
     try {
       if (layerId !== undefined) await engine.tools.layers.switchToLayer(layerId);
       const { activeId } = await engine.tools.document.snapshot();
-      if (container.read(hands).tool !== 'transform') return;
+      if (toolbox.state.tool !== 'transform') return;
       if (await this.#tool.begin([activeId])) return;
       showOverlayToast('图层上还没有内容');
     } catch (error) {
@@ -63,7 +63,7 @@ class CanvasWarp extends Controller<Transform | undefined> {
       if (!reason) AppLogger.error('[画布变换][CanvasWarp.begin] 变换工具准备失败', error);
       showOverlayToast(reason ?? '变换未能开始，请重试');
     }
-    hand.putAway('transform');
+    toolbox.deselectTool('transform');
   }
 
   moveTo(frame: TransformFrame): void {
@@ -98,6 +98,6 @@ class CanvasWarp extends Controller<Transform | undefined> {
 export const transformOf = perDrawing('drawingTransform', (drawing) => new CanvasWarp(drawing));
 
 /** For what is done with the whole drawing: what is being moved stays where it is now. */
-export function endTransform({ hands }: Drawing): void {
-  for (const tool of ['transform', 'pickLayer']) container.controller(hands).putAway(tool);
+export function endTransform({ toolbox }: Drawing): void {
+  for (const tool of ['transform', 'pickLayer']) container.controller(toolbox).deselectTool(tool);
 }

@@ -83,14 +83,14 @@ export function dragFrame(
   if (kind === 'move') {
     // By whole pixels, for between them every move would soften the lines a little more.
     const [across, down] = [Math.round(to.x - from.x), Math.round(to.y - from.y)];
-    return map(frame, ({ x, y }) => ({ x: x + across, y: y + down }));
+    return mapCorners(frame, ({ x, y }) => ({ x: x + across, y: y + down }));
   }
   if (kind === 'rotate') {
     const centre = quadCentroid(frame);
     const angleOf = ({ x, y }: Point) => Math.atan2(y - centre.y, x - centre.x);
     const angle = angleOf(to) - angleOf(from);
     const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
-    return map(frame, (point) => {
+    return mapCorners(frame, (point) => {
       const [x, y] = [point.x - centre.x, point.y - centre.y];
       return { x: centre.x + x * cos - y * sin, y: centre.y + x * sin + y * cos };
     });
@@ -114,7 +114,7 @@ export function dragFrame(
   return [place(left, top), place(right, top), place(right, bottom), place(left, bottom)];
 }
 
-export const map = ([a, b, c, d]: TransformFrame, place: (point: Point) => Point): TransformFrame => [
+export const mapCorners = ([a, b, c, d]: TransformFrame, place: (point: Point) => Point): TransformFrame => [
   place(a),
   place(b),
   place(c),

@@ -6,13 +6,13 @@ import { useValue } from '../../../ui/hooks.ts';
 import { ToolButton } from '../../controls/ToolCapsule.tsx';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool } from '../tool.ts';
-import { ToolGround } from '../ToolGround.tsx';
+import { ToolOverlay } from '../ToolOverlay.tsx';
 import {
   dragFrame,
   edgesOf,
   hitTestHandle,
   isSmallFrame,
-  map,
+  mapCorners,
   rotateHandlePosition,
   type TransformFrame,
   type Handle,
@@ -25,17 +25,17 @@ export const transformTool: DeskTool = { name: 'transform', Button, Overlay };
 
 function Button() {
   const drawing = useDrawing();
-  const { tool } = useValue(drawing.hands);
+  const { tool } = useValue(drawing.toolbox);
   const isInHand = tool === 'transform' || tool === 'pickLayer';
   const transform = container.controller(transformOf(drawing));
-  const hands = container.controller(drawing.hands);
+  const toolbox = container.controller(drawing.toolbox);
   const toggle = () => {
-    if (isInHand) hands.take('brush');
+    if (isInHand) toolbox.selectTool('brush');
     else void transform.begin();
   };
   useShortcuts({ t: toggle });
   return (
-    <ToolButton label="变换" isOn={isInHand} onTap={toggle} onHold={() => hands.take('pickLayer')}>
+    <ToolButton label="变换" isOn={isInHand} onTap={toggle} onHold={() => toolbox.selectTool('pickLayer')}>
       <FrameIcon />
     </ToolButton>
   );
@@ -43,7 +43,7 @@ function Button() {
 
 function Overlay() {
   const drawing = useDrawing();
-  const { tool } = useValue(drawing.hands);
+  const { tool } = useValue(drawing.toolbox);
   const transform = useValue(transformOf(drawing));
   if (tool === 'pickLayer') return <LayerPick />;
   return tool === 'transform' && transform && <WarpFrameOverlay frame={transform.frame} />;
@@ -55,7 +55,7 @@ function LayerPick() {
   const at = useRef<Point>(undefined);
   return (
     <>
-      <ToolGround
+      <ToolOverlay
         onPress={(point) => {
           at.current = point;
           return true;
@@ -80,16 +80,16 @@ function WarpFrameOverlay({ frame }: { readonly frame: TransformFrame }) {
   const drawing = useDrawing();
   const viewport = useValue(drawing.viewport);
   const transform = container.controller(transformOf(drawing));
-  const hands = container.controller(drawing.hands);
+  const toolbox = container.controller(drawing.toolbox);
   const grip = useRef<{ readonly handle: Handle; readonly from: Point; readonly frame: TransformFrame }>(
     undefined,
   );
   const [cursor, setCursor] = useState<string>();
-  const accept = () => hands.putAway('transform');
+  const accept = () => toolbox.deselectTool('transform');
   const cancel = () => transform.cancel();
   useShortcuts({ enter: accept, escape: cancel });
   if (!viewport) return null;
-  const shown = map(frame, (point) => viewport.toScreen(point));
+  const shown = mapCorners(frame, (point) => viewport.toScreen(point));
   const turn = rotateHandlePosition(shown);
   const [start, end] = shown;
   const corners = shown.map(({ x, y }) => `${x},${y}`).join(' ');
@@ -97,7 +97,7 @@ function WarpFrameOverlay({ frame }: { readonly frame: TransformFrame }) {
   const isSmall = isSmallFrame(shown);
   return (
     <>
-      <ToolGround
+      <ToolOverlay
         cursor={cursor}
         keepsSteps
         onPress={(at) => {
@@ -132,7 +132,7 @@ function WarpFrameOverlay({ frame }: { readonly frame: TransformFrame }) {
         >
           <MdRotateRight />
         </span>
-      </ToolGround>
+      </ToolOverlay>
       <div className={styles.bar}>
         <button onClick={cancel}>取消</button>
         <button data-main="" onClick={accept}>

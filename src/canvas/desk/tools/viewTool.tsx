@@ -11,16 +11,16 @@ import { ViewStatus } from './ViewStatus.tsx';
 /** Moves, turns and scales what people see of the document; fingers on the canvas do the same without it. */
 export const viewTool: DeskTool = { name: 'view', Overlay, Controls };
 
-function fit({ engine, document, hands }: Drawing): void {
-  const { x, y, width } = placeDocument(currentLayout(), document, container.read(hands).taken);
+function fit({ engine, document, toolbox }: Drawing): void {
+  const { x, y, width } = placeDocument(currentLayout(), document, container.read(toolbox).panelInsets);
   engine.tell('view', 'show', { x, y }, width);
 }
 
 function Overlay() {
   const drawing = useDrawing();
   const { engine } = drawing;
-  const { aid } = useValue(drawing.hands);
-  const hands = container.controller(drawing.hands);
+  const { temporaryTool } = useValue(drawing.toolbox);
+  const toolbox = container.controller(drawing.toolbox);
   const zoom = (factor: number) => {
     const middle = { x: innerWidth / 2, y: innerHeight / 2 };
     engine.tell('view', 'move', middle, middle, factor, 0);
@@ -32,18 +32,22 @@ function Overlay() {
       'mod+-': () => zoom(0.8),
     },
     {
-      ' ': (isHeld) => hands.hold('move', isHeld),
-      r: (isHeld) => hands.hold('turn', isHeld),
+      ' ': (isHeld) => toolbox.holdTemporaryTool('move', isHeld),
+      r: (isHeld) => toolbox.holdTemporaryTool('turn', isHeld),
     },
   );
-  return (aid === 'move' || aid === 'turn') && <ViewHand engine={engine} action={aid} />;
+  return (
+    (temporaryTool === 'move' || temporaryTool === 'turn') && (
+      <ViewHand engine={engine} action={temporaryTool} />
+    )
+  );
 }
 
 function Controls() {
   const drawing = useDrawing();
   const { document } = drawing;
   const shown = useValue(drawing.viewport);
-  const place = placeDocument(useLayout(), document, useValue(drawing.hands).taken);
+  const place = placeDocument(useLayout(), document, useValue(drawing.toolbox).panelInsets);
   const isFitted = !shown || isInPlace(shown, document, place);
   return <ViewStatus shown={shown} isFitted={isFitted} onFit={() => fit(drawing)} />;
 }

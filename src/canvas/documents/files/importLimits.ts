@@ -7,7 +7,7 @@ const mostLayers = 500;
 const largestDocument = 4 * 1024 ** 3;
 
 /** Refuses what would open nowhere. */
-export function checkImport(
+export function checkImportLimits(
   { width, height }: Size,
   layerCount: number,
   paintedCount: number = layerCount,

@@ -10,7 +10,7 @@ import { folderOfPicked, pickImages } from '../../../media/pickMedia.ts';
 import { LayerImageService } from '../../layers/layerImages.ts';
 import { LayerInfo } from '../../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers } from '../../layers/layerStore.ts';
-import { nameLayer } from '../save.ts';
+import { assignLayerId } from '../save.ts';
 import { clampInsertTargetRect, enlargePicture, fitPicture } from './fitPicture.ts';
 
 const tag = '原生设置业务桥';
@@ -195,7 +195,7 @@ async function storeLayer(
     layers: [...stored.layers, { ...LayerInfo.createDefault(0), ...look, ...shown }],
     selectedLayerId: id,
   }));
-  nameLayer(canvasId, look.tempId, id);
+  assignLayerId(canvasId, look.tempId, id);
   return id;
 }
 

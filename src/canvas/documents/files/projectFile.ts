@@ -23,7 +23,7 @@ import { loadCanvasLayers, resetCanvasLayerStore } from '../../layers/layerStore
 import { loadAiState, readAiState, saveAiState } from '../../../ai/aiState.ts';
 import { makeCanvas } from '../canvasLifecycle.ts';
 import { CanvasDocumentMeta, CanvasStorage } from '../canvasList.ts';
-import { checkImport } from './importLimits.ts';
+import { checkImportLimits } from './importLimits.ts';
 import type { ArchiveEntry, ArchiveTask, ArchiveTexts } from './projectArchive.ts';
 // Inline, so that a work can be taken out of the app without a network, and after an update of the app.
 // oxlint-disable-next-line import/default
@@ -202,7 +202,7 @@ export async function importProjectArchive(path: string): Promise<string> {
   const width = manifest.canvasWidth || entry.width;
   const height = manifest.canvasHeight || entry.height;
   const painted = resourceEntries.filter(({ logicalKey }) => logicalKey.startsWith('layer_image:'));
-  checkImport({ width, height }, stack.layers.length, painted.length);
+  checkImportLimits({ width, height }, stack.layers.length, painted.length);
 
   const canvas = await makeCanvas(async (id) => {
     const files: { readonly name: string; readonly to: string }[] = [];
@@ -295,6 +295,6 @@ async function checkPicture(layer: LayerInfo): Promise<LayerInfo> {
   if (!imagePath || !(await fileExists(resolveStoredPath(imagePath)))) return LayerInfo.withoutPixels(kept);
   const png = await findLayerPng(layer);
   if (!png) throw new Problem('工程文件中的图层图片已损坏，无法导入');
-  checkImport(png, 1);
+  checkImportLimits(png, 1);
   return { ...kept, imageWidth: png.width, imageHeight: png.height };
 }

@@ -2,7 +2,7 @@ import { Problem } from '../../../core/problem.ts';
 import { isStoreFull, joinPath, readBytes, writeFile } from '../../../core/files.ts';
 import { writePng } from '../../../core/pixels/png.ts';
 import { answerTask } from '../../../core/task.ts';
-import { checkImport } from './importLimits.ts';
+import { checkImportLimits } from './importLimits.ts';
 import { readPsdLayers, type PsdLayerLook } from './psdLayers.ts';
 
 /* A worker that makes a PNG file of each layer of a PSD file, and ends. */
@@ -34,7 +34,7 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
   const bytes = (await readBytes(path))!;
   try {
     const { size, layers, effectCount } = readPsdLayers(bytes);
-    checkImport(size, layers.length);
+    checkImportLimits(size, layers.length);
     const written: ReadPsdLayer[] = [];
     for (const [i, { look, pixels }] of layers.entries()) {
       const shown = pixels();

@@ -3,9 +3,9 @@ import { distance, type Point } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
 import { useDrawing } from '../tool.ts';
-import { ToolGround } from '../ToolGround.tsx';
+import { ToolOverlay } from '../ToolOverlay.tsx';
 import { selectionOf, type SelectionToolKind } from './selection.ts';
-import styles from './SelectionGround.module.css';
+import styles from './SelectionOverlay.module.css';
 
 /** A tap with the wand moves no further than this, in logical pixels; … */
 const tapSlop = 6;
@@ -15,7 +15,7 @@ const leastShape = 4;
 const lassoReach = 18;
 
 /** Draws the shape that the finger makes; the engine selects it when the finger lifts. */
-export function SelectionGround() {
+export function SelectionOverlay() {
   const drawing = useDrawing();
   const viewport = useValue(drawing.viewport);
   const { kind } = useValue(selectionOf(drawing));
@@ -51,7 +51,7 @@ export function SelectionGround() {
     else selection.selectShape(first, last);
   };
   return (
-    <ToolGround
+    <ToolOverlay
       takesBackAll
       onPress={(at) => {
         if (!viewport) return false;
@@ -73,7 +73,7 @@ export function SelectionGround() {
           {kind === 'lasso' && <LassoStart at={viewport.toScreen(shown[0]!)} isReached={isClosed(shown)} />}
         </svg>
       )}
-    </ToolGround>
+    </ToolOverlay>
   );
 }
 

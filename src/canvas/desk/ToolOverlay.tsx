@@ -4,13 +4,13 @@ import { container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { inputOf, sampleOf, type PointerInput } from '../../core/drawing/pointerInput.ts';
 import { Pointers } from '../../core/drawing/pointers.ts';
-import { useShownPanels } from './panelRoom.ts';
+import { useShownPanels } from './panelInsets.ts';
 import { Panels } from './panels.ts';
 import { useDrawing } from './tool.ts';
-import styles from './ToolGround.module.css';
+import styles from './ToolOverlay.module.css';
 import { moveByWheel } from '../../core/drawing/wheel.ts';
 
-interface ToolGroundProps {
+interface ToolOverlayProps {
   /** A finger, a pen or a mouse has come down, and moved or lifted since. False where it finds nothing to do. */
   readonly onPress: (at: Point) => boolean;
   readonly onDrag?: (at: Point) => void;
@@ -31,7 +31,7 @@ interface ToolGroundProps {
  * Takes the pointers of the canvas for a tool. As while people draw, two fingers move the document, taps of several take
  * back, and panels close with the next touch; only the tool's own one stays. Places are those of the engine's view.
  */
-export function ToolGround({
+export function ToolOverlay({
   onPress,
   onDrag,
   onRelease,
@@ -40,7 +40,7 @@ export function ToolGround({
   keepsSteps = false,
   takesBackAll = false,
   ...look
-}: ToolGroundProps) {
+}: ToolOverlayProps) {
   const { engine, ...drawing } = useDrawing();
   const ground = useRef<HTMLDivElement>(null);
   const press = useEffectEvent((at: Point) => onPress(at));
@@ -49,12 +49,12 @@ export function ToolGround({
   });
   const release = useEffectEvent(() => onRelease());
   const cancel = useEffectEvent(() => onCancel());
-  const { tool } = useValue(drawing.hands);
+  const { tool } = useValue(drawing.toolbox);
   const panels = useShownPanels(drawing);
   const others = { ...panels, open: panels.open.filter((name) => name !== tool) };
   const holdsTaps = Panels.hasUnpinned(others);
   const closePanels = useEffectEvent(() => {
-    if (holdsTaps) container.controller(drawing.hands).closePanels();
+    if (holdsTaps) container.controller(drawing.toolbox).closePanels();
   });
   const tap = useEffectEvent((fingers: 1 | 2 | 3) => {
     const layers = container.controller(drawing.layers);

@@ -3,7 +3,7 @@ import type { BrushPayload } from '../../../core/host/drawingPage/brushes.ts';
 import type { Drawing } from '../drawing.ts';
 
 /** The path of a picture of the brush's tip, as soon as it is there. */
-export function useTip({ app }: Drawing, properties: BrushPayload['properties']): string | undefined {
+export function useBrushTip({ app }: Drawing, properties: BrushPayload['properties']): string | undefined {
   const { brushId, image, imagePath, imgAngle } = properties;
   // A brush that was edited has another one.
   const look = JSON.stringify([brushId, image, imagePath, imgAngle]);

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react';
 import { slop } from '../../ui/lift.ts';
 
-interface PullAside {
+interface SwipeAside {
   /** How far the pointer has moved to the right, in pixels. */
   readonly onMove: (distance: number) => void;
   readonly onEnd: () => void;
@@ -10,7 +10,7 @@ interface PullAside {
 }
 
 /** Lets a row in a list be pulled aside, beside being tapped, carried and scrolled. */
-export function usePullAside(row: RefObject<HTMLElement | null>, pull: PullAside): void {
+export function useSwipeAside(row: RefObject<HTMLElement | null>, pull: SwipeAside): void {
   const move = useEffectEvent(pull.onMove);
   const end = useEffectEvent(pull.onEnd);
   const tap = useEffectEvent(pull.onTap);

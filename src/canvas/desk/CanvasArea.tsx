@@ -2,20 +2,20 @@ import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'rea
 import type { OpenCanvasRequest } from '../../core/host/drawingPage.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { PictureView } from '../controls/PictureView.tsx';
-import styles from './CanvasGround.module.css';
+import styles from './CanvasArea.module.css';
 import type { Drawing } from './drawing.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import { BrushCursor, moveCursor } from './tools/BrushCursor.tsx';
 import { useDocumentPlace } from './useDocumentPlace.ts';
 
-interface CanvasGroundProps {
+interface CanvasAreaProps {
   readonly engine: DrawingEngine;
   readonly request: OpenCanvasRequest;
   readonly drawing: Drawing | undefined;
 }
 
 /** The canvas; until the engine shows it, the preview that it was opened with, which grows from its place. */
-export function CanvasGround({ engine, request, drawing }: CanvasGroundProps) {
+export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
   const view = useRef<HTMLDivElement>(null);
   const cursor = useRef<HTMLDivElement>(null);
   const preview = useRef<HTMLDivElement>(null);

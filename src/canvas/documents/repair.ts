@@ -28,7 +28,7 @@ import { CanvasBackupService, type Snapshot, type SnapshotLayer } from './snapsh
  * without readable records the whole canvas does. What can't be had back stays away; the rest remains. It fails,
  * and changes nothing, where no picture at all would be left. Answers what the person has to know.
  */
-export function mendCanvas(canvasId: string, givenSize: Size): Promise<string | undefined> {
+export function repairCanvas(canvasId: string, givenSize: Size): Promise<string | undefined> {
   return changeFiles(canvasId, async () => {
     const size = documentSize((await CanvasStorage.findCanvasById(canvasId)) ?? givenSize);
     const { stored, error } = await readable(canvasId);

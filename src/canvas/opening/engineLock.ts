@@ -18,7 +18,7 @@ export async function closeOpenCanvas(): Promise<void> {
 }
 
 /** Answers once the engine is free, with a function that ends the turn. `close` is for those who come next. */
-export async function takeTurn(close: Turn['close']): Promise<() => void> {
+export async function lockEngine(close: Turn['close']): Promise<() => void> {
   while (current) await closeOpenCanvas();
   let finish!: () => void;
   const turn = { close, end: new Promise<void>((resolve) => (finish = resolve)) };

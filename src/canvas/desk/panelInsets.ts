@@ -4,7 +4,7 @@ import { useValue } from '../../ui/hooks.ts';
 import { Panels } from './panels.ts';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
-import type { HandController } from './hands.ts';
+import type { ToolboxController } from './toolbox.ts';
 
 /* The room that panels take from the canvas. */
 
@@ -14,15 +14,15 @@ const panelGap = 12;
 const restTime = 368;
 
 /** The panels as this screen has room for them. */
-export function useShownPanels({ hands }: Pick<Drawing, 'hands'>): Panels {
-  const { panels } = useValue(hands);
+export function useShownPanels({ toolbox }: Pick<Drawing, 'toolbox'>): Panels {
+  const { panels } = useValue(toolbox);
   return usePanelsAreSheets() ? Panels.asSheets(panels) : panels;
 }
 
 /** The canvas makes room for panels that stay. */
-export function usePinnedWidth(
+export function usePinnedPanelInset(
   { open, pinned }: Panels,
-  hands: HandController,
+  toolbox: ToolboxController,
 ): RefObject<HTMLDivElement | null> {
   const place = useRef<HTMLDivElement>(null);
   const names = open.filter((name) => pinned.includes(name)).join();
@@ -30,7 +30,9 @@ export function usePinnedWidth(
     const panels = place.current!.querySelectorAll<HTMLElement>(':scope > [data-pinned]:not([data-leaving])');
     const measure = () => {
       const widths = Array.from(panels, ({ offsetWidth }) => offsetWidth + panelGap);
-      hands.setTaken({ right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0) });
+      toolbox.setPanelInsets({
+        right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0),
+      });
     };
     measure();
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -43,12 +45,12 @@ export function usePinnedWidth(
       clearTimeout(timer);
       resized.disconnect();
     };
-  }, [names, hands]);
+  }, [names, toolbox]);
   return place;
 }
 
 /** Controls at the left edge move aside at once, the canvas when the panel has its width. */
-export function useSideWidth(hands: HandController): RefObject<HTMLDivElement | null> {
+export function useSidePanelInset(toolbox: ToolboxController): RefObject<HTMLDivElement | null> {
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const side = place.current!;
@@ -58,14 +60,14 @@ export function useSideWidth(hands: HandController): RefObject<HTMLDivElement | 
       const left = side.offsetWidth && side.offsetWidth + panelGap;
       page.style.setProperty('--side', `${left}px`);
       clearTimeout(timer);
-      const isSwitched = (left === 0) !== (hands.state.taken.left === 0);
-      timer = setTimeout(() => hands.setTaken({ left }), isSwitched ? 0 : restTime);
+      const isSwitched = (left === 0) !== (toolbox.state.panelInsets.left === 0);
+      timer = setTimeout(() => toolbox.setPanelInsets({ left }), isSwitched ? 0 : restTime);
     });
     resized.observe(side);
     return () => {
       clearTimeout(timer);
       resized.disconnect();
     };
-  }, [hands]);
+  }, [toolbox]);
   return place;
 }
