@@ -99,7 +99,7 @@ export class Person {
   }
 }
 
-function placeOf(name: string): Point | undefined {
+export function placeOf(name: string): Point | undefined {
   const pattern = new RegExp(`^(${name})$`);
   // The innermost: what lies around it may have no other text.
   for (const element of [...document.querySelectorAll('body *')].toReversed()) {
