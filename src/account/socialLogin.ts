@@ -114,8 +114,8 @@ export const SocialLoginService = {
       return failure(message ?? fallback);
     } catch (error) {
       AppLogger.warning(`[抖音授权][DouyinAuthBridge.authorize] 原生授权调用失败: ${String(error)}`);
-      if (!(error instanceof HostError)) return failure(fallback);
-      return failure(error.code === missingHandler ? '当前版本暂不支持抖音登录' : error.message || fallback);
+      const isMissing = error instanceof HostError && error.code === missingHandler;
+      return failure(isMissing ? '当前版本暂不支持抖音登录' : fallback);
     }
   },
 

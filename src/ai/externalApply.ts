@@ -4,7 +4,7 @@ import { keyOf, layerBox } from '../core/canvasRecords.ts';
 import { isLocalFile, joinPath, writeFile } from '../core/files.ts';
 import { asJsonMap, textOrEmpty } from '../core/json.ts';
 import { AppLogger, logTaggedError, logTaggedInfo } from '../core/log.ts';
-import { wordsOf } from '../core/problem.ts';
+import { userMessage } from '../core/problem.ts';
 import { folderOfPicked } from '../media/pickMedia.ts';
 import { fetchPicture } from '../media/pictureBytes.ts';
 
@@ -93,7 +93,7 @@ export const CanvasExternalApplyCoordinator = {
       return { handled: true, closeAfterApply: true };
     } catch (error) {
       AppLogger.error(`${place} 生成图落盘失败，画布ID: ${canvasId}`, error);
-      const errorMessage = wordsOf(error) ?? '应用图片落盘失败，请重试';
+      const errorMessage = userMessage(error) ?? '应用图片落盘失败，请重试';
       return { handled: true, closeAfterApply: false, errorMessage };
     }
   },

@@ -1,7 +1,8 @@
+import { Problem } from '../core/problem.ts';
 import { aiErrorCodeMessage, type ApiFailure } from '../data/repository.ts';
 
-/** Ends a run with words for the person. */
-export class AiFailure extends Error {
+/** Ends a run of the AI. */
+export class AiFailure extends Problem {
   /** For the analytics. */
   readonly code: 'generate_failed' | 'capture_failed' | 'connection_failed';
 

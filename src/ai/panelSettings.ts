@@ -2,10 +2,10 @@ import { layerBox } from '../core/canvasRecords.ts';
 import { PersistScheduler } from '../core/deferredWriter.ts';
 import { AppLogger } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
+import { userMessage } from '../core/problem.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { aiKeyOf, loadAiState } from './aiState.ts';
 import { fetchWorkflows, usualStrength, type AiWorkflow } from './comfy.ts';
-import { AiFailure } from './failure.ts';
 
 /** What the AI panel of one canvas is set to. */
 export interface PanelSettings {
@@ -108,7 +108,7 @@ class PanelSettingsController extends Controller<PanelSettings> {
     } catch (error) {
       AppLogger.error(`[AI工作流列表][load] 加载失败 canvasId=${this.#canvasId}`, error);
       if (!ref.isCurrent) return;
-      const reason = error instanceof AiFailure ? error.message : '请重试';
+      const reason = userMessage(error) ?? '请重试';
       this.state = { ...this.state, isLoading: false, error: `获取模型列表失败: ${reason}` };
     }
   }

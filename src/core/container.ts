@@ -37,6 +37,9 @@ export interface AsyncValue<T> {
   readonly isLoading: boolean;
 }
 
+/** Something was called at the wrong time, such as after signing out. The user can't do anything about it. */
+export class StateError extends Error {}
+
 /** Lets a screen that is drawn a moment later still find what it has asked for. In milliseconds. */
 const dropDelay = 50;
 /** A controller that somebody has asked for may be at work, or prepare a screen whose code is still on its way. */
@@ -248,13 +251,13 @@ export class Container {
       if (delay === firstWatcherLimit && node.version > 1) {
         const message =
           'Changed, but never watched, and so forgotten. What has to stay needs the lifetime "app"';
-        this.onFailure(node.provider.name, new Error(message));
+        this.onFailure(node.provider.name, new StateError(message));
       }
     }, delay);
   }
 
   #refresh(node: Node): void {
-    if (node.state === 'building') throw new Error(`${node.provider.name} needs itself`);
+    if (node.state === 'building') throw new StateError(`${node.provider.name} needs itself`);
     for (let round = 0; node.state !== 'fresh'; round += 1) {
       const isStale = node.state === 'stale';
       // First, so that a source that changes from here on is noticed.
@@ -262,7 +265,10 @@ export class Container {
       const isOutdated = this.#haveSourcesChanged(node);
       if (!isStale && !isOutdated) continue;
       if (round === mostBuilds) {
-        return this.onFailure(node.provider.name, new Error('Changes what it is made of, again and again'));
+        return this.onFailure(
+          node.provider.name,
+          new StateError('Changes what it is made of, again and again'),
+        );
       }
       this.#rebuild(node, isOutdated ? undefined : node.value);
     }
@@ -293,7 +299,7 @@ export class Container {
         node.version += 1;
       }
     } catch (error) {
-      node.error = error ?? new Error('Failed without an error');
+      node.error = error ?? new StateError('Failed without an error');
       node.version += 1;
       build.fail(error);
     }

@@ -1,8 +1,8 @@
 import { isStoreFull } from './files.ts';
 
 /**
- * What has gone wrong, in words for the person, such as what is wrong with a file that they have brought in. It may come
- * from a worker, and then only its name is left of its class.
+ * An error whose message is written for the user. No other error's text may reach the screen. Errors from a worker lose
+ * their class on the way, so `Problem.is` goes by the name.
  */
 export class Problem extends Error {
   override readonly name = 'Problem';
@@ -12,8 +12,8 @@ export class Problem extends Error {
   }
 }
 
-/** What the person reads; nothing where only the log understands it. */
-export function wordsOf(error: unknown): string | undefined {
+/** What the user may read of an error. Without an answer, the screen shows its own message. */
+export function userMessage(error: unknown): string | undefined {
   if (Problem.is(error) && error.message) return error.message;
   return isStoreFull(error) ? '存储空间不足，请清理空间后重试' : undefined;
 }

@@ -1,4 +1,4 @@
-import { Container, type AsyncValue, type Build, type Provider, type Ref } from './container.ts';
+import { Container, StateError, type AsyncValue, type Build, type Provider, type Ref } from './container.ts';
 
 /*
  * What the app's state is written with; `container.ts` has how it works. A provider names a value and says how it is
@@ -59,7 +59,9 @@ export abstract class AsyncController<T> extends Controller<AsyncValue<T>> {
     const last = ref.previous as AsyncValue<T> | undefined;
     // Started a moment later, so that `load` finds the state in its place.
     void Promise.resolve()
-      .then(() => (ref.isCurrent ? this.load() : Promise.reject(new Error('Dropped before it was loaded'))))
+      .then(() =>
+        ref.isCurrent ? this.load() : Promise.reject(new StateError('Dropped before it was loaded')),
+      )
       .then(
         (value) => ref.isCurrent && this.setValue(value),
         (error: unknown) => {

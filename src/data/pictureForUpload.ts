@@ -1,5 +1,6 @@
 import { checksum } from '../core/checksum.ts';
 import { drawScaled } from '../core/pixels/drawScaled.ts';
+import { Problem } from '../core/problem.ts';
 import { answerTask } from '../core/task.ts';
 
 /*
@@ -11,7 +12,7 @@ type Bytes = Uint8Array<ArrayBuffer>;
 
 async function prepare(file: Blob): Promise<Blob> {
   const picture = await createImageBitmap(file).catch(() => undefined);
-  if (!picture) throw new Error('无法读取图片');
+  if (!picture) throw new Problem('无法读取图片');
   const scale = Math.min(1, Math.max(1920 / picture.width, 1080 / picture.height));
   const size = { width: Math.round(picture.width * scale), height: Math.round(picture.height * scale) };
   const type = file.type === 'image/png' || file.type === 'image/webp' ? file.type : 'image/jpeg';

@@ -142,7 +142,7 @@ const transportFailures: Partial<Record<TransportErrorKind, [ApiErrorKind, strin
 
 function failureOf(error: unknown): ApiFailure {
   if (!(error instanceof TransportError)) {
-    return { success: false, message: String(error), errorKind: 'unknown' };
+    return { success: false, message: '', errorKind: 'unknown' };
   }
   if (error.cause instanceof ApiException) {
     const { code, message } = error.cause;

@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { randomHex6 } from '../core/files.ts';
 import { AppLogger, debugPrint } from '../core/log.ts';
+import { Problem } from '../core/problem.ts';
 import { runTask } from '../core/task.ts';
 import { BaseRepository, type ApiErrorKind } from './repository.ts';
 import { text } from './schema.ts';
@@ -135,9 +136,9 @@ async function requestTicket(
   });
   if (!result.success) {
     // Who has no line can do something about it, once they know.
-    throw new Error(lostLine.has(result.errorKind) ? result.message : purpose.refusedText);
+    throw new Problem(lostLine.has(result.errorKind) ? result.message : purpose.refusedText);
   }
-  if (result.data.uploadUrl === '') throw new Error(purpose.noUrlText);
+  if (result.data.uploadUrl === '') throw new Problem(purpose.noUrlText);
   if (purpose.about && result.data.objectKey === '') throw new Error('objectKey 为空');
   return result.data;
 }

@@ -1,8 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { runTask } from '../core/task.ts';
 import './theme.css';
-import { NoticeSlot, showFavoriteSuccessNotice, showOverlayNotice, showOverlayToast } from './notices.tsx';
+import {
+  NoticeSlot,
+  showFailure,
+  showFavoriteSuccessNotice,
+  showOverlayNotice,
+  showOverlayToast,
+} from './notices.tsx';
 
 beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => vi.useRealTimers());
@@ -48,4 +55,21 @@ test('a notice stands in the middle, beside no field that it would lie on; the o
   showFavoriteSuccessNotice();
   const pill = await boxOf('收藏成功');
   expect([pill.left, pill.right, pill.bottom]).toEqual([12, innerWidth - 12, innerHeight - 80]);
+});
+
+test.each([
+  ['await new Uint8Array(2 ** 60)', '复制失败: 请稍后重试'],
+  ["throw new Problem('该画布已被删除')", '复制失败: 该画布已被删除'],
+])('only a problem tells the user why something failed, also from a worker: %s', async (work, text) => {
+  const [task, problem] = ['../core/task.ts', '../core/problem.ts'].map(
+    (file) => new URL(file, import.meta.url),
+  );
+  const code = `
+    import { answerTask } from '${task}';
+    import { Problem } from '${problem}';
+    answerTask(async () => { ${work}; });`;
+  const address = URL.createObjectURL(new Blob([code], { type: 'text/javascript' }));
+  await render(<NoticeSlot />);
+  await runTask(new Worker(address, { type: 'module' }), 0).catch((error) => showFailure('复制失败', error));
+  await expect.element(screen.getByRole('status')).toHaveTextContent(text);
 });

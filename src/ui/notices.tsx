@@ -3,7 +3,7 @@ import { MdClose } from 'react-icons/md';
 import cacheCleared from '../assets/cache-cleared.svg';
 import favoriteSuccess from '../assets/favorite-success.svg';
 import toastSuccess from '../assets/toast-success.svg';
-import { wordsOf } from '../core/problem.ts';
+import { userMessage } from '../core/problem.ts';
 import { AppLogger } from '../core/log.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { Clauses } from './Clauses.tsx';
@@ -92,20 +92,10 @@ export function showErrorToast(message: string): void {
   show({ look: 'picture', picture: <MdClose size={40} />, message, stay: 2000 });
 }
 
-/** Tells the person what has gone wrong, in the words that the error brings. */
-export function showUserFacingError(error: unknown): void {
-  showOverlayToast(error instanceof Error ? error.message : String(error));
-}
-
-/**
- * The same, and what has failed. Only our own errors speak to the person; others go to the log, like those that begin
- * with their place in the code.
- */
+/** Logs the error, and tells the user what has failed. */
 export function showFailure(what: string, error: unknown): void {
   AppLogger.error(`[showFailure] ${what}`, error);
-  const isOwn = error instanceof Error && error.constructor === Error && !error.message.startsWith('[');
-  const reason = isOwn ? error.message : '请稍后重试';
-  showErrorToast(`${what}: ${wordsOf(error) ?? reason}`);
+  showErrorToast(`${what}: ${userMessage(error) ?? '请稍后重试'}`);
 }
 
 /** Between a notice and a field, in pixels. */

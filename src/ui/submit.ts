@@ -1,6 +1,7 @@
+import { StateError } from '../core/container.ts';
 import { repeatTime } from '../core/doubleTap.ts';
 import { AppLogger } from '../core/log.ts';
-import { Problem, wordsOf } from '../core/problem.ts';
+import { Problem, userMessage } from '../core/problem.ts';
 import { container } from '../core/state.ts';
 import type { ApiResult } from '../data/repository.ts';
 import { currentPage, loadingProvider, showLoading } from './loading.tsx';
@@ -12,7 +13,7 @@ export class Refusal extends Problem {}
 /** Whether the service has said that there is no such thing, or not for this person. */
 export const isNotFound = (error: unknown) => error instanceof Refusal && error.cause === 404;
 
-const signedOut = new Error('Whoever asked has signed out');
+const signedOut = new StateError('The session has ended');
 
 /** What the service has answered. Where it refuses, the submission ends with its words, or with the given ones. */
 export function dataOf<T>(result: ApiResult<T>, problem?: string): T {
@@ -59,7 +60,7 @@ export async function submit<T>(
     return await action();
   } catch (error) {
     if (error === signedOut) return undefined;
-    const message = wordsOf(error) ?? problem;
+    const message = userMessage(error) ?? problem;
     if (error instanceof Refusal) AppLogger.warning(`[submit] ${problem}: ${message}`);
     else AppLogger.error(`[submit] ${problem}`, error);
     if (page?.isOpen !== false) showOverlayToast(message);

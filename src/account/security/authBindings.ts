@@ -36,9 +36,7 @@ export type BindableProvider = keyof typeof socialBindings;
 class AuthBindingsController extends AsyncController<readonly AuthBindingItem[]> {
   protected override async load(): Promise<readonly AuthBindingItem[]> {
     if (this.ref.watch(currentUserIdProvider) === undefined) return [];
-    const result = await UserRepository.getAuthBindings();
-    if (result.success) return result.data.items;
-    throw new Error(result.message || '获取账号绑定信息失败');
+    return dataOf(await UserRepository.getAuthBindings(), '获取账号绑定信息失败').items;
   }
 
   /**

@@ -43,7 +43,7 @@ export async function renew(knownToken: string): Promise<Renewal> {
   } catch (error) {
     AppLogger.warning(`[AuthController][_doRefreshToken] Token 刷新失败: ${String(error)}`);
     void recordAuthTrace('DO_REFRESH_TOKEN_API_EXCEPTION', `异常: ${String(error)}`);
-    return { status: 'recoverableFailure', message: String(error), errorKind: 'unknown' };
+    return { status: 'recoverableFailure', errorKind: 'unknown' };
   }
 }
 

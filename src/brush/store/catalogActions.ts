@@ -3,7 +3,7 @@ import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import { filePicker } from '../../core/host/filePicker.ts';
 import { joinPath, openTemporaryFolder, readFile, removeFile, writePassingFile } from '../../core/files.ts';
 import { logTaggedError } from '../../core/log.ts';
-import { Problem, wordsOf } from '../../core/problem.ts';
+import { Problem, userMessage } from '../../core/problem.ts';
 import { runTask } from '../../core/task.ts';
 import { shareFile } from '../../media/channels.ts';
 import { folderOfPicked } from '../../media/pickMedia.ts';
@@ -111,7 +111,7 @@ export const catalogRequests: BrushCatalogRequests = {
       if (error instanceof Refusal) return { ok: false, error: error.message };
       logTaggedError(tag, 'runCatalogAction', `动作失败 action=${action}`, error);
       const problem = action.startsWith('export') ? '导出失败，请重试' : '操作失败，请重试';
-      return { ok: false, error: wordsOf(error) ?? problem };
+      return { ok: false, error: userMessage(error) ?? problem };
     }
   },
 };
@@ -153,7 +153,7 @@ export async function importBrushes(path: string, groupId?: string): Promise<Imp
     await library.addAll(groupId || first!.groupId, added);
     return { ids, isGroup };
   } catch (error) {
-    const problem = wordsOf(error) ?? '导入失败，请检查 .qtm 文件是否有效';
+    const problem = userMessage(error) ?? '导入失败，请检查 .qtm 文件是否有效';
     throw new Refusal(problem, { cause: error });
   }
 }

@@ -1,5 +1,6 @@
 import type { DrawingPageRequests } from '../../core/host/drawingPage.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
+import { Problem } from '../../core/problem.ts';
 
 /**
  * Lays a picture over the drawing, on a layer of its own, and has the app store it for what it is. The layer is there
@@ -14,7 +15,7 @@ export async function addStoredLayer(
   const layerId = await layers.createLayerWithImage(path, undefined, name);
   try {
     const stored = await store(layerId);
-    if (!stored.ok) throw new Error(stored.error);
+    if (!stored.ok) throw new Problem(stored.error);
     return stored.hiveId;
   } catch (error) {
     await layers.deleteLayers([layerId]).catch(() => undefined);

@@ -14,6 +14,7 @@ import {
 import { hold } from '../../core/hold.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
+import { Problem } from '../../core/problem.ts';
 import {
   changeFiles,
   checkpointSlotPath,
@@ -91,7 +92,7 @@ export const lockCanvas = (canvasId: string, patience?: number) => hold(`canvas 
 /** Removes all that the device keeps of a canvas. */
 export async function deleteCanvas(canvasId: string): Promise<void> {
   const release = await lockCanvas(canvasId);
-  if (!release) throw new Error(canvasInUseMessage);
+  if (!release) throw new Problem(canvasInUseMessage);
   try {
     await beginWork(canvasId, 'removal');
     await CanvasStorage.removeCanvas(canvasId);
@@ -206,7 +207,7 @@ export const CanvasDuplicateService = {
     makeCanvas(async (id) => {
       const line = `sourceCanvasId=${source.id} targetCanvasId=${id}`;
       AppLogger.info(`[画布复制][CanvasDuplicateService.duplicate] 开始 ${line}`);
-      if (!(await CanvasStorage.findCanvasById(source.id))) throw new Error(canvasGoneMessage);
+      if (!(await CanvasStorage.findCanvasById(source.id))) throw new Problem(canvasGoneMessage);
       // Mends what is damaged, so that the copy is whole too.
       await CanvasDocumentRestoreService.loadForNativeCanvas(source.id, source);
       await readFiles(source.id, () => copyLayers(source.id, id));

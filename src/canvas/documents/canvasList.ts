@@ -1,8 +1,10 @@
 import { longestName } from '../../core/canvasRecords.ts';
+import { StateError } from '../../core/container.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { asJsonMap, parseIntLenient, textOrEmpty, trimToNull, type JsonMap } from '../../core/json.ts';
 import { formatDateTime, parseDateTime } from '../../core/format.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
+import { Problem } from '../../core/problem.ts';
 import { StorageBox } from '../../core/storage.ts';
 
 /** What the list of an account says about one of its canvases. */
@@ -91,7 +93,8 @@ export const CanvasStorage = {
   },
 
   generateCanvasId(): string {
-    if (userId === undefined) throw new Error('[画布存储][CanvasStorage.generateCanvasId] 未设置当前用户');
+    if (userId === undefined)
+      throw new StateError('[画布存储][CanvasStorage.generateCanvasId] 未设置当前用户');
     // Two canvases of the same moment must not share an id.
     lastId = Math.max(lastId + 1, Math.trunc((performance.timeOrigin + performance.now()) * 1000));
     return `u${userId}_${lastId}`;
@@ -117,7 +120,7 @@ export const CanvasStorage = {
   async upsertCanvas(meta: CanvasDocumentMeta): Promise<void> {
     const owner = /^u(\d+)_/.exec(meta.id)?.[1];
     // It was begun by somebody who has signed out meanwhile.
-    if (owner && Number(owner) !== userId) throw new Error('账号已切换，作品未加入列表');
+    if (owner && Number(owner) !== userId) throw new Problem('账号已切换，作品未加入列表');
     await changeList((entries) => {
       const index = entries.findIndex((entry) => entry.meta?.id === meta.id);
       const entry = { meta, stored: undefined };
@@ -145,7 +148,8 @@ export const CanvasStorage = {
 
 /** The studio keeps the order and groups of its canvases here too. */
 export function canvasListBox(ownerId = userId): StorageBox {
-  if (ownerId === undefined) throw new Error('[画布存储][CanvasStorage] 未绑定当前账号，禁止读取或写入作品');
+  if (ownerId === undefined)
+    throw new StateError('[画布存储][CanvasStorage] 未绑定当前账号，禁止读取或写入作品');
   return new StorageBox(`canvas_list_${ownerId}`);
 }
 

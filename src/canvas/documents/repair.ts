@@ -4,6 +4,7 @@ import { formatDateTime } from '../../core/format.ts';
 import { logTaggedInfo } from '../../core/log.ts';
 import { drawScaled } from '../../core/pixels/drawScaled.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
+import { Problem } from '../../core/problem.ts';
 import {
   changeFiles,
   checkpointFolderOf,
@@ -39,10 +40,10 @@ export function repairCanvas(canvasId: string, givenSize: Size): Promise<string 
       (await takeSnapshot(canvasId, snapshots)) ??
       (await takePreview(canvasId, size)) ??
       (await takePictures(canvasId));
-    if (!mended && stored) throw new Error('全部图层像素不可用，已保留原作品并阻止空白覆盖');
+    if (!mended && stored) throw new Problem('全部图层像素不可用，已保留原作品并阻止空白覆盖');
     if (!mended && error) throw error;
     const pictures = mended ? [] : await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)));
-    if (pictures.length > 0) throw new Error('图层列表缺失，已保留图层文件并阻止空白覆盖');
+    if (pictures.length > 0) throw new Problem('图层列表缺失，已保留图层文件并阻止空白覆盖');
     // Whoever knows more may still make something of the damaged records.
     if (mended?.notice) await keepAside(canvasId);
     await resetCanvasLayerStore(canvasId, mended?.layers);

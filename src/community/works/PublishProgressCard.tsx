@@ -3,7 +3,7 @@ import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
-import { showOverlayNotice, showUserFacingError } from '../../ui/notices.tsx';
+import { showFailure, showOverlayNotice } from '../../ui/notices.tsx';
 import { publishStatusText, publishTaskManagerProvider } from './publishing.ts';
 import { ProgressBar } from '../../ui/ProgressBar.tsx';
 import styles from './PublishProgressCard.module.css';
@@ -21,7 +21,7 @@ export function PublishProgressCard() {
       await manager().dismiss();
       if (status === 'failed') showOverlayNotice('已存入草稿箱');
     } catch (error) {
-      showUserFacingError(error);
+      showFailure('草稿未能保存', error);
     }
   };
   return (

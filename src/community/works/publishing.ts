@@ -3,12 +3,12 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { isLocalFile, readFile } from '../../core/files.ts';
 import { debugPrint } from '../../core/log.ts';
-import { wordsOf } from '../../core/problem.ts';
+import { Problem, userMessage } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
-import { networkErrorMessage, type ApiResult } from '../../data/repository.ts';
-import { TransportError } from '../../data/transfer.ts';
+import { networkErrorMessage } from '../../data/repository.ts';
 import { sendAll, UploadService } from '../../data/upload.ts';
+import { dataOf } from '../../ui/submit.ts';
 import type { OpenDraft } from '../drafts.ts';
 import { imagesOf, isImage, requestBodyOf, toDraftPayload, type ImageBlock, type Post } from './post.ts';
 import { WorkRepository } from './works.ts';
@@ -110,7 +110,9 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       debugPrint(`[PublishTaskManager] 发布失败: ${String(error)}`);
       reportRoles(job.post, job.post.editingWorkId, 'publish_failed');
       this.#waitsForLine = isOffline(container.read(networkControllerProvider));
-      const errorMessage = this.#waitsForLine ? '网络已断开，恢复后会自动继续' : reasonOf(error);
+      const errorMessage = this.#waitsForLine
+        ? '网络已断开，恢复后会自动继续'
+        : (userMessage(error) ?? networkErrorMessage(error));
       this.state = { ...taskOf(job.post), status: 'failed', errorMessage };
     }
   }
@@ -130,7 +132,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     const sendOne = async ({ id, imagePath }: ImageBlock) => {
       if (!ref.isCurrent) return;
       const file = await readFile(imagePath);
-      if (!file) throw new Error('有图片已不在设备上，请关闭后在草稿箱中重新编辑');
+      if (!file) throw new Problem('有图片已不在设备上，请关闭后在草稿箱中重新编辑');
       const { fileUrl, objectKey } = await UploadService.uploadWorkImage(file, (share) => {
         shares.set(id, share);
         show();
@@ -173,11 +175,6 @@ export const publishTaskManagerProvider = controllerProvider(
   () => new PublishTaskManager(),
 );
 
-function reasonOf(error: unknown): string {
-  if (error instanceof TransportError) return networkErrorMessage(error);
-  return wordsOf(error) ?? (error instanceof Error ? error.message : String(error));
-}
-
 const isUp = ({ imagePath, imageUrl }: ImageBlock) => imageUrl !== undefined || !isLocalFile(imagePath);
 
 function taskOf(post: Post): PublishTask {
@@ -201,7 +198,7 @@ async function send(job: Job): Promise<number> {
     const changed = await WorkRepository.updateWork(editingWorkId, body);
     const isGone = !changed.success && changed.code === 404;
     if (!isGone) {
-      resultOf(changed, '编辑失败');
+      dataOf(changed, '编辑失败');
       return editingWorkId;
     }
     // Its author has deleted it since: what was written to take its place is a work of its own.
@@ -209,15 +206,10 @@ async function send(job: Job): Promise<number> {
   }
   const source = imagesOf(job.post).some(({ isFromStudio }) => isFromStudio) ? 'studio' : 'local';
   const published = await WorkRepository.publishWork({ ...body, type: 1, source, requestId });
-  const workId = resultOf(published, '发布失败');
+  const workId = dataOf(published, '发布失败');
   // What the service has already may be older than the post.
-  if (job.wasSentBefore) resultOf(await WorkRepository.updateWork(workId, body), '编辑失败');
+  if (job.wasSentBefore) dataOf(await WorkRepository.updateWork(workId, body), '编辑失败');
   return workId;
-}
-
-function resultOf<T>(result: ApiResult<T>, problem: string): T {
-  if (result.success) return result.data;
-  throw new Error(result.message || problem);
 }
 
 function reportRoles({ linkedRoles }: Post, workId: number | undefined, errorCode?: string): void {

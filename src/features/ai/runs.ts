@@ -17,6 +17,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { joinPath, openTemporaryFolder, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';
+import { Problem } from '../../core/problem.ts';
 import { container, Controller } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
@@ -198,7 +199,7 @@ class RunController extends Controller<Runs> {
         { imagePath, ...size },
         { timeout: 90_000 },
       );
-      if (!prepared.ok) throw new Error(prepared.error);
+      if (!prepared.ok) throw new Problem(prepared.error);
       if ('closeAfterApply' in prepared) {
         // The canvas was opened for the picture, and whoever has done so has it now.
         await closeOpenCanvas();

@@ -4,6 +4,7 @@ import { parseIntLenient, textOrEmpty } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { asyncProvider, controllerProvider, family } from '../../core/state.ts';
 import type { Cursor } from '../../data/repository.ts';
+import { dataOf } from '../../ui/submit.ts';
 
 const sameName = (name: unknown) => textOrEmpty(name).toLowerCase();
 
@@ -15,9 +16,8 @@ export const tagIdentityControllerProvider = family((name: string) =>
       AppLogger.warning(
         `[标签页面][TagIdentityController._resolve] 解析标签ID失败，标签名称: ${name}，原因: ${result.message}`,
       );
-      throw new Error('解析标签失败，请重试');
     }
-    const ids = result.data
+    const ids = dataOf(result)
       .filter((tag) => sameName(tag.name) === sameName(name))
       .map((tag) => parseIntLenient(tag.id) ?? 0);
     return ids.find((id) => id > 0);

@@ -14,6 +14,7 @@ import type { WorkViewModel } from '../../community/works/works.ts';
 import { formatCompactCount, formatCountWan } from '../../core/format.ts';
 import { parseIntLenient } from '../../core/json.ts';
 import { openLocation, openReportPage, routeLocation } from '../../core/navigation.ts';
+import { userMessage } from '../../core/problem.ts';
 import { container } from '../../core/state.ts';
 import { displayAuthorName } from '../../data/user.ts';
 import { shareText } from '../../media/channels.ts';
@@ -50,7 +51,7 @@ function OthersProfile({ userId }: { readonly userId: number }) {
       : container.controller(userProfileRolesControllerProvider(userId)).refresh();
   const refresh = () => Promise.all([profiles.renew(), refreshList()]);
   if (!profile && !isLoading) {
-    const message = error instanceof Error ? error.message : '获取用户资料失败';
+    const message = userMessage(error) ?? '获取用户资料失败';
     return (
       <AppPageFrame>
         {isNotFound(error) ? (

@@ -16,6 +16,7 @@ import { showDialog } from '../../ui/dialogs.tsx';
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
 import { PressScaleWrapper } from '../../ui/PressScaleWrapper.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
+import { dataOf } from '../../ui/submit.ts';
 import styles from './academy.module.css';
 
 const tutorialSchema = v.object({
@@ -47,9 +48,8 @@ const newbieTutorialsControllerProvider = asyncProvider('newbieTutorialsControll
   const result = await repository.fetchTutorials(version);
   if (!result.success) {
     AppLogger.warning(`${tag}._fetch 请求失败，错误码=${result.code ?? '无'}，原因=${result.message}`);
-    throw new Error(result.message);
   }
-  const { found, items } = result.data;
+  const { found, items } = dataOf(result);
   const usable = items.filter((item) => isHttpUrl(item.coverUrl) && isHttpUrl(item.videoUrl));
   if (usable.length < items.length) {
     AppLogger.warning(`${tag}._fetch 已过滤无效封面/视频条目，原始=${items.length}，有效=${usable.length}`);

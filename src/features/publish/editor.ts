@@ -28,7 +28,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { isLocalFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
-import { wordsOf } from '../../core/problem.ts';
+import { userMessage } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import type { LibraryPick } from '../../media/studioPicks.ts';
 import { withMoved } from '../../ui/lineSorting.ts';
@@ -93,7 +93,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     } catch (error) {
       AppLogger.error(`[发布编辑][PublishEditorController.start] 打开失败 source=${source}`, error);
       if (!ref.isCurrent) return;
-      const failure = wordsOf(error) ?? '内容没有打开，请重试';
+      const failure = userMessage(error) ?? '内容没有打开，请重试';
       this.state = { ...this.state, phase: 'failed', failure };
     }
   }

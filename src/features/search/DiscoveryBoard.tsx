@@ -3,6 +3,7 @@ import { MdChevronRight, MdEmojiEvents, MdLocalFireDepartment } from 'react-icon
 import type { RoleRankEntry } from '../../community/roles/roleRank.ts';
 import { formatCountWan } from '../../core/format.ts';
 import { openLocation, openRoleDetail } from '../../core/navigation.ts';
+import { userMessage } from '../../core/problem.ts';
 import { container } from '../../core/state.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useValue } from '../../ui/hooks.ts';
@@ -34,8 +35,12 @@ export function DiscoveryBoard({ onChoose }: { readonly onChoose: (keyword: stri
   ];
   if (boards.length === 0) {
     const reload = () => container.invalidate(searchHomeControllerProvider);
-    return error instanceof Error ? (
-      <NetworkErrorView message={error.message} onRetry={reload} top="48px" />
+    return error !== undefined ? (
+      <NetworkErrorView
+        message={userMessage(error) ?? '搜索首页加载失败，请重试'}
+        onRetry={reload}
+        top="48px"
+      />
     ) : (
       <EmptyView message="暂无发现内容" actionLabel="重新加载" onAction={reload} top="48px" />
     );

@@ -119,7 +119,7 @@ class SearchHomeController extends AsyncController<SearchDiscovery> {
   protected override async load(): Promise<SearchDiscovery> {
     const release = this.ref.hold();
     try {
-      return dataOf(await SearchRepository.fetchDiscovery(), '搜索首页加载失败，请重试');
+      return dataOf(await SearchRepository.fetchDiscovery());
     } finally {
       setTimeout(release, keptFor);
     }

@@ -1,7 +1,7 @@
 import { authControllerProvider } from '../../../account/session/authController.ts';
 import type { ExportFormat, ExportMarks, ExportRequests } from '../../../core/host/drawingPage/pictures.ts';
 import { joinPath, readFile, removeFile, writePassingFile } from '../../../core/files.ts';
-import { wordsOf } from '../../../core/problem.ts';
+import { userMessage } from '../../../core/problem.ts';
 import { AppLogger, logTaggedError } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
 import { drawShareMarks, type ShareMarks } from '../../../media/marks.ts';
@@ -35,7 +35,7 @@ export const exportRequests: Pick<ExportRequests, 'exportCanvasToAlbum'> = {
       return { ok: true, outputPath, message: `导出${label}成功，已保存到相册` };
     } catch (error) {
       logTaggedError('原生设置业务桥', 'exportCanvasToAlbum', `导出失败 format=${label}`, error);
-      return { ok: false, error: wordsOf(error) ?? `导出${label}失败` };
+      return { ok: false, error: userMessage(error) ?? `导出${label}失败` };
     }
   },
 };

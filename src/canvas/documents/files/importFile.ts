@@ -1,4 +1,4 @@
-import { Problem, wordsOf } from '../../../core/problem.ts';
+import { Problem, userMessage } from '../../../core/problem.ts';
 import { fileExtension, fileName } from '../../../core/files.ts';
 import { Refusal } from '../../../ui/submit.ts';
 import { nextCanvasName } from '../canvasLifecycle.ts';
@@ -20,7 +20,7 @@ export async function runImportRequest({ path, name }: ImportRequest): Promise<s
     const title = fileName(name).slice(0, -extension.length).trim();
     return await importPsd(path, title || (await nextCanvasName()));
   } catch (error) {
-    const problem = wordsOf(error);
+    const problem = userMessage(error);
     throw problem ? new Refusal(problem, { cause: error }) : error;
   }
 }

@@ -1,7 +1,7 @@
 import { CanvasExternalApplyCoordinator } from '../../../ai/externalApply.ts';
 import { generationProvider } from '../../../ai/generation.ts';
 import type { PictureRequests } from '../../../core/host/drawingPage/pictures.ts';
-import { wordsOf } from '../../../core/problem.ts';
+import { userMessage } from '../../../core/problem.ts';
 import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../../core/files.ts';
 import { logTaggedError, logTaggedWarning } from '../../../core/log.ts';
 import type { Size } from '../../../core/pixels/geometry.ts';
@@ -42,7 +42,7 @@ export const pictureRequests: PictureRequests = {
       return await fitPicture(canvasId, file, { width, height }, target);
     } catch (error) {
       logTaggedError(tag, 'prepareInsertImage', `归一化失败 canvasId=${canvasId}`, error);
-      return refuse(wordsOf(error) ?? '插入图片处理失败');
+      return refuse(userMessage(error) ?? '插入图片处理失败');
     }
   },
 
@@ -74,7 +74,7 @@ export const pictureRequests: PictureRequests = {
       return { ok: true, hiveId };
     } catch (error) {
       logTaggedError(tag, 'commitInsertedImageLayer', `提交失败 canvasId=${canvasId}`, error);
-      return refuse(wordsOf(error) ?? '插入图片落盘失败');
+      return refuse(userMessage(error) ?? '插入图片落盘失败');
     }
   },
 

@@ -12,7 +12,7 @@ import {
   resolveStoredPath,
   writePassingFile,
 } from '../../../core/files.ts';
-import { Problem, wordsOf } from '../../../core/problem.ts';
+import { Problem, userMessage } from '../../../core/problem.ts';
 import type { JsonMap } from '../../../core/json.ts';
 import { logTaggedError } from '../../../core/log.ts';
 import { runTask } from '../../../core/task.ts';
@@ -75,14 +75,14 @@ export const projectRequests: ProjectRequests = {
       return { ok: true, filePath: path, fileName: fileName(path), fileBytes };
     } catch (error) {
       logTaggedError('原生设置业务桥', 'exportProjectFile', `导出失败 canvasId=${canvasId}`, error);
-      return { ok: false, error: wordsOf(error) ?? '工程文件导出失败' };
+      return { ok: false, error: userMessage(error) ?? '工程文件导出失败' };
     }
   },
 };
 
 async function buildProjectFile(canvasId: string): Promise<string> {
   const canvas = await CanvasStorage.findCanvasById(canvasId);
-  if (!canvas) throw new Error('作品不存在，无法导出工程文件');
+  if (!canvas) throw new Problem('作品不存在，无法导出工程文件');
   const path = joinPath(await folderOfPicked(), `${exportFileName(canvas.name)}.zenva`);
   // Nobody saves while the pictures are read: they belong to these records.
   const archive = await readFiles(canvasId, async () =>

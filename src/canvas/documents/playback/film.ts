@@ -1,5 +1,5 @@
 import type { ExportMarks, ExportRequests } from '../../../core/host/drawingPage/pictures.ts';
-import { wordsOf } from '../../../core/problem.ts';
+import { userMessage } from '../../../core/problem.ts';
 import { joinPath, readFile } from '../../../core/files.ts';
 import { HostError } from '../../../core/host/channel.ts';
 import { logTaggedError } from '../../../core/log.ts';
@@ -33,7 +33,7 @@ export const filmRequests: Pick<ExportRequests, 'exportPlaybackToAlbum'> = {
     } catch (error) {
       logTaggedError('作品回放导出', 'exportToAlbum', `导出失败 canvasId=${canvasId}`, error);
       const hasNoEncoder = error instanceof HostError && error.code === 'NO_ENCODER';
-      const problem = hasNoEncoder ? '当前设备不支持生成视频，无法导出作品回放' : wordsOf(error);
+      const problem = hasNoEncoder ? '当前设备不支持生成视频，无法导出作品回放' : userMessage(error);
       return { ok: false, error: problem ?? '导出作品回放失败' };
     } finally {
       isExporting = false;

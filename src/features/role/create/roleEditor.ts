@@ -18,7 +18,7 @@ import {
 } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { AppLogger } from '../../../core/log.ts';
-import { wordsOf } from '../../../core/problem.ts';
+import { userMessage } from '../../../core/problem.ts';
 import { isEqual } from '../../../core/isEqual.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
@@ -201,7 +201,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
     } catch (error) {
       AppLogger.error('[角色编辑][RoleEditorController] 加载角色与草稿异常', error);
       if (!ref.isCurrent) return;
-      const errorMessage = wordsOf(error) ?? '角色信息加载失败，请重试';
+      const errorMessage = userMessage(error) ?? '角色信息加载失败，请重试';
       this.state = { ...this.state, isLoading: false, errorMessage };
     }
   }

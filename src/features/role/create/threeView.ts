@@ -12,6 +12,7 @@ import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { isLocalFile } from '../../../core/files.ts';
 import { AppLogger, logTaggedInfo, logTaggedWarning } from '../../../core/log.ts';
+import { Problem } from '../../../core/problem.ts';
 import { Controller, controllerProvider } from '../../../core/state.ts';
 import { compressImageForUpload } from '../../../data/upload.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';
@@ -38,7 +39,7 @@ const messages = {
   invalid_workflow_template: '参考图生成服务配置异常，请稍后重试',
 } as const;
 
-class RoleThreeViewGenerationError extends Error {
+class RoleThreeViewGenerationError extends Problem {
   readonly code: keyof typeof messages;
 
   constructor(code: keyof typeof messages, cause?: unknown) {

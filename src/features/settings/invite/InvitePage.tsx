@@ -13,6 +13,7 @@ import { AppPageFrame, AppTopBar } from '../../../ui/PageFrame.tsx';
 import { NetworkErrorView } from '../../../ui/PagedList.tsx';
 import { ProgressBar } from '../../../ui/ProgressBar.tsx';
 import { ScrollArea, useScroller } from '../../../ui/ScrollArea.tsx';
+import { dataOf } from '../../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import { InviteRepository, validityOf, type InvitePageResponse } from './invitations.ts';
 import styles from './InvitePage.module.css';
@@ -22,9 +23,7 @@ const inviteProvider = asyncProvider(
   'inviteControllerProvider',
   async (ref) => {
     ref.watch(currentUserIdProvider);
-    const result = await InviteRepository.getInvitePage();
-    if (!result.success) throw new Error(result.message || '邀请页数据加载失败');
-    return result.data;
+    return dataOf(await InviteRepository.getInvitePage());
   },
   { lifetime: 'watched' },
 );

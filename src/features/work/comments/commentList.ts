@@ -4,6 +4,7 @@ import { interactionControllerProvider } from '../../../community/works/interact
 import { TrackingService } from '../../../core/analytics.ts';
 import { AppEventBus } from '../../../core/events.ts';
 import { AppLogger } from '../../../core/log.ts';
+import { userMessage } from '../../../core/problem.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../../data/repository.ts';
@@ -174,7 +175,7 @@ class CommentListController extends PagedListController<CommentItem> {
       if (!ref.isCurrent) return false;
       this.#edit(draft, { status: 'failed' });
       this.#count(-1);
-      showOverlayToast((error as Error).message || '发送失败');
+      showOverlayToast(userMessage(error) ?? '发送失败');
       return false;
     } finally {
       release();

@@ -1,7 +1,9 @@
 import * as v from 'valibot';
 import { isLocalFile, readFile } from '../../../core/files.ts';
+import { Problem } from '../../../core/problem.ts';
 import { StorageBox } from '../../../core/storage.ts';
 import { UploadService } from '../../../data/upload.ts';
+import { dataOf } from '../../../ui/submit.ts';
 import { CommentRepository } from './comments.ts';
 
 const box = new StorageBox('unsent_comments');
@@ -52,7 +54,7 @@ export class UnsentComments {
     // A full device can still send.
     await box.put(`${this.#prefix}${id}`, comment).catch(() => undefined);
     const imageUrls = await this.#upload(comment, onProgress);
-    const result = await CommentRepository.createComment({
+    const created = await CommentRepository.createComment({
       workId: this.#workId,
       content,
       requestId,
@@ -60,9 +62,9 @@ export class UnsentComments {
       ...(parentId !== 0 && { parentId }),
       ...(replyTo && { replyToUserId: replyTo.userId, replyToCommentId: replyTo.commentId }),
     });
-    if (!result.success) throw new Error(result.message);
+    const sentId = dataOf(created);
     await this.forget(id).catch(() => undefined);
-    return result.data;
+    return sentId;
   }
 
   async forget(id: number): Promise<void> {
@@ -76,7 +78,7 @@ export class UnsentComments {
     for (const [index, image] of images.entries()) {
       if (!isLocalFile(image)) continue;
       const file = await readFile(image);
-      if (!file) throw new Error('图片已失效，请删除后重新选择');
+      if (!file) throw new Problem('图片已失效，请删除后重新选择');
       const { fileUrl } = await UploadService.uploadCommentImage(file, (share) =>
         onProgress((index + share) / images.length),
       );

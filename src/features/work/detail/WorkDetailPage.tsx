@@ -4,7 +4,7 @@ import { RecommendTracker } from '../../../community/works/recommendTracker.ts';
 import { workDeleted, type WorkViewModel } from '../../../community/works/works.ts';
 import { AppEventBus } from '../../../core/events.ts';
 import { popOrGoHome } from '../../../core/navigation.ts';
-import { wordsOf } from '../../../core/problem.ts';
+import { userMessage } from '../../../core/problem.ts';
 import { container } from '../../../core/state.ts';
 import { userBlockChanged } from '../../../data/user.ts';
 import { useValue } from '../../../ui/hooks.ts';
@@ -59,7 +59,7 @@ export function WorkDetailPage({
     return (
       <AppPageFrame>
         <NetworkErrorView
-          message={wordsOf(error) ?? '加载失败'}
+          message={userMessage(error) ?? '加载失败'}
           onRetry={() => container.invalidate(workDetailControllerProvider(id))}
         />
       </AppPageFrame>

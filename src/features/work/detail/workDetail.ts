@@ -7,14 +7,14 @@ import { parseDateTime } from '../../../core/format.ts';
 import { parseIntLenient, textOrEmpty, type JsonMap } from '../../../core/json.ts';
 import type { AsyncValue } from '../../../core/container.ts';
 import { AppLogger } from '../../../core/log.ts';
-import { wordsOf } from '../../../core/problem.ts';
+import { userMessage } from '../../../core/problem.ts';
 import { AsyncController, container, controllerProvider, family } from '../../../core/state.ts';
 import { displayAuthorName } from '../../../data/user.ts';
 import { dataOf, isNotFound, Refusal } from '../../../ui/submit.ts';
 
 /** Whether a work is gone: deleted, withdrawn, or never there for this person. Some services only say so in words. */
 export const isWorkGone = (error: unknown) =>
-  isNotFound(error) || /删除|不存在|下架/.test(wordsOf(error) ?? '');
+  isNotFound(error) || /删除|不存在|下架/.test(userMessage(error) ?? '');
 
 const place = '[作品详情][WorkDetailController._loadDetail]';
 
