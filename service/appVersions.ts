@@ -13,15 +13,7 @@ interface Release {
 
 /** Tells the app whether there is a newer version. A release is a row that whoever runs the service adds. */
 export const appVersions: Family = ({ store }, { guests }) => {
-  store.migrate('releases', [
-    `create table if not exists releases (
-      id integer primary key,
-      version text not null,
-      min_version text not null default '',
-      notes text not null default '',
-      url text not null default ''
-    )`,
-  ]);
+  store.migrate('releases');
 
   guests.get('/community/app-version/check', (context) => {
     const { currentVersion: current } = queryOf(context, question);

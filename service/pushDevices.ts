@@ -21,16 +21,7 @@ const receipt = v.object({
 
 /** Which installations hear of news, and what they tell of its arrival. */
 export const pushDevices: Family = ({ store, users }, { members }) => {
-  store.migrate('push devices', [
-    `create table push_devices (
-      id integer primary key autoincrement,
-      user_id integer not null,
-      app_device_id text not null,
-      details text not null,
-      unique (user_id, app_device_id)
-    )`,
-    `create index push_devices_by_name on push_devices (details ->> 'providerDeviceId')`,
-  ]);
+  store.migrate('push devices');
   users.onEnd((userId) => store.run('delete from push_devices where user_id = ?', userId));
 
   members

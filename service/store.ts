@@ -1,35 +1,38 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import sqlite, { type BindValues, type Database, type Statement } from 'node-sqlite3-wasm';
 import { searchTokens } from './searchTokens.ts';
 
 export type Value = string | number | null | Uint8Array;
 
-const mostStatements = 500;
+const maxStatements = 500;
 
-/** The service's database. Every family of endpoints defines its own tables. */
+/** The service's database. `schema.sql` shows its tables. */
 export class Store {
   readonly #database: Database;
-  /** Prepared for the next time; the ones used last at the end. */
+  readonly #migrations: URL;
+  /** Prepared statements for reuse, the least recently used first. */
   readonly #statements = new Map<string, Statement>();
 
-  /** Only one process may open a file: the caller holds its folder, so a lock found here is a dead one's. */
-  constructor(file: string) {
+  /** The caller has locked the data folder, so a lock file found here was left by a process that died. */
+  constructor(file: string, migrations = new URL('migrations/', import.meta.url)) {
+    this.#migrations = migrations;
     mkdirSync(dirname(file), { recursive: true });
     rmSync(`${file}.lock`, { recursive: true, force: true });
     this.#database = new sqlite.Database(file);
-    // The first two in this order: the log mode needs the exclusive lock, for want of shared memory. Triggers have
-    // "insert or replace" count as a deletion too. Up to 64 MB of what is read stays in memory, for files are slow.
     for (const setting of [
+      // This has to come first: without shared memory, WAL needs the exclusive lock.
       'locking_mode = exclusive',
       'journal_mode = wal',
       'synchronous = normal',
+      // Makes "insert or replace" fire the triggers on deletion, too.
       'recursive_triggers = on',
+      // 64 MB
       'cache_size = -65536',
     ]) {
       this.#database.exec(`pragma ${setting}`);
     }
-    // For the triggers that keep the full-text indexes.
+    // Triggers call this to keep the full-text indexes.
     this.#database.function('search_tokens', (text) => searchTokens(typeof text === 'string' ? text : ''), {
       deterministic: true,
     });
@@ -39,19 +42,22 @@ export class Store {
   }
 
   /**
-   * Brings a family's tables to their present form. Each step is SQL that runs once on every database, in its place:
-   * add steps at the end, and leave alone what others may have run.
+   * Brings a family's tables up to date: runs the steps `migrations/FAMILY.1.sql`, `FAMILY.2.sql` and so on that this
+   * database hasn't run yet. Never edit a released step, add the next one.
    */
-  migrate(family: string, steps: readonly string[]): void {
+  migrate(family: string): void {
+    const fileOf = (step: number) => new URL(`${family.replace(' ', '-')}.${step}.sql`, this.#migrations);
     this.transaction(() => {
       const row = this.get<{ readonly steps: number }>(
         'select steps from migrations where family = ?',
         family,
       );
-      const missing = steps.slice(row?.steps ?? 0);
-      if (missing.length === 0) return;
-      for (const step of missing) this.#database.exec(step);
-      this.run('insert or replace into migrations values (?, ?)', family, steps.length);
+      const done = row?.steps ?? 0;
+      let step = done;
+      for (; existsSync(fileOf(step + 1)); step += 1) {
+        this.#database.exec(readFileSync(fileOf(step + 1), 'utf8'));
+      }
+      if (step > done) this.run('insert or replace into migrations values (?, ?)', family, step);
     });
   }
 
@@ -68,7 +74,7 @@ export class Store {
     return { changes, id: Number(lastInsertRowid) };
   }
 
-  /** Preparing a statement takes longer than most take to run. One that has failed can't be used again. */
+  /** Reuses prepared statements: preparing one takes longer than running most. A failed one can't be used again. */
   #use<T>(sql: string, action: (statement: Statement) => T): T {
     const statement = this.#statements.get(sql) ?? this.#database.prepare(sql);
     this.#statements.delete(sql);
@@ -79,7 +85,7 @@ export class Store {
     } finally {
       if (!this.#statements.has(sql)) statement.finalize();
       const [oldest] = this.#statements;
-      if (oldest && this.#statements.size > mostStatements) {
+      if (oldest && this.#statements.size > maxStatements) {
         this.#statements.delete(oldest[0]);
         oldest[1].finalize();
       }
@@ -87,8 +93,8 @@ export class Store {
   }
 
   /**
-   * Creates a row of a person, unless the same request has already done so and its answer was lost. Returns the row's id.
-   * `create` has to store the request's id with the row.
+   * Creates a row for a person unless the same request has already created it, which happens when the answer was lost.
+   * Returns the row's id. `create` must store the request's id in the row.
    */
   once(table: string, userId: number, requestId: string | null, create: () => number): number {
     return this.transaction(() => {
@@ -101,7 +107,7 @@ export class Store {
     });
   }
 
-  /** Deletes rows for some milliseconds, so as not to keep others waiting, and tells whether there may be more. */
+  /** Deletes rows for about 10 ms, so that other requests needn't wait. Returns whether there may be more. */
   deleteSome(table: string, condition: string, ...values: readonly Value[]): boolean {
     const few = `select rowid from ${table} where ${condition} limit 20`;
     const end = performance.now() + 10;
@@ -111,7 +117,7 @@ export class Store {
     return false;
   }
 
-  /** All of it or nothing. The action must not wait for anything. */
+  /** Joins a transaction that is already open. The action must be synchronous. */
   transaction<T>(action: () => T): T {
     if (this.#database.inTransaction) return action();
     this.#database.exec('begin immediate');
@@ -129,17 +135,4 @@ export class Store {
     for (const statement of this.#statements.values()) statement.finalize();
     this.#database.close();
   }
-}
-
-/**
- * For a migration: a number that always tells how many rows of a table refer to its row, however they come and go.
- * countRows('follows', 'follower_id', 'users.following_count')
- */
-export function countRows(table: string, reference: string, counter: string): string {
-  const [counted, column] = counter.split('.');
-  const trigger = (event: string, row: string, change: string) => `
-    create trigger ${table}_${event}_${column} after ${event} on ${table} begin
-      update ${counted} set ${column} = ${column} ${change} where id = ${row}.${reference};
-    end;`;
-  return trigger('insert', 'new', '+ 1') + trigger('delete', 'old', '- 1');
 }

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { notFound, Refusal } from './reply.ts';
-import { countRows, type Store } from './store.ts';
+import type { Store } from './store.ts';
 
 /** What everybody may know of a person, and how the account stands. */
 export interface User {
@@ -32,38 +32,7 @@ export class Users {
 
   constructor(store: Store) {
     this.#store = store;
-    store.migrate('users', [
-      `create table if not exists users (
-        id integer primary key,
-        nickname text not null,
-        avatar text not null default '',
-        background text not null default '',
-        bio text not null default '',
-        gender text not null default '',
-        birthday text not null default '',
-        zenva_id text not null unique,
-        has_chosen_zenva_id integer not null default 0,
-        status text not null default 'active',
-        ban_reason text,
-        banned_until text,
-        created_at text not null,
-        last_login_at text not null
-      )`,
-      `alter table users add column following_count integer not null default 0;
-      alter table users add column follower_count integer not null default 0;
-      create table follows (
-        id integer primary key,
-        follower_id integer not null,
-        followed_id integer not null,
-        created_at text not null,
-        unique (follower_id, followed_id)
-      );
-      create index follows_by_followed on follows (followed_id, id);
-      create index follows_by_follower on follows (follower_id, id);
-      ${countRows('follows', 'follower_id', 'users.following_count')}
-      ${countRows('follows', 'followed_id', 'users.follower_count')}`,
-      'create index users_by_zenva_id on users (zenva_id collate nocase)',
-    ]);
+    store.migrate('users');
     this.onEnd((userId) => store.deleteSome('follows', 'follower_id = ?1 or followed_id = ?1', userId));
   }
 

@@ -42,18 +42,7 @@ export class Attempts {
 
   constructor({ store, every }: Service) {
     this.#store = store;
-    store.migrate('attempts', [
-      `create table attempts (
-        kind text not null,
-        about text not null,
-        device_id text not null,
-        address text not null,
-        made_at integer not null
-      );
-      create index attempts_of_device on attempts (device_id, kind);
-      create index attempts_of_address on attempts (address, kind);
-      create index attempts_about on attempts (about, kind)`,
-    ]);
+    store.migrate('attempts');
     every(day / 24, () => store.run('delete from attempts where made_at < ?', Date.now() - day));
   }
 

@@ -28,16 +28,7 @@ export class Deletions {
     this.#store = store;
     this.#users = users;
     this.#uploads = uploads;
-    store.migrate('deletions', [
-      `create table if not exists deletions (
-        user_id integer primary key,
-        requested_at integer not null,
-        ends_at integer not null,
-        canceled_at integer,
-        finalized_at integer,
-        last_session integer not null
-      )`,
-    ]);
+    store.migrate('deletions');
     every(hour, () => this.finish());
   }
 

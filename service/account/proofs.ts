@@ -12,15 +12,7 @@ export class Proofs {
 
   constructor(store: Store) {
     this.#store = store;
-    store.migrate('proofs', [
-      `create table if not exists proofs (
-        user_id integer not null,
-        purpose text not null,
-        token text not null,
-        ends_at integer not null,
-        primary key (user_id, purpose)
-      )`,
-    ]);
+    store.migrate('proofs');
   }
 
   give(userId: number, purpose: Purpose): { readonly token: string; readonly expiresAt: string } {

@@ -36,21 +36,7 @@ export class SmsCodes {
   constructor({ store, every }: Service, attempts: Attempts) {
     this.#store = store;
     this.#attempts = attempts;
-    store.migrate('smsCodes', [
-      `create table if not exists sms_codes (
-        id integer primary key,
-        mobile text not null,
-        scene text not null,
-        code text not null,
-        sent_at integer not null,
-        tries integer not null default 0,
-        is_used integer not null default 0
-      );
-      create index if not exists sms_codes_of_number on sms_codes (mobile)`,
-      `alter table sms_codes add column device_id text not null default '';
-      drop index sms_codes_of_number;
-      create index sms_codes_of_device on sms_codes (device_id, mobile)`,
-    ]);
+    store.migrate('smsCodes');
     every(60 * minute, () => {
       const now = Date.now();
       store.run('delete from sms_codes where sent_at < ?', now - acquaintance);

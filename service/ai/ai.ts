@@ -59,11 +59,7 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
     for (const kind of ['sent', 'made']) void uploads.removeOlder(kind, 24 * hour);
   });
 
-  store.migrate('ai', [
-    // Pictures that a generation server has made: a file that leaves the app has to say so.
-    `create table ai_generated (file_name text primary key, user_id integer not null) without rowid;
-     create index ai_generated_of_user on ai_generated (user_id);`,
-  ]);
+  store.migrate('ai');
   users.onEnd((userId) => store.run('delete from ai_generated where user_id = ?', userId));
 
   members

@@ -9,16 +9,7 @@ export const targetUser = v.object({ targetUserId: v.pipe(v.number(), v.safeInte
 /** Whom people have blocked. It holds in both directions: neither finds anything of the other. */
 export const blacklist: Family = (service, { members }) => {
   const { store, users } = service;
-  store.migrate('blacklist', [
-    `create table blocks (
-      id integer primary key,
-      blocker_id integer not null,
-      blocked_id integer not null,
-      unique (blocker_id, blocked_id)
-    );
-    create index blocks_of_blocker on blocks (blocker_id, id);
-    create index blocks_of_blocked on blocks (blocked_id, blocker_id);`,
-  ]);
+  store.migrate('blacklist');
   users.onEnd((userId) => store.run('delete from blocks where blocker_id = ?1 or blocked_id = ?1', userId));
 
   members

@@ -9,7 +9,6 @@ import {
   readableComments,
   visibleComment,
 } from './commentRecords.ts';
-import { commentLikes, reactionTable } from './reactionTables.ts';
 import { checkWorkVisible } from './workRecords.ts';
 
 const integer = v.pipe(v.number(), v.safeInteger());
@@ -45,7 +44,7 @@ function inFewLines(text: string): string {
 /** What people say of a work, and the replies to it, which hang on the first comment of their thread. */
 export const comments: Family = (service, { guests, members }) => {
   const { store, users, sessions, uploads } = service;
-  store.migrate('comments', [tables]);
+  store.migrate('comments');
 
   /** One with replies stays as a place for them, and goes with the last. */
   const remove = ({ id, parent_id: parentId }: CommentRow) => {
@@ -136,38 +135,3 @@ export const comments: Family = (service, { guests, members }) => {
       return ok(context, { success: true });
     });
 };
-
-const tables = `
-  create table comments (
-    id integer primary key autoincrement,
-    work_id integer not null,
-    user_id integer not null,
-    request_id text,
-    parent_id integer not null,
-    reply_to_id integer,
-    reply_to_user integer,
-    created_at integer not null,
-    like_count integer not null default 0,
-    reply_count integer not null default 0,
-    is_deleted integer not null default 0,
-    heat integer as (cast(created_at + 86400000 * log2(1 + like_count + reply_count) as integer) * 1000 + id % 1000),
-    content text not null,
-    images text not null,
-    unique (user_id, request_id)
-  );
-  create index comments_by_heat on comments (work_id, parent_id, heat);
-  create index comments_of_parent on comments (parent_id, id);
-  create index comments_of_user on comments (user_id, id);
-  ${reactionTable(commentLikes)}
-
-  create trigger comments_insert_counts after insert on comments begin
-    update works set comment_count = comment_count + 1 where id = new.work_id;
-    update comments set reply_count = reply_count + 1 where id = new.parent_id;
-  end;
-  create trigger comments_deleted_counts after update of is_deleted on comments begin
-    update works set comment_count = comment_count - 1 where id = new.work_id;
-    update comments set reply_count = reply_count - 1 where id = new.parent_id;
-  end;
-  create trigger comments_end_with_works after delete on works begin
-    delete from comments where work_id = old.id;
-  end;`;

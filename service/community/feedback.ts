@@ -30,18 +30,7 @@ const suggestion = v.object({
 
 /** What people would like to be better. Whoever runs the service reads it in the table. */
 export const feedback: Family = ({ store, users, uploads }, { guests, members }) => {
-  store.migrate('feedback', [
-    `create table feedback (
-      id integer primary key autoincrement,
-      user_id integer not null,
-      categories text not null,
-      content text not null,
-      images text not null,
-      circumstances text not null,
-      created_at text not null
-    );
-    create index feedback_of_user on feedback (user_id);`,
-  ]);
+  store.migrate('feedback');
   users.onEnd((userId) => store.run('delete from feedback where user_id = ?', userId));
 
   guests.get('/community/feedback/categories', (context) => ok(context, { categories, ...limits }));

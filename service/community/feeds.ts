@@ -27,16 +27,7 @@ const events = v.object({ events: v.pipe(v.array(event), v.maxLength(500)) });
 /** The lists of works that people scroll through. */
 export const feeds: Family = (service, { guests, members }) => {
   const { store, sessions, users, every } = service;
-  store.migrate('feeds', [
-    `create table seen_works (
-      user_id integer not null,
-      work_id integer not null,
-      at integer not null,
-      primary key (user_id, work_id)
-    ) without rowid;
-    create index seen_works_by_age on seen_works (at);`,
-    'create index closed_works_of_author on works (user_id, fresh) where is_open = 0',
-  ]);
+  store.migrate('feeds');
   users.onEnd((userId) => store.run('delete from seen_works where user_id = ?', userId));
   every(day, () => store.run('delete from seen_works where at < ?', Date.now() - memory.time));
 

@@ -48,11 +48,7 @@ function remainingText(endsAt: number, now: number): string {
 /** Invitations that people have earned; with one, somebody new can join (account/registrations.ts). */
 export const invitations: Family = (service, { members }) => {
   const { store, users, uploads } = service;
-  store.migrate('invitations', [
-    `alter table invitations add column created_at integer not null default 0;
-    alter table invitations add column earned_by text;
-    create unique index invitations_once on invitations (owner_id, earned_by);`,
-  ]);
+  store.migrate('invitations');
   users.onEnd((userId) => store.run('delete from invitations where owner_id = ?', userId));
 
   /** Gives out what has been earned since the last time, as far as the week allows. */

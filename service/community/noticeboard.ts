@@ -28,26 +28,7 @@ interface Tutorial {
  * that they add; pictures and films are addresses, or keys of uploaded files.
  */
 export const noticeboard: Family = ({ store, users, uploads }, { guests, members }) => {
-  store.migrate('noticeboard', [
-    `create table banners (
-      id integer primary key,
-      title text not null,
-      cover text not null,
-      target_url text not null default '',
-      sort_order integer not null default 0,
-      start_time text,
-      end_time text
-    );
-    create table tutorials (
-      id integer primary key,
-      name text not null,
-      min_version text not null default '',
-      max_version text not null default '',
-      cover text not null,
-      video text not null
-    );`,
-    'create table read_guides (user_id integer primary key)',
-  ]);
+  store.migrate('noticeboard');
   users.onEnd((userId) => store.run('delete from read_guides where user_id = ?', userId));
 
   const urlOf = (context: Context, file: string) =>

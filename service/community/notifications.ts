@@ -4,7 +4,7 @@ import { authorsOf } from '../authors.ts';
 import { readPage } from '../paging.ts';
 import { bodyOf, ok, queryOf } from '../reply.ts';
 import type { Family, Service } from '../service.ts';
-import { kind, notificationTables, target } from './notificationTables.ts';
+import { kind, target } from './notificationKinds.ts';
 import { hiddenPeople } from './personRecords.ts';
 import { openRoles } from './roleRecords.ts';
 import { visibleWorks } from './workRecords.ts';
@@ -66,7 +66,7 @@ const heard = `actor_id not in ${hiddenPeople} and (notifications.work_id = 0 or
 /** What people hear of each other, in the app and while it isn't open. */
 export const notifications: Family = (service, { members }) => {
   const { store, users, every } = service;
-  store.migrate('notifications', notificationTables);
+  store.migrate('notifications');
   users.onEnd((userId) => store.deleteSome('notifications', 'user_id = ?1 or actor_id = ?1', userId));
   /** What people were told of today. Who likes something again and again is heard of once; comments are always news. */
   const told = new Set<string>();

@@ -3,7 +3,6 @@ import { readIds } from '../paging.ts';
 import { bodyOf, idOf, ok, queryOf, Refusal } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { visibleComment } from './commentRecords.ts';
-import { collects, commentLikes, reactionTable, turnRound, workLikes } from './reactionTables.ts';
 import { keptRoles } from './roleLists.ts';
 import { checkWorkVisible, visibleWorks, worksOf } from './workRecords.ts';
 
@@ -11,13 +10,39 @@ const targetId = v.pipe(v.number(), v.safeInteger());
 /** 1 is a work, 2 a comment. */
 const likeBody = v.object({ targetId, targetType: v.picklist([1, 2]) });
 
-/** Likes and collections. Requests carry no wanted state: each turns it round and is told what holds now. */
+interface Reaction {
+  readonly table: string;
+  readonly target: 'work' | 'comment';
+  /** The target's column that triggers keep up to date. */
+  readonly counter: string;
+}
+
+const workLikes: Reaction = { table: 'work_likes', target: 'work', counter: 'like_count' };
+const collects: Reaction = { table: 'collects', target: 'work', counter: 'collect_count' };
+const commentLikes: Reaction = { table: 'comment_likes', target: 'comment', counter: 'like_count' };
+
+/** Likes and collections. A request doesn't say which state it wants: it toggles, and the answer tells the new state. */
 export const reactions: Family = (service, { members }) => {
   const { store, users } = service;
-  store.migrate('reactions', [reactionTable(workLikes) + reactionTable(collects)]);
+  store.migrate('reactions');
   for (const { table } of [workLikes, collects, commentLikes]) {
     users.onEnd((userId) => store.deleteSome(table, 'user_id = ?', userId));
   }
+
+  const toggle = ({ table, target, counter }: Reaction, id: number, userId: number) =>
+    store.transaction(() => {
+      const { changes } = store.run(
+        `delete from ${table} where ${target}_id = ? and user_id = ?`,
+        id,
+        userId,
+      );
+      if (changes === 0) store.run(`insert into ${table} (${target}_id, user_id) values (?, ?)`, id, userId);
+      const { count } = store.get<{ readonly count: number }>(
+        `select ${counter} as count from ${target}s where id = ?`,
+        id,
+      )!;
+      return { active: changes === 0, count };
+    });
 
   members
     .post('/community/interactions/like', async (context) => {
@@ -26,14 +51,14 @@ export const reactions: Family = (service, { members }) => {
       const { targetId: id, targetType } = await bodyOf(context, likeBody);
       if (targetType === 1) checkWorkVisible(service, userId, id);
       else visibleComment(service, userId, id);
-      return ok(context, turnRound(store, targetType === 1 ? workLikes : commentLikes, id, userId));
+      return ok(context, toggle(targetType === 1 ? workLikes : commentLikes, id, userId));
     })
     .post('/community/interactions/collect', async (context) => {
       const { userId } = context.var;
       users.checkMayAct(userId);
       const { targetId: workId } = await bodyOf(context, v.object({ targetId }));
       checkWorkVisible(service, userId, workId);
-      return ok(context, turnRound(store, collects, workId, userId));
+      return ok(context, toggle(collects, workId, userId));
     });
 
   for (const [path, { table }] of [

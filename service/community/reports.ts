@@ -15,18 +15,7 @@ const report = v.object({
 /** What people tell of works, comments and each other. Whoever runs the service reads it in the table. */
 export const reports: Family = (service, { members }) => {
   const { store, users, uploads } = service;
-  store.migrate('reports', [
-    `create table reports (
-      id integer primary key,
-      user_id integer not null,
-      target_type integer not null,
-      target_id integer not null,
-      reason text not null,
-      images text not null,
-      created_at text not null
-    );
-    create index reports_of_user on reports (user_id);`,
-  ]);
+  store.migrate('reports');
   users.onEnd((userId) => store.run('delete from reports where user_id = ?', userId));
 
   members.post('/community/reports', async (context) => {

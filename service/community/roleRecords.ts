@@ -16,16 +16,11 @@ export const visibleRoles = `(${openRoles} and roles.user_id not in ${hiddenPeop
 const usableRoles = `(${openRoles}
   and (roles.user_id = ?1 or roles.cocreate_enabled and roles.user_id not in ${hiddenPeople}))`;
 
-/** In SQL, the natural week and month, as people in China count them, in which a time lies, and all time. */
-export const periodOf = {
-  week: (time: string) => `strftime('%G-W%V', ${time}, '+8 hours')`,
-  month: (time: string) => `strftime('%Y-%m', ${time}, '+8 hours')`,
-  total: () => "'total'",
-};
+/** SQL for the `period` of `role_heat` that is current, by the calendar in China. */
 export const currentPeriod = {
-  week: periodOf.week("'now'"),
-  month: periodOf.month("'now'"),
-  total: periodOf.total(),
+  week: "strftime('%G-W%V', 'now', '+8 hours')",
+  month: "strftime('%Y-%m', 'now', '+8 hours')",
+  total: "'total'",
 };
 
 /** The same answer for a role that doesn't exist and one that the viewer may not see. */

@@ -11,7 +11,6 @@ import {
   usableOf,
   limits,
 } from './roleRecords.ts';
-import { roleTables } from './roleTables.ts';
 
 /** Counted as people see characters, of which one can hold many others. */
 const text = (longest: number) =>
@@ -37,7 +36,7 @@ const roleIds = v.pipe(v.array(v.string()), v.maxLength(50));
 /** People's own characters, as their owners make and change them. */
 export const roles: Family = (service, { guests, members }) => {
   const { store, users, sessions, uploads } = service;
-  store.migrate('roles', roleTables);
+  store.migrate('roles');
   for (const table of ['roles', 'role_likes', 'role_library']) {
     users.onEnd((userId) => store.deleteSome(table, 'user_id = ?', userId));
   }

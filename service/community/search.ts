@@ -5,7 +5,6 @@ import { searchMatch } from '../searchTokens.ts';
 import type { Family } from '../service.ts';
 import { hiddenPeople, peopleOf } from './personRecords.ts';
 import { rolesOf, visibleRoles } from './roleRecords.ts';
-import { searchTables } from './searchTables.ts';
 import { openTags, type Tag, tagKey, tagRecord } from './tagRecords.ts';
 import { visibleWorks, worksOf } from './workRecords.ts';
 
@@ -74,7 +73,7 @@ const query = v.object({
 /** Finds works, people, roles and tags by their words. */
 export const search: Family = (service, { guests }) => {
   const { store, sessions } = service;
-  store.migrate('search', searchTables);
+  store.migrate('search');
 
   /** What matches in the column of this place, and in none before it. */
   const matchIn = ({ columns }: Kind, column: number, match: string) => {

@@ -4,18 +4,7 @@ import { openTags, type Tag, tagRecord } from './tagRecords.ts';
 
 /** What authors write their works under. */
 export const tags: Family = ({ store }, { guests }) => {
-  store.migrate('tags', [
-    `create table tags (
-      id integer primary key autoincrement,
-      key text not null unique,
-      name text not null,
-      is_trending integer not null default 0,
-      work_count integer not null default 0,
-      view_count integer not null default 0,
-      interaction_count integer not null default 0
-    );
-    create index tags_by_use on tags (is_trending, work_count);`,
-  ]);
+  store.migrate('tags');
 
   guests.get('/community/publish/recommend-tags', (context) => {
     const popular = store.all<Tag>(

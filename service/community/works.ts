@@ -4,7 +4,6 @@ import type { Family } from '../service.ts';
 import { rolesOf, usableOf, visibleRoles } from './roleRecords.ts';
 import { chosenTags, tagChoice } from './tagRecords.ts';
 import { checkWorkVisible, noWork, worksOf } from './workRecords.ts';
-import { workTables } from './workTables.ts';
 
 const integer = v.pipe(v.number(), v.safeInteger());
 const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest));
@@ -67,7 +66,7 @@ const published = v.object({
 /** What people publish. Times are in milliseconds. */
 export const works: Family = (service, { members, guests }) => {
   const { store, users, sessions, uploads } = service;
-  store.migrate('works', workTables);
+  store.migrate('works');
   users.onEnd((userId) => store.deleteSome('works', 'user_id = ?', userId));
 
   /** The blocks as they are stored: with keys and sizes of pictures, in their order. */

@@ -1,0 +1,1 @@
+create table read_guides (user_id integer primary key);

@@ -1,0 +1,1 @@
+create index sessions_by_end on sessions (refresh_ends);

@@ -1,0 +1,1 @@
+alter table works add column source text not null default '';
