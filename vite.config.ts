@@ -32,16 +32,21 @@ const firstScripts = [
   { name: 'icons', test: /react-icons/ },
 ];
 
+// Slow machines would print it for every worker.
+const checks = { bundlerTimings: false };
+
 export default defineConfig({
   plugins: [react(), singleIcons(), readAhead('/src/readAhead.ts', '/index.html'), compressed()],
   // Loaded on demand: what the development server only finds then, it reloads the page for.
   optimizeDeps: { include: ['ag-psd', 'mediabunny'] },
+  worker: { rolldownOptions: { checks } },
   build: {
     target: 'es2023',
     chunkSizeWarningLimit: 500,
     // Every browser that can run the app loads modules ahead by itself.
     modulePreload: { polyfill: false },
     rolldownOptions: {
+      checks,
       input: ['index.html', 'bind-phone.html', 'src/readAhead.ts'],
       output: { codeSplitting: { groups: firstScripts } },
     },
