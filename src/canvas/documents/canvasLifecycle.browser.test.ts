@@ -44,7 +44,7 @@ async function paintedCanvas(name: string): Promise<CanvasDocumentMeta> {
 
 const names = async () => (await CanvasStorage.getCanvasListAsync()).map(({ name }) => name);
 
-test('a canvas that is created goes to the studio, which opens it', async () => {
+test('a new canvas opens in the studio', async () => {
   const { id } = await createAndOpenCanvas(
     { name: '画布 1', source: 'test', ...size },
     { switchToStudio: false },
@@ -55,7 +55,7 @@ test('a canvas that is created goes to the studio, which opens it', async () => 
   ]);
 });
 
-test('an entry of the list that is damaged hides only itself, and outlives changes', async () => {
+test('a damaged entry hides only itself, and survives changes to the list', async () => {
   await paintedCanvas('A');
   const broken = { id: 'u7_1', name: 'B', createdAt: 'then' };
   await box.update('canvasList', (list) => [broken, 'broken', ...(list as unknown[])]);
@@ -64,7 +64,7 @@ test('an entry of the list that is damaged hides only itself, and outlives chang
   expect(await box.get('canvasList')).toEqual(expect.arrayContaining([broken, 'broken']));
 });
 
-test('the canvas that was drawn on last comes first', async () => {
+test('the canvas last drawn on comes first', async () => {
   const [a] = [await paintedCanvas('A'), await paintedCanvas('B')];
   await createCanvasDocument({ name: 'C', source: 'test', ...size });
   expect(await names()).toEqual(['C', 'B', 'A']);
@@ -72,7 +72,7 @@ test('the canvas that was drawn on last comes first', async () => {
   expect(await names()).toEqual(['A', 'C', 'B']);
 });
 
-test('a copy has everything that the person sees, in files of its own', async () => {
+test('a copy looks the same and has its own files', async () => {
   const source = await paintedCanvas('A');
   const picture = { ...size, data: new Uint8ClampedArray(64 * 48 * 4).fill(200) };
   await writeFile(resolveStoredPath('source.png'), writePng(picture));
@@ -107,7 +107,7 @@ test('a copy has everything that the person sees, in files of its own', async ()
   expect(await sizeOnDisk(resolveStoredPath(copy.previewImagePath!))).toBeGreaterThan(0);
 });
 
-test('what is deleted leaves nothing on the device; what another tab draws on stays', async () => {
+test('deleting a canvas removes all its files, unless another tab has it open', async () => {
   const canvas = await paintedCanvas('A');
   await layerBox.put(`canvas_${canvas.id}_ai_prompt`, 'a cat');
   const release = (await lockCanvas(canvas.id))!;
@@ -121,7 +121,7 @@ test('what is deleted leaves nothing on the device; what another tab draws on st
   expect(await sizeOnDisk(folders.documents)).toBe(0);
 });
 
-test('what a tab has left half done is finished later, for works of the account alone', async () => {
+test("what a closed tab left half done is finished later, for the account's own canvases", async () => {
   const [kept, outdated, deleted] = [
     await paintedCanvas('A'),
     await paintedCanvas('B'),
@@ -143,7 +143,7 @@ test('what a tab has left half done is finished later, for works of the account 
   expect(await listFolder(resolveStoredPath('canvas_images'))).toHaveLength(2);
 });
 
-test("what is half done never costs a work that the list can't show", async () => {
+test('finishing old work never deletes a canvas that is only missing from the list', async () => {
   const [copied, damaged] = [await paintedCanvas('A'), await paintedCanvas('B')];
   await beginWork(copied.id, 'removal');
   await beginWork(damaged.id, 'preview');
@@ -163,7 +163,7 @@ test("what is half done never costs a work that the list can't show", async () =
   }
 });
 
-test('a canvas that another tab has deleted gives no empty copy, and one that was begun by somebody else stays out of the list', async () => {
+test("a deleted canvas can't be copied, and another account's canvas can't enter the list", async () => {
   const canvas = await paintedCanvas('A');
   await deleteCanvas(canvas.id);
   await expect(CanvasDuplicateService.duplicate(canvas)).rejects.toThrow('已被删除');
@@ -175,7 +175,7 @@ test.each<[string, (list: readonly object[]) => unknown]>([
   ['missing', () => undefined],
   ['damaged', () => 'broken'],
   ['damaged in part', ([b, a]) => ['broken', b, { ...a, createdAt: 'then' }]],
-])('works come back from their backups when the list is %s', async (_, damage) => {
+])('canvases are restored from backups when the list is %s', async (_, damage) => {
   await paintedCanvas('A');
   await paintedCanvas('B');
   await layerBox.clear();
@@ -189,7 +189,7 @@ test.each<[string, (list: readonly object[]) => unknown]>([
   expect(await colorOf(layers[0]!.imgPath!)).toBe('red');
 });
 
-test('a copy that nobody has drawn on comes back without a backup', async () => {
+test('a copy without a backup is restored from its layers', async () => {
   await CanvasDuplicateService.duplicate(await paintedCanvas('A'));
   CanvasStorage.clearCurrentUser();
   await box.delete('canvasList');

@@ -35,12 +35,12 @@ import { beginWork, endWork, unfinishedWork } from './unfinished.ts';
 
 export interface NewCanvas extends Size {
   readonly name: string;
-  /** Where it was asked for, in the reports. */
+  /** Where the user started it, for analytics. */
   readonly source: string;
   readonly creationMode?: string;
 }
 
-/** The name of the next canvas when the person gives none. */
+/** The default name of the next canvas. */
 export async function nextCanvasName(): Promise<string> {
   return `画布 ${(await CanvasStorage.getCanvasListAsync()).length + 1}`;
 }
@@ -56,7 +56,7 @@ export async function createCanvasDocument(wanted: NewCanvas): Promise<CanvasDoc
   });
 }
 
-/** Creates a canvas, and tells the analytics what has come of it. */
+/** Creates a canvas and reports the outcome to analytics. */
 export async function reportCreation(
   source: string,
   { width, height }: Size,
@@ -65,7 +65,7 @@ export async function reportCreation(
   const report = { source, width: Math.round(width), height: Math.round(height) };
   TrackingService.track('canvas_create_click', report);
   try {
-    // Works exist only here, so the browser shouldn't clear them away when space runs short.
+    // Drawings exist only on this device, so the browser must not evict them when storage runs low.
     navigator.storage.persist().catch(() => undefined);
     const canvas = await create();
     TrackingService.track('canvas_create_result', { ...report, result: 'success', canvas_id: canvas.id });
@@ -80,16 +80,16 @@ export async function reportCreation(
   }
 }
 
-/** What the person reads who wants to change a canvas on which another tab draws. */
+/** Shown when another tab has the canvas open. */
 export const canvasInUseMessage = '该画布正在另一个页面中打开，请先在那里关闭';
 
-/** The same for one that another tab has deleted, while this one still shows it. */
+/** Shown when another tab has deleted the canvas. */
 export const canvasGoneMessage = '该画布已被删除';
 
-/** Keeps a canvas for this tab alone, from opening to closing; see `hold`. */
+/** Keeps other tabs from opening or changing a canvas; see `hold`. */
 export const lockCanvas = (canvasId: string, patience?: number) => hold(`canvas ${canvasId}`, patience);
 
-/** Removes all that the device keeps of a canvas. */
+/** Deletes a canvas with all its files. */
 export async function deleteCanvas(canvasId: string): Promise<void> {
   const release = await lockCanvas(canvasId);
   if (!release) throw new Problem(canvasInUseMessage);
@@ -102,7 +102,7 @@ export async function deleteCanvas(canvasId: string): Promise<void> {
   }
 }
 
-/** For a canvas that was made for somebody who has left meanwhile. Where it can't go, it is one like any other. */
+/** Deletes a canvas that is no longer wanted. If that fails, it stays in the list. */
 export async function discardCanvas(canvasId: string): Promise<void> {
   await deleteCanvas(canvasId).catch((error: unknown) => {
     AppLogger.error(`[画布存储][discardCanvas] 画布未能清理 canvasId=${canvasId}`, error);
@@ -111,7 +111,7 @@ export async function discardCanvas(canvasId: string): Promise<void> {
 
 async function removeContents(canvasId: string): Promise<void> {
   const id = safeSegment(canvasId);
-  // A backup may still be under way.
+  // A backup may still be running.
   await changeFiles(id, async () => {
     await deleteCanvasLayerStore(id);
     for (const path of [
@@ -130,19 +130,19 @@ async function removeContents(canvasId: string): Promise<void> {
   await endWork(id);
 }
 
-/** Finishes what a tab that ended has left half done. */
+/** Finishes what closed tabs have left half done. */
 export async function finishInterruptedWork(): Promise<void> {
   for (const [canvasId, work] of await unfinishedWork()) {
     const release = await lockCanvas(canvasId);
-    // Another tab is at it.
+    // Another tab has the canvas open.
     if (!release) continue;
     let outdated: CanvasDocumentMeta | undefined;
     try {
-      // The list only knows the works of the account that is signed in, which may have changed meanwhile.
+      // The list has only the canvases of the current account, which may have changed meanwhile.
       if (!canvasId.startsWith(`u${CanvasStorage.currentUserId}_`)) continue;
       const canvas = await CanvasStorage.findCanvasById(canvasId);
       if (work === 'removal') await (canvas ? endWork(canvasId) : removeContents(canvasId));
-      // One that the list doesn't show may still come back: its entry can be damaged.
+      // A canvas missing from the list may still come back: its entry can be damaged.
       else outdated = canvas;
     } catch (error) {
       logTaggedError('画布存储', 'finishInterruptedWork', `收尾失败 canvasId=${canvasId}`, error);
@@ -150,25 +150,25 @@ export async function finishInterruptedWork(): Promise<void> {
       await release();
     }
     if (!outdated) continue;
-    // This takes seconds, in which the person may want to go on drawing.
+    // Without the lock: this takes seconds, and the user may want to go on drawing.
     await CanvasAutosaveService.renewWorkPreview(outdated);
-    // Then the preview may be older than the layers again.
-    const letGo = await lockCanvas(canvasId);
-    await (letGo ? letGo() : beginWork(canvasId, 'preview'));
+    // If somebody is drawing again, the preview will soon be outdated again.
+    const unlock = await lockCanvas(canvasId);
+    await (unlock ? unlock() : beginWork(canvasId, 'preview'));
   }
 }
 
-/** What a canvas is made of besides its layers. */
+/** A new canvas without its layers. */
 interface CanvasContent extends Size {
   readonly name: string;
-  /** PNG; without one, the layers are put together. */
+  /** A PNG. If undefined, the preview is rendered from the layers. */
   readonly preview: Uint8Array<ArrayBuffer> | 'blank' | undefined;
   readonly creationMode?: string | undefined;
 }
 
 /**
- * Makes a canvas of something else. The function stores its layers, and only then the canvas is in the list. Where a
- * step fails, or the tab ends, nothing of it stays.
+ * Creates a canvas from other data. `fill` stores its layers; only then does the canvas appear in the list. If a step
+ * fails or the tab closes, nothing remains.
  */
 export async function makeCanvas(
   fill: (canvasId: string) => Promise<CanvasContent>,
@@ -202,13 +202,13 @@ export async function makeCanvas(
 }
 
 export const CanvasDuplicateService = {
-  /** Answers the copy, which has all that the person sees of the canvas. */
+  /** Copies the layers and the preview, but not the AI history or the playback. */
   duplicate: (source: CanvasDocumentMeta): Promise<CanvasDocumentMeta> =>
     makeCanvas(async (id) => {
       const line = `sourceCanvasId=${source.id} targetCanvasId=${id}`;
       AppLogger.info(`[画布复制][CanvasDuplicateService.duplicate] 开始 ${line}`);
       if (!(await CanvasStorage.findCanvasById(source.id))) throw new Problem(canvasGoneMessage);
-      // Mends what is damaged, so that the copy is whole too.
+      // Repairs damage first, so that the copy is intact.
       await CanvasDocumentRestoreService.loadForNativeCanvas(source.id, source);
       await readFiles(source.id, () => copyLayers(source.id, id));
       const { name, width, height, previewImagePath } = source;

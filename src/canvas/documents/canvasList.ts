@@ -7,14 +7,14 @@ import { AppLogger, logTaggedError } from '../../core/log.ts';
 import { Problem } from '../../core/problem.ts';
 import { StorageBox } from '../../core/storage.ts';
 
-/** What the list of an account says about one of its canvases. */
+/** A canvas's entry in the list of its account. */
 export interface CanvasDocumentMeta {
   readonly id: string;
   readonly name: string;
   readonly createdAt: Date;
   readonly width: number;
   readonly height: number;
-  /** Below the documents folder, or absolute. */
+  /** Relative to the documents folder, or absolute. */
   readonly previewImagePath?: string | undefined;
   readonly previewUpdatedAt?: Date | undefined;
   readonly ownerUserId?: number | undefined;
@@ -22,7 +22,7 @@ export interface CanvasDocumentMeta {
 }
 
 export const CanvasDocumentMeta = {
-  /** Fails where the record makes no sense. */
+  /** Throws if the record is invalid. */
   fromJson(map: JsonMap): CanvasDocumentMeta {
     const first = (...keys: readonly string[]) =>
       keys.map((key) => map[key]).find((value) => value !== undefined && value !== null);
@@ -62,7 +62,7 @@ export const CanvasDocumentMeta = {
   },
 };
 
-/** Something has happened to a canvas: lists that show it load again, and what was drawn on moves to the front. */
+/** Lists of canvases reload. After `drawn`, the canvas moves to the front. */
 export const canvasChanged = new AppEvent<{
   readonly canvasId: string;
   readonly change: 'created' | 'drawn' | 'edited' | 'deleted';
@@ -95,12 +95,12 @@ export const CanvasStorage = {
   generateCanvasId(): string {
     if (userId === undefined)
       throw new StateError('[画布存储][CanvasStorage.generateCanvasId] 未设置当前用户');
-    // Two canvases of the same moment must not share an id.
+    // Canvases created at the same moment must not share an id.
     lastId = Math.max(lastId + 1, Math.trunc((performance.timeOrigin + performance.now()) * 1000));
     return `u${userId}_${lastId}`;
   },
 
-  /** The one that was drawn on last first; none for guests. */
+  /** The last one drawn on comes first. Empty for guests. */
   async getCanvasListAsync(): Promise<readonly CanvasDocumentMeta[]> {
     if (userId === undefined) {
       AppLogger.warning('[画布存储][CanvasStorage.getCanvasListAsync] 当前未登录，返回空作品列表');
@@ -119,7 +119,7 @@ export const CanvasStorage = {
   /** Adds a canvas, or replaces the one with its id. */
   async upsertCanvas(meta: CanvasDocumentMeta): Promise<void> {
     const owner = /^u(\d+)_/.exec(meta.id)?.[1];
-    // It was begun by somebody who has signed out meanwhile.
+    // Its owner has signed out since the canvas was started.
     if (owner && Number(owner) !== userId) throw new Problem('账号已切换，作品未加入列表');
     await changeList((entries) => {
       const index = entries.findIndex((entry) => entry.meta?.id === meta.id);
@@ -129,7 +129,7 @@ export const CanvasStorage = {
     AppEventBus.fire(canvasChanged, { canvasId: meta.id, change: 'created' });
   },
 
-  /** Changes what is given, and leaves the rest to others. A canvas that isn't there stays away. */
+  /** Changes only the given fields. Ignores a canvas that isn't in the list. */
   async updateCanvas(id: string, changes: Partial<Omit<CanvasDocumentMeta, 'id'>>): Promise<void> {
     await changeList((entries) =>
       entries.map((entry) =>

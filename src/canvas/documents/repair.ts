@@ -25,44 +25,46 @@ import { previewPathOf } from './picture/preview.ts';
 import { CanvasBackupService, type Snapshot, type SnapshotLayer } from './snapshots.ts';
 
 /**
- * Makes a canvas whole again: each layer that lost its picture gets it back from the newest backup that has it, and
- * without readable records the whole canvas does. What can't be had back stays away; the rest remains. It fails,
- * and changes nothing, where no picture at all would be left. Answers what the person has to know.
+ * Repairs a damaged canvas. Layers without their picture get it from the newest backup that has it; if the records are
+ * unreadable, the whole canvas comes from a backup. Throws, and changes nothing, if no picture at all would be left.
+ * Resolves to a notice for the user.
  */
 export function repairCanvas(canvasId: string, givenSize: Size): Promise<string | undefined> {
   return changeFiles(canvasId, async () => {
     const size = documentSize((await CanvasStorage.findCanvasById(canvasId)) ?? givenSize);
-    const { stored, error } = await readable(canvasId);
+    const { stored, error } = await tryLoadLayers(canvasId);
     const snapshots: Snapshot[] = [];
     for await (const snapshot of CanvasBackupService.read(canvasId)) snapshots.push(snapshot);
-    const mended =
-      (stored && (await mendLayers(canvasId, stored, snapshots))) ??
-      (await takeSnapshot(canvasId, snapshots)) ??
-      (await takePreview(canvasId, size)) ??
-      (await takePictures(canvasId));
-    if (!mended && stored) throw new Problem('全部图层像素不可用，已保留原作品并阻止空白覆盖');
-    if (!mended && error) throw error;
-    const pictures = mended ? [] : await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)));
+    const repaired =
+      (stored && (await repairLayers(canvasId, stored, snapshots))) ??
+      (await restoreSnapshot(canvasId, snapshots)) ??
+      (await restoreFromPreview(canvasId, size)) ??
+      (await restoreFromFiles(canvasId));
+    if (!repaired && stored) throw new Problem('全部图层像素不可用，已保留原作品并阻止空白覆盖');
+    if (!repaired && error) throw error;
+    const pictures = repaired ? [] : await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)));
     if (pictures.length > 0) throw new Problem('图层列表缺失，已保留图层文件并阻止空白覆盖');
-    // Whoever knows more may still make something of the damaged records.
-    if (mended?.notice) await keepAside(canvasId);
-    await resetCanvasLayerStore(canvasId, mended?.layers);
-    logTaggedInfo('文档恢复', 'mendCanvas', `修复完成 canvasId=${canvasId} notice=${mended?.notice}`);
-    return mended?.notice;
+    // The damaged records may still help with a repair by hand.
+    if (repaired?.notice) await keepDamagedRecords(canvasId);
+    await resetCanvasLayerStore(canvasId, repaired?.layers);
+    logTaggedInfo('文档恢复', 'mendCanvas', `修复完成 canvasId=${canvasId} notice=${repaired?.notice}`);
+    return repaired?.notice;
   });
 }
 
-interface Mended {
+interface RepairedCanvas {
   readonly layers: CanvasLayers;
   readonly notice: string | undefined;
 }
 
-async function keepAside(canvasId: string): Promise<void> {
+async function keepDamagedRecords(canvasId: string): Promise<void> {
   const layers = await layerBox.get(keyOf(canvasId, 'layers'));
   await layerBox.put(keyOf(canvasId, 'damaged'), { time: formatDateTime(new Date()), layers });
 }
 
-async function readable(canvasId: string): Promise<{ stored?: CanvasLayers | undefined; error?: Error }> {
+async function tryLoadLayers(
+  canvasId: string,
+): Promise<{ stored?: CanvasLayers | undefined; error?: Error }> {
   try {
     return { stored: await loadCanvasLayers(canvasId) };
   } catch (error) {
@@ -71,17 +73,17 @@ async function readable(canvasId: string): Promise<{ stored?: CanvasLayers | und
   }
 }
 
-/** Nothing where no layer has its picture any more. */
-async function mendLayers(
+/** Undefined if no layer has a picture left. */
+async function repairLayers(
   canvasId: string,
   stored: CanvasLayers,
   snapshots: readonly Snapshot[],
-): Promise<Mended | undefined> {
+): Promise<RepairedCanvas | undefined> {
   const layers: LayerInfo[] = [];
   const found: string[] = [];
   const lost: string[] = [];
   let pictures = 0;
-  for (const layer of withOwnIds(stored.layers)) {
+  for (const layer of withUniqueIds(stored.layers)) {
     if (!layerExpectsPixels(layer)) {
       layers.push(layer);
       continue;
@@ -95,7 +97,7 @@ async function mendLayers(
       .flatMap((snapshot) => snapshot.layers)
       .find(({ layer: { id }, png }) => png && id === layer.id);
     if (backup) {
-      const { imagePath, offsetX, offsetY, imageWidth, imageHeight } = await takeLayer(
+      const { imagePath, offsetX, offsetY, imageWidth, imageHeight } = await restoreLayer(
         canvasId,
         backup,
         layer,
@@ -117,8 +119,8 @@ async function mendLayers(
   return { layers: { ...stored, layers }, notice: notices.join('；') || undefined };
 }
 
-/** Of records that share an id, the first keeps it; one that shows the same file is the same layer. */
-function withOwnIds(layers: readonly LayerInfo[]): readonly LayerInfo[] {
+/** Gives layers with duplicate ids new ones. Records with the same id and the same file are one layer. */
+function withUniqueIds(layers: readonly LayerInfo[]): readonly LayerInfo[] {
   const paths = new Map<string, Set<string | undefined>>();
   return layers.flatMap((layer, i) => {
     const known = paths.get(layer.id);
@@ -132,8 +134,8 @@ function withOwnIds(layers: readonly LayerInfo[]): readonly LayerInfo[] {
   });
 }
 
-/** Puts a layer's picture back among the canvas's files. */
-async function takeLayer(
+/** Copies a layer's picture from the backup to the canvas's files. */
+async function restoreLayer(
   canvasId: string,
   { layer, png }: SnapshotLayer,
   current?: LayerInfo,
@@ -144,17 +146,23 @@ async function takeLayer(
   return { ...layer, imagePath, imageWidth: png.width, imageHeight: png.height };
 }
 
-/** The newest one that shows anything. */
-async function takeSnapshot(canvasId: string, snapshots: readonly Snapshot[]): Promise<Mended | undefined> {
+/** Uses the newest snapshot that has a picture. */
+async function restoreSnapshot(
+  canvasId: string,
+  snapshots: readonly Snapshot[],
+): Promise<RepairedCanvas | undefined> {
   const snapshot = snapshots.find((one) => one.layers.some(({ png }) => png));
   if (!snapshot) return undefined;
   const layers: LayerInfo[] = [];
-  for (const layer of snapshot.layers) layers.push(await takeLayer(canvasId, layer));
+  for (const layer of snapshot.layers) layers.push(await restoreLayer(canvasId, layer));
   return { layers: { ...snapshot, layers }, notice: '作品数据已损坏，已恢复到最近的备份' };
 }
 
-/** The picture of the whole work as the only layer. */
-async function takePreview(canvasId: string, { width, height }: Size): Promise<Mended | undefined> {
+/** Uses the preview as the only layer. */
+async function restoreFromPreview(
+  canvasId: string,
+  { width, height }: Size,
+): Promise<RepairedCanvas | undefined> {
   const preview = await readFile(previewPathOf(canvasId));
   if (!preview?.size) return undefined;
   const picture = await createImageBitmap(preview).catch(() => undefined);
@@ -171,8 +179,8 @@ async function takePreview(canvasId: string, { width, height }: Size): Promise<M
   };
 }
 
-/** The newest picture of each layer, in the order in which they were made. Where they lay, nothing says any more. */
-async function takePictures(canvasId: string): Promise<Mended | undefined> {
+/** Uses the newest file of each layer, oldest layer first. Their positions are lost. */
+async function restoreFromFiles(canvasId: string): Promise<RepairedCanvas | undefined> {
   const folder = checkpointFolderOf(canvasId);
   const newest = new Map<string, { readonly png: LayerPng; readonly time: number }>();
   for (const { path } of await listFolder(resolveStoredPath(folder))) {

@@ -34,10 +34,7 @@ export async function repairCanvasList(userId: number): Promise<void> {
 
 const readableEntries = (list: unknown) => readEntries(list).filter(({ meta }) => meta !== undefined);
 
-/**
- * Looks for the works of an account whose list is missing or can't be read: what its old list says, as it is stored,
- * and what has left pictures on the device. Works of others are left alone.
- */
+/** Finds an account's canvases in the list of an older version or, without one, by the files that they have left. */
 export async function findLostCanvases(userId: number): Promise<readonly unknown[]> {
   const old = await new StorageBox(`canvas_list_uid_${userId}`).get('canvasList');
   if (Array.isArray(old)) return old;
@@ -62,19 +59,19 @@ export async function findLostCanvases(userId: number): Promise<readonly unknown
   return (await Promise.all(found)).filter(Boolean);
 }
 
-interface Known {
+interface FoundCanvas {
   readonly name?: string | undefined;
   readonly width: number;
   readonly height: number;
 }
 
-async function fromBackup(id: string): Promise<Known | undefined> {
+async function fromBackup(id: string): Promise<FoundCanvas | undefined> {
   for await (const { name, documentSize } of CanvasBackupService.read(id)) return { name, ...documentSize };
   return undefined;
 }
 
-/** A copy or an import has no backup until somebody draws on it. */
-async function fromLayers(id: string): Promise<Known | undefined> {
+/** Copies and imports have no backup until somebody draws on them. */
+async function fromLayers(id: string): Promise<FoundCanvas | undefined> {
   const stored = await loadCanvasLayers(id).catch(() => undefined);
   const { documentWidth: width, documentHeight: height } = stored?.layers[0] ?? {};
   return width && height ? { width, height } : undefined;

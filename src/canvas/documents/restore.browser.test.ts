@@ -23,7 +23,7 @@ let canvasId: string;
 
 const open = () => CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
 
-/** A canvas with a red and a blue layer, which has a backup. */
+/** Creates a canvas with a red layer, a blue layer and a backup. */
 beforeEach(async () => {
   await clearDevice();
   canvasId = (await createCanvasDocument({ name: '画布 1', source: 'test', ...size })).id;
@@ -54,7 +54,7 @@ async function shown() {
 const changeRecords = (change: (layers: JsonMap[]) => unknown) =>
   layerBox.update(keyOf(canvasId, 'layers'), (layers) => change(layers as JsonMap[]));
 
-/** Cuts off the end of a layer's file, as when the device lost power. */
+/** Truncates a layer's file, as a power failure can. */
 async function breakPicture(index: number): Promise<void> {
   const path = resolveStoredPath((await loadCanvasLayers(canvasId))!.layers[index]!.imagePath!);
   await writeFile(path, (await readFile(path))!.slice(0, 40));
@@ -63,7 +63,7 @@ async function breakPicture(index: number): Promise<void> {
 const dropBackups = () => removeFile(backupFolderOf(canvasId));
 const whole = ['红 red 1', '蓝 blue 3'];
 
-describe('a damaged canvas opens with all that can still be had', () => {
+describe('a damaged canvas opens with everything that can be restored', () => {
   test.each<[string, () => Promise<unknown>, string[], string | undefined]>([
     ['nothing', async () => undefined, whole, undefined],
     [
@@ -90,7 +90,7 @@ describe('a damaged canvas opens with all that can still be had', () => {
     ],
     ['the list', () => changeRecords(() => 'broken'), whole, '作品数据已损坏，已恢复到最近的备份'],
     [
-      'the list, which is gone',
+      'the list, which is missing',
       () => layerBox.clear(keyOf(canvasId)),
       whole,
       '作品数据已损坏，已恢复到最近的备份',
@@ -121,7 +121,7 @@ describe('a damaged canvas opens with all that can still be had', () => {
   ])('damaged: %s', async (_, damage, pictures, notice) => {
     await damage();
     expect(await shown()).toEqual({ pictures, notice });
-    // It is whole again, and takes saves.
+    // It is intact again and can be saved.
     expect(await shown()).toEqual({ pictures, notice: undefined });
     const { layers } = await open();
     const layerStack = layers.toReversed().map(({ stableLayerId }, i) => ({ layerId: i + 1, stableLayerId }));
@@ -136,7 +136,7 @@ test.each<[string, () => Promise<unknown>]>([
     'neither a picture nor a readable list',
     async () => (await breakPicture(0), await breakPicture(1), await changeRecords(() => ({ broken: true }))),
   ],
-])('a painted canvas with %s and no backup stays closed, and as it is', async (_, damage) => {
+])("a painted canvas with %s and no backup doesn't open, and stays unchanged", async (_, damage) => {
   await dropBackups();
   await removeFile(previewPathOf(canvasId));
   await damage();
@@ -145,7 +145,7 @@ test.each<[string, () => Promise<unknown>]>([
   expect(await layerBox.entries()).toEqual(stored);
 });
 
-test('files of deleted layers and of older pictures go when the canvas is next opened', async () => {
+test('unused layer files are removed when the canvas is next opened', async () => {
   const files = async () => (await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))).length;
   const [, blue] = (await open()).layers;
   const { stableLayerId } = blue!;
@@ -158,7 +158,7 @@ test('files of deleted layers and of older pictures go when the canvas is next o
   expect((await shown()).pictures).toEqual(['蓝 green 3']);
 });
 
-test('a canvas read ahead opens as it was saved since', async () => {
+test('a preloaded canvas opens with what was saved since', async () => {
   CanvasDocumentRestoreService.preload(canvasId);
   const [, blue] = (await open()).layers;
   CanvasDocumentRestoreService.preload(canvasId);
@@ -170,7 +170,7 @@ test('a canvas read ahead opens as it was saved since', async () => {
 test.each([
   ['图层7', '图层 1'],
   ['草稿', '草稿'],
-])('the only layer that is left, %s, is called %s', async (name, expected) => {
+])('an only layer named %s opens as %s', async (name, expected) => {
   await changeRecords(([, blue]) => [{ ...blue, name }]);
   expect((await open()).layers).toMatchObject([{ name: expected }]);
 });

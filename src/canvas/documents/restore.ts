@@ -19,46 +19,45 @@ import { CanvasStorage } from './canvasList.ts';
 import { repairCanvas } from './repair.ts';
 import { forgetSession } from './save.ts';
 
-/** A layer as the drawing page gets it. */
+/** A layer as the drawing page receives it. */
 interface LayerSnapshotEntry extends RestoredLayer {
   readonly type: 0;
   readonly imageWidth: number;
   readonly imageHeight: number;
-  /** The page sends it back with every save: it decides which pixels belong to which layer. */
+  /** The page returns it with every save, so that pixels go to the right layer. */
   readonly stableLayerId: string;
 }
 
-/** A stored canvas as the drawing page opens it. */
+/** A stored canvas as the drawing page receives it. */
 export interface CanvasRestorePayload extends RestoreDocument {
   readonly layers: readonly LayerSnapshotEntry[];
 }
 
-interface Reading {
+interface LoadedCanvas {
   readonly stored: CanvasLayers;
   readonly payload: CanvasRestorePayload;
 }
 
-const started = new Map<string, Promise<Reading>>();
+const preloads = new Map<string, Promise<LoadedCanvas>>();
 
-/** Opens stored canvases. */
 export const CanvasDocumentRestoreService = {
-  /** Starts to read a canvas that will probably be opened next. */
+  /** Starts reading a canvas that will probably be opened next. */
   preload(canvasId: string): void {
     const reading = read(canvasId);
-    started.set(canvasId, reading);
-    // Opening the canvas reads it again, and tells what is wrong.
-    reading.catch(() => started.delete(canvasId));
+    preloads.set(canvasId, reading);
+    // Opening the canvas reads it again and reports the error.
+    reading.catch(() => preloads.delete(canvasId));
   },
 
   /**
-   * Reads a canvas to draw on it. The size is for one that the list doesn't know. What is damaged is mended from
-   * the backups as far as they go. It fails, and changes nothing, rather than open a painted canvas blank.
+   * Loads a canvas for drawing, and repairs damage from the backups. Throws, and changes nothing, rather than open a
+   * painted canvas blank. `size` is used if the canvas isn't in the list.
    */
   async loadForNativeCanvas(canvasId: string, size: Size): Promise<CanvasRestorePayload> {
     safeSegment(canvasId);
     forgetSession(canvasId);
     try {
-      const payload = (await startedReading(canvasId)) ?? (await readPatiently(canvasId, size)).payload;
+      const payload = (await takePreload(canvasId)) ?? (await readWithRetries(canvasId, size)).payload;
       void removeOldPictures(canvasId);
       return payload;
     } catch (error) {
@@ -71,15 +70,12 @@ export const CanvasDocumentRestoreService = {
   },
 };
 
-/**
- * Removes the files that no layer shows any more. Until now, a step back or a device that lost power could have
- * needed them.
- */
+/** Removes unused files. Until the canvas is opened again, an undo or a power failure could still need them. */
 async function removeOldPictures(canvasId: string): Promise<void> {
   try {
     await changeFiles(canvasId, async () => {
       const stored = await loadCanvasLayers(canvasId);
-      // What lies beside damaged records is all that may be left of something.
+      // Beside damaged records, an unused file may be all that is left of a layer.
       if (!stored || (await layerBox.get(keyOf(canvasId, 'damaged')))) return;
       const shown = new Set(stored.layers.map(({ imagePath = '' }) => resolveStoredPath(imagePath)));
       for (const { path } of await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))) {
@@ -91,15 +87,15 @@ async function removeOldPictures(canvasId: string): Promise<void> {
   }
 }
 
-/** What was read ahead, if the canvas hasn't changed since. */
-async function startedReading(canvasId: string): Promise<CanvasRestorePayload | undefined> {
-  const reading = await started.get(canvasId)?.catch(() => undefined);
-  started.delete(canvasId);
-  return reading && isEqual(reading.stored, await loadCanvasLayers(canvasId)) ? reading.payload : undefined;
+/** The preloaded canvas, unless it has changed since. */
+async function takePreload(canvasId: string): Promise<CanvasRestorePayload | undefined> {
+  const loaded = await preloads.get(canvasId)?.catch(() => undefined);
+  preloads.delete(canvasId);
+  return loaded && isEqual(loaded.stored, await loadCanvasLayers(canvasId)) ? loaded.payload : undefined;
 }
 
-/** A read that fails may work a moment later; what is damaged stays so. */
-async function readPatiently(canvasId: string, size: Size): Promise<Reading> {
+/** Damage is permanent, so only other failures are retried. */
+async function readWithRetries(canvasId: string, size: Size): Promise<LoadedCanvas> {
   for (let attempt = 1; ; attempt += 1) {
     try {
       return await read(canvasId, size);
@@ -111,13 +107,13 @@ async function readPatiently(canvasId: string, size: Size): Promise<Reading> {
   }
 }
 
-/** The only layer that is left is the first one, also in its name, if it has none of its own. */
+/** A canvas's only layer gets number 1, unless it has a name of its own. */
 function renumberOnlyLayer(layer: LayerInfo): LayerInfo {
   return /^图层\s*\d+$/.test(layer.name) ? { ...layer, name: '图层 1' } : layer;
 }
 
-/** Reads without changing anything. Fails with a `DamagedLayersError` if anything is missing or broken. */
-function read(canvasId: string, givenSize?: Size): Promise<Reading> {
+/** Throws a `DamagedLayersError` if anything is missing or broken. */
+function read(canvasId: string, givenSize?: Size): Promise<LoadedCanvas> {
   return readFiles(canvasId, async () => {
     const [meta, stored] = await Promise.all([
       CanvasStorage.findCanvasById(canvasId),
@@ -162,7 +158,7 @@ function entryOf(
   png: LayerPng | undefined,
   document: Size | undefined,
 ): LayerSnapshotEntry {
-  /** A picture that would lie outside is moved in. */
+  /** Moves a picture that would lie outside the document back in. */
   const within = (offset = 0, length: number, whole = Infinity) =>
     Math.max(0, Math.min(offset, whole - length));
   return {

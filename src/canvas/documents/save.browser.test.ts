@@ -19,12 +19,12 @@ beforeEach(async () => {
   canvasId = (await createCanvasDocument({ name: '画布 1', source: 'test', ...size })).id;
 });
 
-/** The drawing page as far as saves see it: layers by the engine's numbers, the bottom one first. */
+/** What a save sees of the drawing page: layers with engine ids, bottom first. */
 class Page {
   layers: { layerId: number; stableLayerId?: string; color: string; width: number }[] = [];
   readonly dirty = new Set<number>();
 
-  /** Opens the canvas as the page does; the engine gives new numbers. */
+  /** Opens the canvas like the page does, with new engine ids. */
   static async open(firstId = 1): Promise<Page> {
     const page = new Page();
     const { layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
@@ -39,7 +39,7 @@ class Page {
     return page;
   }
 
-  /** The width tells pictures apart, as well as where they lie. */
+  /** The width also determines the position, so it identifies the picture. */
   paint(layerId: number, color: string, width: number): void {
     const known = this.layers.find((layer) => layer.layerId === layerId);
     if (known) Object.assign(known, { color, width });
@@ -76,7 +76,7 @@ class Page {
   }
 }
 
-/** What a stored canvas shows, the bottom layer first. */
+/** The stored pictures, bottom first. */
 async function shown(): Promise<string[]> {
   const { layers } = (await loadCanvasLayers(canvasId))!;
   return Promise.all(
@@ -94,12 +94,12 @@ describe('pixels stay with their layer', () => {
     ['reordered', ({ layers }) => layers.reverse(), ['green 7', 'blue 6', 'red 5']],
     ['one deleted', ({ layers }) => layers.splice(0, 1), ['blue 6', 'green 7']],
     [
-      'one deleted and an empty one new in its place, with a number of the last session',
+      'one deleted, and an empty one in its place with an engine id of the last session',
       ({ layers }) => layers.splice(0, 1, { layerId: 1, color: '', width: 0 }),
       ['empty', 'blue 6', 'green 7'],
     ],
     [
-      'all deleted and an empty one new',
+      'all deleted, and a new empty one',
       ({ layers }) => layers.splice(0, 3, { layerId: 2, color: '', width: 0 }),
       ['empty'],
     ],
@@ -115,14 +115,14 @@ describe('pixels stay with their layer', () => {
     change(page);
     expect(await page.save()).toMatchObject({ saved: true });
     expect(await shown()).toEqual(expected);
-    // The page doesn't hear the ids of new layers, but saves go on.
+    // The page never learns the stored ids of new layers, but can go on saving.
     page.paint(page.layers.at(-1)!.layerId, 'black', 9);
     expect(await page.save()).toMatchObject({ saved: true });
     expect(await shown()).toEqual([...expected.slice(0, -1), 'black 9']);
   });
 });
 
-test('a layer that comes back without its pixels is asked for, and nothing is saved until they come', async () => {
+test('when an undo brings back a layer, its pixels are requested, and nothing is saved without them', async () => {
   const page = await Page.open();
   page.paint(1, 'red', 5);
   page.paint(2, 'blue', 6);
@@ -201,7 +201,7 @@ async function onFullDevice<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-test('a backup that finds no room makes some for the next save', async () => {
+test('a backup that runs out of space makes room for the next save', async () => {
   const page = await Page.open();
   page.paint(1, 'red', 5);
   await page.save();
@@ -222,7 +222,7 @@ test('a backup that finds no room makes some for the next save', async () => {
   }
 });
 
-test('a backup from a time when the clock was ahead doesn’t push out the next ones', async () => {
+test('a backup made while the clock was ahead doesn’t replace later ones', async () => {
   const page = await Page.open();
   const clocks = [vi.spyOn(Date, 'now'), vi.spyOn(performance, 'now')];
   const backUp = async (width: number, hours: number) => {
@@ -238,7 +238,7 @@ test('a backup from a time when the clock was ahead doesn’t push out the next 
   expect(newest).toMatchObject({ layers: [{ layer: { imageWidth: 6 } }] });
 });
 
-test('a work without a ground is shown on white', async () => {
+test('a drawing with a hidden background has a white preview', async () => {
   const previewImagePath = await pictureFile('transparent', 8, 6);
   const request = await (await Page.open()).request();
   await saveCheckpoint({ ...request, background: { isHidden: true }, previewImagePath });
@@ -246,7 +246,7 @@ test('a work without a ground is shown on white', async () => {
   expect(await Promise.all(paths.map(colorOf))).toEqual(['white', 'white']);
 });
 
-test('a preview that a save has left for the next one is made up for when that never comes', async () => {
+test('a missing preview is made later if the tab closed before the next save', async () => {
   const page = await Page.open();
   page.paint(1, 'red', 5);
   await saveCheckpoint({ ...(await page.request()), isInterim: true });
@@ -254,7 +254,7 @@ test('a preview that a save has left for the next one is made up for when that n
   expect(await fileExists(previewPathOf(canvasId))).toBe(false);
   const finishing = finishInterruptedWork();
   await unfinishedWork();
-  // Who opens the canvas as soon as it is free may draw more, and end before the next preview as well.
+  // Somebody may open the canvas at once, draw more, and leave before the next preview.
   const release = await lockCanvas(canvasId, 5000);
   await finishing;
   expect(await fileExists(previewPathOf(canvasId))).toBe(true);
@@ -264,7 +264,7 @@ test('a preview that a save has left for the next one is made up for when that n
   expect(await unfinishedWork()).toEqual([]);
 });
 
-test('a full device is a failed save that says so', async () => {
+test('a save on a full device fails and says why', async () => {
   const page = await Page.open();
   page.paint(1, 'red', 5);
   await page.save();
@@ -279,7 +279,7 @@ test('a full device is a failed save that says so', async () => {
   expect(await shown()).toEqual(['green 7']);
 });
 
-test('a tab that ends anywhere in a save leaves the whole old picture or the whole new one', async () => {
+test('a tab that closes at any step of a save leaves the old drawing or the new one, never a mixture', async () => {
   const first = await Page.open();
   for (const [layerId, color] of [
     [1, 'red'],
@@ -304,7 +304,7 @@ test('a tab that ends anywhere in a save leaves the whole old picture or the who
   expect(seen).toEqual(new Set([true, false]));
 });
 
-/** Saves in another tab, which ends before its nth change of the device. Answers whether it was done before. */
+/** Saves in another tab, which closes before its nth write. Resolves to whether the save finished first. */
 async function saveUntil(step: number, request: SaveRequest): Promise<boolean> {
   const frame = document.createElement('iframe');
   frame.src = URL.createObjectURL(new Blob([], { type: 'text/html' }));

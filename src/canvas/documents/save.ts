@@ -32,15 +32,15 @@ type SaveErrorCode = keyof typeof failures;
 export type SaveReply =
   | {
       readonly saved: true;
-      /** Absolute path of the picture of the whole work. */
+      /** Absolute. */
       readonly previewPath: string | undefined;
     }
   | {
       readonly saved: false;
       readonly errorCode: SaveErrorCode;
-      /** For the person. */
+      /** Shown to the user. */
       readonly error: string;
-      /** The engine's numbers of layers whose pixels have to come with the next try. */
+      /** Engine ids of layers whose pixels the next attempt must include. */
       readonly missingLayers?: readonly number[];
     };
 
@@ -56,9 +56,9 @@ class SaveError extends Error {
 }
 
 /**
- * Saves what the drawing page sends. New pixels go beside the old ones, then the records are switched over to them
- * in one step. Whatever fails before, and wherever the app ends, leaves the last save as it was. Saves of a canvas
- * happen one after the other.
+ * Saves what the drawing page sends. New pictures are written next to the old ones, then all records switch to them in
+ * one transaction. If anything fails or the app closes before that, the last save is untouched. A canvas is saved by
+ * one call at a time.
  */
 export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Promise<SaveReply> {
   const request = v.parse(saveRequestSchema, given);
@@ -67,11 +67,11 @@ export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Pr
   const save = () => changeFiles(canvasId, () => commit(request));
   try {
     const isChanged = await save().catch(async (error: unknown) => {
-      // Old backups take up room that the work itself needs.
+      // The drawing needs the space more than old backups do.
       if (!isStoreFull(error) || !(await CanvasBackupService.prune(canvasId, 1))) throw error;
       return save();
     });
-    // Opened, looked at, closed.
+    // The canvas was opened and closed without a change.
     if (!isChanged) return { saved: true, previewPath: request.previewImagePath || undefined };
   } catch (error) {
     const code = error instanceof SaveError ? error.code : 'SAVE_EXCEPTION';
@@ -94,7 +94,7 @@ export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Pr
   return { saved: true, previewPath };
 }
 
-/** A picture that has been written but that no record shows yet. */
+/** A picture that is written, but not yet part of the canvas. */
 interface Staged {
   readonly imagePath: string;
   readonly offsetX: number;
@@ -103,7 +103,7 @@ interface Staged {
   readonly imageHeight: number;
 }
 
-/** Answers whether there was anything to save. */
+/** Resolves to whether there was anything to save. */
 async function commit(request: ReadSaveRequest): Promise<boolean> {
   const { canvasId, dirtyLayers } = request;
   const stored = await loadCanvasLayers(canvasId);
@@ -150,22 +150,22 @@ async function stage(
   }
 }
 
-/** The ids that the layers of each open canvas have got, by the engine's numbers. */
+/** The stored ids of each open canvas's layers, by their engine ids. */
 const sessions = new Map<string, ReadonlyMap<number, string>>();
 
-/** To be called when a canvas is opened: the engine counts anew. */
+/** Call this when a canvas opens: the engine assigns new ids. */
 export function forgetSession(canvasId: string): void {
   sessions.delete(canvasId);
 }
 
-/** A layer that was stored before the next save has this id from now on. */
+/** For a layer that is stored before the next save, such as an inserted picture. */
 export function assignLayerId(canvasId: string, engineId: number, id: string): void {
   sessions.set(canvasId, new Map([...(sessions.get(canvasId) ?? []), [engineId, id]]));
 }
 
 /**
- * Decides which stored layer each of the engine's layers is: the one whose id the page has kept, else the one it was
- * saved as in this session. All others are new. Only a page that knows no ids at all is taken at the order.
+ * Finds the stored id of each engine layer: the one that the page sent, or the one used earlier in this session. Other
+ * layers are new. Only if the page sends no ids at all are layers matched by their order.
  */
 function matchLayers(
   canvasId: string,
@@ -183,17 +183,17 @@ function matchLayers(
   if (new Set(ids.values()).size < stack.length) {
     throw new SaveError('METADATA_PERSIST_FAILED', '图层 id 重复，无法安全保存');
   }
-  // Also for a save that fails: the next try writes to the same files.
+  // Kept even if the save fails, so that the next attempt writes to the same files.
   sessions.set(canvasId, ids);
   return ids;
 }
 
-/** Else a deleted picture could come back in a new layer. */
+/** Without this check, a deleted picture could come back in a new layer. */
 function hasSamePicture(layer: LayerInfo, { imageWidth, imageHeight }: StackEntry): boolean {
   return (layer.imageWidth ?? 0) === (imageWidth ?? 0) && (layer.imageHeight ?? 0) === (imageHeight ?? 0);
 }
 
-/** Every painted layer must have its pixels on the device, from now or from before. */
+/** Every painted layer needs a picture, from this save or an earlier one. */
 async function checkPictures(
   stack: readonly StackEntry[],
   ids: ReadonlyMap<number, string>,
@@ -257,7 +257,7 @@ function recordsOf(
         tempId: entry.layerId,
         documentWidth: documentWidth ?? known.documentWidth,
         documentHeight: documentHeight ?? known.documentHeight,
-        // A picture's place belongs to its file: without a new one, both stay.
+        // File and position belong together, so they only change together.
         ...staged.get(id),
       };
     }),
@@ -265,7 +265,7 @@ function recordsOf(
   };
 }
 
-/** The page's own picture, which is what the person has just seen; without one, the layers are put together. */
+/** Uses the page's own picture if there is one, and otherwise renders the layers. */
 async function savePreview(request: ReadSaveRequest): Promise<string | undefined> {
   const { canvasId } = request;
   const given = await givenPreview(request).catch(() => undefined);
@@ -277,7 +277,7 @@ async function savePreview(request: ReadSaveRequest): Promise<string | undefined
 async function givenPreview({ previewImagePath, background }: ReadSaveRequest) {
   const png = previewImagePath ? await readBytes(previewImagePath) : undefined;
   if (!png?.length || !background?.isHidden) return png;
-  // A work without a ground is shown on white: dark lines would be lost on a dark desk.
+  // With a hidden background, the preview is white: dark lines would be invisible on a dark page.
   const picture = await createImageBitmap(new Blob([png]));
   const sheet = drawScaled(picture, picture, { isPaper: true });
   picture.close();

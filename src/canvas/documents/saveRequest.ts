@@ -7,18 +7,18 @@ const optionalFlag = v.nullish(v.boolean());
 
 /** A layer whose pixels have changed since the last save. */
 const dirtyLayerSchema = v.object({
-  /** The engine's number. */
+  /** The engine's id. */
   layerId: requiredInteger,
-  /** A PNG that the page has written for this save. For an emptied layer, a small transparent one. */
+  /** A PNG that the page has written for this save. For a cleared layer, it is small and transparent. */
   imagePath: v.string(),
   offsetX: v.nullish(requiredInteger, 0),
-  /** From the bottom of the document to the lower edge of the picture. */
+  /** Distance between the lower edges of the document and the picture. */
   offsetY: v.nullish(requiredInteger, 0),
 });
 
 const stackEntrySchema = v.object({
   layerId: v.nullish(requiredInteger, 0),
-  /** It becomes part of a file's name. */
+  /** Becomes part of a file name. */
   stableLayerId: v.pipe(
     v.nullish(v.string(), ''),
     v.transform((id) => (isPlainName(id) ? id : '')),
@@ -26,7 +26,7 @@ const stackEntrySchema = v.object({
   isLayerGroup: optionalFlag,
   name: v.nullish(v.string(), ''),
   alpha: v.nullish(v.number()),
-  /** Around what is painted; 0 for an empty layer. */
+  /** Size of the painted area; 0 for an empty layer. */
   imageWidth: optionalNumber,
   imageHeight: optionalNumber,
   isHidden: optionalFlag,
@@ -37,12 +37,12 @@ const stackEntrySchema = v.object({
   blendType: optionalNumber,
 });
 
-/** What a drawing page sends to be saved. Nothing of it is believed: it may be another host's. */
+/** What a drawing page sends to be saved. Another host may have written it, so everything is checked. */
 export const saveRequestSchema = v.object({
   canvasId: v.nullish(v.string(), ''),
   mode: v.nullish(v.string(), 'full'),
   dirtyLayers: v.nullish(v.array(dirtyLayerSchema), []),
-  /** All layers, the top one first. One that is missing is deleted. */
+  /** All layers, top first. Stored layers that are missing here are deleted. */
   layerStack: v.nullish(v.array(stackEntrySchema), []),
   background: v.nullish(
     v.object({
@@ -52,9 +52,9 @@ export const saveRequestSchema = v.object({
       isHidden: v.nullish(v.boolean(), false),
     }),
   ),
-  /** The whole work as PNG, made by the page. */
+  /** A PNG of the whole drawing. */
   previewImagePath: v.nullish(v.string(), ''),
-  /** Another save follows soon, with the preview. */
+  /** Another save will follow soon, with a preview. */
   isInterim: v.nullish(v.boolean(), false),
   documentWidth: optionalNumber,
   documentHeight: optionalNumber,

@@ -27,23 +27,21 @@ import { CanvasStorage } from './canvasList.ts';
 
 const tag = '作品备份';
 
-/** In milliseconds. */
-const interval = 20_000;
-const kept = 3;
+const intervalMs = 20_000;
+const keptSnapshots = 3;
 
-/** It is written last, so a folder that has it is whole. */
+/** Written last: a folder that has it is complete. */
 const manifestName = 'layers.json';
 
 const lastSnapshots = new Map<string, { readonly time: number; readonly done: Promise<void> }>();
 
-/** A layer as a snapshot has it, with the picture that belongs to this state of the layer. */
+/** A layer and its picture at the time of the snapshot. */
 export interface SnapshotLayer {
   readonly layer: LayerInfo;
   readonly png: LayerPng | undefined;
 }
 
 export interface Snapshot extends Omit<CanvasLayers, 'layers'> {
-  /** The canvas's own. */
   readonly name: string | undefined;
   readonly documentSize: Size;
   readonly layers: readonly SnapshotLayer[];
@@ -52,13 +50,13 @@ export interface Snapshot extends Omit<CanvasLayers, 'layers'> {
 export const backupFolderOf = (canvasId: string) =>
   joinPath(folders.documents, 'canvas_backups', safeSegment(canvasId));
 
-/** Copies of whole canvases, for the day when the canvas itself can't be read. */
+/** Full copies of canvases, for when the originals can't be read. */
 export const CanvasBackupService = {
-  /** Copies the canvas as it is stored, unless that was done a moment ago. Settles when the copy is there. */
+  /** Copies the stored canvas, unless that was done in the last 20 seconds. Resolves once the copy is complete. */
   async requestBackupSnapshot(canvasId: string): Promise<void> {
     const now = Date.now();
     const last = lastSnapshots.get(canvasId);
-    if (last && Math.abs(now - last.time) < interval) return last.done;
+    if (last && Math.abs(now - last.time) < intervalMs) return last.done;
     const done = makeSnapshot(canvasId).catch((error: unknown) =>
       logTaggedError(tag, 'commitSnapshot', `提交快照失败 canvasId=${canvasId}`, error),
     );
@@ -66,7 +64,7 @@ export const CanvasBackupService = {
     return done;
   },
 
-  /** Leaves the newest ones. Answers whether anything was removed. */
+  /** Keeps only the newest snapshots. Resolves to whether any were removed. */
   async prune(canvasId: string, keep: number): Promise<boolean> {
     const old: string[] = [];
     let count = 0;
@@ -79,7 +77,7 @@ export const CanvasBackupService = {
     return old.length > 0;
   },
 
-  /** The snapshots that can be read, the newest first. */
+  /** All readable snapshots, newest first. */
   async *read(canvasId: string): AsyncGenerator<Snapshot> {
     for (const folder of await snapshotFolders(canvasId)) {
       try {
@@ -96,11 +94,11 @@ async function makeSnapshot(canvasId: string): Promise<void> {
   try {
     await readFiles(canvasId, () => commitSnapshot(canvasId));
   } catch (error) {
-    // Before a save can reach the app, the page needs room for the new pixels.
+    // The drawing page needs space for new pixels before it can even send a save.
     if (isStoreFull(error)) await CanvasBackupService.prune(canvasId, 1);
     throw error;
   }
-  await CanvasBackupService.prune(canvasId, kept);
+  await CanvasBackupService.prune(canvasId, keptSnapshots);
 }
 
 async function snapshotFolders(canvasId: string): Promise<readonly string[]> {
@@ -116,10 +114,10 @@ async function commitSnapshot(canvasId: string): Promise<void> {
   ]);
   if (!stored) return;
   const pngs = await Promise.all(stored.layers.map(findLayerPng));
-  // A damaged canvas must not push out the backups that could mend it.
+  // A damaged canvas must not replace the backups that could repair it.
   if (stored.layers.some((layer, i) => !pngs[i] && layerExpectsPixels(layer)))
     throw new Error('图层文件缺失');
-  // The newest are kept, by their names: one that was made while the clock was ahead must not push out what comes now.
+  // Names decide which snapshots are kept. If the clock was ahead before, count on from the newest name.
   const [last = ''] = await snapshotFolders(canvasId);
   const now = Math.trunc((performance.timeOrigin + performance.now()) * 1000);
   const time = Math.max(now, Number(/\d+$/.exec(last)?.[0] ?? 0) + 1);

@@ -3,11 +3,11 @@ import { folders, joinPath, readFile, removeFile, writeFile } from '../../core/f
 import { layerBox } from '../../core/canvasRecords.ts';
 import { CanvasStorage } from './canvasList.ts';
 
-/** A device on which somebody has just signed in. */
+/** Removes all files and canvases, and signs in. */
 export async function clearDevice(): Promise<void> {
   localStorage.clear();
   for (const folder of [folders.documents, folders.cache]) {
-    // The last test may have left work in the background, such as a backup.
+    // The last test may still be writing something in the background, such as a backup.
     await vi.waitFor(() => removeFile(folder), { timeout: 10_000 });
   }
   await layerBox.clear();
@@ -15,7 +15,7 @@ export async function clearDevice(): Promise<void> {
   for (const { id } of await CanvasStorage.getCanvasListAsync()) await CanvasStorage.removeCanvas(id);
 }
 
-/** A PNG as the drawing page hands it over. Of the colour "cut" only a part has arrived. */
+/** Writes a PNG like the drawing page does. The colour "cut" makes a truncated file. */
 export async function pictureFile(color: string, width: number, height: number): Promise<string> {
   const path = joinPath(folders.temporary, `${crypto.randomUUID()}.png`);
   if (width === 0) await writeFile(path, '');
@@ -29,7 +29,7 @@ export async function pictureFile(color: string, width: number, height: number):
   return path;
 }
 
-/** The colour in a picture's upper left corner. */
+/** The colour of the top left pixel. */
 export async function colorOf(path: string): Promise<string> {
   const picture = await createImageBitmap((await readFile(path))!);
   const context = new OffscreenCanvas(1, 1).getContext('2d')!;

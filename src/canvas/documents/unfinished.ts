@@ -1,13 +1,13 @@
 import { StorageBox } from '../../core/storage.ts';
 
 /*
- * A tab can end at any moment. What it has begun and must not stay half done is noted here, and finished when the
- * app starts again.
+ * A tab can close at any moment. Work that must not stay half done is noted here, and finished when the app starts
+ * again.
  */
 
 const box = new StorageBox('unfinished_canvases');
 
-/** The layers may be newer than the preview; or what is kept of the canvas is on its way out. */
+/** `preview`: the layers may be newer than the preview. `removal`: the canvas's files are being deleted. */
 export type UnfinishedWork = 'preview' | 'removal';
 
 export async function beginWork(canvasId: string, work: UnfinishedWork): Promise<void> {

@@ -6,9 +6,9 @@ import type { LayerActions, PanelBackground, PanelLayer } from './panelLayers.ts
 import { LayerDetail, LayerRow } from './LayerRow.tsx';
 import { useSwipeAside } from './swipeAside.ts';
 
-/** Width of what appears behind a row that is pulled aside. */
+/** Width of the buttons that a swipe uncovers. */
 const actionsWidth = 184;
-/** Pulled further than this part of it, the row stays open. */
+/** Swiped further than this part of the width, the row stays open. */
 const openPart = 0.35;
 
 interface LayerListProps {
@@ -19,13 +19,13 @@ interface LayerListProps {
   readonly actions: LayerActions;
   readonly renamedId: string | undefined;
   readonly onRenamed: () => void;
-  /** With the place of the row, in pixels from the top of the panel. */
+  /** `top` is the row's distance from the top of the panel, in pixels. */
   readonly onTap: (id: string, top: number) => void;
   readonly onDrag: () => void;
   readonly onBackground: () => void;
-  /** Of the selected row. */
+  /** Whether the selected row's menu is open. */
   readonly isMenuOpen: boolean;
-  /** Stands below the selected row. */
+  /** Shown below the selected row. */
   readonly menu: ReactNode;
 }
 
@@ -100,11 +100,11 @@ interface SlidingRowProps {
   readonly children: ReactNode;
 }
 
-/** A row that is pulled aside to show what lies behind it. */
+/** A row with buttons that a swipe uncovers. */
 function SlidingRow({ id, onCopy, onRemove, children }: SlidingRowProps) {
   const slot = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
-  /** How far the row is pulled aside, and how far it was before the finger came. */
+  /** How far the row is swiped aside now, and how far it was before this swipe. */
   const [reveal, setReveal] = useState({ now: 0, before: 0 });
   const offset = Math.min(actionsWidth, Math.max(0, reveal.now));
   const settle = (place: number) => setReveal({ now: place, before: place });

@@ -22,7 +22,7 @@ interface LayerMenuProps {
   readonly isLowest: boolean;
   readonly actions: LayerActions;
   readonly onRename: () => void;
-  /** The menu has served its purpose. */
+  /** The chosen action closes the menu. */
   readonly onDone: () => void;
 }
 
@@ -30,15 +30,15 @@ interface Entry {
   readonly label: string;
   readonly Icon: IconType;
   readonly isOn?: boolean;
-  /** It can't be done on this page at all. */
+  /** Hidden, because this engine doesn't support it. */
   readonly isMissing?: boolean | undefined;
-  /** Missing where it can't be done. */
+  /** Undefined disables the entry. */
   readonly act?: (() => void) | undefined;
 }
 
 /**
- * What can be done with the selected layer. On a sheet, opacity and blend mode are always there; beside a floating
- * panel they open next to the menu.
+ * Actions for the selected layer. On a sheet, opacity and blend mode are always visible; next to a floating panel, they
+ * open beside the menu.
  */
 export function LayerMenu({ layer, isLowest, actions, onRename, onDone }: LayerMenuProps) {
   const { id, name, isAlphaLocked, isClipped, isLocked } = layer;

@@ -62,13 +62,13 @@ test.each([
   ['上', 68, ['上', '下']],
   ['上', 140, ['上', undefined]],
   ['下', -140, ['下', '上']],
-])('%s moved by %i pixels lies above another layer', async (name, distance, expected) => {
+])('dragging %s by %i pixels moves it to its new place', async (name, distance, expected) => {
   await drag(name, 0, distance);
   await expect.poll(() => actions.move).toHaveBeenCalledExactlyOnceWith(...expected);
   expect(actions.select).not.toHaveBeenCalled();
 });
 
-test('a long list scrolls on below a row that is held at its end', async () => {
+test('a long list scrolls while a row is dragged to its end', async () => {
   const names = Array.from({ length: 14 }, (_, i) => `图层 ${14 - i}`);
   await rerender(panel(names.map((name) => ({ ...look, id: name, name }))));
   const frame = frameElement!.getBoundingClientRect();
@@ -91,7 +91,7 @@ test('a long list scrolls on below a row that is held at its end', async () => {
   await expect.poll(() => actions.move).toHaveBeenCalledExactlyOnceWith('图层 14', undefined);
 });
 
-test('a row pulled aside offers a copy, and a tap on it or elsewhere only closes it', async () => {
+test('a swiped row offers a copy, and a tap on it or elsewhere only closes it', async () => {
   await drag('上', -100, 0);
   await button('锁定上').click();
   expect(actions.change).not.toHaveBeenCalled();
@@ -104,7 +104,7 @@ test('a row pulled aside offers a copy, and a tap on it or elsewhere only closes
   expect(actions.copy).toHaveBeenCalledExactlyOnceWith('上');
 });
 
-test('a double tap in the menu does nothing to the layer that lies there once it has closed', async () => {
+test("a double tap in the menu doesn't hit the layer below it", async () => {
   onTestFinished(guardDoubleTaps());
   const names = Array.from({ length: 9 }, (_, i) => `图层 ${9 - i}`);
   await rerender(panel(['中', ...names].map((name) => ({ ...look, id: name, name }))));
@@ -115,7 +115,7 @@ test('a double tap in the menu does nothing to the layer that lies there once it
   expect(actions.change).not.toHaveBeenCalled();
 });
 
-test('a new name counts with the Enter key or when the keyboard goes, not with a tap elsewhere', async () => {
+test('Enter or closing the keyboard saves a new name; a tap elsewhere discards it', async () => {
   const rename = async (name: string) => {
     await button('中').click();
     await button('重命名').click();

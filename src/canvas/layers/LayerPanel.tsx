@@ -10,7 +10,7 @@ import styles from './LayerPanel.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './panelLayers.ts';
 
 interface LayerPanelProps {
-  /** The top one first. */
+  /** Top first. */
   readonly layers: readonly PanelLayer[];
   readonly selectedId: string | undefined;
   readonly background: PanelBackground;
@@ -28,7 +28,7 @@ export function LayerPanel(props: LayerPanelProps) {
   const [isMenuOpen, setIsMenuOpen] = useState(false);
   const [renamedId, setRenamedId] = useState<string>();
   const [isOnBackground, setIsOnBackground] = useState(false);
-  /** Where the menu stands beside the panel. */
+  /** The menu's distance from the top of the panel. */
   const [menuTop, setMenuTop] = useState(0);
   const selected = layers.find(({ id }) => id === selectedId);
   const menu = isMenuOpen && selected && !isOnBackground && (

@@ -20,17 +20,17 @@ interface LayerRowProps {
   readonly detail?: ReactNode;
   readonly thumbnail: ReactNode;
   readonly isSelected?: boolean;
-  /** Whether the menu is open that belongs to it. */
+  /** Whether its menu is open. */
   readonly isOpen?: boolean;
   readonly onToggleHidden: () => void;
-  /** Missing where the lock can't be opened. */
+  /** Missing if the lock can't be changed. */
   readonly onToggleLocked?: () => void;
   readonly onTap: (row: Element) => void;
-  /** Set while the name is being changed; without a new one it stays. */
+  /** Set while the name is being edited. Without a name, the old one stays. */
   readonly onRename?: ((name: string | undefined) => void) | undefined;
 }
 
-/** One row of the list: a layer, or the background. */
+/** Shows a layer or the background. */
 export function LayerRow({
   name,
   isHidden,
@@ -83,7 +83,7 @@ export function LayerRow({
   );
 }
 
-/** What is unusual about a layer. */
+/** Lists only properties that differ from the default. */
 export function LayerDetail({ isClipped, isAlphaLocked, blend, opacity }: PanelLayer) {
   const parts = [
     ...(blend === 0 ? [] : [layerBlendModes.find(({ code }) => code === blend)?.name]),
@@ -104,25 +104,25 @@ interface NameFieldProps {
   readonly onRename: (name: string | undefined) => void;
 }
 
-/** The name counts when the person is done with it, also by the keyboard's own button; a tap elsewhere takes it back. */
+/** Saves the name on Enter or when the keyboard closes. A tap elsewhere discards it. */
 function NameField({ name, onRename }: NameFieldProps) {
   const [text, setText] = useState(name);
   const field = useRef<HTMLInputElement>(null);
   const isTyping = useIsKeyboardOpen();
   useEffect(() => {
-    // The keyboard has taken the lower half of the list.
+    // The keyboard covers the lower half of the list.
     if (isTyping) field.current!.scrollIntoView({ block: 'nearest' });
   }, [isTyping]);
-  const isTappedAway = useRef(false);
+  const isTapOutside = useRef(false);
   const isOver = useRef(false);
   const end = (isKept: boolean) => {
     if (!isOver.current) onRename(isKept ? text.trim() : undefined);
     isOver.current = true;
   };
   useEffect(() => {
-    const notice = () => (isTappedAway.current = true);
-    addEventListener('pointerdown', notice, { capture: true });
-    return () => removeEventListener('pointerdown', notice, { capture: true });
+    const markTap = () => (isTapOutside.current = true);
+    addEventListener('pointerdown', markTap, { capture: true });
+    return () => removeEventListener('pointerdown', markTap, { capture: true });
   }, []);
   return (
     <input
@@ -136,8 +136,8 @@ function NameField({ name, onRename }: NameFieldProps) {
       value={text}
       onFocus={({ target }) => target.select()}
       onChange={({ target }) => setText(target.value)}
-      onPointerDown={() => (isTappedAway.current = false)}
-      onBlur={() => end(!isTappedAway.current)}
+      onPointerDown={() => (isTapOutside.current = false)}
+      onBlur={() => end(!isTapOutside.current)}
       onKeyDown={(event) => {
         if (isForInputMethod(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
         event.stopPropagation();

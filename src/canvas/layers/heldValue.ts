@@ -1,8 +1,8 @@
 import { useState } from 'react';
 
 /**
- * A value of the document while a finger changes it: what is shown, how to change it, and what to do when the finger
- * lifts.
+ * The document reports each change a moment later. So while a finger is on a control, the control shows its own value
+ * instead of the document's.
  */
 export function useHeldValue<T>(
   value: T,
@@ -13,7 +13,6 @@ export function useHeldValue<T>(
   const [isHeld, setIsHeld] = useState(false);
   if (value !== given) {
     setGiven(value);
-    // What the document has comes back a moment later, and must not pull at the finger.
     if (!isHeld) setShown(value);
   }
   const change = (next: T) => {
@@ -22,7 +21,7 @@ export function useHeldValue<T>(
     onChange(next, false);
   };
   const end = () => {
-    // Keys that change nothing are let go here too, such as those that take a step back.
+    // Also called for keys that change nothing, such as undo.
     if (isHeld) onChange(shown, true);
     setIsHeld(false);
   };

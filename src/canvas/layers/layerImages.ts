@@ -4,22 +4,22 @@ import type { Size } from '../../core/pixels/geometry.ts';
 import type { LayerInfo } from './layerRecord.ts';
 import { changeLayers, loadCanvasLayers } from './layerStore.ts';
 
-/* The pictures of layers: a PNG file each. A new picture never overwrites the file that a stored layer shows. */
+/* Each layer's picture is a PNG file. A new picture never overwrites the file that the stored layer uses. */
 
-/** A part of a path that comes from an id. Ids also come from addresses, and from files of others. */
+/** Checks an id before it becomes part of a path, since ids also come from links and imported files. */
 export function safeSegment(id: string): string {
   if (!isPlainName(id)) throw new RangeError('canvasId 不是安全路径段');
   return id;
 }
 
-/** Where a canvas's layer pictures lie, as stored. */
+/** The folder's path as it is stored. */
 export const imageFolderOf = (canvasId: string) => `canvas_images/${safeSegment(canvasId)}`;
 
 export const checkpointFolderOf = (canvasId: string) => `${imageFolderOf(canvasId)}/checkpoints`;
 
 /**
- * Where the next picture of a layer goes, as stored: into the slot that its record doesn't show. So the last one
- * is there until the record names the new one.
+ * The path for a layer's next picture, as it is stored. Each layer has two slots, and this is the one that its record
+ * doesn't use. So the old picture stays until the record changes.
  */
 export function checkpointSlotPath(canvasId: string, layerId: string, currentPath = ''): string {
   const slot = currentPath.endsWith(`/layer_${layerId}_a.png`) ? 'b' : 'a';
@@ -34,7 +34,7 @@ export interface LayerPng extends Size {
 const signature = [137, 80, 78, 71, 13, 10, 26, 10];
 const ending = [0, 0, 0, 0, 73, 69, 78, 68];
 
-/** A picture file that is there and whole; nothing else. Only its first and last bytes are read. */
+/** Resolves to undefined for a missing or truncated file. Reads only the first and the last bytes. */
 export async function validateLayerPng(path: string): Promise<LayerPng | undefined> {
   const file = await readFile(path);
   if (!file || file.size <= 32) return undefined;
@@ -49,25 +49,24 @@ export async function validateLayerPng(path: string): Promise<LayerPng | undefin
   return width > 0 && height > 0 ? { path, width, height } : undefined;
 }
 
-/** The picture of a stored layer, if it has one and it is whole. */
+/** Resolves to undefined if the layer has no picture, or a broken one. */
 export async function findLayerPng({ imagePath }: LayerInfo): Promise<LayerPng | undefined> {
   return imagePath ? validateLayerPng(resolveStoredPath(imagePath)) : undefined;
 }
 
-/** Where a picture lies in its document: from the left, and from the bottom up to its lower edge. */
+/** A picture's position in the document: from the left to its left edge, and from the bottom to its lower edge. */
 export interface ImagePlace extends Size {
   readonly offsetX: number;
   readonly offsetY: number;
 }
 
-/** A picture of this size may be blank. */
-const suspiciousSize = 5000;
+/** A PNG file up to this size may be blank. */
+const suspiciousBytes = 5000;
 
 export const LayerImageService = {
   /**
-   * Stores a layer's picture, and its path and place in the layer's record if there is one. Answers the path as it
-   * is stored. A picture that may be blank doesn't replace a painted one unless that is forced; then the answer is
-   * nothing.
+   * Stores a layer's picture and updates the layer's record if there is one. Resolves to the stored path, or to
+   * undefined if the picture looks blank and would replace a painted one. `forceOverwrite` skips that check.
    */
   async saveLayerImageToFile(
     canvasId: string,
@@ -80,7 +79,7 @@ export const LayerImageService = {
       const stored = await loadCanvasLayers(canvasId);
       const current = stored?.layers.find(({ id }) => id === layerId)?.imagePath;
       const oldSize = current ? ((await readFile(resolveStoredPath(current)))?.size ?? 0) : 0;
-      if (!forceOverwrite && png.length <= suspiciousSize && oldSize > suspiciousSize) {
+      if (!forceOverwrite && png.length <= suspiciousBytes && oldSize > suspiciousBytes) {
         AppLogger.warning(
           `[LayerImageService.saveLayerImageToFile] 拒绝空图层覆盖已有笔迹 layerId=${layerId} new=${png.length} old=${oldSize}`,
         );
@@ -103,12 +102,12 @@ export const LayerImageService = {
 
 const filesOf = (canvasId: string) => `canvas files ${canvasId}`;
 
-/** Runs what replaces a canvas's pictures, one after the other and never while they are read, in any tab. */
+/** Locks a canvas's pictures for writing, across all tabs. */
 export function changeFiles<T>(canvasId: string, work: () => Promise<T>): Promise<T> {
   return navigator.locks.request(filesOf(canvasId), work) as Promise<T>;
 }
 
-/** Runs what reads a canvas's pictures together with its records, so that both belong together. */
+/** Locks a canvas's pictures for reading, so that they match the records read with them. */
 export function readFiles<T>(canvasId: string, work: () => Promise<T>): Promise<T> {
   return navigator.locks.request(filesOf(canvasId), { mode: 'shared' }, work) as Promise<T>;
 }

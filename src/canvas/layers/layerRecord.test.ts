@@ -22,7 +22,7 @@ test('new layers get the first free number, copies one suffix', () => {
   ]);
 });
 
-test('a record comes back as it was stored; older keys and damaged fields are read as far as they go', () => {
+test('a stored record reads back unchanged; older keys still work, and damaged fields get defaults', () => {
   const layer = {
     ...LayerInfo.createDefault(2),
     imagePath: 'a.png',

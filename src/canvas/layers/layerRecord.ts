@@ -5,10 +5,7 @@ import type { Argb } from '../../core/color.ts';
 import type { JsonMap } from '../../core/json.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 
-/**
- * A layer as it is stored with its canvas. Its id holds for ever and names its files; the engine's own number,
- * `tempId`, only for one session.
- */
+/** A layer as it is stored. Its id is permanent and names its files. The engine's id, `tempId`, lasts one session. */
 export interface LayerInfo {
   readonly id: string;
   readonly name: string;
@@ -16,29 +13,29 @@ export interface LayerInfo {
   readonly isLocked: boolean;
   readonly opacity: number;
   readonly isAlphaLocked: boolean;
-  /** A code of `layerBlendModes`. */
+  /** A code from `layerBlendModes`. */
   readonly blendType: number;
   readonly clipMask: boolean;
   readonly createdAt: Date;
   readonly isBackground: boolean;
-  /** Only the background has one that shows. */
+  /** Used only by the background. */
   readonly backgroundColor: Argb;
   readonly isAiGenerated: boolean;
   readonly tempId?: number | undefined;
-  /** Below the documents folder, or absolute. Without one, the layer is empty. */
+  /** Relative to the documents folder, or absolute. Without it, the layer is empty. */
   readonly imagePath?: string | undefined;
-  /** Where the picture of `imagePath` lies: from the left, and from the bottom up to its lower edge. */
+  /** The picture's position: from the left to its left edge, and from the bottom to its lower edge. */
   readonly offsetX?: number | undefined;
   readonly offsetY?: number | undefined;
   readonly imageWidth?: number | undefined;
   readonly imageHeight?: number | undefined;
   readonly documentWidth?: number | undefined;
   readonly documentHeight?: number | undefined;
-  /** The picture that the layer was made from, at its own resolution. */
+  /** The original picture that was inserted, in full resolution. */
   readonly smartSourcePath?: string | undefined;
   readonly smartSourceWidth?: number | undefined;
   readonly smartSourceHeight?: number | undefined;
-  /** The layer still looks like that picture. */
+  /** False once the layer has been changed and no longer matches that picture. */
   readonly smartSourceLive: boolean;
 }
 
@@ -54,7 +51,7 @@ export const LayerInfo = {
     backgroundColor: white,
   }),
 
-  /** An empty layer; the index counts from 0. */
+  /** An empty layer. The index counts from 0. */
   createDefault: (index: number): LayerInfo => ({
     ...plain,
     id: newLayerId(index),
@@ -62,7 +59,7 @@ export const LayerInfo = {
     createdAt: new Date(),
   }),
 
-  /** Reads a stored record. A field that is damaged takes its default, so that it doesn't cost the layer. */
+  /** Damaged fields get their defaults, so that the layer isn't lost. */
   fromJson(map: JsonMap): LayerInfo {
     const take = <T>(read: (value: unknown) => T | undefined, ...keys: readonly string[]): T | undefined => {
       const value = keys.map((key) => map[key]).find((found) => found !== undefined && found !== null);
@@ -134,24 +131,24 @@ const share = (value: unknown) =>
   Number.isFinite(value) ? Math.min(1, Math.max(0, value as number)) : undefined;
 const whole = (value: unknown) => (Number.isFinite(value) ? Math.trunc(value as number) : undefined);
 
-/** An id that no other layer has; the index counts from 0. */
+/** The index counts from 0. */
 export function newLayerId(index: number): string {
   const time = Math.trunc((performance.timeOrigin + performance.now()) * 1000);
   return `layer_${time}_${index + 1}_${Math.floor(Math.random() * 0xffffff).toString(16)}`;
 }
 
-/** Whether there should be a picture file. */
+/** Whether the layer should have a picture file. */
 export function layerExpectsPixels({ imagePath, imageWidth = 0, imageHeight = 0 }: LayerInfo): boolean {
   return Boolean(imagePath) || (imageWidth > 0 && imageHeight > 0);
 }
 
-/** A document's size in whole pixels. */
+/** Rounds a size to whole pixels within the allowed range. */
 export function documentSize({ width, height }: Size): Size {
   const side = (length: number) => Math.min(8192, Math.max(1, Math.round(length) || 1));
   return { width: side(width), height: side(height) };
 }
 
-/** How layers can lie on those below them, by the codes that documents and the engine know. */
+/** Stored layers and the engine use the same codes. */
 export const layerBlendModes: readonly { readonly code: number; readonly name: string }[] = [
   '正常',
   '正片叠底',
@@ -173,12 +170,12 @@ export const layerBlendModes: readonly { readonly code: number; readonly name: s
   '排除',
 ].map((label, code) => ({ code, name: label }));
 
-/** Characters can get lost on the way and come back as question marks. */
+/** Some hosts turn characters they can't encode into question marks. */
 function isGarbledLayerName(layerName: string): boolean {
   return /^[?\d \t]*\?[?\d \t]*$/.test(layerName.trim());
 }
 
-/** The name to keep of those that are known for a layer, the one that counts most first. */
+/** Picks the first readable name. Pass the preferred one first. */
 export function bestLayerName(...names: readonly (string | undefined)[]): string {
   const readable = names
     .map((known = '') => known.trim())

@@ -3,35 +3,29 @@ import { asJsonMap } from '../../core/json.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { LayerInfo } from './layerRecord.ts';
 
-/*
- * The layers of every canvas, and what else is kept for one. All writers go through `changeLayers`, which lets
- * nobody in between reading and writing, in no tab.
- */
+/* The stored layers of every canvas. Change them with `changeLayers`, which reads and writes in one transaction. */
 
 export interface CanvasLayers {
   readonly background: LayerInfo;
-  /** The bottom one first. */
+  /** Bottom first. */
   readonly layers: readonly LayerInfo[];
   readonly selectedLayerId?: string | undefined;
 }
 
-/** What is stored can't be understood. It stays as it is until the canvas is mended. */
+/** The stored layers can't be read. They stay unchanged until the canvas is repaired. */
 export class DamagedLayersError extends Error {
   override readonly name = 'DamagedLayersError';
 }
 
 const parts = ['layers', 'bgLayer', 'selectedLayerId'] as const;
 
-/** The canvas's layers, or nothing if none were ever stored. */
+/** Resolves to undefined if no layers were ever stored. */
 export async function loadCanvasLayers(canvasId: string): Promise<CanvasLayers | undefined> {
   const values = await layerBox.getAll(parts.map((part) => keyOf(canvasId, part)));
   return readLayers(canvasId, values);
 }
 
-/**
- * Replaces the canvas's layers by what the function makes of them. All is written together or, when it throws,
- * nothing. A canvas without layers gets its first ones.
- */
+/** Changes a canvas's layers in one transaction. If `change` throws, nothing is written. */
 export async function changeLayers(
   canvasId: string,
   change: (stored: CanvasLayers) => CanvasLayers,
@@ -47,12 +41,12 @@ export async function changeLayers(
   return changed;
 }
 
-/** Gives the canvas these layers, whatever it had: without any, an empty one on white. */
+/** Replaces all layers of a canvas, by default with one empty layer on white. */
 export async function resetCanvasLayerStore(canvasId: string, layers = firstLayers()): Promise<void> {
   await layerBox.change(recordsOf(canvasId, layers));
 }
 
-/** Forgets all that is kept for a canvas in this store. */
+/** Deletes everything that this store has of a canvas. */
 export async function deleteCanvasLayerStore(canvasId: string): Promise<void> {
   await layerBox.clear(keyOf(canvasId));
 }
@@ -77,13 +71,13 @@ function readLayers(canvasId: string, values: readonly unknown[]): CanvasLayers 
   const maps = list.map(asJsonMap).filter((map) => map !== undefined);
   if (maps.length < list.length) {
     logTaggedError('图层存储', 'loadCanvasLayers', `图层列表存在无效条目 canvasId=${canvasId}`);
-    // A list that has lost all its layers must not pass for an empty canvas.
+    // A list with only damaged entries must not look like an empty canvas.
     if (maps.length === 0) throw new DamagedLayersError('图层列表存在无效条目');
   }
   const backgroundMap = asJsonMap(background);
   return {
     background: backgroundMap ? LayerInfo.fromJson(backgroundMap) : LayerInfo.createBackground(),
-    // Without its id, a layer still has its picture. It gets the same new one each time.
+    // A layer that has lost its id still has its picture. Its new id is the same each time.
     layers: maps.map((map, i) => {
       const layer = LayerInfo.fromJson(map);
       return layer.id ? layer : { ...layer, id: `layer_${i}` };

@@ -2,14 +2,14 @@ import { useEffect, useEffectEvent, type RefObject } from 'react';
 import { slop } from '../../ui/lift.ts';
 
 interface SwipeAside {
-  /** How far the pointer has moved to the right, in pixels. */
+  /** Pixels moved to the right since the start. */
   readonly onMove: (distance: number) => void;
   readonly onEnd: () => void;
-  /** Answers whether the tap is used up, so that no button in the row gets it. */
+  /** Returns whether the tap is handled, so that no button in the row gets it. */
   readonly onTap: () => boolean;
 }
 
-/** Lets a row in a list be pulled aside, beside being tapped, carried and scrolled. */
+/** Makes a list row swipeable. It can still be tapped, dragged and scrolled. */
 export function useSwipeAside(row: RefObject<HTMLElement | null>, pull: SwipeAside): void {
   const move = useEffectEvent(pull.onMove);
   const end = useEffectEvent(pull.onEnd);
@@ -44,18 +44,18 @@ export function useSwipeAside(row: RefObject<HTMLElement | null>, pull: SwipeAsi
       start = undefined;
       if (isPulled) end();
     };
-    // The browser asks here whether it may scroll.
+    // Keeps the browser from scrolling during a swipe.
     const touch = (event: TouchEvent) => {
       if (isPulled) event.preventDefault();
     };
     const click = (event: MouseEvent) => {
-      // The click that follows a pull is none.
+      // Ignore the click that follows a swipe.
       if (isPulled || tap()) event.stopPropagation();
       isPulled = false;
     };
     element.addEventListener('pointerdown', down, { signal });
     element.addEventListener('pointermove', follow, { signal });
-    // Heard everywhere: the list takes the pointer of a row that is carried.
+    // On the window, since the list captures the pointer of a dragged row.
     addEventListener('pointerup', up, { signal });
     addEventListener('pointercancel', up, { signal });
     element.addEventListener('touchmove', touch, { signal, passive: false });

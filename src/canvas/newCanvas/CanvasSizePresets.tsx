@@ -3,7 +3,7 @@ import type { Size } from '../../core/pixels/geometry.ts';
 import styles from './CanvasSizePresets.module.css';
 
 export interface CanvasSizePreset extends Size {
-  /** Its ratio. */
+  /** The aspect ratio. */
   readonly label: string;
   readonly isRecommended?: boolean;
 }
@@ -27,7 +27,6 @@ interface CanvasSizePresetsProps {
   readonly onChoose: (preset: CanvasSizePreset) => void;
 }
 
-/** A row for each size that is offered. */
 export function CanvasSizePresets({ onChoose }: CanvasSizePresetsProps) {
   return canvasSizePresets.map((preset) => {
     const { label, width, height, isRecommended } = preset;

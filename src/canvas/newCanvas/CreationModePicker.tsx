@@ -7,7 +7,7 @@ import { showDialog } from '../../ui/dialogs.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './CreationModePicker.module.css';
 
-/** What the canvas is for; it stays with it, and says how its assistant begins. */
+/** Stored with the canvas. It decides how the AI panel starts. */
 export type CreationMode = 'manga_assistant' | 'atmosphere_painting';
 
 const modes: readonly { readonly mode: CreationMode; readonly label: string; readonly cover: string }[] = [
@@ -15,12 +15,12 @@ const modes: readonly { readonly mode: CreationMode; readonly label: string; rea
   { mode: 'atmosphere_painting', label: '氛围绘画', cover: atmosphereCover },
 ];
 
-/** Has the pictures there before somebody is asked, for the line may be gone by then. */
+/** Preloads the pictures, since the device may be offline when the picker opens. */
 export function fetchModePictures(): void {
   for (const { cover } of modes) new Image().src = cover;
 }
 
-/** Answers nothing when the person closes it. */
+/** Resolves to undefined if the user closes the picker. */
 export async function showCreationModePicker(): Promise<CreationMode | undefined> {
   const answer = await showDialog(<CreationModePicker />, {
     barrier: '#00000073',
@@ -43,7 +43,7 @@ function CreationModePicker() {
           const isSelected = mode === selected;
           return (
             <button key={mode} className={styles.mode} aria-pressed={isSelected} onClick={() => select(mode)}>
-              {/* The picture moves where it is asked to. */}
+              {/* The fragment starts the animation in the SVG file. */}
               <img src={isSelected ? `${cover}#play` : cover} alt="" />
               <span>{label}</span>
             </button>

@@ -30,7 +30,7 @@ test('only sizes that the engine can draw on are accepted', async () => {
   await expect.element(screen.getByLabelText('高度')).toHaveValue('2048');
 });
 
-test('with a purpose, the page closes with the canvas, which is called after it', async () => {
+test('with a purpose, the page returns a canvas named after it', async () => {
   const wanted: unknown[] = [];
   const canvas = { id: 'made', width: 10, height: 20 };
   const create = async (one: unknown) => {

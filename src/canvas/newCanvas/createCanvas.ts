@@ -8,7 +8,7 @@ import { compositionPageUiProvider } from './pageUi.ts';
 
 export const unnamedCanvas = '未命名画布';
 
-/** Asks for the mode of a new canvas, creates it and has the studio open it; unless the person thinks better of it. */
+/** Asks for the creation mode, then creates the canvas and opens it in the studio. */
 export async function createCanvasInMode(
   { name = '', ...wanted }: Omit<NewCanvas, 'name' | 'creationMode'> & { readonly name?: string },
   options: { readonly switchToStudio: boolean },
@@ -29,17 +29,16 @@ export async function createCanvasInMode(
   }
 }
 
-/** Lets the studio's page come to rest before the canvas grows out of it, in milliseconds. */
-const switchDelay = 280;
+/** Lets the studio settle before the canvas grows out of it. */
+const switchDelayMs = 280;
 
-/** Creates a canvas and has the studio open it. */
 export async function createAndOpenCanvas(
   wanted: NewCanvas,
   { switchToStudio }: { readonly switchToStudio: boolean },
 ): Promise<CanvasDocumentMeta> {
   if (switchToStudio) {
     openCompositionStudio();
-    await wait(switchDelay);
+    await wait(switchDelayMs);
   }
   const meta = await createCanvasDocument(wanted);
   container.controller(compositionPageUiProvider).requestStudioCanvasOpen(meta.id);

@@ -6,14 +6,13 @@ import { submit } from '../../ui/submit.ts';
 import type { ImportRequest } from '../documents/files/importFile.ts';
 import { compositionPageUiProvider } from './pageUi.ts';
 
-/** What can become a canvas: projects of this app, and the layers of other programs. */
 export const importedExtensions: readonly string[] = ['.zenva', '.psd'];
 
 export const canImport = (name: string) => importedExtensions.includes(fileExtension(name));
 
 const loadImport = codeLoader(() => import('../documents/files/importFile.ts'));
 
-/** Makes a new canvas of a file and has the studio open it; the person hears what keeps it from that. */
+/** Creates a canvas from a file and opens it in the studio. If that fails, a toast says why. */
 export async function importAndOpenCanvas(
   file: ImportRequest,
   { switchToStudio = false } = {},

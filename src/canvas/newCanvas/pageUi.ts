@@ -5,7 +5,7 @@ interface CompositionPageUiState {
   readonly isCreatingCanvas: boolean;
   /** The canvas whose new name is being saved. */
   readonly renamingCanvasId: string | undefined;
-  /** The canvas that somebody has asked the studio to open; it does so as soon as it is there. */
+  /** The studio opens this canvas as soon as it is in the list. */
   readonly pendingOpenCanvasId: string | undefined;
 }
 

@@ -18,7 +18,7 @@ interface NativeCanvasHostPageProps {
   readonly documentHeight: number;
 }
 
-/** Holds the place of the host's drawing page, which it opens; it goes when the person has left that one. */
+/** Opens the host's drawing page over itself, and closes when the user leaves that page. */
 export function NativeCanvasHostPage({ canvasId, documentWidth, documentHeight }: NativeCanvasHostPageProps) {
   const page = usePage();
   const { isExpanded } = useLayout();

@@ -6,7 +6,7 @@ import { drawingPageChannel } from '../../core/host/drawingPage.ts';
 import { app, ChannelEnd } from '../../core/host/channel.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';
 
-/** The drawing page's end. */
+/** The drawing page's end of the channel. */
 const host = new ChannelEnd();
 host.connect(app);
 const page = host.channel<Record<string, (request: object) => Record<string, unknown>>>(drawingPageChannel);
@@ -23,7 +23,7 @@ beforeEach(async () => {
 });
 afterEach(() => unbind());
 
-test('a canvas is loaded, saved and loaded again, with its brushes', async () => {
+test('a canvas loads with its brushes, saves, and loads again as it was saved', async () => {
   const opened = await page.call('loadInitialSnapshot', { ...session, ...size, requestId: 'r1' });
   expect(opened).toMatchObject({
     ...session,
@@ -49,7 +49,7 @@ test('a canvas is loaded, saved and loaded again, with its brushes', async () =>
   expect(await colorOf(layers[0]!.imgPath)).toBe('red');
 });
 
-test('only the page that has loaded its canvas last is answered', async () => {
+test('only the page that loaded a canvas last gets answers', async () => {
   const stale = { code: 'STALE_SESSION' };
   await expect(page.call('loadRecentBrushColors', session)).rejects.toMatchObject(stale);
   const [first, second] = ['first', 'second'].map((sessionId) =>
@@ -70,7 +70,7 @@ test('only the page that has loaded its canvas last is answered', async () => {
 });
 
 test.each([{ canvasId: '../u8_1' }, { canvasId: '' }, { documentWidth: 0 }, { sessionId: '' }])(
-  'a canvas is not loaded with %o',
+  'loading a canvas fails with %o',
   async (wrong) => {
     await expect(page.call('loadInitialSnapshot', { ...session, ...size, ...wrong })).rejects.toMatchObject({
       code: 'INVALID_ARGS',
@@ -78,7 +78,7 @@ test.each([{ canvasId: '../u8_1' }, { canvasId: '' }, { documentWidth: 0 }, { se
   },
 );
 
-test('what other parts of the app refuse comes back in words, what nobody answers as unknown', async () => {
+test('refused requests return a reason, and unknown methods an error code', async () => {
   await page.call('loadInitialSnapshot', { ...session, ...size });
   expect(await page.call('prepareInsertImage', session)).toMatchObject({
     ...session,

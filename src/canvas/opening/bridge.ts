@@ -16,7 +16,7 @@ import { logTaggedError } from '../../core/log.ts';
 
 const tag = '原生AI业务桥';
 
-/** What requests say of themselves, and get back with the answer. */
+/** Fields that identify a request. The answer repeats them. */
 interface Sender extends Partial<PageSession> {
   readonly requestId?: string;
   readonly protocolVersion?: number;
@@ -25,22 +25,21 @@ interface Sender extends Partial<PageSession> {
 type Handler = (request: never) => Promise<object>;
 
 /**
- * Answers what the page asks that a canvas is open on: the host's, or the app's own. It only looks whose request it is,
- * and hands it on.
+ * Answers the requests of the drawing page, whether it is the host's or the app's own. It rejects requests from older
+ * sessions, and passes the others to the code that owns the matter.
  */
 export class NativeAiBusinessBridge {
-  /** Since the page has begun to load its canvas, until it has left it. */
+  /** Set from when the page starts loading its canvas until it leaves it. */
   #session: PageSession | undefined;
   #stopTelling: () => void = () => undefined;
   readonly #handlers: Readonly<Record<string, Handler>>;
 
-  /** With the answers of those who own the other matters. */
   constructor(answers: Partial<PageAnswers>, place: DrawingPlace) {
     this.#handlers = { ...answers, ...this.#requests };
     drawingMemory.place = place;
   }
 
-  /** Answers the host's page, until the returned function is called. */
+  /** Answers the host's page until the returned function is called. */
   bindNewCanvasNativeChannel(): () => void {
     const answers = Object.keys(this.#handlers).map((method) => [
       method,
@@ -53,7 +52,7 @@ export class NativeAiBusinessBridge {
     };
   }
 
-  /** What the page still waits for is refused. */
+  /** From now on, all requests are refused. */
   end(): void {
     this.#stopTelling();
     this.#session = undefined;
@@ -66,7 +65,7 @@ export class NativeAiBusinessBridge {
       if (method === 'loadInitialSnapshot' || this.#isCurrent(request)) {
         return withBridgeEnvelope(request, await handle(request as never));
       }
-      // A page that is closing may send it late, and has nothing to lose any more.
+      // A closing page may send this late. It has nothing left to save.
       if (method === 'flushForLifecycle') {
         return withBridgeEnvelope(request, { ok: true, skipped: true, reason: 'stale_session' });
       }
@@ -84,7 +83,7 @@ export class NativeAiBusinessBridge {
 
   readonly #requests: SessionRequests = {
     loadInitialSnapshot: async ({ canvasId, sessionId, documentWidth: width, documentHeight: height }) => {
-      // The id becomes part of paths.
+      // The id becomes part of file paths.
       if (!isPlainName(canvasId) || !(width > 0) || !(height > 0)) {
         throw new HostError('INVALID_ARGS', 'loadInitialSnapshot 参数非法');
       }
@@ -123,7 +122,7 @@ export class NativeAiBusinessBridge {
       return { ok: true };
     },
 
-    /** Brushes and colours are stored as they change. */
+    /** Nothing to do: brushes and colours are stored as they change. */
     flushForLifecycle: async () => ({ ok: true }),
 
     completeExit: async () => {
@@ -144,7 +143,7 @@ function withBridgeEnvelope(request: Sender, answer: object): object {
   return { ...answer, protocolVersion, sessionId, canvasId, requestId };
 }
 
-/** A canvas opens without its brush rather than not at all. */
+/** A missing brush must not keep the canvas from opening. */
 async function firstBrushIfAny(drawMode: DrawMode): Promise<BrushPayload | null> {
   try {
     return await firstBrush(drawMode);

@@ -1,30 +1,30 @@
 /*
- * The engine has one document: with a second canvas in it, the first would be saved as that one. So the pages that
- * people draw on take turns, whether they are the host's or the app's own.
+ * The engine has only one document, so only one drawing page can be open, the host's or the app's own. Otherwise one
+ * canvas would be saved with the pixels of another.
  */
 
-interface Turn {
+interface LockHolder {
+  /** Saves and closes the canvas. */
   readonly close: () => Promise<unknown>;
-  readonly end: Promise<void>;
+  readonly released: Promise<void>;
 }
 
-let current: Turn | undefined;
+let holder: LockHolder | undefined;
 
-/** Has the canvas that is open saved and closed, on whichever page it is. */
+/** Saves and closes the open canvas, on whichever page it is. */
 export async function closeOpenCanvas(): Promise<void> {
-  const turn = current;
-  await turn?.close();
-  await turn?.end;
+  const open = holder;
+  await open?.close();
+  await open?.released;
 }
 
-/** Answers once the engine is free, with a function that ends the turn. `close` is for those who come next. */
-export async function lockEngine(close: Turn['close']): Promise<() => void> {
-  while (current) await closeOpenCanvas();
-  let finish!: () => void;
-  const turn = { close, end: new Promise<void>((resolve) => (finish = resolve)) };
-  current = turn;
+/** Closes the open canvas and takes the engine. Resolves to a function that releases it. */
+export async function lockEngine(close: LockHolder['close']): Promise<() => void> {
+  while (holder) await closeOpenCanvas();
+  let resolveReleased!: () => void;
+  holder = { close, released: new Promise<void>((resolve) => (resolveReleased = resolve)) };
   return () => {
-    current = undefined;
-    finish();
+    holder = undefined;
+    resolveReleased();
   };
 }

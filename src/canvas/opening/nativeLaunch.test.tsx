@@ -27,12 +27,12 @@ beforeEach(async () => {
   canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
   pages.replaceAll({ content: null }, '/');
   await render(<AppScreen />);
-  // A page of the last test may still be on its way out.
+  // The last test's page may still be closing.
   await expect.element(layers).not.toBeInTheDocument();
 });
 
 const layers = page.getByRole('button', { name: '图层' });
-/** The first canvas loads the whole engine from its sources. */
+/** Slow for the first canvas, which loads the whole engine. */
 const isReady = () => expect.element(layers, { timeout: 60_000 }).toBeVisible();
 
 async function draw(): Promise<void> {
@@ -41,18 +41,19 @@ async function draw(): Promise<void> {
   await userEvent.dragAndDrop(view, view, { sourcePosition: at(0.4, 0.4), targetPosition: at(0.7, 0.5) });
 }
 
-/** The picture of the only layer: as the engine shows it, and as it is stored. */
+/** The only layer's picture in the engine. */
 async function shown() {
   const { document: work } = (await drawingEngine()).tools;
   return (await work.layerImage((await work.snapshot()).activeId))?.image;
 }
 
+/** The only layer's picture on the device. */
 async function stored(id = canvasId) {
   const path = (await loadCanvasLayers(id))!.layers[0]!.imagePath;
   return path && readBytes(resolveStoredPath(path));
 }
 
-test('what was drawn is in the list, and there when the canvas is opened again', async () => {
+test('a drawing is in the list, and still there when its canvas is reopened', async () => {
   const leaving = openNativeCanvas(canvasId, size);
   await isReady();
   await draw();
@@ -72,7 +73,7 @@ test('what was drawn is in the list, and there when the canvas is opened again',
   await leavingAgain;
 });
 
-test('the end of the session saves what was drawn a moment ago', async () => {
+test('signing out saves what was drawn a moment ago', async () => {
   const leaving = openNativeCanvas(canvasId, size);
   await isReady();
   await draw();
@@ -81,7 +82,7 @@ test('the end of the session saves what was drawn a moment ago', async () => {
   expect(await leaving).toMatchObject({ saved: true });
 });
 
-test('a second canvas opens when the first is saved and closed', async () => {
+test('opening a second canvas first saves and closes the first one', async () => {
   const leaving = openNativeCanvas(canvasId, size);
   await isReady();
   await draw();
@@ -98,11 +99,11 @@ test('a second canvas opens when the first is saved and closed', async () => {
   expect(await stored()).toEqual(drawn);
 });
 
-test('a canvas that was left saves nothing of the next one, which opens while its page leaves the screen', async () => {
+test('a closing canvas never saves the pixels of the next one', async () => {
   const second = await createCanvasDocument({ name: '画布 2', source: 'test', ...size });
   const leaving = openNativeCanvas(canvasId, size);
   await isReady();
-  // Only with all saved, and the device rested from it, would it save at once.
+  // Wait until everything is saved and the pause after it is over: only then would the old page save at once.
   await expect
     .poll(async () => (await CanvasStorage.findCanvasById(canvasId))?.previewImagePath, { timeout: 10_000 })
     .toBeDefined();
@@ -119,7 +120,7 @@ test('a canvas that was left saves nothing of the next one, which opens while it
   expect(logError).not.toHaveBeenCalled();
 });
 
-test('who goes back while a canvas opens can go on with another one at once', async () => {
+test('another canvas can open right after one was left while opening', async () => {
   const second = await createCanvasDocument({ name: '画布 2', source: 'test', ...size });
   const stop = pages.subscribe(() => {
     stop();
@@ -136,7 +137,7 @@ test('who goes back while a canvas opens can go on with another one at once', as
   expect(await stored(second.id)).toBeDefined();
 });
 
-test('a canvas that is still on its way when the session ends does not open any more', async () => {
+test("a canvas that is still opening at sign-out doesn't open", async () => {
   let closing: Promise<void> | undefined;
   connectDrawingPage(async () => {
     closing = closeOpenCanvas();
@@ -147,7 +148,7 @@ test('a canvas that is still on its way when the session ends does not open any 
   connectDrawingPage(async () => pageAnswers);
 });
 
-test('a canvas that another tab has open stays there alone', async () => {
+test("a canvas can't open in two tabs", async () => {
   const release = await lockCanvas(canvasId);
   expect(await openNativeCanvas(canvasId, size)).toMatchObject({
     problem: expect.stringContaining('另一个页面'),
@@ -155,7 +156,7 @@ test('a canvas that another tab has open stays there alone', async () => {
   await release!();
 });
 
-test('a canvas that another tab has deleted opens no more: what is drawn on it would be in no list', async () => {
+test("a canvas that another tab has deleted doesn't open", async () => {
   await deleteCanvas(canvasId);
   expect(await openNativeCanvas(canvasId, size)).toEqual({ problem: '该画布已被删除' });
   expect(await loadCanvasLayers(canvasId)).toBeUndefined();

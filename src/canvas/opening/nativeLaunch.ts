@@ -5,8 +5,8 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import { openCanvasOn, type OpenProblem } from './openCanvas.ts';
 
 /**
- * Has the host's drawing page open a canvas, and answers when the person has left it, or has been told why it can't be
- * opened. The page grows out of the element that shows the canvas.
+ * Opens a canvas on the host's drawing page, which grows out of `thumbnail`. Resolves when the user has left the
+ * canvas. If it can't be opened, a toast says why.
  */
 export async function openNativeCanvas(
   canvasId: string,
@@ -19,7 +19,7 @@ export async function openNativeCanvas(
     {
       place: 'host',
       async open(request, bridge) {
-        // Who has gone on to something else meanwhile would find it waiting below the canvas.
+        // The user has already moved on to another page.
         if (page?.isCovered) return { saved: false };
         const unbind = bridge.bindNewCanvasNativeChannel();
         try {

@@ -26,48 +26,46 @@ import { lockEngine } from './engineLock.ts';
 
 const tag = '重构画布页';
 
-/** Another tab that is about to leave the canvas, and work that is finished in the background, get this long. */
-const patience = 2000;
+/** Another tab may just be leaving the canvas, or background work may be finishing. */
+const lockTimeoutMs = 2000;
 
-/** Canvases lie only on the device that they were drawn on, but their addresses can go elsewhere. */
+/** A link to a canvas can be opened anywhere, but the canvas exists only on the device where it was drawn. */
 const notHereMessage = '这台设备上没有这张画布：它可能在另一台设备上，或已被删除';
 
-/** Why a canvas could not be opened. */
 export interface OpenProblem {
+  /** Tells the user why the canvas can't be opened. */
   readonly problem: string;
 }
 
-/** A page that a canvas can be opened on. */
 interface OpeningPage {
   readonly place: DrawingPlace;
-  /** Answers when the person has left the canvas. The page asks the bridge for all that belongs to the app. */
+  /** Resolves when the user has left the canvas. The page sends its requests to the bridge. */
   open(request: OpenCanvasRequest, bridge: NativeAiBusinessBridge): Promise<OpenCanvasAnswer>;
   /** Saves the canvas and closes the page. */
   close(): Promise<unknown>;
 }
 
 /**
- * Opens a canvas on a page, and answers when the person has left it. All that time no other tab can have the canvas,
- * and no other page the engine.
+ * Opens a canvas on a page, and resolves when the user has left it. Until then, no other tab can open the canvas, and
+ * no other page can use the engine.
  */
 export async function openCanvasOn(
   page: OpeningPage,
   canvasId: string,
-  /** For a canvas that isn't in the list; without one, it must be. */
+  /** The size of a canvas that isn't in the list. Without it, the canvas must be in the list. */
   fallback?: Size,
 ): Promise<OpenCanvasAnswer | OpenProblem> {
   const { place } = page;
-  /** In the order in which they were taken. */
-  const held: (() => unknown)[] = [];
+  const cleanups: (() => unknown)[] = [];
   try {
-    const release = await lockCanvas(safeSegment(canvasId), patience);
-    if (!release) return { problem: canvasInUseMessage };
-    held.push(release);
+    const unlock = await lockCanvas(safeSegment(canvasId), lockTimeoutMs);
+    if (!unlock) return { problem: canvasInUseMessage };
+    cleanups.push(unlock);
     const canvas = await CanvasStorage.findCanvasById(canvasId);
-    // What is drawn on it would be in no list.
+    // Drawings on an unlisted canvas could never be found again.
     if (!canvas && !fallback) return { problem: notHereMessage };
     if (!canvas && /^u\d+_/.test(canvasId)) return { problem: canvasGoneMessage };
-    // Whoever asks may not know the size, and what lies outside would be cut off.
+    // Prefer the listed size: with a wrong one, pixels outside would be cut off.
     const { width, height } = (canvas ?? fallback)!;
     const previewBytes = await previewOf(canvas);
     const canvasName = canvas?.name.trim();
@@ -76,11 +74,11 @@ export async function openCanvasOn(
       isWanted = false;
       return page.close();
     };
-    held.push(await lockEngine(close));
+    cleanups.push(await lockEngine(close));
     const answers = await loadPageAnswers();
     if (!isWanted) return { saved: false };
     const bridge = new NativeAiBusinessBridge(answers, place);
-    held.push(() => bridge.end(), rememberOpenCanvas(canvasId, place));
+    cleanups.push(() => bridge.end(), rememberOpenCanvas(canvasId, place));
     logTaggedInfo(tag, 'openCanvasOn', `打开画布页 canvasId=${canvasId} place=${place}`);
     const request = {
       canvasId,
@@ -102,13 +100,13 @@ export async function openCanvasOn(
     logTaggedError(tag, 'openCanvasOn', `画布页启动失败 canvasId=${canvasId}`, error);
     return { problem: '打开原生画布失败，请重试' };
   } finally {
-    for (const letGo of held.toReversed()) await letGo();
-    // A tab that ended before its last save of all has left an old preview.
+    for (const cleanup of cleanups.toReversed()) await cleanup();
+    // Closed tabs may have left outdated previews.
     void finishInterruptedWork();
   }
 }
 
-/** A canvas opens without its preview, too. */
+/** A missing preview must not keep the canvas from opening. */
 async function previewOf(
   canvas: CanvasDocumentMeta | undefined,
 ): Promise<Uint8Array<ArrayBuffer> | undefined> {

@@ -9,9 +9,12 @@ test.for([
   ['host', '/', { canvasId: 'open', place: 'host' }],
   ['own', '/canvas/other', { canvasId: 'other', place: 'own' }],
   ['host', '/canvas/other', { canvasId: 'other', place: 'own' }],
-] as const)('a canvas open on the page "%s", and then the address %s', ([place, path, first]) => {
-  rememberOpenCanvas('open', place);
-  vi.advanceTimersByTime(5000);
-  expect(takeCanvasToReopen(path)).toEqual(first);
-  expect(takeCanvasToReopen('/')).toBeUndefined();
-});
+] as const)(
+  'after a reload with a canvas open on the page "%s" and the address %s, the right canvas opens',
+  ([place, path, first]) => {
+    rememberOpenCanvas('open', place);
+    vi.advanceTimersByTime(5000);
+    expect(takeCanvasToReopen(path)).toEqual(first);
+    expect(takeCanvasToReopen('/')).toBeUndefined();
+  },
+);

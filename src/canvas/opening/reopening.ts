@@ -1,16 +1,16 @@
 import type { DrawingPlace } from '../../brush/model/memory.ts';
 
 /*
- * A tab that is reloaded while somebody draws opens their canvas again, on the same page. Only the tab knows of it, and
- * only once it has been open for a while: a canvas that ends its tab must not do so again and again.
+ * When a tab is reloaded, it reopens its canvas on the same page. A canvas is remembered only after it has been open
+ * for a while: one that crashes its tab must not do so again and again.
  */
 
 const keys = { host: 'zenvo.open_canvas', own: 'zenvo.open_canvas_on_own_page' } as const;
-const calm = 5000;
+const stableMs = 5000;
 
-/** Until the returned function is called. */
+/** Call the returned function when the canvas closes. */
 export function rememberOpenCanvas(canvasId: string, place: DrawingPlace): () => void {
-  const timer = setTimeout(() => sessionStorage.setItem(keys[place], canvasId), calm);
+  const timer = setTimeout(() => sessionStorage.setItem(keys[place], canvasId), stableMs);
   return () => {
     clearTimeout(timer);
     sessionStorage.removeItem(keys[place]);
@@ -18,8 +18,8 @@ export function rememberOpenCanvas(canvasId: string, place: DrawingPlace): () =>
 }
 
 /**
- * The canvas that a tab begins with. People keep the addresses of their own canvases. One that names a canvas was opened
- * after what the tab remembers, for while the app runs, its address names nothing.
+ * The canvas to open when the tab starts. A canvas named in the address comes first: the running app never puts one
+ * there, so the user has opened that link since.
  */
 export function takeCanvasToReopen(
   path: string,

@@ -7,21 +7,20 @@ import { BaseRepository } from '../../../data/repository.ts';
 import type { ExportFormat } from '../../../core/host/drawingPage/pictures.ts';
 import { loadAiState } from '../../../ai/aiState.ts';
 
-/* The label by which a picture says that an AI had a hand in it: the service writes it, the file carries it. */
+/* Metadata that marks a picture as made with AI. The service issues it, and exported files carry it. */
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** In milliseconds. */
-const patience = 30_000;
+const timeoutMs = 30_000;
 
 class AigcRepository extends BaseRepository {
   read = (fileNameOfResult: string) =>
-    this.get('/api/v1/comfy/aigc-info', findLabel, { fileName: fileNameOfResult }, { timeout: patience });
+    this.get('/api/v1/comfy/aigc-info', findLabel, { fileName: fileNameOfResult }, { timeout: timeoutMs });
 }
 
 const repository = new AigcRepository();
 
-/** Where the reply has it depends on the service's version. */
+/** Its place in the reply depends on the service's version. */
 function findLabel(data: unknown): JsonMap | undefined {
   const body = asJsonMap(data);
   const normalized = asJsonMap(body?.normalized);
@@ -34,19 +33,15 @@ function findLabel(data: unknown): JsonMap | undefined {
   );
 }
 
-/** How many of a canvas's pictures the service is asked about. */
-const mostAsked = 10;
+const mostRequests = 10;
 
-/**
- * The label of the canvas's newest AI picture that has one: not all workflows generate. Without any, the export goes on
- * without it.
- */
+/** Finds the label of the newest AI picture that has one. Pictures from non-generative workflows have none. */
 export async function queryAigcInfo(canvasId: string, format: ExportFormat): Promise<JsonMap | undefined> {
   const ending = format === 'png' ? 'png' : 'jpg';
   const names = (await loadAiState(canvasId)).generatedImages
     .map(({ resultName, imagePath }) => textOrEmpty(resultName) || fileName(textOrEmpty(imagePath)))
     .filter(Boolean)
-    .slice(0, mostAsked);
+    .slice(0, mostRequests);
   for (const name of names.length > 0 ? names : [`layer_${Date.now()}_ai.${ending}`]) {
     const result = await repository.read(name);
     if (result.success && result.data) return result.data;
@@ -63,7 +58,7 @@ export function embedAigc(picture: Bytes, label: JsonMap): Bytes {
 
 const encoder = new TextEncoder();
 
-/** As a text of its own, right before the end of the picture. */
+/** Adds a text chunk before the end chunk. */
 function embedAigcIntoPng(png: Bytes, label: JsonMap): Bytes {
   const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
   let end = 8;
@@ -74,7 +69,7 @@ function embedAigcIntoPng(png: Bytes, label: JsonMap): Bytes {
     if (view.getUint32(end + 4) === 0x49454e44) break;
     end = next;
   }
-  // The keyword's end, no compression, no language, no translated keyword.
+  // After the keyword: its end, no compression, no language, no translated keyword.
   const content = encoder.encode(`iTXtAIGC\0\0\0\0\0${JSON.stringify(label)}`);
   const chunk = new Uint8Array(content.length + 8);
   const chunkView = new DataView(chunk.buffer);
@@ -87,10 +82,10 @@ function embedAigcIntoPng(png: Bytes, label: JsonMap): Bytes {
 const xmpMark = 'http://ns.adobe.com/xap/1.0/\0';
 const longestSegment = 65533;
 
-/** As XMP, after all that stands before the picture already. */
+/** Adds an XMP segment after the existing segments. */
 function embedAigcIntoJpeg(jpeg: Bytes, label: JsonMap): Bytes {
   if (jpeg.length < 4 || jpeg[0] !== 0xff || jpeg[1] !== 0xd8) throw new Error('不是有效的 JPEG 文件');
-  // A text that ends the section would let the rest out.
+  // Escaped, since "]]>" would end the CDATA section.
   const json = JSON.stringify(label).replaceAll(']]>', ']]\\u003e');
   const payload = encoder.encode(`${xmpMark}<x:xmpmeta xmlns:x="adobe:ns:meta/">
   <rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">

@@ -16,7 +16,6 @@ const kinds = {
 
 const jpegQuality = 0.95;
 
-/** Pictures for the album. */
 export const exportRequests: Pick<ExportRequests, 'exportCanvasToAlbum'> = {
   async exportCanvasToAlbum({ canvasId, format, imagePath, ...marks }) {
     const { label, extension } = kinds[format];
@@ -25,12 +24,12 @@ export const exportRequests: Pick<ExportRequests, 'exportCanvasToAlbum'> = {
     if (source.size === 0) return { ok: false, error: '未获取到画布图像' };
     try {
       let picture: Blob = await composeExportWatermarks(source, format, marks);
-      // Also where the person doesn't want to see the mark.
+      // Even if the user has turned off the visible mark.
       const aigc = marks.hasAiContent ? await queryAigcInfo(canvasId, format) : undefined;
       if (aigc) picture = new Blob([embedAigc(new Uint8Array(await picture.arrayBuffer()), aigc)]);
       const outputPath = joinPath(await folderOfPicked(), `nc_export_out_${Date.now()}.${extension}`);
       await writePassingFile(outputPath, picture);
-      // The page removes the folder next, which must not meet this.
+      // Awaited, since the page removes the whole folder next.
       await removeFile(imagePath).catch(() => undefined);
       return { ok: true, outputPath, message: `导出${label}成功，已保存到相册` };
     } catch (error) {
@@ -40,7 +39,7 @@ export const exportRequests: Pick<ExportRequests, 'exportCanvasToAlbum'> = {
   },
 };
 
-/** The picture in its format, with the marks that belong on it. One that needs neither stays as it is. */
+/** Converts the picture and draws the marks. Returns it unchanged if it needs neither. */
 async function composeExportWatermarks(
   source: Blob,
   format: ExportFormat,
@@ -53,7 +52,7 @@ async function composeExportWatermarks(
   const picture = await createImageBitmap(source);
   const context = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!;
   if (format === 'jpeg') {
-    // It knows no clear pixels, and would show them black.
+    // JPEG has no transparency, and would turn it black.
     context.fillStyle = '#fff';
     context.fillRect(0, 0, picture.width, picture.height);
   }
@@ -67,7 +66,7 @@ async function composeExportWatermarks(
   return context.canvas.convertToBlob({ type, quality: jpegQuality });
 }
 
-/** What is drawn. The mark of work by hand goes with the author's number, but never on what an AI had a hand in. */
+/** The "no AI" mark comes with the author's number, but never on a drawing made with AI. */
 export function marksOf({ hasAiContent, showAiWatermark, showAuthorWatermark }: ExportMarks): ShareMarks {
   return {
     ai: hasAiContent && showAiWatermark,
@@ -76,7 +75,7 @@ export function marksOf({ hasAiContent, showAiWatermark, showAuthorWatermark }: 
   };
 }
 
-/** The number by which others find the person who is signed in. */
+/** The number by which others can find the signed-in user. */
 function watermarkUserLabel(): string {
   const user = container.read(authControllerProvider).value?.user;
   return user?.zenvaId.trim() || (user?.id ? String(user.id) : '');

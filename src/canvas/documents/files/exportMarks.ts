@@ -3,9 +3,9 @@ import { Controller, controllerProvider } from '../../../core/state.ts';
 import { SpUtil } from '../../../core/storage.ts';
 
 interface ExportWatermarkSettings {
-  /** The person's number stands on what leaves the app. */
+  /** Shows the user's number on exported pictures. */
   readonly addAuthorWatermark: boolean;
-  /** What an AI had a hand in doesn't show it. */
+  /** Hides the mark on drawings made with AI. */
   readonly removeAiWatermark: boolean;
 }
 
@@ -36,7 +36,7 @@ class ExportWatermarkController extends Controller<ExportWatermarkSettings> {
   }
 }
 
-/** How each person wants exports to be marked. */
+/** Kept for each account. */
 export const exportWatermarkProvider = controllerProvider(
   'exportWatermarkProvider',
   () => new ExportWatermarkController(),

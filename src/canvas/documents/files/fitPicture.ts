@@ -8,9 +8,9 @@ import { Problem } from '../../../core/problem.ts';
 import { EnginePluginChannels } from '../../../engine/plugin.ts';
 import { folderOfPicked } from '../../../media/pickMedia.ts';
 
-/* Makes pictures as large as a document, or as the part of it that they are to lie in. */
+/* Scales pictures to a document, or to its visible part. */
 
-/** The part of the document that a page shows; all of it where the page doesn't say. */
+/** The visible part of the document, or all of it if the page doesn't say. */
 export function clampInsertTargetRect(
   { width, height }: Size,
   [x, y, visibleWidth, visibleHeight]: readonly (number | undefined)[],
@@ -27,7 +27,7 @@ export function clampInsertTargetRect(
   };
 }
 
-/** The whole picture as large as fits, in the middle of the target. Not yet in whole pixels. */
+/** Centres the picture in the target, as large as fits. The result isn't rounded to whole pixels. */
 export function containInsertImage(picture: Size, target: Rect): Rect {
   const scale = Math.min(target.width / picture.width, target.height / picture.height);
   const [width, height] = [picture.width * scale, picture.height * scale];
@@ -52,10 +52,10 @@ export async function fitPicture(
       Math.max(1, Math.round(side)),
     ) as [number, number];
     const content = drawScaled(picture, { width: contentWidth, height: contentHeight });
-    if (isClear(content)) throw new Problem('应用图片不包含可见内容');
+    if (isTransparent(content)) throw new Problem('应用图片不包含可见内容');
     const contentOffsetX = Math.round(place.left);
     const contentOffsetY = Math.round(document.height - place.top - place.height);
-    // The same pixels as in the other file, and a large photo is scaled only once.
+    // Drawn from `content`: both files get the same pixels, and a large photo is scaled only once.
     const whole = drawScaled(content, document, {
       place: {
         left: contentOffsetX,
@@ -90,15 +90,14 @@ export async function fitPicture(
   }
 }
 
-/** In milliseconds. */
-const enlargingPatience = 60_000;
+const enlargeTimeoutMs = 60_000;
 
-/** As large as the document; one of another shape lies in its middle. */
+/** Enlarges a picture to the document's size. If its shape differs, it is centred. */
 export async function enlargePicture(imageBytes: Uint8Array<ArrayBuffer>, document: Size): Promise<BlobPart> {
   const bitmap = await createImageBitmap(new Blob([imageBytes]));
   const place = containInsertImage(bitmap, { left: 0, top: 0, ...document });
   bitmap.close();
-  // What is only rounded otherwise fills the document.
+  // A rounding difference is ignored: the picture fills the document.
   const isWhole = document.width - place.width < 3 && document.height - place.height < 3;
   const [targetWidth, targetHeight] = isWhole
     ? [document.width, document.height]
@@ -106,7 +105,7 @@ export async function enlargePicture(imageBytes: Uint8Array<ArrayBuffer>, docume
   const mode = 'bicubicInterpolation';
   const request = { imageBytes, targetWidth, targetHeight, mode, preserveNativeOutput: false };
   const answer = asJsonMap(
-    await EnginePluginChannels.invoke('enhanceImage', request, { timeout: enlargingPatience }),
+    await EnginePluginChannels.invoke('enhanceImage', request, { timeout: enlargeTimeoutMs }),
   );
   const enlarged = toByteList(answer?.imageBytes) as Uint8Array<ArrayBuffer> | undefined;
   if (!enlarged) throw new Error('图像增强结果缺少有效字节');
@@ -118,10 +117,10 @@ export async function enlargePicture(imageBytes: Uint8Array<ArrayBuffer>, docume
   return whole.convertToBlob({ type: 'image/png' });
 }
 
-/** Most pictures show it when they are small. */
+/** For most pictures, a small copy is enough to see that they aren't empty. */
 const probeSide = 64;
 
-function isClear(picture: OffscreenCanvas): boolean {
+function isTransparent(picture: OffscreenCanvas): boolean {
   const isEmpty = (canvas: OffscreenCanvas) => {
     const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
     return data.every((value, i) => i % 4 < 3 || value === 0);

@@ -7,11 +7,11 @@ import { importPsd } from './psdFile.ts';
 
 export interface ImportRequest {
   readonly path: string;
-  /** As the person knows the file. */
+  /** The original file name. */
   readonly name: string;
 }
 
-/** Makes a new canvas of the file, and answers its id. What can't be imported is refused with a reason. */
+/** Creates a canvas from the file and resolves to its id. Errors say why a file can't be imported. */
 export async function runImportRequest({ path, name }: ImportRequest): Promise<string> {
   try {
     const extension = fileExtension(name);

@@ -3,10 +3,10 @@ import type { Size } from '../../../core/pixels/geometry.ts';
 
 const longestSide = 8192;
 const mostLayers = 500;
-/** What the pixels of all layers may take up: the engine holds them all. */
+/** In bytes: the engine keeps the pixels of all layers in memory. */
 const largestDocument = 4 * 1024 ** 3;
 
-/** Refuses what would open nowhere. */
+/** Refuses canvases that no device could open. */
 export function checkImportLimits(
   { width, height }: Size,
   layerCount: number,

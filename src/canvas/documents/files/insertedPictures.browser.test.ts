@@ -21,7 +21,7 @@ async function prepare(localImagePath: string, visible: object = {}) {
   return pictureRequests.prepareInsertImage({ ...session, ...size, ...visible, localImagePath });
 }
 
-test('a picture is fitted into what the page shows, stored as a layer, and known when the page saves', async () => {
+test('an inserted picture is fitted to the visible part, and its stored layer is recognised by the next save', async () => {
   const visible = { visibleDocLeft: 100, visibleDocTop: 50, visibleDocWidth: 100, visibleDocHeight: 300 };
   const prepared = await prepare(await pictureFile('red', 40, 20), visible);
   expect(prepared).toMatchObject({
@@ -53,7 +53,7 @@ test.each([
   ['is empty', async () => fileWith(''), '读取图片失败，请重试'],
   ['is no picture', async () => fileWith('<svg'), '插入图片处理失败'],
   ['shows nothing', async () => pictureFile('transparent', 20, 20), '插入图片处理失败'],
-])('a file that %s is refused in words', async (_, file, error) => {
+])('a file that %s is refused with a reason', async (_, file, error) => {
   expect(await prepare(await file())).toEqual({ ok: false, error });
 });
 
@@ -66,11 +66,11 @@ test.each([
   [[], { left: 0, top: 0, width: 100, height: 80 }],
   [[150, -5, 50, 200], { left: 99, top: 0, width: 1, height: 80 }],
   [[10, 10, 0, 30], { left: 0, top: 0, width: 100, height: 80 }],
-])('of the visible part %o, %o of the document counts', (visible, expected) => {
+])('the visible part %o is clamped to %o', (visible, expected) => {
   expect(clampInsertTargetRect({ width: 100, height: 80 }, visible)).toEqual(expected);
 });
 
-test('a tall picture is as high as its place', () => {
+test('a tall picture fills the height of its target', () => {
   const place = containInsertImage(
     { width: 100, height: 400 },
     { left: 0, top: 0, width: 1000, height: 1000 },

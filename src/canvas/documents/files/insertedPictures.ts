@@ -17,7 +17,7 @@ const tag = '原生设置业务桥';
 
 const refuse = (error: string) => ({ ok: false, error }) as const;
 
-/** What the drawing page asks about pictures that become layers. */
+/** Requests from the drawing page about pictures that become layers. */
 export const pictureRequests: PictureRequests = {
   async prepareInsertImage({
     canvasId,
@@ -70,7 +70,7 @@ export const pictureRequests: PictureRequests = {
           documentHeight: place.documentHeight || height,
         },
       );
-      forget(docPngPath, previewPngPath);
+      removeFiles(docPngPath, previewPngPath);
       return { ok: true, hiveId };
     } catch (error) {
       logTaggedError(tag, 'commitInsertedImageLayer', `提交失败 canvasId=${canvasId}`, error);
@@ -127,12 +127,12 @@ export const pictureRequests: PictureRequests = {
         documentHeight,
         isAiGenerated: true,
       });
-      // Pages that make the layer without asking have the picture handed on from here.
+      // Some pages create the layer without calling `requestApplyGeneratedImage` first.
       const { closeAfterApply } = await CanvasExternalApplyCoordinator.completeFromGeneratedImage(
         canvasId,
         pngPath,
       );
-      forget(pngPath);
+      removeFiles(pngPath);
       return closeAfterApply ? { ok: true, hiveId, closeAfterApply } : { ok: true, hiveId };
     } catch (error) {
       logTaggedError(tag, 'commitAppliedAiLayer', `提交失败 canvasId=${canvasId}`, error);
@@ -177,7 +177,7 @@ export const pictureRequests: PictureRequests = {
   },
 };
 
-/** Puts a picture on top of the stored layers, and answers its id. */
+/** Stores a picture as the new top layer and resolves to its id. */
 async function storeLayer(
   canvasId: string,
   picture: Uint8Array<ArrayBuffer>,
@@ -199,6 +199,6 @@ async function storeLayer(
   return id;
 }
 
-function forget(...paths: readonly string[]): void {
+function removeFiles(...paths: readonly string[]): void {
   for (const path of paths) removeFile(path).catch(() => undefined);
 }

@@ -2,7 +2,7 @@ import { readBytes, readFile, writeFile } from '../../../core/files.ts';
 import { answerTask } from '../../../core/task.ts';
 import { openZip, writeZip } from '../../../core/zip.ts';
 
-/* A worker that packs a project file, or takes things out of one, and ends. */
+/* A worker that packs or unpacks one project file. */
 
 export type ArchiveTask =
   | { readonly action: 'pack'; readonly entries: readonly ArchiveEntry[] }
@@ -15,12 +15,12 @@ export type ArchiveTask =
 
 export interface ArchiveEntry {
   readonly name: string;
-  /** Either a text or the path of a picture. */
+  /** The content, unless it comes from the file `from`. */
   readonly text?: string;
   readonly from?: string;
 }
 
-/** The texts that were asked for, nothing for one that is missing. */
+/** In the order of the requested names; undefined for a missing file. */
 export type ArchiveTexts = readonly (string | undefined)[];
 
 async function work(task: ArchiveTask): Promise<ArchiveTexts | Blob> {

@@ -25,20 +25,20 @@ import { makeCanvas } from '../canvasLifecycle.ts';
 import { CanvasDocumentMeta, CanvasStorage } from '../canvasList.ts';
 import { checkImportLimits } from './importLimits.ts';
 import type { ArchiveEntry, ArchiveTask, ArchiveTexts } from './projectArchive.ts';
-// Inline, so that a work can be taken out of the app without a network, and after an update of the app.
+// Inline, so that exporting works offline and after an app update.
 // oxlint-disable-next-line import/default
 import ProjectArchive from './projectArchive.ts?worker&inline';
 
 /*
- * Project files carry a canvas to another device or account: a zip archive with its records, its pictures, and what its
- * AI panel keeps. Where a picture lies in the archive, and whose it is, stands in the manifest.
+ * Project files take a canvas to another device or account. They are zip archives with the canvas's records, its
+ * pictures and the state of its AI panel. The manifest says where each picture is and what it belongs to.
  */
 
 const inArchive = <T = ArchiveTexts>(task: ArchiveTask) => runTask<T>(new ProjectArchive(), task);
 
 const manifestName = 'manifest.json';
 const previewName = 'entry/preview.png';
-/** What every archive has, by what the manifest calls it. */
+/** Files in every archive. The keys are their names in the manifest. */
 const records = {
   entry: ['canvas_entry', 'entry/canvas_entry.json'],
   layers: ['layers_json', 'layers/layers.json'],
@@ -52,7 +52,7 @@ interface ResourceEntry {
   readonly logicalKey: string;
 }
 
-/** The name of a file that leaves the app. */
+/** Replaces characters that aren't allowed in file names everywhere. */
 function exportFileName(name: string): string {
   const safe = name
     .trim()
@@ -64,7 +64,7 @@ function exportFileName(name: string): string {
 
 type ProjectRequests = Pick<ExportRequests, 'exportProjectFile'>;
 
-/** The drawing page gives the file to the person, and removes it. */
+/** The drawing page shares the exported file and then removes it. */
 export const projectRequests: ProjectRequests = {
   async exportProjectFile({ canvasId }) {
     if (!canvasId) return { ok: false, error: 'canvasId 为空' };
@@ -84,7 +84,7 @@ async function buildProjectFile(canvasId: string): Promise<string> {
   const canvas = await CanvasStorage.findCanvasById(canvasId);
   if (!canvas) throw new Problem('作品不存在，无法导出工程文件');
   const path = joinPath(await folderOfPicked(), `${exportFileName(canvas.name)}.zenva`);
-  // Nobody saves while the pictures are read: they belong to these records.
+  // `readFiles` keeps saves out, so that records and pictures match.
   const archive = await readFiles(canvasId, async () =>
     inArchive<Blob>({ action: 'pack', entries: await entriesOf(canvas) }),
   );
@@ -109,7 +109,7 @@ async function entriesOf(canvas: CanvasDocumentMeta): Promise<readonly ArchiveEn
     files.push({ name: archivePath, from });
   };
   const ownFolder = `${imageFolderOf(canvas.id)}/`;
-  /** Two pictures from outside the canvas's folder may have one name. */
+  /** Pictures outside the canvas's folder may have the same name, so theirs includes the layer's id. */
   const placeOf = (path = '', id: string) => {
     const start = path.indexOf(ownFolder);
     return start < 0 ? `${id}/${fileName(path)}` : path.slice(start + ownFolder.length);
@@ -163,7 +163,7 @@ const map = v.record(v.string(), v.unknown());
 const maps = v.array(map);
 const text = v.pipe(v.nullish(v.union([v.string(), v.number(), v.boolean()]), ''), v.transform(String));
 
-/** Anything else counts as an empty one. */
+/** Anything but a list counts as an empty one. */
 const anyList = v.pipe(
   v.unknown(),
   v.transform((list) => (Array.isArray(list) ? (list as readonly unknown[]) : [])),
@@ -185,14 +185,14 @@ const layersSchema = v.object({
   layers: v.optional(v.pipe(anyList, maps), []),
 });
 
-/** A list, or a map, that is something else is left out; one with damaged entries isn't taken. */
+/** Fields may be missing, but a damaged one fails the import. */
 const panelSchema = v.object({
   workflowRedrawMap: v.nullish(v.record(v.string(), v.number())),
   referenceImages: v.nullish(maps),
 });
 const historySchema = v.object({ generatedImages: v.nullish(maps) });
 
-/** Makes a new canvas of a project file, whosever it was, and answers its id. */
+/** Creates a canvas from a project file of any account and resolves to its id. */
 export async function importProjectArchive(path: string): Promise<string> {
   const names = [manifestName, ...Object.values(records).map(([, name]) => name)];
   const texts = await inArchive({ action: 'read', path, names });
@@ -268,7 +268,7 @@ function readRecords(texts: readonly (string | undefined)[]) {
   }
 }
 
-/** A path below the canvas's folder; nothing for one that leads out of it. */
+/** Undefined for a path that leads out of the canvas's folder. */
 function safePlace(archivePath: string): string | undefined {
   const parts = archivePath.trim().replaceAll('\\', '/').split('/').filter(Boolean);
   return parts.length > 0 && !parts.some((part) => part === '.' || part === '..')
@@ -276,7 +276,7 @@ function safePlace(archivePath: string): string | undefined {
     : undefined;
 }
 
-/** Ids become parts of paths, and no two layers may share one. */
+/** Replaces duplicate ids, and those that aren't safe in paths. */
 function uniqueLayers(stored: readonly JsonMap[]) {
   const used = new Set<string>();
   return stored.map((json, i) => {
@@ -287,7 +287,7 @@ function uniqueLayers(stored: readonly JsonMap[]) {
   });
 }
 
-/** A layer whose picture the archive doesn't have is empty; a picture that is broken spoils the import. */
+/** A layer without a picture in the archive is empty. A broken picture fails the import. */
 async function checkPicture(layer: LayerInfo): Promise<LayerInfo> {
   const { imagePath, smartSourcePath } = layer;
   const hasSource = smartSourcePath !== undefined && (await fileExists(resolveStoredPath(smartSourcePath)));

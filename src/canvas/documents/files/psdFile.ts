@@ -13,10 +13,10 @@ const headerSize = 22;
 const shortestSide = 10;
 const longestSide = 4096;
 
-/** It is read while the canvas opens; in milliseconds. */
-const noticeTime = 5000;
+/** Long enough to be read while the canvas opens. */
+const noticeMs = 5000;
 
-/** Of the file's header; what can't become a canvas is refused before anything large is read. */
+/** Reads only the header, so that unsuitable files are refused before they are loaded. */
 async function readPsdDocumentSize(path: string): Promise<Size> {
   const file = await readFile(path);
   if (!file) throw new Problem('PSD 文件不存在或无法读取');
@@ -32,7 +32,7 @@ async function readPsdDocumentSize(path: string): Promise<Size> {
   return { width, height };
 }
 
-/** Makes a new canvas of a PSD file, and answers its id. */
+/** Creates a canvas from a PSD file and resolves to its id. */
 export async function importPsd(path: string, name: string): Promise<string> {
   const size = await readPsdDocumentSize(path);
   let effectCount = 0;
@@ -60,7 +60,7 @@ export async function importPsd(path: string, name: string): Promise<string> {
       await resetCanvasLayerStore(id, {
         background: LayerInfo.createBackground(),
         layers,
-        // One that can be drawn on at once.
+        // Preferably one that can be drawn on at once.
         selectedLayerId: (
           layers.findLast(({ isHidden, isLocked }) => !isHidden && !isLocked) ?? layers.at(-1)
         )?.id,
@@ -69,7 +69,7 @@ export async function importPsd(path: string, name: string): Promise<string> {
     });
   const { id } = await reportCreation('import_psd', size, create);
   if (effectCount > 0) {
-    showIconToast(`${effectCount} 个图层的效果未能导入\n画面可能与原文件不同`, undefined, noticeTime);
+    showIconToast(`${effectCount} 个图层的效果未能导入\n画面可能与原文件不同`, undefined, noticeMs);
   }
   return id;
 }

@@ -16,11 +16,11 @@ const glow = {
 
 test.each<[string, Layer, number]>([
   ['plain paint', paint, 0],
-  ['colours that change those below', { adjustment: { type: 'invert' } }, 1],
-  ['the same, hidden', { adjustment: { type: 'invert' }, hidden: true }, 0],
+  ['an adjustment layer', { adjustment: { type: 'invert' } }, 1],
+  ['a hidden adjustment layer', { adjustment: { type: 'invert' }, hidden: true }, 0],
   ['a glow in a group', { children: [{ ...paint, effects: { outerGlow: glow } }] }, 1],
   ['a glow that is switched off', { ...paint, effects: { outerGlow: { ...glow, enabled: false } } }, 0],
-])('whether more than pixels is missing: %s', (_, layer, count) => {
+])("effects that can't be imported are counted: %s", (_, layer, count) => {
   const file = writePsdUint8Array({ width: 4, height: 4, children: [{ name: 'one', ...layer }] });
   expect(readPsdLayers(file).effectCount).toBe(count);
 });

@@ -14,7 +14,7 @@ import { asJsonMap } from '../../../core/json.ts';
 import { intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
 import type { LayerInfo } from '../../layers/layerRecord.ts';
 
-/* Reads the layers of a PSD file. The pixels of one layer at a time are unpacked. */
+/* Reads the layers of a PSD file, and unpacks the pixels of one layer at a time. */
 
 const noCanvas = () => {
   throw new Error('Pixels stay arrays: a canvas would change thin paint');
@@ -31,11 +31,11 @@ export type PsdLayerLook = Pick<
 
 export interface PsdLayer {
   readonly look: PsdLayerLook;
-  /** What of it lies in the document; nothing for an empty layer. */
+  /** The part inside the document. Undefined for an empty layer. */
   readonly pixels: () => (Rect & Pixels) | undefined;
 }
 
-/** Modes that we don't have become the one that looks most like them. */
+/** Unsupported modes become the most similar one. */
 const blendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
   'pass through': 0,
   normal: 0,
@@ -67,11 +67,11 @@ const blendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
   exclusion: 17,
 };
 
-/** The bottom one first. What groups do to their layers, the layers do themselves. */
+/** Bottom first. Groups are dissolved: their layers take over opacity, masks and locks. */
 export function readPsdLayers(bytes: Uint8Array): {
   readonly size: Size;
   readonly layers: readonly PsdLayer[];
-  /** How many layers look otherwise in the program that wrote the file: only pixels come along. */
+  /** The number of visible layers that look different here, since effects aren't imported. */
   readonly effectCount: number;
 } {
   const options = { useRawData: true, skipThumbnail: true, skipLinkedFilesData: true } as const;
@@ -93,7 +93,7 @@ function countEffects(layers: readonly Layer[]): number {
   );
 }
 
-/** A layer that changes those below it, a gradient or a pattern, or shadows, strokes and the like. */
+/** True for adjustment layers, gradients, patterns, and layer styles such as shadows. */
 function hasEffect({ adjustment, vectorFill, effects, left = 0, right = 0 }: Layer): boolean {
   const isUnpaintedFill = vectorFill !== undefined && vectorFill.type !== 'color' && right <= left;
   const styles: readonly unknown[] = effects && !effects.disabled ? Object.values(effects).flat() : [];
@@ -121,7 +121,7 @@ function layersIn(layers: readonly Layer[], document: Rect, group: Group): PsdLa
       masked: mask && !mask.disabled ? [...group.masked, layer] : group.masked,
     };
     if (children) return layersIn(children, document, inner);
-    // It changes what lies below, and has nothing to show itself.
+    // An adjustment layer has no pixels of its own.
     if (layer.adjustment) return [];
     const { masked, ...look } = inner;
     return {
@@ -150,7 +150,7 @@ function flatLayer(psd: Psd, document: Rect): PsdLayer {
     },
     pixels: () => {
       const picture = getCompositeImageData(psd);
-      return picture && cut(picture, document, document);
+      return picture && crop(picture, document, document);
     },
   };
 }
@@ -160,7 +160,7 @@ function pixelsOf(layer: Layer, document: Rect, masked: readonly Layer[]): (Rect
   const picture = getLayerImageData(layer);
   let shown: (Rect & Pixels) | undefined;
   if (picture) {
-    shown = cut(picture, { left, top, width: picture.width, height: picture.height }, document);
+    shown = crop(picture, { left, top, width: picture.width, height: picture.height }, document);
   } else if (vectorFill?.type === 'color' && 'r' in vectorFill.color) {
     const { r, g, b } = vectorFill.color;
     const data = new Uint8ClampedArray(document.width * document.height * 4);
@@ -171,8 +171,8 @@ function pixelsOf(layer: Layer, document: Rect, masked: readonly Layer[]): (Rect
   return shown;
 }
 
-/** The part of a picture that lies in the document, in 8 bits. */
-function cut(picture: PixelData, place: Rect, document: Rect): (Rect & Pixels) | undefined {
+/** Crops a picture to the document and converts it to 8 bits. */
+function crop(picture: PixelData, place: Rect, document: Rect): (Rect & Pixels) | undefined {
   const area = intersect(place, document);
   if (!area) return undefined;
   const data = new Uint8ClampedArray(area.width * area.height * 4);
@@ -187,7 +187,7 @@ function cut(picture: PixelData, place: Rect, document: Rect): (Rect & Pixels) |
   return { ...area, data };
 }
 
-/** Files with 32 bits a channel keep light, not colour. */
+/** Files with 32 bits per channel store linear light. */
 function byteOf(data: PixelData['data']): ((value: number, isAlpha: boolean) => number) | undefined {
   if (data instanceof Uint16Array) return (value) => value / 257;
   if (!(data instanceof Float32Array)) return undefined;

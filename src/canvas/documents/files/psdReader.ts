@@ -5,17 +5,17 @@ import { answerTask } from '../../../core/task.ts';
 import { checkImportLimits } from './importLimits.ts';
 import { readPsdLayers, type PsdLayerLook } from './psdLayers.ts';
 
-/* A worker that makes a PNG file of each layer of a PSD file, and ends. */
+/* A worker that writes each layer of a PSD file to a PNG file. */
 
 export interface PsdReading {
   readonly path: string;
-  /** Where the pictures go. */
+  /** For the PNG files. */
   readonly folder: string;
 }
 
 export interface ReadPsdLayer {
   readonly look: PsdLayerLook;
-  /** Missing for an empty layer. The place counts from the upper left corner. */
+  /** Missing for an empty layer. `left` and `top` are positions in the document. */
   readonly picture?: {
     readonly name: string;
     readonly left: number;

@@ -10,7 +10,7 @@ import { previewPathOf, thumbnailPathOf } from './preview.ts';
 
 beforeEach(clearDevice);
 
-test('the picture of a canvas follows its saves, and is made anew when it is damaged', async () => {
+test('a thumbnail updates after each save, and is recreated when damaged', async () => {
   const { id } = await createCanvasDocument({ name: 'A', source: 'test', width: 60, height: 30 });
   const save = async (color: string) =>
     saveCheckpoint({
@@ -19,7 +19,7 @@ test('the picture of a canvas follows its saves, and is made anew when it is dam
       dirtyLayers: [{ layerId: 1, imagePath: await pictureFile(color, 60, 30) }],
     });
   await save('red');
-  // As after clearing the caches, with a preview that is damaged too.
+  // The cache was cleared, and the preview is damaged too.
   await removeFile(thumbnailPathOf(id));
   await writeFile(previewPathOf(id), 'broken');
   const canvas = (await CanvasStorage.findCanvasById(id))!;
@@ -34,7 +34,7 @@ test('the picture of a canvas follows its saves, and is made anew when it is dam
     const context = new OffscreenCanvas(1, 1).getContext('2d')!;
     context.drawImage(image, 0, 0);
     const { width, height } = image.getBoundingClientRect();
-    // Small copies are a little off.
+    // Scaling changes colours slightly.
     const [red = 0, , blue = 0] = context.getImageData(0, 0, 1, 1).data;
     return [red > 250 ? 'red' : blue > 250 ? 'blue' : 'another colour', width, height];
   };

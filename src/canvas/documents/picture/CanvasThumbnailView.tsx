@@ -9,13 +9,13 @@ interface CanvasThumbnailViewProps {
   readonly canvas: CanvasDocumentMeta;
   readonly fit?: 'cover' | 'contain';
   readonly cornerRadius?: number;
-  /** Raised for a selected canvas, lifted for one that is dragged. */
+  /** `raised` marks a selected canvas, `lifted` a dragged one. */
   readonly frame?: 'raised' | 'lifted' | undefined;
-  /** Of the picture itself, without the space that it leaves. */
+  /** Of the picture without its margins. */
   readonly id?: string | undefined;
 }
 
-/** A small picture of a canvas, wherever canvases are listed. It fills its parent, and shows each new save by itself. */
+/** A canvas's picture in a list. It fills its parent and updates after each save. */
 export function CanvasThumbnailView({
   canvas,
   fit = 'contain',
@@ -41,7 +41,7 @@ export function CanvasThumbnailView({
   );
 }
 
-/** Has the picture made again; it shows by itself when it is there. */
+/** Recreates the thumbnail, which then appears by itself. */
 function MissingThumbnail({ canvas }: { readonly canvas: CanvasDocumentMeta }) {
   const [hasFailed, setHasFailed] = useState(false);
   const restore = useEffectEvent(() => CanvasAutosaveService.restoreThumbnail(canvas));

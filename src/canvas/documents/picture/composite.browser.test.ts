@@ -24,7 +24,7 @@ beforeEach(async () => {
   canvas = await createCanvasDocument({ name: '画布 1', source: 'test', ...documentSize });
 });
 
-/** Paint of all colours and strengths. */
+/** A layer of all colours and opacities. */
 async function paintedLayer(index: number, more: Partial<LayerInfo>): Promise<LayerInfo> {
   const [width, height] = [120, 70];
   const data = new Uint8ClampedArray(width * height * 4);
@@ -36,7 +36,7 @@ async function paintedLayer(index: number, more: Partial<LayerInfo>): Promise<La
 }
 
 test.each([false, true])(
-  'a stored canvas gives the picture that the engine shows; without its ground: %s',
+  'a stored canvas renders like in the engine; background hidden: %s',
   async (isHidden) => {
     const layers = await Promise.all(
       [
@@ -76,7 +76,7 @@ test.each([false, true])(
     const shown = readPng(image)!;
     const stored = readPng((await CanvasCompositeService.compositeToPngBytes(canvas))!)!;
     expect([stored.width, stored.height]).toEqual([200, 100]);
-    // Flattened pictures have white paper where the screen has none.
+    // Flattened pictures are white where the screen is transparent.
     const onPaper = shown.data.map((value, i) => {
       const alpha = shown.data[i | 3]!;
       return (i & 3) === 3 ? 255 : Math.round((value * alpha) / 255 + 255 - alpha);
@@ -86,7 +86,7 @@ test.each([false, true])(
   },
 );
 
-test('a canvas is put together for publishing once for each time it was drawn on', async () => {
+test('the picture for publishing is cached until the canvas changes', async () => {
   const files = async () =>
     (await listFolder(folders.cache)).map(({ path }) => path).filter((path) => !path.includes('thumbnails'));
   const publish = async () =>
@@ -103,7 +103,7 @@ test('a canvas is put together for publishing once for each time it was drawn on
   expect(await files()).toHaveLength(2);
 });
 
-test('a canvas that has lost all its pictures has none, rather than a blank one', async () => {
+test('a canvas that has lost all its layer files renders nothing rather than a blank picture', async () => {
   const layer = await paintedLayer(0, {});
   await resetCanvasLayerStore(canvas.id, { background: LayerInfo.createBackground(), layers: [layer] });
   expect(await CanvasCompositeService.compositeToPngBytes(canvas)).toBeDefined();

@@ -16,20 +16,20 @@ import { documentSize, layerExpectsPixels, type LayerInfo } from '../../layers/l
 import { loadCanvasLayers } from '../../layers/layerStore.ts';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
 import type { Flattening, FlatteningLayer } from './flattener.ts';
-// Inline, so that posts can be made of canvases without a network.
+// Inline, so that it works offline.
 // oxlint-disable-next-line import/default
 import Flattener from './flattener.ts?worker&inline';
 
-/** In pixels. Larger canvases are put together one after the other, for each takes much memory. */
+/** In pixels. Larger canvases are flattened one at a time, to save memory. */
 export const smallCanvas = 2048 ** 2;
 
-/** For how long a picture for publishing is kept, in milliseconds. */
-const keptFor = 7 * 24 * 60 * 60_000;
+/** How long pictures for publishing stay cached. */
+const cachedMs = 7 * 24 * 60 * 60_000;
 
 const cachePrefix = 'canvas_publish_';
 const prefixOf = (canvasId: string) => `${cachePrefix}${safeSegment(canvasId)}_`;
 
-/** Stored canvases as single pictures. What can't be had answers nothing. */
+/** Flattens stored canvases. Resolves to undefined on failure. */
 export const CanvasCompositeService = {
   compositeToPngBytes(
     canvas: CanvasDocumentMeta,
@@ -38,7 +38,7 @@ export const CanvasCompositeService = {
     return tryTo('compositeToPngBytes', canvas, () => flatten(canvas, { type: 'png', longestEdge }));
   },
 
-  /** The path of a JPEG for publishing, at full size. It is made once for each state of the canvas. */
+  /** Resolves to the path of a full-size JPEG, which is cached until the canvas changes. */
   compositeToFile(canvas: CanvasDocumentMeta): Promise<string | undefined> {
     return tryTo('compositeToFile', canvas, async () => {
       const prefix = prefixOf(canvas.id);
@@ -59,7 +59,7 @@ export const CanvasCompositeService = {
 
   async cleanupExpiredPublishCache(): Promise<void> {
     await removeCached(
-      (name, { lastModified }) => lastModified < Date.now() - keptFor && name.startsWith(cachePrefix),
+      (name, { lastModified }) => lastModified < Date.now() - cachedMs && name.startsWith(cachePrefix),
     );
   },
 };
@@ -94,7 +94,7 @@ function flatten(
     const { backgroundColor, isHidden } = stored.background;
     const size = documentSize(canvas);
     const layers = await Promise.all(stored.layers.map((layer, i) => flatteningLayer(layer, i, size)));
-    // A blank picture would pass for what was drawn.
+    // People would take a blank picture for their drawing.
     if (stored.layers.some(layerExpectsPixels) && !layers.some(({ path }) => path)) return undefined;
     const task: Flattening = {
       longestEdge: undefined,
@@ -110,7 +110,7 @@ function flatten(
 
 const startFlattener = () => new Flattener();
 
-/** Of small canvases, people often want many at once. */
+/** Two, since people often publish many small canvases at once. */
 const flatteners = [new TaskWorker(startFlattener), new TaskWorker(startFlattener)];
 
 async function flatteningLayer(layer: LayerInfo, index: number, document: Size): Promise<FlatteningLayer> {

@@ -8,13 +8,10 @@ import { resizePixels } from '../../../core/pixels/resize.ts';
 import type { Ground, Layer } from '../../../core/pixels/stack.ts';
 import { Surface } from '../../../core/pixels/surface.ts';
 
-/*
- * A worker that puts one stored canvas together and ends. It lays the layers as the drawing engine does, so the
- * picture is what people saw when they drew it.
- */
+/* A worker that flattens stored canvases. It blends layers as the drawing engine does, so the result looks the same. */
 
 export interface FlatteningLayer extends Omit<Layer, 'surface'> {
-  /** Absolute; missing for an empty layer. */
+  /** Absolute. Undefined for an empty layer. */
   readonly path: string | undefined;
   readonly left: number;
   readonly top: number;
@@ -24,9 +21,9 @@ export interface Flattening {
   readonly width: number;
   readonly height: number;
   readonly ground: Ground;
-  /** The bottom one first. */
+  /** Bottom first. */
   readonly layers: readonly FlatteningLayer[];
-  /** The longer side of the picture, if it is to be smaller than the document. */
+  /** Limits the longer side of the picture. */
   readonly longestEdge: number | undefined;
   readonly type: 'png' | 'jpeg';
 }

@@ -10,20 +10,20 @@ import { CanvasStorage, type CanvasDocumentMeta } from '../canvasList.ts';
 import { endWork } from '../unfinished.ts';
 import { CanvasCompositeService } from './composite.ts';
 
-/** Where a canvas's preview lies, as stored: a picture of the whole work. */
+/** The preview's path as it is stored. */
 const storedPreviewPathOf = (canvasId: string) => `canvas_previews/preview_${safeSegment(canvasId)}.png`;
 
 export const previewPathOf = (canvasId: string) => joinPath(folders.documents, storedPreviewPathOf(canvasId));
 
-/** Where the small copy of the preview lies that lists show; it can be made again at any time. */
+/** A small copy of the preview for lists. It can be recreated at any time. */
 export const thumbnailPathOf = (canvasId: string) =>
   joinPath(folders.cache, 'canvas_thumbnails', `${safeSegment(canvasId)}.jpg`);
 
-/** Hundreds of previews would be too much to read and unpack while somebody scrolls. */
+/** Small, since lists decode hundreds of them while scrolling. */
 const thumbnailSide = 512;
 
 export const CanvasAutosaveService = {
-  /** Puts the stored layers together for lists, unless somebody draws on the canvas or deletes it meanwhile. */
+  /** Renders the preview from the stored layers, unless the canvas changes meanwhile. */
   async renewWorkPreview(canvas: CanvasDocumentMeta): Promise<string | undefined> {
     const before = await CanvasStorage.findCanvasById(canvas.id);
     const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewSide);
@@ -31,7 +31,7 @@ export const CanvasAutosaveService = {
     return png && !isOutdated ? CanvasAutosaveService.persistWorkPreview(canvas.id, png) : undefined;
   },
 
-  /** For whoever has drawn on the canvas. Answers the path, or nothing when it could not be written. */
+  /** Resolves to the preview's path, or to undefined if it couldn't be written. */
   async persistWorkPreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<string | undefined> {
     if (png.length === 0) return undefined;
     try {
@@ -40,7 +40,7 @@ export const CanvasAutosaveService = {
         previewImagePath: storedPreviewPathOf(canvasId),
         previewUpdatedAt: new Date(),
       });
-      // Otherwise the account has changed meanwhile: its list hears of the preview when it is back.
+      // If the account has changed meanwhile, its list gets the preview after the next sign-in.
       if (await CanvasStorage.findCanvasById(canvasId)) await endWork(canvasId);
       return previewPathOf(canvasId);
     } catch (error) {
@@ -49,7 +49,7 @@ export const CanvasAutosaveService = {
     }
   },
 
-  /** For a list that misses the thumbnail. Answers whether there is one now. */
+  /** Resolves to whether there is a thumbnail now. */
   async restoreThumbnail(canvas: CanvasDocumentMeta): Promise<boolean> {
     try {
       const preview = await readFile(previewPathOf(canvas.id));
@@ -61,7 +61,7 @@ export const CanvasAutosaveService = {
   },
 };
 
-/** One after the other: each holds all layers of a canvas in memory. */
+/** One at a time, since each needs all layers of a canvas in memory. */
 let restoring: Promise<unknown> = Promise.resolve();
 
 function restorePreview(canvas: CanvasDocumentMeta): Promise<boolean> {
@@ -77,11 +77,11 @@ function restorePreview(canvas: CanvasDocumentMeta): Promise<boolean> {
 async function writePreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<void> {
   await writeFile(previewPathOf(canvasId), png);
   evictLocalImageFromCache(previewPathOf(canvasId));
-  // Without one, lists find out that it is missing; an old one would stay.
+  // Lists recreate a missing thumbnail, but would keep an outdated one.
   if (!(await writeThumbnail(canvasId, new Blob([png])))) await removeFile(thumbnailPathOf(canvasId));
 }
 
-/** Answers whether the preview could be read. */
+/** Resolves to whether the preview could be decoded. */
 async function writeThumbnail(canvasId: string, preview: Blob): Promise<boolean> {
   const picture = await createImageBitmap(preview).catch(() => undefined);
   if (!picture) return false;

@@ -4,7 +4,7 @@ import { showOverlayToast } from '../../../ui/notices.tsx';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
 import { CanvasCompositeService, smallCanvas } from './composite.ts';
 
-/** Makes a picture of each canvas while the person waits. What fails is left out, and told. */
+/** Flattens the canvases while showing progress. Leaves out those that fail, and says so. */
 export async function picturesForPublishing(
   canvases: readonly CanvasDocumentMeta[],
 ): Promise<readonly LibraryPick[]> {

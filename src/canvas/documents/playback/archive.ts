@@ -16,14 +16,14 @@ import { fetchPicture } from '../../../media/pictureBytes.ts';
 import { safeSegment } from '../../layers/layerImages.ts';
 
 /*
- * What a film of the work is made of: a picture after each change, which the engine writes, and what an AI was shown or
- * has made, each with the number of pictures that were there by then.
+ * The material for a film of the drawing: frames, which the engine writes after each change, and AI events. Each event
+ * has an anchor, the number of frames at that time.
  */
 
 export const archiveRootOf = (canvasId: string) =>
   joinPath(folders.documents, 'playback', safeSegment(canvasId));
 
-/** Frames count from 1. */
+/** Frames are numbered from 1. */
 export const framePathOf = (root: string, index: number) =>
   joinPath(root, 'frames', `${String(index).padStart(8, '0')}.jpg`);
 
@@ -32,7 +32,7 @@ const mostFrames = 2 ** 30;
 export interface PlaybackAiEvent {
   readonly type: 'loading' | 'result';
   readonly anchor: number;
-  /** Absolute. A result always has a picture. */
+  /** Absolute path. Every `result` has one. */
   readonly picture: string | undefined;
 }
 
@@ -60,7 +60,7 @@ const assetsOf = (root: string) => joinPath(root, 'ai/assets');
 
 const storedEvents = v.object({ events: v.array(v.unknown()) });
 
-/** The events as they are stored; those that make no sense stay as they are. */
+/** Returns the events unparsed, so that damaged ones are written back unchanged. */
 async function readEvents(root: string): Promise<readonly unknown[]> {
   try {
     const text = await readText(timelineOf(root));
@@ -71,7 +71,7 @@ async function readEvents(root: string): Promise<readonly unknown[]> {
   }
 }
 
-/** In the order in which they happened. */
+/** Oldest first. */
 export async function loadAiTimeline(root: string): Promise<readonly PlaybackAiEvent[]> {
   const events = await Promise.all(
     (await readEvents(root)).map(async (stored): Promise<PlaybackAiEvent | undefined> => {
@@ -88,7 +88,7 @@ export async function loadAiTimeline(root: string): Promise<readonly PlaybackAiE
   return events.filter((event) => event !== undefined);
 }
 
-/** One after the other, also from other tabs: each adds to what the last one has written. */
+/** Locked across tabs, since each call adds to the same file. */
 function record(
   canvasId: string,
   type: PlaybackAiEvent['type'],
@@ -107,8 +107,7 @@ function record(
 
 const tag = '原生设置业务桥';
 
-/** In milliseconds. */
-const downloadPatience = 30_000;
+const downloadTimeoutMs = 30_000;
 
 export const playbackRequests: PlaybackRequests = {
   async ensurePlaybackArchive({ canvasId }) {
@@ -137,7 +136,7 @@ export const playbackRequests: PlaybackRequests = {
     try {
       const picture =
         (await pictureAt(imagePath)) ??
-        (imageUrl ? await fetchPicture(imageUrl, downloadPatience).catch(() => undefined) : undefined);
+        (imageUrl ? await fetchPicture(imageUrl, downloadTimeoutMs).catch(() => undefined) : undefined);
       if (!picture) return { ok: true, skipped: true };
       await record(canvasId, 'result', anchorFrameCount, picture);
       return { ok: true };

@@ -11,7 +11,7 @@ import { showLoading } from '../../../ui/loading.tsx';
 import { marksOf } from '../files/exportImage.ts';
 import { archiveRootOf, framePathOf, loadAiTimeline, readFrameCount } from './archive.ts';
 
-/* Makes a film of how a work has grown, with the pictures of the AI beside it. */
+/* Makes a film of how a drawing was made, with AI pictures beside it. */
 
 const whole: Rect = { left: 0, top: 0, ...filmSize };
 const aiPane: Rect = { left: 0, top: 0, width: 1000, height: filmSize.height };
@@ -41,7 +41,7 @@ export const filmRequests: Pick<ExportRequests, 'exportPlaybackToAlbum'> = {
   },
 };
 
-/** The frames of one film fill the memory that they go through. */
+/** One film at a time: its frames take a lot of memory. */
 let isExporting = false;
 
 async function exportFilm(root: string, count: number, marks: ExportMarks) {
@@ -64,14 +64,14 @@ async function exportFilm(root: string, count: number, marks: ExportMarks) {
       if (index % 10 === 0) {
         endProgress = showLoading(`正在生成回放视频 ${Math.floor((index / count) * 100)}%`);
       }
-      // Of a long course, not all frames are kept.
+      // Long drawings keep only some of their frames.
       const frame = await readPicture(framePathOf(root, index));
       if (frame) {
         last?.close();
         last = frame;
         await append(frame, events.findLast(({ anchor }) => anchor < index)?.picture);
       }
-      // What the AI has made while the frame was drawn is shown with it once more, right after it.
+      // Repeat the frame, now with the AI pictures that came while it was drawn.
       if (last) for (const { anchor, picture } of events) if (anchor === index) await append(last, picture);
     }
     if (last) for (const { anchor, picture } of events) if (anchor === count) await append(last, picture);
@@ -88,13 +88,13 @@ async function exportFilm(root: string, count: number, marks: ExportMarks) {
   return { videoPath: '', frameCount };
 }
 
-/** A picture that can't be read is left out of the film. */
+/** Undefined for an unreadable picture, which the film leaves out. */
 async function readPicture(path: string): Promise<ImageBitmap | undefined> {
   const file = await readFile(path);
   return file?.size ? createImageBitmap(file).catch(() => undefined) : undefined;
 }
 
-/** Puts one frame of the film after the other together. */
+/** Composes the frames of one film. */
 class FramePainter {
   readonly #marks: ExportMarks;
   readonly #context = new OffscreenCanvas(filmSize.width, filmSize.height).getContext('2d', {
@@ -108,7 +108,7 @@ class FramePainter {
     this.#marks = marks;
   }
 
-  /** What is the same on all frames is drawn once. */
+  /** Draws what all frames have in common. */
   async prepare(): Promise<void> {
     const canvas = new OffscreenCanvas(filmSize.width, filmSize.height);
     const context = canvas.getContext('2d')!;
@@ -141,7 +141,7 @@ class FramePainter {
 
 const gridCell = 24;
 
-/** Dots on a dark ground, as behind a canvas. */
+/** The dotted background of the drawing page. */
 function paintPlaybackGrid(context: OffscreenCanvasRenderingContext2D): void {
   const { width, height } = filmSize;
   context.fillStyle = '#111';
@@ -157,7 +157,7 @@ function paintPlaybackGrid(context: OffscreenCanvasRenderingContext2D): void {
   context.fill();
 }
 
-/** The whole picture as large as fits, in the middle. */
+/** Centres the picture in the pane, as large as fits. */
 function drawImageContained(
   context: OffscreenCanvasRenderingContext2D,
   picture: ImageBitmap,
