@@ -1,9 +1,9 @@
 import { parseDateTime, twoDigits } from '../core/format.ts';
 import { AppLogger } from '../core/log.ts';
-import { openLocation } from '../core/navigation.ts';
 import { container } from '../core/state.ts';
 import type { UserEntity } from '../data/user.ts';
 import { showOverlayToast } from '../ui/notices.tsx';
+import { loginPage } from './pageLinks.ts';
 import { requirePhoneBinding } from './phone/requirePhoneBinding.ts';
 import { authControllerProvider, isLoggedIn } from './session/authController.ts';
 
@@ -22,7 +22,8 @@ export function requireLogin(): Promise<boolean> {
     AppLogger.info('[认证拦截][AccountAccessGuard._requireLogin] 复用进行中的登录跳转');
     return pendingLogin;
   }
-  const login: Promise<boolean> = openLocation('/login')
+  const login: Promise<boolean> = loginPage
+    .open()
     .then((answer) => answer === true)
     .finally(() => {
       if (pendingLogin === login) pendingLogin = undefined;

@@ -1,5 +1,6 @@
 import { onDemand } from '../ui/onDemand.tsx';
 import { route } from '../ui/route.tsx';
+import { loginPage } from './pageLinks.ts';
 
 export const LoginPage = onDemand(async () => (await import('./login/LoginPage.tsx')).LoginPage);
 const AccountDeletionIntroPage = onDemand(
@@ -20,7 +21,7 @@ const IdentityVerificationPage = onDemand(
 );
 
 export const accountRoutes = [
-  route('/login', LoginPage, {
+  route(loginPage, LoginPage, {
     guests: true,
     read: (given) => ({ showBack: given.flag('show-back', true) }),
   }),

@@ -6,12 +6,11 @@ import { TestDevice } from '../../scripts/testDevice.ts';
 import { saveProfile } from '../account/saveProfile.ts';
 import { signInByPhone } from '../account/testPerson.ts';
 import { authControllerProvider, currentUserIdProvider } from '../account/session/authController.ts';
+import { openUserProfile, openWorkDetail } from '../community/pageLinks.ts';
 import { publishTestWork } from '../community/works/testWork.ts';
 import {
   connectNavigation,
   goToLocation,
-  openUserProfile,
-  openWorkDetail,
   pages,
   popOrGoHome,
   RouterStartupGate,

@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { followStack } from '../core/history.ts';
 import { AppLogger } from '../core/log.ts';
-import { connectNavigation, pages, RouterStartupGate } from '../core/navigation.ts';
+import { connectNavigation, pages, RouterStartupGate, type Opening } from '../core/navigation.ts';
 import type { Page } from '../core/pageStack.ts';
 import { phoneOverlayHost } from '../core/host/phoneOverlay.ts';
 import { container } from '../core/state.ts';
@@ -46,10 +46,10 @@ async function openBindingDialog(): Promise<void> {
 }
 
 /** The ways out of the session end here: the app itself shows its home page and its login. */
-function overlayPageOf(location: string, extra: unknown): Page {
+function overlayPageOf(location: string, opening?: Opening): Page {
   if (location === '/login') void reply(() => phoneOverlayHost.call('navigateToLogin'));
   else if (location === '/') void complete(false);
-  else return pageOf(location, extra);
+  else return pageOf(location, opening);
   return clearPage;
 }
 

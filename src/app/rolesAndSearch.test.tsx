@@ -4,14 +4,9 @@ import { render } from 'vitest-browser-react';
 import { connectBrowserHost } from '../../host/browser.ts';
 import { TestDevice } from '../../scripts/testDevice.ts';
 import { signInByPhone } from '../account/testPerson.ts';
+import { openRoleDetail } from '../community/pageLinks.ts';
 import { publishTestWork } from '../community/works/testWork.ts';
-import {
-  connectNavigation,
-  goToLocation,
-  openRoleDetail,
-  pages,
-  RouterStartupGate,
-} from '../core/navigation.ts';
+import { connectNavigation, goToLocation, pages, RouterStartupGate } from '../core/navigation.ts';
 import { apiBaseUrl } from '../data/server.ts';
 import '../data/testService.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';

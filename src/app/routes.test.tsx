@@ -7,14 +7,14 @@ import { openPushTarget } from '../features/push/targets.ts';
 import { NoSuchPage } from './NoSuchPage.tsx';
 import { mayOpen, pageOf } from './routes.tsx';
 
-const propsOf = (location: string, { content } = pageOf(location, 'extra')) => {
+const propsOf = (location: string, { content } = pageOf(location)) => {
   const { props, type } = content as ReactElement<{ children: ReactElement }>;
   return type === NoSuchPage ? 'nowhere' : props.children.props;
 };
 
 test.each([
-  ['/publish?draft-id=12', { draftId: '12', workId: undefined, items: 'extra' }],
-  ['/publish?draft-id=x', { draftId: undefined, workId: undefined, items: 'extra' }],
+  ['/publish?draft-id=12', { draftId: '12', workId: undefined, items: undefined }],
+  ['/publish?draft-id=x', { draftId: undefined, workId: undefined, items: undefined }],
   ['/report?target-id=5&target-type=work', { targetId: '5', targetType: 'work' }],
   ['/report?target-id=5', 'nowhere'],
   ['/search', { keyword: undefined }],
@@ -25,11 +25,11 @@ test.each([
   ['/follows?user-id=3&initial-tab=x', 'nowhere'],
   [
     '/work-detail/8?highlight-comment-id=2',
-    { id: '8', highlightCommentId: 2, highlightParentId: undefined, work: 'extra' },
+    { id: '8', highlightCommentId: 2, highlightParentId: undefined, preview: undefined },
   ],
   [`/tag/${encodeURIComponent('猫/狗')}?tag-id=5`, { name: '猫/狗', tagId: 5 }],
   ['/role/create', { draftId: undefined }],
-  ['/role/42', { id: '42', preview: 'extra' }],
+  ['/role/42', { id: '42', preview: undefined }],
   ['/role/42/edit', { roleId: '42' }],
   ['/webview?title=a&url=b', { title: 'a', url: 'b', policy: 'standard' }],
   ['/new-canvas', { canvasId: 'new_canvas_preview', documentWidth: 1024, documentHeight: 1024 }],

@@ -3,6 +3,7 @@ import { isLoggedIn } from '../account/session/authController.ts';
 import { canvasRoutes } from '../canvas/routes.tsx';
 import { readLink, segments, type Link } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
+import type { Opening } from '../core/navigation.ts';
 import type { Page } from '../core/pageStack.ts';
 import { feedRoutes } from '../features/feed/routes.tsx';
 import { messageRoutes } from '../features/messages/routes.tsx';
@@ -14,6 +15,7 @@ import { settingsRoutes } from '../features/settings/routes.tsx';
 import { workRoutes } from '../features/work/routes.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
 import { PageBoundary } from '../ui/PageBoundary.tsx';
+import { webViewPage } from '../ui/pageLinks.ts';
 import { LocationError, LocationValues, route, type Route } from '../ui/route.tsx';
 import { NoSuchPage } from './NoSuchPage.tsx';
 import { RootShell } from './RootShell.tsx';
@@ -36,13 +38,9 @@ const routes: readonly Route[] = [
   tab('/message'),
   tab('/mine'),
   route('/splash', SplashPage, { guests: true }),
-  route('/webview', WebViewPage, {
+  route(webViewPage, WebViewPage, {
     guests: true,
-    read: (given) => ({
-      title: given.text('title'),
-      url: given.text('url'),
-      policy: given.extra === 'pushNotification' ? given.extra : 'standard',
-    }),
+    read: (given, policy = 'standard') => ({ title: given.text('title'), url: given.text('url'), policy }),
   }),
   ...accountRoutes,
   ...feedRoutes,
@@ -57,7 +55,7 @@ const routes: readonly Route[] = [
 ];
 
 /** The page at a location, or one that says that nothing can be opened there. */
-export function pageOf(location: string, extra: unknown): Page {
+export function pageOf(location: string, opening?: Opening): Page {
   const link = readLink(location);
   const found = findRoute(link);
   if (!link || !found) {
@@ -66,7 +64,7 @@ export function pageOf(location: string, extra: unknown): Page {
   }
   const { path, build, look } = found.route;
   try {
-    const content = build(new LocationValues(found.values, link.query, extra));
+    const content = build(new LocationValues(found.values, link.query), opening);
     return { name: path, content: <PageBoundary>{content}</PageBoundary>, ...look };
   } catch (error) {
     if (!(error instanceof LocationError)) throw error;

@@ -1,6 +1,6 @@
-import type { CanvasPurpose } from '../core/navigation.ts';
 import { onDemand } from '../ui/onDemand.tsx';
 import { route } from '../ui/route.tsx';
+import { customCanvasPage } from './newCanvas/pageLinks.ts';
 
 const NativeCanvasHostPage = onDemand(
   async () => (await import('./opening/NativeCanvasHostPage.tsx')).NativeCanvasHostPage,
@@ -16,9 +16,7 @@ export const canvasRoutes = [
     motion: { kind: 'canvas', in: 450, out: 350 },
     isStill: true,
   }),
-  route('/publish/custom-canvas', CustomCanvasPage, {
-    read: (given) => ({ purpose: given.extra as CanvasPurpose | undefined }),
-  }),
+  route(customCanvasPage, CustomCanvasPage, { read: (_, purpose) => ({ purpose }) }),
   route('/new-canvas', NativeCanvasHostPage, {
     read: (given) => ({
       canvasId: given.optionalText('canvas-id') ?? 'new_canvas_preview',

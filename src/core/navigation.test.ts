@@ -4,16 +4,18 @@ import {
   currentLocation,
   goToLocation,
   openLocation,
-  openTagPage,
-  openWorkDetail,
+  pageLink,
   pages,
   redirect,
   routeLocation,
   RouterStartupGate,
+  type Opening,
 } from './navigation.ts';
 
 const person = { isSignedIn: false };
-const opened: [location: string, extra: unknown][] = [];
+const work = pageLink<string>('/work-detail/:id');
+const publish = pageLink<readonly string[], string>('/publish');
+const opened: [location: string, opening: Opening | undefined][] = [];
 
 beforeEach(() => {
   person.isSignedIn = false;
@@ -22,8 +24,8 @@ beforeEach(() => {
   RouterStartupGate.takePendingLocation();
   connectNavigation({
     mayOpen: (location) => person.isSignedIn || /^\/($|tag\/|role\/7|work-detail\/)/.test(location),
-    router: (location, extra) => {
-      opened.push([location, extra]);
+    router: (location, opening) => {
+      opened.push([location, opening]);
       const isTab = ['/', '/mine'].includes(location);
       return { name: location, content: location, ...(isTab && { frame: 'shell' }) };
     },
@@ -54,27 +56,32 @@ test.each([
 });
 
 test('after the login a guest goes on to the page that was asked for, and the caller gets its answer', async () => {
-  const answer = openLocation('/publish', ['picture']);
+  const answer = publish.open({}, ['picture']);
   expect(currentLocation()).toBe('/login');
   signIn();
   await expect.poll(currentLocation).toBe('/publish');
-  expect(opened.at(-1)).toEqual(['/publish', ['picture']]);
-  pages.top!.close('published');
+  const [location, opening] = opened.at(-1)!;
+  expect([location, publish.extraOf(opening), work.extraOf(opening)]).toEqual([
+    '/publish',
+    ['picture'],
+    undefined,
+  ]);
+  publish.close(pages.top!, 'published');
   await expect(answer).resolves.toBe('published');
 });
 
 test('who backs out of the login stays, and is not led away later', async () => {
-  const answer = openLocation('/publish');
+  const answer = publish.open();
   pages.back();
   await expect(answer).resolves.toBeUndefined();
-  const login = openLocation('/login');
+  const login = pageLink<undefined, true>('/login').open();
   signIn();
   await expect(login).resolves.toBe(true);
   expect(currentLocation()).toBe('/');
 });
 
 test('a link that comes while the login is open waits for it', async () => {
-  const login = openLocation('/login');
+  const login = pageLink<undefined, true>('/login').open();
   await openLocation('zenva://role-create');
   expect(pages.entries).toHaveLength(2);
   signIn();
@@ -90,11 +97,11 @@ test('tabs are gone to, not stacked', async () => {
 });
 
 test('locations carry any name', () => {
-  void openTagPage('猫/狗?#1', 5);
-  void openWorkDetail(12, { highlightCommentId: 3, work: 'record' });
-  expect(opened.slice(-2)).toEqual([
-    [`/tag/${encodeURIComponent('猫/狗?#1')}?tag-id=5`, undefined],
-    ['/work-detail/12?highlight-comment-id=3', 'record'],
+  void pageLink('/tag/:name').open({ name: '猫/狗?#1', 'tag-id': 5 });
+  void work.open({ id: 12, 'highlight-comment-id': 3, 'highlight-parent-id': undefined }, 'card');
+  expect(opened.slice(-2).map(([location]) => location)).toEqual([
+    `/tag/${encodeURIComponent('猫/狗?#1')}?tag-id=5`,
+    '/work-detail/12?highlight-comment-id=3',
   ]);
   expect(routeLocation('/login')).toBe('/login');
   expect(routeLocation('/search', { keyword: undefined })).toBe('/search');

@@ -1,6 +1,5 @@
 import { parseDeepLink, readLink } from './links.ts';
-import { PageStack, type Page } from './pageStack.ts';
-import { settings } from './settings.ts';
+import { PageStack, type Entry, type Page } from './pageStack.ts';
 
 /*
  * The ways to open pages. Locations are texts like "/work-detail/12?highlight-comment-id=3"; they stay in
@@ -10,8 +9,14 @@ import { settings } from './settings.ts';
 /** The pages that are open. */
 export const pages = new PageStack();
 
+/** What a caller passes besides the location. Only the link that it came through reads it. */
+export interface Opening {
+  readonly link: object;
+  readonly extra: unknown;
+}
+
 /** Turns a location into its page, or into one that says that there is none. */
-export type Router = (location: string, extra: unknown) => Page;
+export type Router = (location: string, opening?: Opening) => Page;
 
 const hooks = {
   router: undefined as Router | undefined,
@@ -64,20 +69,21 @@ function pathOf(location: string): string {
 }
 
 /** Nothing where the person has been sent to the page that is open already. */
-function resolvePage(location: string, extra: unknown): readonly [Page, string] | undefined {
+function resolvePage(location: string, opening?: Opening): readonly [Page, string] | undefined {
   if (location === '') throw new Error('An empty location');
   if (!hooks.router) throw new Error('connectNavigation has not been called');
   const target = redirect(location);
   if (target !== location && target === currentLocation()) return undefined;
-  return [hooks.router(target, extra), target];
+  return [hooks.router(target, opening), target];
 }
 
-/**
- * Opens a page on top of the others; answers what it closes with, or nothing when it goes in any other way.
- * Tabs of the shell are there only once: they are gone to.
- */
-export async function openLocation(location: string, extra?: unknown): Promise<unknown> {
-  const found = resolvePage(location, extra);
+/** Opens a page on top of the others, and resolves when it has gone. Tabs of the shell replace all open pages instead. */
+export async function openLocation(location: string): Promise<void> {
+  await openPage(location);
+}
+
+async function openPage(location: string, opening?: Opening): Promise<unknown> {
+  const found = resolvePage(location, opening);
   if (!found) return undefined;
   const [page, target] = found;
   if (page.frame !== undefined) {
@@ -86,16 +92,16 @@ export async function openLocation(location: string, extra?: unknown): Promise<u
   }
   const answer = await pages.push(page, target).result;
   if (target !== '/login') return answer;
-  // Who had to sign in first goes on to where they wanted to.
+  // After signing in, guests get the page they asked for.
   const waiting = RouterStartupGate.takePendingLocation();
   if (answer !== true || waiting === undefined) return answer;
-  const opened = openLocation(waiting, waiting === location ? extra : undefined);
+  const opened = openPage(waiting, waiting === location ? opening : undefined);
   return location === target ? answer : opened;
 }
 
 /** Opens a page in place of all others. */
-export function goToLocation(location: string, extra?: unknown): void {
-  const found = resolvePage(location, extra);
+export function goToLocation(location: string): void {
+  const found = resolvePage(location);
   if (found) pages.replaceAll(...found);
 }
 
@@ -125,118 +131,41 @@ export function routeLocation(path: string, query: Query = {}): string {
   return given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path;
 }
 
-const id = (value: string | number) => encodeURIComponent(value);
+/**
+ * A page that takes or returns more than its location can carry. Each lies in the lowest folder that has its types:
+ * callers open the page with it, `routes.tsx` declares the page with it, and the page itself closes with it.
+ */
+export class PageLink<Extra, Answer> {
+  readonly path: string;
 
-export function openWorkDetail(
-  workId: string | number,
-  options: { highlightCommentId?: number; highlightParentId?: number; work?: unknown } = {},
-): Promise<unknown> {
-  const query = {
-    'highlight-comment-id': options.highlightCommentId,
-    'highlight-parent-id': options.highlightParentId,
-  };
-  return openLocation(routeLocation(`/work-detail/${id(workId)}`, query), options.work);
+  constructor(path: string) {
+    this.path = path;
+  }
+
+  /** Fills in the `:names` of the path; the other values make the query. Resolves to what the page closes with. */
+  open(values: Query = {}, extra?: Extra): Promise<Answer | undefined> {
+    const query = { ...values };
+    const path = this.path.replaceAll(/:(\w+)/g, (_, name: string) => {
+      const value = String(query[name]);
+      delete query[name];
+      return encodeURIComponent(value);
+    });
+    return openPage(routeLocation(path, query), { link: this, extra }) as Promise<Answer | undefined>;
+  }
+
+  close(page: Entry, answer: Answer): void {
+    page.close(answer);
+  }
+
+  /** Nothing where the page was opened by its location alone, as from a link outside the app. */
+  extraOf(opening: Opening | undefined): Extra | undefined {
+    return opening?.link === this ? (opening.extra as Extra | undefined) : undefined;
+  }
 }
 
-export const openUserProfile = (userId: string | number) => openLocation(`/user-profile/${id(userId)}`);
-
-/** The role itself, where it is known, shows until the page has loaded it anew. */
-export const openRoleDetail = (roleId: string | number, role?: unknown) =>
-  openLocation(`/role/${id(roleId)}`, role);
-
-export const openTagPage = (name: string, tagId?: number) =>
-  openLocation(routeLocation(`/tag/${id(name)}`, { 'tag-id': tagId }));
-
-export const openReportPage = (targetId: string | number, targetType: string) =>
-  openLocation(routeLocation('/report', { 'target-id': targetId, 'target-type': targetType }));
-
-/** The editor of a post; `items` are what it starts with. */
-export const openPublishEditor = (
-  options: { items?: readonly unknown[]; draftId?: string; workId?: number } = {},
-) =>
-  openLocation(
-    routeLocation('/publish', { 'draft-id': options.draftId, 'work-id': options.workId }),
-    options.items,
-  );
-
-interface CanvasSize {
-  readonly width: number;
-  readonly height: number;
-}
-
-export interface WantedCanvas extends CanvasSize {
-  readonly name: string;
-}
-
-/** What a canvas is for that doesn't begin empty. */
-export interface CanvasPurpose {
-  /** What it is called unless the person says otherwise. */
-  readonly name: string;
-  /** Nothing where that has failed; the person has been told. */
-  readonly create: (wanted: WantedCanvas) => Promise<(CanvasSize & { readonly id: string }) | undefined>;
-}
-
-/** Creates a canvas of a chosen size. The studio opens it; one with a purpose opens above the page that is open now. */
-export async function openCustomCanvas(purpose?: CanvasPurpose): Promise<void> {
-  const canvas = await openLocation('/publish/custom-canvas', purpose);
-  if (canvas) await pushNewCanvas(canvas as CanvasSize & { readonly id: string });
-}
-
-/** Opens a canvas to draw on, above the page that is open; answers when the person has left it. */
-export const pushNewCanvas = (canvas: CanvasSize & { readonly id: string }) =>
-  openLocation(
-    routeLocation('/new-canvas', {
-      'canvas-id': canvas.id,
-      'document-width': Math.trunc(canvas.width),
-      'document-height': Math.trunc(canvas.height),
-    }),
-  );
-
-export const openRoleCreate = (draftId?: string) =>
-  openLocation(routeLocation('/role/create', { 'draft-id': draftId }));
-
-export const openRoleEdit = (roleId: string) => openLocation(`/role/${id(roleId)}/edit`);
-
-/** Has the AI draw a role from three sides, from its pictures; answers the path of what the person takes. */
-export const openThreeViewGenerate = (roleName: string, media: readonly unknown[]) =>
-  openLocation(routeLocation('/role/three-view-generate', { 'role-name': roleName }), media) as Promise<
-    string | undefined
-  >;
-
-export const openWebViewPage = (title: string, url: string) =>
-  openLocation(routeLocation('/webview', { title, url }));
-
-/** The same for the page of a notification, which leads nowhere but to others of the app's own. */
-export const openPushedWebPage = (title: string, url: string) =>
-  openLocation(routeLocation('/webview', { title, url }), 'pushNotification');
-
-/** Tells who holds already what somebody wants to bind: a phone number, or the account of a social app. */
-export const openBindFailure = (
-  type: 'phone' | 'wechat' | 'qq' | 'douyin',
-  holder: Readonly<{ nickname: string; avatar: string; name: string }> | null,
-  target = '',
-) => {
-  const { nickname, avatar, name } = holder ?? { nickname: '', avatar: '', name: '' };
-  return openLocation(
-    routeLocation('/bind-failure', { type, nickname, avatar, name, 'target-value': target }),
-  );
-};
-
-/** The service's own texts. */
-type Announcement =
-  | 'user_agreement'
-  | 'privacy_policy'
-  | 'community_convention'
-  | 'account_deletion_protocol'
-  | 'ai_generation_instructions';
-
-export const announcementUrl = (name: Announcement) => `${settings.webPagesUrl}/announce/${name}.html`;
-
-export const openAnnouncement = (title: string, name: Announcement) =>
-  openWebViewPage(title, announcementUrl(name));
+export const pageLink = <Extra = undefined, Answer = undefined>(path: string) =>
+  new PageLink<Extra, Answer>(path);
 
 export const goToLogin = () => goToLocation('/login');
 
 export const goHome = () => goToLocation('/');
-
-export const openCompositionStudio = () => goToLocation('/composition');

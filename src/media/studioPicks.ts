@@ -1,4 +1,4 @@
-import { openLocation } from '../core/navigation.ts';
+import { pageLink } from '../core/navigation.ts';
 
 /* The studio lies in a layer above: this is what its page for choosing is opened with, and what it answers. */
 
@@ -13,14 +13,19 @@ export interface LibraryPick {
   readonly isZenvaAi: boolean;
 }
 
+/** A picture for a post: from the studio, or just a file from the album. */
+export type PickedPicture = Pick<LibraryPick, 'path'> & Partial<LibraryPick>;
+
 export interface LibraryRequest {
   readonly maxCount: number;
   /** A second tap takes the place of the first. */
   readonly isSingle?: boolean;
 }
 
-/** Opens the studio for choosing; nothing where the person goes back. */
+/** Without a request, the chosen pictures begin a new post. */
+export const librarySelectPage = pageLink<LibraryRequest, readonly LibraryPick[]>('/publish/library-select');
+
+/** Lets the person choose canvases in the studio. Empty if they go back. */
 export async function pickFromStudio(request: LibraryRequest): Promise<readonly LibraryPick[]> {
-  const picks = await openLocation('/publish/library-select', request);
-  return (picks as readonly LibraryPick[] | undefined) ?? [];
+  return (await librarySelectPage.open({}, request)) ?? [];
 }

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { announcementUrl, openAnnouncement } from '../core/navigation.ts';
+import { announcementUrl, openAnnouncement } from './pageLinks.ts';
 
 interface AgreementLinkProps {
   readonly title: string;

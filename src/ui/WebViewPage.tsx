@@ -6,6 +6,7 @@ import { settings } from '../core/settings.ts';
 import { transfer } from '../data/transfer.ts';
 import { AppTopBar } from './PageFrame.tsx';
 import { EmptyView, NetworkErrorView } from './PagedList.tsx';
+import type { AppWebViewPolicy } from './pageLinks.ts';
 import { useLeaveGuard, usePage } from './PageStackView.tsx';
 import styles from './WebViewPage.module.css';
 
@@ -15,9 +16,6 @@ export interface WebView {
   canGoBack(): Promise<boolean>;
   goBack(): Promise<void>;
 }
-
-/** Pages that a notification opens may only be the app's own, and lead nowhere else. */
-export type AppWebViewPolicy = 'standard' | 'pushNotification';
 
 /** Decides where each link of a web page leads, and takes the way back through the pages that were seen. */
 export class AppWebViewNavigationCoordinator {

@@ -1,4 +1,5 @@
 import type { ComponentType, ReactNode } from 'react';
+import type { Opening, PageLink } from '../core/navigation.ts';
 import type { Motion, Page } from '../core/pageStack.ts';
 
 /** A location lacks a value that its page needs, or carries one that can't be read. */
@@ -6,15 +7,12 @@ export class LocationError extends Error {}
 
 /** What a location hands to its page. Reading a malformed value is an error, and the page isn't opened. */
 export class LocationValues {
-  /** What the caller gives besides the location. */
-  readonly extra: unknown;
   readonly #path: Readonly<Record<string, string>>;
   readonly #query: URLSearchParams;
 
-  constructor(path: Readonly<Record<string, string>>, query: URLSearchParams, extra: unknown) {
+  constructor(path: Readonly<Record<string, string>>, query: URLSearchParams) {
     this.#path = path;
     this.#query = query;
-    this.extra = extra;
   }
 
   /** A part of the path, or a text that the query must have. */
@@ -53,42 +51,44 @@ export interface Route {
   readonly path: string;
   /** Whether it opens for people who aren't signed in. */
   readonly guests: boolean;
-  readonly build: (given: LocationValues) => ReactNode;
+  readonly build: (given: LocationValues, opening?: Opening) => ReactNode;
   readonly look: Pick<Page, 'motion' | 'frame' | 'isStill'>;
 }
 
-interface RouteOptions<P> {
+interface RouteOptions<P, Extra> {
   readonly guests?: boolean;
   readonly motion?: Motion;
   /** People draw there: nothing outside moves it. */
   readonly isStill?: boolean;
-  /** What the page is shown with. */
-  readonly read?: (given: LocationValues) => P;
+  /** Makes the page's props of the location, and of what its `PageLink` was opened with. */
+  readonly read?: (given: LocationValues, extra: Extra | undefined) => P;
 }
 
 /** Pages that need values can't be declared without reading them. */
-type Options<P> = object extends P
-  ? [RouteOptions<P>?]
-  : [RouteOptions<P> & Required<Pick<RouteOptions<P>, 'read'>>];
+type Options<P, Extra> = object extends P
+  ? [RouteOptions<P, Extra>?]
+  : [RouteOptions<P, Extra> & Required<Pick<RouteOptions<P, Extra>, 'read'>>];
 
 /**
- * A page at a path, who may open it, and how its values are read from the location. Each feature declares its pages
- * in a `routes.tsx` of its own:
+ * Declares a page: its path, who may open it, and its props. Each feature does so in its `routes.tsx`:
  *
- *   export const workRoutes = [
- *     route('/work-detail/:id', WorkDetailPage, { guests: true, read: (given) => ({ id: given.text('id') }) }),
+ *   export const feedRoutes = [
+ *     route('/tag/:name', TagPage, { guests: true, read: (given) => ({ name: given.text('name') }) }),
  *   ];
+ *
+ * A page that takes or returns more than its location can carry has a `PageLink` in place of the path.
  */
-export function route<P extends object>(
-  path: string,
+export function route<P extends object, Extra = undefined>(
+  page: string | PageLink<Extra, unknown>,
   PageView: ComponentType<P>,
-  ...[options]: Options<P>
+  ...[options]: Options<P, Extra>
 ): Route {
-  const { guests = false, motion, isStill, read }: RouteOptions<P> = options ?? {};
+  const { guests = false, motion, isStill, read }: RouteOptions<P, Extra> = options ?? {};
+  const [path, link] = typeof page === 'string' ? [page] : [page.path, page];
   return {
     path,
     guests,
-    build: (given) => <PageView {...(read?.(given) as P)} />,
+    build: (given, opening) => <PageView {...(read?.(given, link?.extraOf(opening)) as P)} />,
     look: { ...(motion && { motion }), ...(isStill && { isStill }) },
   };
 }

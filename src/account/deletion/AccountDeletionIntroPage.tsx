@@ -1,6 +1,7 @@
-import { announcementUrl, openLocation } from '../../core/navigation.ts';
+import { openLocation } from '../../core/navigation.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { AppTopBar } from '../../ui/PageFrame.tsx';
+import { announcementUrl } from '../../ui/pageLinks.ts';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { dataOf, Refusal, submit } from '../../ui/submit.ts';
 import { WebFrame } from '../../ui/WebViewPage.tsx';

@@ -10,6 +10,7 @@ import { useIsCovered, useLeaveGuard, usePage } from '../../ui/PageStackView.tsx
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { AgreementRow } from '../AgreementRow.tsx';
 import { Form, FormField } from '../Form.tsx';
+import { loginPage } from '../pageLinks.ts';
 import { PhoneField, SmsCodeField } from '../phone/phoneFields.tsx';
 import { authControllerProvider, isLoggedIn } from '../session/authController.ts';
 import { checkPhone, loginControllerProvider } from './loginController.ts';
@@ -92,7 +93,7 @@ function useFinish(onLoginSuccess: (() => void) | undefined): void {
   const finish = useEffectEvent(() => {
     if (onLoginSuccess) onLoginSuccess();
     else if (page.stack.entries[0] === page) goHomeAndResume();
-    else page.close(true);
+    else loginPage.close(page, true);
   });
   useEffect(() => {
     if (isSignedIn && !isCovered) finish();

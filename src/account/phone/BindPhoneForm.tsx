@@ -1,6 +1,5 @@
 import { useState, type ReactNode } from 'react';
 import { AppLogger } from '../../core/log.ts';
-import { openBindFailure } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -8,6 +7,7 @@ import { dataOf, Refusal, submit } from '../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { AuthRepository, UserRepository } from '../authRepository.ts';
 import { Form } from '../Form.tsx';
+import { openBindFailure } from '../pageLinks.ts';
 import { authBindingsControllerProvider } from '../security/authBindings.ts';
 import { authControllerProvider } from '../session/authController.ts';
 import { PhoneField, SmsCodeField } from './phoneFields.tsx';

@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import { AppLogger } from '../../core/log.ts';
-import { openBindFailure, openLocation, routeLocation } from '../../core/navigation.ts';
+import { openLocation, routeLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
@@ -9,6 +9,7 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { submit } from '../../ui/submit.ts';
+import { openBindFailure } from '../pageLinks.ts';
 import { formatMaskedPhone } from '../phone/phoneNumber.ts';
 import { authControllerProvider } from '../session/authController.ts';
 import {

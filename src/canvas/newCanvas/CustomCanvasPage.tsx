@@ -1,5 +1,4 @@
 import { useId, useState } from 'react';
-import type { CanvasPurpose, WantedCanvas } from '../../core/navigation.ts';
 import type { Entry } from '../../core/pageStack.ts';
 import { showFailure } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
@@ -9,6 +8,7 @@ import { discardCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasSizePresets, defaultCanvasSizePreset } from './CanvasSizePresets.tsx';
 import { createCanvasInMode, unnamedCanvas } from './createCanvas.ts';
 import styles from './CustomCanvasPage.module.css';
+import { customCanvasPage, type CanvasPurpose, type WantedCanvas } from './pageLinks.ts';
 
 const leastSide = 10;
 const largestSide = 4096;
@@ -100,7 +100,7 @@ async function createFor(purpose: CanvasPurpose, wanted: WantedCanvas, page: Ent
   const given = wanted.name.trim();
   const name = given === '' || given === unnamedCanvas ? purpose.name : given;
   const canvas = await purpose.create({ ...wanted, name });
-  if (canvas && page.isOpen) page.close(canvas);
+  if (canvas && page.isOpen) customCanvasPage.close(page, canvas);
   // The user has left the page meanwhile.
   else if (canvas) await discardCanvas(canvas.id);
 }

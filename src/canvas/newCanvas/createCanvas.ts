@@ -1,9 +1,9 @@
-import { openCompositionStudio } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { wait } from '../../core/wait.ts';
 import { createCanvasDocument, nextCanvasName, type NewCanvas } from '../documents/canvasLifecycle.ts';
 import type { CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { showCreationModePicker } from './CreationModePicker.tsx';
+import { openCompositionStudio } from './pageLinks.ts';
 import { compositionPageUiProvider } from './pageUi.ts';
 
 export const unnamedCanvas = '未命名画布';

@@ -1,9 +1,9 @@
 import { fileExtension } from '../../core/files.ts';
-import { openCompositionStudio } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { codeLoader } from '../../ui/onDemand.tsx';
 import { submit } from '../../ui/submit.ts';
 import type { ImportRequest } from '../documents/files/importFile.ts';
+import { openCompositionStudio } from './pageLinks.ts';
 import { compositionPageUiProvider } from './pageUi.ts';
 
 export const importedExtensions: readonly string[] = ['.zenva', '.psd'];

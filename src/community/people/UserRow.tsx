@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { formatCountWan } from '../../core/format.ts';
-import { openUserProfile } from '../../core/navigation.ts';
 import { displayAuthorName } from '../../data/user.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
+import { openUserProfile } from '../pageLinks.ts';
 import { UserFollowButton } from './FollowButton.tsx';
 import { useFollowerCount } from './follow.ts';
 import { useLook } from './ownLook.ts';

@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react';
-import { openRoleDetail } from '../../core/navigation.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { HighlightedKeywordText } from '../../ui/HighlightedText.tsx';
 import { PressScaleWrapper } from '../../ui/PressScaleWrapper.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { adaptiveValue, feedItemWidth, useLayout, type Layout } from '../../ui/theme.ts';
+import { openRoleDetail } from '../pageLinks.ts';
 import { LikeButton } from '../works/LikeButton.tsx';
 import { WorkCardMenuHost, type CardMenuItem } from '../works/WorkCardMenu.tsx';
 import styles from './RoleCard.module.css';

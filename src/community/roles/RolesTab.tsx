@@ -1,12 +1,12 @@
 import { useCallback, type ReactNode } from 'react';
 import { MdAdd, MdChevronRight } from 'react-icons/md';
 import { TrackingService } from '../../core/analytics.ts';
-import { openRoleCreate, openRoleDetail } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { EmptyView, PagedList, usePagedList, type PagedListProvider } from '../../ui/PagedList.tsx';
 import { useLayout } from '../../ui/theme.ts';
+import { openRoleCreate, openRoleDetail } from '../pageLinks.ts';
 import {
   askToRemoveRole,
   askToToggleCocreate,
@@ -68,7 +68,7 @@ export function RolesTab({ provider, empty, canCreate = false, children }: Roles
 /** Has the person make a role, or go on with the draft of one, and shows what has come of it. */
 export async function createRole(draftId?: string): Promise<void> {
   const roleId = await openRoleCreate(draftId);
-  if (typeof roleId === 'string') await openRoleDetail(roleId);
+  if (roleId !== undefined) await openRoleDetail(roleId);
 }
 
 function CreateTile() {

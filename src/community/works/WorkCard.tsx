@@ -5,7 +5,6 @@ import rejectedPicture from '../../assets/work-rejected.svg';
 import reviewPicture from '../../assets/work-review.svg';
 import { TrackingService } from '../../core/analytics.ts';
 import { parseIntLenient } from '../../core/json.ts';
-import { openReportPage, openTagPage, openUserProfile, openWorkDetail } from '../../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { displayAuthorName } from '../../data/user.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
@@ -24,6 +23,7 @@ import {
   useLayout,
   type Layout,
 } from '../../ui/theme.ts';
+import { openReportPage, openTagPage, openUserProfile, openWorkDetail } from '../pageLinks.ts';
 import { useLook } from '../people/ownLook.ts';
 import { guardedToggleLike, interactionControllerProvider } from './interactions.ts';
 import { LikeButton } from './LikeButton.tsx';

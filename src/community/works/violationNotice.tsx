@@ -1,6 +1,6 @@
 import warningPicture from '../../assets/dialog-warning.svg';
-import { openPublishEditor } from '../../core/navigation.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
+import { openPublishEditor } from '../pageLinks.ts';
 import styles from './violationNotice.module.css';
 
 /** Tells an author why a work isn't shown, and leads to its editor. */

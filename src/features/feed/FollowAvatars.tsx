@@ -1,10 +1,10 @@
 import type { UIEvent } from 'react';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
+import { openUserProfile } from '../../community/pageLinks.ts';
 import { userFollowChanged } from '../../community/people/follow.ts';
 import { PeopleRepository, type UserProfile } from '../../community/people/people.ts';
 import { PeopleListController } from '../../community/people/peopleList.ts';
 import { AppEventBus } from '../../core/events.ts';
-import { openUserProfile } from '../../core/navigation.ts';
 import { container, controllerProvider } from '../../core/state.ts';
 import { hasMore, type PagedListState } from '../../data/pagedList.ts';
 import type { Cursor } from '../../data/repository.ts';

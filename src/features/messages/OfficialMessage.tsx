@@ -1,15 +1,16 @@
 import { useRef } from 'react';
 import { MdAutoAwesome, MdCampaign, MdNotifications } from 'react-icons/md';
 import { NotificationType, type NotificationItem } from '../../community/messages/notifications.ts';
+import { openWorkDetail } from '../../community/pageLinks.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { parseDateTime, twoDigits } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
-import { openWebViewPage, openWorkDetail } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { validHttpUrl } from '../../data/imageUrl.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useExposure } from '../../ui/exposure.ts';
+import { openWebViewPage } from '../../ui/pageLinks.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { notificationListControllerProvider } from './notificationList.ts';
 import styles from './OfficialMessage.module.css';

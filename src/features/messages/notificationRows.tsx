@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { openRoleDetail, openUserProfile, openWorkDetail } from '../../community/pageLinks.ts';
 import { UserFollowButton } from '../../community/people/FollowButton.tsx';
 import {
   notificationTargets,
@@ -6,7 +7,6 @@ import {
   type NotificationItem,
 } from '../../community/messages/notifications.ts';
 import { formatRelativeTime } from '../../core/format.ts';
-import { openRoleDetail, openUserProfile, openWorkDetail } from '../../core/navigation.ts';
 import { displayAuthorName } from '../../data/user.ts';
 import { openImageViewer } from '../../media/imageViewer.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';

@@ -3,6 +3,7 @@ import { MdArrowBackIosNew } from 'react-icons/md';
 import { guardCommunityAction } from '../../account/guards.ts';
 import { saveProfile } from '../../account/saveProfile.ts';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
+import { avatarPage } from '../../community/pageLinks.ts';
 import { chooseImages } from '../../media/pickMedia.ts';
 import { cropAvatarImage } from '../../media/cropImage.tsx';
 import { AppButton } from '../../ui/AppButton.tsx';
@@ -31,7 +32,7 @@ export function AvatarPreviewPage({ avatarUrl = '', canEdit, autoUpload }: Avata
 
   const take = async (path: string) => {
     if (!autoUpload) {
-      page.close(path);
+      avatarPage.close(page, path);
       return;
     }
     setPicked(path);
@@ -40,7 +41,7 @@ export function AvatarPreviewPage({ avatarUrl = '', canEdit, autoUpload }: Avata
     );
     if (!isDone) return;
     showOverlayToast('头像修改成功');
-    page.close(path);
+    avatarPage.close(page, path);
   };
   const change = async () => {
     if (!(await guardCommunityAction())) return;

@@ -1,6 +1,7 @@
 import { MdDeleteOutline } from 'react-icons/md';
 import { DraftListController } from '../../community/draftList.ts';
 import type { Drafts, SavedDraft } from '../../community/drafts.ts';
+import { openPublishEditor } from '../../community/pageLinks.ts';
 import {
   newRoleDrafts,
   roleDraftListControllerProvider,
@@ -11,7 +12,6 @@ import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/
 import { fileExists, isLocalFile } from '../../core/files.ts';
 import { formatShortDate, parseDateTime, twoDigits } from '../../core/format.ts';
 import { parseIntLenient, textOrEmpty } from '../../core/json.ts';
-import { openPublishEditor } from '../../core/navigation.ts';
 import type { Provider } from '../../core/container.ts';
 import { controllerProvider } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';

@@ -10,10 +10,11 @@ import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts'
 import { authControllerProvider } from '../../account/session/authController.ts';
 import { unreadTotal } from '../../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
+import { avatarPage, openPublishEditor } from '../../community/pageLinks.ts';
 import { PublishProgressCard } from '../../community/works/PublishProgressCard.tsx';
 import { TrackingService } from '../../core/analytics.ts';
 import { formatCompactCount } from '../../core/format.ts';
-import { openLocation, openPublishEditor, routeLocation } from '../../core/navigation.ts';
+import { openLocation, routeLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { emptyUser, type UserEntity } from '../../data/user.ts';
 import { useSelected } from '../../ui/hooks.ts';
@@ -108,8 +109,7 @@ function InviteButton() {
   );
 }
 
-const openAvatar = ({ avatar }: UserEntity) =>
-  openLocation(routeLocation('/avatar-preview', { 'avatar-url': avatar, 'auto-upload': true }));
+const openAvatar = ({ avatar }: UserEntity) => avatarPage.open({ 'avatar-url': avatar, 'auto-upload': true });
 
 function OwnHeader({ user }: { readonly user: UserEntity }) {
   const edit = () => {

@@ -3,6 +3,7 @@ import { MdOutlineIosShare } from 'react-icons/md';
 import { requireLogin } from '../../account/guards.ts';
 import { currentUserIdProvider, isLoggedIn } from '../../account/session/authController.ts';
 import nobodyPicture from '../../assets/empty-people.svg';
+import { avatarPage, openReportPage } from '../../community/pageLinks.ts';
 import { askToBlock, askToUnblock } from '../../community/people/block.tsx';
 import { useFollowerCount } from '../../community/people/follow.ts';
 import { UserFollowButton } from '../../community/people/FollowButton.tsx';
@@ -13,7 +14,7 @@ import { reportItem, WorkCard } from '../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
 import { formatCompactCount, formatCountWan } from '../../core/format.ts';
 import { parseIntLenient } from '../../core/json.ts';
-import { openLocation, openReportPage, routeLocation } from '../../core/navigation.ts';
+import { openLocation, routeLocation } from '../../core/navigation.ts';
 import { userMessage } from '../../core/problem.ts';
 import { container } from '../../core/state.ts';
 import { displayAuthorName } from '../../data/user.ts';
@@ -137,14 +138,7 @@ function Header({ userId, profile }: HeaderProps) {
     <>
       <ProfileIdentity
         person={profile}
-        onAvatar={() =>
-          openLocation(
-            routeLocation('/avatar-preview', {
-              'avatar-url': profile?.avatar || undefined,
-              'can-edit': false,
-            }),
-          )
-        }
+        onAvatar={() => avatarPage.open({ 'avatar-url': profile?.avatar || undefined, 'can-edit': false })}
       />
       {bio && <p className={styles.bio}>{bio}</p>}
       <div className={styles.counts}>

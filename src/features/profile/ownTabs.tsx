@@ -3,6 +3,7 @@ import { MdDeleteOutline, MdEdit, MdPushPin } from 'react-icons/md';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import collectedPicture from '../../assets/empty-collected.svg';
 import likedPicture from '../../assets/empty-liked.svg';
+import { openPublishEditor } from '../../community/pageLinks.ts';
 import { roleDraftListControllerProvider } from '../../community/roles/roleDrafts.ts';
 import {
   mineLikedRolesControllerProvider,
@@ -12,7 +13,6 @@ import { LikedRoles, MyRoles, RoleLibrary } from '../../community/roles/RolesTab
 import { askToDeleteWork } from '../../community/works/deleteWork.ts';
 import { reportItem, reviewStatusOf, WorkCard } from '../../community/works/WorkCard.tsx';
 import { WorkRepository, type WorkViewModel } from '../../community/works/works.ts';
-import { openPublishEditor } from '../../core/navigation.ts';
 import type { Provider } from '../../core/container.ts';
 import { container } from '../../core/state.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';

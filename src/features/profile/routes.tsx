@@ -1,3 +1,4 @@
+import { avatarPage } from '../../community/pageLinks.ts';
 import type { Motion } from '../../core/pageStack.ts';
 import { onDemand } from '../../ui/onDemand.tsx';
 import { route } from '../../ui/route.tsx';
@@ -21,7 +22,7 @@ export const profileRoutes = [
       initialTab: Math.min(1, Math.max(0, given.integer('initial-tab', 0))),
     }),
   }),
-  route('/avatar-preview', AvatarPreviewPage, {
+  route(avatarPage, AvatarPreviewPage, {
     guests: true,
     read: (given) => ({
       avatarUrl: given.optionalText('avatar-url'),

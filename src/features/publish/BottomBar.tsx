@@ -1,26 +1,23 @@
 import type { PointerEvent } from 'react';
 import { MdChevronRight, MdOutlineImage } from 'react-icons/md';
 import { guardRestrictedAccount } from '../../account/guards.ts';
-import { postLimits, type LinkedRole } from '../../community/works/post.ts';
-import { goHome, openAnnouncement, openLocation, routeLocation } from '../../core/navigation.ts';
+import { roleSelectionPage } from '../../community/pageLinks.ts';
+import { postLimits } from '../../community/works/post.ts';
+import { goHome, openLocation } from '../../core/navigation.ts';
 import { pickImages } from '../../media/pickMedia.ts';
-import { pickFromStudio } from '../../media/studioPicks.ts';
+import { pickFromStudio, type PickedPicture } from '../../media/studioPicks.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { showConfirmDialog, showUploadSourceSheet } from '../../ui/dialogs.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
+import { openAnnouncement } from '../../ui/pageLinks.ts';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { submit } from '../../ui/submit.ts';
 import { SwitchRow } from '../../ui/SwitchRow.tsx';
 import { adaptiveValue, unfocus, useLayout } from '../../ui/theme.ts';
 import styles from './BottomBar.module.css';
-import {
-  editor,
-  publishEditorControllerProvider,
-  type PickedPicture,
-  type PublishEditorState,
-} from './editor.ts';
+import { editor, publishEditorControllerProvider, type PublishEditorState } from './editor.ts';
 import { HashtagSuggestionPanel, TagSectionRow, useTypedTag } from './hashtags.tsx';
 
 /** Below the post: what it is published with, and the button that does it. */
@@ -139,8 +136,7 @@ function RoleAssociationRow() {
   const size = adaptiveValue(useLayout(), 44, 52);
   const choose = async () => {
     const draftId = editor().draftLabel;
-    const location = routeLocation('/publish/role-select', { 'work-draft-id': draftId });
-    const chosen = (await openLocation(location, roles)) as readonly LinkedRole[] | undefined;
+    const chosen = await roleSelectionPage.open({ 'work-draft-id': draftId }, roles);
     if (chosen) editor().setLinkedRoles(chosen);
   };
   const label = roles.length > 0 ? `已关联${roles.length}个角色` : '关联角色';

@@ -4,10 +4,10 @@ import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/c
 import { CanvasThumbnailView } from '../../canvas/documents/picture/CanvasThumbnailView.tsx';
 import { CanvasCompositeService } from '../../canvas/documents/picture/composite.ts';
 import { picturesForPublishing } from '../../canvas/documents/picture/publishPictures.ts';
+import { openPublishEditor } from '../../community/pageLinks.ts';
 import { AppLogger } from '../../core/log.ts';
-import { openPublishEditor } from '../../core/navigation.ts';
 import { pickImages } from '../../media/pickMedia.ts';
-import type { LibraryRequest } from '../../media/studioPicks.ts';
+import { librarySelectPage, type LibraryRequest } from '../../media/studioPicks.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
@@ -45,7 +45,7 @@ export function LibrarySelectPage({ request }: LibrarySelectPageProps) {
   const confirm = async () => {
     const picks = await picturesForPublishing(selected);
     if (!page.isOpen || picks.length === 0) return;
-    if (request) page.close(picks);
+    if (request) librarySelectPage.close(page, picks);
     else {
       page.close();
       await openPublishEditor({ items: picks });

@@ -30,16 +30,13 @@ import { isLocalFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { userMessage } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
-import type { LibraryPick } from '../../media/studioPicks.ts';
+import type { PickedPicture } from '../../media/studioPicks.ts';
 import { withMoved } from '../../ui/lineSorting.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../ui/submit.ts';
 import { fitText, withoutEmptyTexts, withTextsAround } from './blocks.ts';
 import { examine, withOwnPictures } from './pictures.ts';
 import { offerGhostDraftRecovery } from './unfinished.tsx';
-
-/** A picture for a post: of the studio, or just a file from the album. */
-export type PickedPicture = Pick<LibraryPick, 'path'> & Partial<LibraryPick>;
 
 /** What the editor opens with; a work wins over a draft, and a draft over pictures. */
 export interface PublishStart {

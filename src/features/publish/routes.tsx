@@ -1,7 +1,7 @@
-import type { LibraryRequest } from '../../media/studioPicks.ts';
+import { publishPage } from '../../community/pageLinks.ts';
+import { librarySelectPage } from '../../media/studioPicks.ts';
 import { onDemand } from '../../ui/onDemand.tsx';
 import { route } from '../../ui/route.tsx';
-import type { PickedPicture } from './editor.ts';
 
 const LibrarySelectPage = onDemand(async () => (await import('./LibrarySelectPage.tsx')).LibrarySelectPage);
 const PublishPage = onDemand(async () => (await import('./PublishPage.tsx')).PublishPage);
@@ -10,15 +10,13 @@ const CreationStatementPage = onDemand(
 );
 
 export const publishRoutes = [
-  route('/publish', PublishPage, {
-    read: (given) => ({
+  route(publishPage, PublishPage, {
+    read: (given, items) => ({
       draftId: given.optionalInteger('draft-id')?.toString(),
       workId: given.optionalInteger('work-id'),
-      items: given.extra as readonly PickedPicture[] | undefined,
+      items,
     }),
   }),
   route('/publish/creation-statement', CreationStatementPage),
-  route('/publish/library-select', LibrarySelectPage, {
-    read: (given) => ({ request: given.extra as LibraryRequest | undefined }),
-  }),
+  route(librarySelectPage, LibrarySelectPage, { read: (_, request) => ({ request }) }),
 ];

@@ -1,8 +1,8 @@
 import type { OpenDraft } from '../../community/drafts.ts';
+import { openPublishEditor } from '../../community/pageLinks.ts';
 import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
 import { textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
-import { openPublishEditor } from '../../core/navigation.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';

@@ -1,7 +1,8 @@
 import { textOrEmpty } from '../../core/json.ts';
 import { isAllowedFromOutside, isOwnWebPage, parseDeepLink } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
-import { currentLocation, openLocation, openPushedWebPage, routeLocation } from '../../core/navigation.ts';
+import { currentLocation, openLocation, routeLocation } from '../../core/navigation.ts';
+import { webViewPage } from '../../ui/pageLinks.ts';
 import type { PushEnvelope } from './envelope.ts';
 
 /** Where a message leads: a location of the app, or the address of a web page of its own. */
@@ -91,7 +92,8 @@ export function openPushTarget(envelope: PushEnvelope): boolean {
     );
     return false;
   }
-  if ('url' in target) void openPushedWebPage(envelope.title || '通知', target.url);
+  if ('url' in target)
+    void webViewPage.open({ title: envelope.title || '通知', url: target.url }, 'pushNotification');
   else if (target.location !== currentLocation()) void openLocation(target.location);
   return true;
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { MdClose } from 'react-icons/md';
+import { roleSelectionPage } from '../../community/pageLinks.ts';
 import { RoleTile, roleStatusLabel } from '../../community/roles/RoleCard.tsx';
 import { useRole } from '../../community/roles/roleInteractions.ts';
 import { mineRoleControllerProvider } from '../../community/roles/roleLists.ts';
@@ -95,7 +96,7 @@ export function PublishRoleSelectionPage({ workDraftId, chosen }: RoleSelectPage
             ))}
           </ol>
         )}
-        <AppButton onTap={() => page.close(selected)}>保存</AppButton>
+        <AppButton onTap={() => roleSelectionPage.close(page, selected)}>保存</AppButton>
       </footer>
     </div>
   );

@@ -1,5 +1,9 @@
-import type { MediaAsset, RoleListItem } from '../../community/roles/roles.ts';
-import type { LinkedRole } from '../../community/works/post.ts';
+import {
+  roleCreatePage,
+  roleDetailPage,
+  roleSelectionPage,
+  threeViewPage,
+} from '../../community/pageLinks.ts';
 import { onDemand } from '../../ui/onDemand.tsx';
 import { route } from '../../ui/route.tsx';
 
@@ -16,25 +20,19 @@ const RoleThreeViewGenerateSheet = onDemand(
 
 export const roleRoutes = [
   // Before '/role/:id', which would take their last part for one.
-  route('/role/three-view-generate', RoleThreeViewGenerateSheet, {
-    read: (given) => ({
-      roleName: given.optionalText('role-name') ?? '',
-      mediaItems: (given.extra as readonly MediaAsset[] | undefined) ?? [],
-    }),
+  route(threeViewPage, RoleThreeViewGenerateSheet, {
+    read: (given, mediaItems = []) => ({ roleName: given.optionalText('role-name') ?? '', mediaItems }),
   }),
-  route('/role/create', RoleEditorPage, {
+  route(roleCreatePage, RoleEditorPage, {
     read: (given) => ({ draftId: given.optionalText('draft-id') }),
   }),
   route('/role/:id/edit', RoleEditorPage, { read: (given) => ({ roleId: given.text('id') }) }),
-  route('/role/:id', RoleDetailPage, {
+  route(roleDetailPage, RoleDetailPage, {
     guests: true,
-    read: (given) => ({ id: given.text('id'), preview: given.extra as RoleListItem | undefined }),
+    read: (given, preview) => ({ id: given.text('id'), preview }),
   }),
   route('/role-rank', RoleRankPage, { guests: true }),
-  route('/publish/role-select', PublishRoleSelectionPage, {
-    read: (given) => ({
-      workDraftId: given.optionalText('work-draft-id') ?? 'new',
-      chosen: (given.extra as readonly LinkedRole[] | undefined) ?? [],
-    }),
+  route(roleSelectionPage, PublishRoleSelectionPage, {
+    read: (given, chosen = []) => ({ workDraftId: given.optionalText('work-draft-id') ?? 'new', chosen }),
   }),
 ];

@@ -1,8 +1,9 @@
 import { useRef, type ReactNode } from 'react';
 import { MdChevronRight, MdEmojiEvents, MdLocalFireDepartment } from 'react-icons/md';
+import { openRoleDetail } from '../../community/pageLinks.ts';
 import type { RoleRankEntry } from '../../community/roles/roleRank.ts';
 import { formatCountWan } from '../../core/format.ts';
-import { openLocation, openRoleDetail } from '../../core/navigation.ts';
+import { openLocation } from '../../core/navigation.ts';
 import { userMessage } from '../../core/problem.ts';
 import { container } from '../../core/state.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';

@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { device } from '../../core/host/device.ts';
 import { AppLogger } from '../../core/log.ts';
-import { openAnnouncement, openLocation } from '../../core/navigation.ts';
+import { openLocation } from '../../core/navigation.ts';
 import { settings } from '../../core/settings.ts';
 import { asyncProvider, container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
@@ -9,6 +9,7 @@ import { MenuCard, MenuList, MenuRow } from '../../ui/MenuList.tsx';
 import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
+import { openAnnouncement } from '../../ui/pageLinks.ts';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { showAppUpdateDialog } from './update/AppUpdateDialog.tsx';
 import { AppUpdateService } from './update/AppUpdateService.ts';

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { MdCheckCircle, MdRadioButtonUnchecked } from 'react-icons/md';
 import { useKeptText } from '../../account/keptText.ts';
+import { reportPage } from '../../community/pageLinks.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { BaseRepository, parseDone } from '../../data/repository.ts';
 import { UploadService } from '../../data/upload.ts';
@@ -74,9 +75,9 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
       return true;
     });
     if (!isSent || !page.isOpen) return;
-    // Who has reported a comment sees it vanish.
+    // A reported comment vanishes, which says enough.
     if (!isComment) showOverlayNotice('提交成功');
-    page.close(isComment ? true : undefined);
+    reportPage.close(page, true);
   };
   return (
     <AppPageFrame

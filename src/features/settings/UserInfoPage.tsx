@@ -4,7 +4,7 @@ import { useKeptText } from '../../account/keptText.ts';
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { saveProfile } from '../../account/saveProfile.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
-import { openLocation, routeLocation } from '../../core/navigation.ts';
+import { avatarPage } from '../../community/pageLinks.ts';
 import { emptyUser, type UserEntity } from '../../data/user.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
@@ -86,9 +86,8 @@ export function UserInfoPage() {
   });
 
   const changeAvatar = async () => {
-    const location = routeLocation('/avatar-preview', { 'avatar-url': avatarPath ?? user.avatar });
-    const picked = await openLocation(location);
-    if (typeof picked === 'string') setAvatarPath(picked);
+    const picked = await avatarPage.open({ 'avatar-url': avatarPath ?? user.avatar });
+    if (picked !== undefined) setAvatarPath(picked);
   };
   const save = async () => {
     unfocus();

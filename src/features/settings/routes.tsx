@@ -1,3 +1,4 @@
+import { reportPage } from '../../community/pageLinks.ts';
 import { onDemand } from '../../ui/onDemand.tsx';
 import { route } from '../../ui/route.tsx';
 
@@ -20,7 +21,7 @@ export const settingsRoutes = [
   route('/invite/codes', InviteCodesPage),
   route('/privacy-settings', PrivacySettingsPage),
   route('/user-info', UserInfoPage),
-  route('/report', ReportPage, {
+  route(reportPage, ReportPage, {
     read: (given) => ({ targetId: given.text('target-id'), targetType: given.text('target-type') }),
   }),
 ];

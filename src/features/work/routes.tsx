@@ -1,3 +1,4 @@
+import { workDetailPage } from '../../community/pageLinks.ts';
 import { onDemand } from '../../ui/onDemand.tsx';
 import { route } from '../../ui/route.tsx';
 
@@ -6,13 +7,13 @@ export const WorkDetailPage = onDemand(
 );
 
 export const workRoutes = [
-  route('/work-detail/:id', WorkDetailPage, {
+  route(workDetailPage, WorkDetailPage, {
     guests: true,
-    read: (given) => ({
+    read: (given, preview) => ({
       id: given.text('id'),
       highlightCommentId: given.optionalInteger('highlight-comment-id'),
       highlightParentId: given.optionalInteger('highlight-parent-id'),
-      work: given.extra,
+      preview,
     }),
   }),
 ];

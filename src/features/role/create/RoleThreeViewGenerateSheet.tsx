@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
+import { threeViewPage } from '../../../community/pageLinks.ts';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
@@ -24,6 +25,10 @@ export function RoleThreeViewGenerateSheet({ roleName, mediaItems }: RoleThreeVi
     roleThreeViewGenerateControllerProvider,
   );
   const controller = container.controller(roleThreeViewGenerateControllerProvider);
+  const take = () => {
+    const path = controller.take();
+    if (path !== undefined) threeViewPage.close(page, path);
+  };
   const generate = () => void controller.generate(mediaItems);
   const begin = useEffectEvent(generate);
   useEffect(() => begin(), []);
@@ -49,7 +54,7 @@ export function RoleThreeViewGenerateSheet({ roleName, mediaItems }: RoleThreeVi
               重新生成
             </AppButton>
           )}
-          <AppButton enabled={resultPath !== undefined} onTap={() => page.close(controller.take())}>
+          <AppButton enabled={resultPath !== undefined} onTap={take}>
             应用
           </AppButton>
         </div>

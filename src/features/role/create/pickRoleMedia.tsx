@@ -1,8 +1,8 @@
 import { MdCheckCircle, MdError, MdImage, MdPlayArrow } from 'react-icons/md';
+import { threeViewPage } from '../../../community/pageLinks.ts';
 import type { MediaAsset, MediaOrigin } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { readFile } from '../../../core/files.ts';
-import { openThreeViewGenerate } from '../../../core/navigation.ts';
 import { cropAvatarImage, cropRoleImage } from '../../../media/cropImage.tsx';
 import { chooseImages, pickFromAlbum } from '../../../media/pickMedia.ts';
 import { pickFromStudio } from '../../../media/studioPicks.ts';
@@ -115,7 +115,7 @@ export async function chooseThreeView(editor: RoleEditor): Promise<void> {
     async onGenerate() {
       const { name, mediaItems } = editor.state;
       if (picturesIn(mediaItems).length === 0) return showOverlayToast('请先添加角色形象图片');
-      const path = await openThreeViewGenerate(name.trim(), mediaItems);
+      const path = await threeViewPage.open({ 'role-name': name.trim() }, mediaItems);
       if (path) await take(path, 'generated');
     },
   });

@@ -10,11 +10,12 @@ import {
 } from '../../../canvas/documents/canvasLifecycle.ts';
 import type { CanvasDocumentMeta } from '../../../canvas/documents/canvasList.ts';
 import { resetCanvasLayerStore } from '../../../canvas/layers/layerStore.ts';
+import { pushNewCanvas } from '../../../canvas/newCanvas/pageLinks.ts';
+import { openRoleCreate, openRoleEdit } from '../../../community/pageLinks.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { isStoreFull } from '../../../core/files.ts';
 import type { JsonMap } from '../../../core/json.ts';
 import { AppLogger } from '../../../core/log.ts';
-import { openRoleCreate, openRoleEdit, pushNewCanvas } from '../../../core/navigation.ts';
 import type { Entry } from '../../../core/pageStack.ts';
 import { container } from '../../../core/state.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';

@@ -1,3 +1,4 @@
+import { roleCreatePage } from '../../../community/pageLinks.ts';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import type { Entry } from '../../../core/pageStack.ts';
@@ -58,7 +59,7 @@ export async function saveRole(editor: RoleEditor, page: Entry): Promise<void> {
       : { result: 'failed', error_code: 'save_failed', draft_saved: await editor.isKept() }),
     ...(!isNew && { version_conflict: false }),
   });
-  if (role) page.close(role.roleId);
+  if (role) roleCreatePage.close(page, role.roleId);
 }
 
 function showProgress(share: number, done: number, total: number): void {

@@ -1,7 +1,7 @@
 import { MdContentCopy } from 'react-icons/md';
+import { openUserProfile } from '../../../community/pageLinks.ts';
 import { avatarUrlOf, type RoleListItem } from '../../../community/roles/roles.ts';
 import { formatCount } from '../../../core/format.ts';
-import { openUserProfile } from '../../../core/navigation.ts';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { copyText } from '../../../ui/copyText.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';

@@ -1,11 +1,11 @@
 import { useCallback } from 'react';
 import { MdDeleteOutline, MdEdit } from 'react-icons/md';
+import { openPublishEditor } from '../../../community/pageLinks.ts';
 import type { RoleListItem, RoleWorkScope } from '../../../community/roles/roles.ts';
 import { askToDeleteWork } from '../../../community/works/deleteWork.ts';
 import { WorkCard } from '../../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../../community/works/works.ts';
 import { WorksTab } from '../../../community/works/WorksTab.tsx';
-import { openPublishEditor } from '../../../core/navigation.ts';
 import { EmptyView } from '../../../ui/PagedList.tsx';
 import { roleWorkControllerProvider } from './roleDetail.ts';
 import { inviteToRoleCocreation } from './sharing.ts';

@@ -1,4 +1,6 @@
 import { requireLogin } from '../../../account/guards.ts';
+import { openCustomCanvas, type WantedCanvas } from '../../../canvas/newCanvas/pageLinks.ts';
+import { openRoleEdit } from '../../../community/pageLinks.ts';
 import { RoleCocreateSessionRepository } from '../../../community/roles/cocreateSessions.ts';
 import {
   isOpenRole,
@@ -7,7 +9,6 @@ import {
   type RoleListItem,
 } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
-import { openCustomCanvas, openRoleEdit, type WantedCanvas } from '../../../core/navigation.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { codeLoader } from '../../../ui/onDemand.tsx';
 import { dataOf } from '../../../ui/submit.ts';

@@ -1,6 +1,6 @@
 import { MdEdit, MdLink } from 'react-icons/md';
+import { openRoleEdit } from '../../../community/pageLinks.ts';
 import type { RoleListItem } from '../../../community/roles/roles.ts';
-import { openRoleEdit } from '../../../core/navigation.ts';
 import { roleShareUrl } from '../../../media/shareContent.ts';
 import { showEntrySheet } from '../../../media/ShareSheet.tsx';
 import { copyText } from '../../../ui/copyText.ts';

@@ -1,7 +1,7 @@
 import { requireLogin } from '../../../account/guards.ts';
+import { openRoleEdit } from '../../../community/pageLinks.ts';
 import { coverUrlOf, type MediaAsset, type RoleListItem } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
-import { openRoleEdit } from '../../../core/navigation.ts';
 import { ensurePhotoPermission, ShareImageService } from '../../../media/album.ts';
 import { openMediaViewer } from '../../../media/MediaViewer.tsx';
 import type { SharePosterData } from '../../../media/poster.ts';

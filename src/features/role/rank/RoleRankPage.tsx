@@ -1,9 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState, type CSSProperties } from 'react';
 import { MdArrowBackIosNew, MdLocalFireDepartment } from 'react-icons/md';
+import { openRoleDetail } from '../../../community/pageLinks.ts';
 import { roleRankControllerProvider, type RoleRankEntry } from '../../../community/roles/roleRank.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { formatCountWan, parseDateTime, twoDigits } from '../../../core/format.ts';
-import { openRoleDetail, popOrGoHome } from '../../../core/navigation.ts';
+import { popOrGoHome } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';

@@ -1,5 +1,5 @@
 import { currentUserIdProvider } from '../../../account/session/authController.ts';
-import { openReportPage } from '../../../core/navigation.ts';
+import { openReportPage } from '../../../community/pageLinks.ts';
 import type { Point } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { copyText } from '../../../ui/copyText.ts';
@@ -43,7 +43,7 @@ async function askToDelete(comment: ReplyItem, workId: number): Promise<void> {
 }
 
 async function report(comment: ReplyItem, workId: number): Promise<void> {
-  if ((await openReportPage(comment.id, 'comment')) !== true) return;
+  if (!(await openReportPage(comment.id, 'comment'))) return;
   container.controller(commentListControllerProvider(workId)).hide(comment);
   showOverlayToast('举报成功，评论已隐藏');
 }

@@ -6,6 +6,7 @@ import {
   currentUserIdProvider,
   isLoggedIn,
 } from '../../../account/session/authController.ts';
+import { openUserProfile } from '../../../community/pageLinks.ts';
 import { UserFollowButton } from '../../../community/people/FollowButton.tsx';
 import { useLook } from '../../../community/people/ownLook.ts';
 import {
@@ -15,7 +16,7 @@ import {
 } from '../../../community/works/interactions.ts';
 import { LikeButton } from '../../../community/works/LikeButton.tsx';
 import { formatCompactCount } from '../../../core/format.ts';
-import { openUserProfile, popOrGoHome } from '../../../core/navigation.ts';
+import { popOrGoHome } from '../../../core/navigation.ts';
 import { displayAuthorName } from '../../../data/user.ts';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { useSelected, useValue } from '../../../ui/hooks.ts';

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { MdExpandLess, MdExpandMore } from 'react-icons/md';
 import { isLoggedIn } from '../../../account/session/authController.ts';
+import { openTagPage } from '../../../community/pageLinks.ts';
 import { coverPixels } from '../../../community/works/WorkCard.tsx';
 import { formatShortDate } from '../../../core/format.ts';
 import { parseIntLenient, textOrEmpty } from '../../../core/json.ts';
-import { openTagPage } from '../../../core/navigation.ts';
 import type { Point } from '../../../core/pixels/geometry.ts';
 import { pictureInMemory } from '../../../data/pictures.ts';
 import { openImageViewer } from '../../../media/imageViewer.ts';

@@ -22,17 +22,11 @@ interface WorkDetailPageProps {
   readonly highlightCommentId: number | undefined;
   readonly highlightParentId: number | undefined;
   /** The card that was tapped. */
-  readonly work: unknown;
+  readonly preview: WorkViewModel | undefined;
 }
 
 /** A work with its pictures, what its author says, and what people say about it. */
-export function WorkDetailPage({
-  id,
-  highlightCommentId,
-  highlightParentId,
-  work: card,
-}: WorkDetailPageProps) {
-  const preview = card as WorkViewModel | undefined;
+export function WorkDetailPage({ id, highlightCommentId, highlightParentId, preview }: WorkDetailPageProps) {
   const { value: work, error, isLoading } = useValue(workDetailControllerProvider(id));
   const { isExpanded, isLandscape } = useLayout();
   const view = viewOf(id, work, preview);

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState, type CSSProperties, type PointerEvent } from 'react';
 import { MdClose, MdMoreHoriz } from 'react-icons/md';
 import { requireLogin } from '../../../account/guards.ts';
+import { openRoleDetail } from '../../../community/pageLinks.ts';
 import {
   avatarUrlOf,
   coverUrlOf,
@@ -11,7 +12,6 @@ import {
 import { useRoles } from '../../../community/roles/roleInteractions.ts';
 import type { Work } from '../../../community/works/works.ts';
 import { TrackingService } from '../../../core/analytics.ts';
-import { openRoleDetail } from '../../../core/navigation.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { showDialog } from '../../../ui/dialogs.tsx';

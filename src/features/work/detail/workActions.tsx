@@ -1,10 +1,10 @@
 import { MdOutlineIosShare } from 'react-icons/md';
 import { currentUserIdProvider, isLoggedIn } from '../../../account/session/authController.ts';
+import { openPublishEditor, openReportPage } from '../../../community/pageLinks.ts';
 import { askToBlock } from '../../../community/people/block.tsx';
 import { askToDeleteWork } from '../../../community/works/deleteWork.ts';
 import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { RecommendTracker } from '../../../community/works/recommendTracker.ts';
-import { openPublishEditor, openReportPage } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { shareText } from '../../../media/channels.ts';
 import type { SharePosterData } from '../../../media/poster.ts';

@@ -1,0 +1,43 @@
+import { goToLocation, openLocation, pageLink, routeLocation } from '../../core/navigation.ts';
+
+interface CanvasSize {
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface WantedCanvas extends CanvasSize {
+  readonly name: string;
+}
+
+interface CreatedCanvas extends CanvasSize {
+  readonly id: string;
+}
+
+/** What a canvas is for that doesn't begin empty. */
+export interface CanvasPurpose {
+  /** The canvas's name, unless the person enters another one. */
+  readonly name: string;
+  /** Resolves to nothing on failure, once the person has been told. */
+  readonly create: (wanted: WantedCanvas) => Promise<CreatedCanvas | undefined>;
+}
+
+/** Lets the person choose a size. With a purpose, closes with the new canvas; otherwise the studio opens it. */
+export const customCanvasPage = pageLink<CanvasPurpose, CreatedCanvas>('/publish/custom-canvas');
+
+/** Creates a canvas of a chosen size. With a purpose, the canvas opens on top of the current page. */
+export async function openCustomCanvas(purpose?: CanvasPurpose): Promise<void> {
+  const canvas = await customCanvasPage.open({}, purpose);
+  if (canvas) await pushNewCanvas(canvas);
+}
+
+/** Opens a canvas on top of the current page; resolves when the person has left it. */
+export const pushNewCanvas = ({ id, width, height }: CreatedCanvas) =>
+  openLocation(
+    routeLocation('/new-canvas', {
+      'canvas-id': id,
+      'document-width': Math.trunc(width),
+      'document-height': Math.trunc(height),
+    }),
+  );
+
+export const openCompositionStudio = () => goToLocation('/composition');
