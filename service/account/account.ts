@@ -29,6 +29,9 @@ export const account: Family = (service, routes) => {
       if (kind === 'MOBILE') accounts.codes.forget(key);
       accounts.identities.unbind(userId, kind);
     }
+    for (const table of ['proofs', 'registrations']) {
+      store.run(`delete from ${table} where user_id = ?`, userId);
+    }
   });
   routes.guests.route('/auth', authRoutes(accounts));
   for (const family of [meRoutes, endingRoutes, profileRoutes]) routes.members.route('/', family(accounts));
