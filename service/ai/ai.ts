@@ -19,6 +19,7 @@ const taskSchema = v.object({
     prompt: v.optional(v.pipe(v.string(), v.maxLength(5000)), ''),
     width: side,
     height: side,
+    /** Workflows call it `denoise`, makers `strength`: how much of the picture may change. */
     cfgScale: v.pipe(v.number(), v.minValue(0), v.maxValue(1)),
     maskObjectKey: v.optional(key),
     referenceImage: v.optional(v.object({ objectKeys: v.pipe(v.array(key), v.maxLength(9)) }), {

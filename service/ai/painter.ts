@@ -60,12 +60,14 @@ async function make(job: Job): Promise<Picture> {
       if (references.length === 0) throw new Refusal('请先添加参考图');
       return needsDrawing(picture) && takeColours(picture, references, strength);
     }
-    default: {
+    case 'img2img-final-v1': {
       const light = lightIn(prompt);
       if (!isBlank(picture)) return paintMood(picture, strength, light ?? lightIn('黄昏')!);
       if (light) return moodGround(picture, light);
       throw new Refusal('本机只能加工已有的画，不能按文字画出新内容。可用：黄昏、夜、清晨');
     }
+    default:
+      throw new Error(`No case for the workflow ${workflowId}`);
   }
 }
 
