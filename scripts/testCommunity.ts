@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll } from 'vitest';
+import { WebSocket } from 'ws';
 import type { Page } from '../service/paging.ts';
 import { startServer, type RunningServer } from '../service/server.ts';
 import type { Ticket } from '../service/uploads.ts';
@@ -58,7 +59,7 @@ export class Member extends TestDevice {
     return (await this.post('/works/publish', await this.work(work))).id as number;
   }
 
-  /** What the editor sends. */
+  /** The body of a request that publishes or changes a work. */
   async work(changes: object = {}): Promise<object> {
     this.#picture ??= await this.picture();
     return {
@@ -78,8 +79,44 @@ export class Member extends TestDevice {
     };
   }
 
+  async createRole(changes: object = {}): Promise<string> {
+    return ((await this.post('/roles', await this.role(changes))).role as { roleId: string }).roleId;
+  }
+
+  /** The body of a request that creates or changes a role. */
+  async role(changes: object = {}): Promise<object> {
+    const objectKey = keyOf(await this.picture('roles'));
+    return {
+      name: '白菜',
+      oneLiner: '爱下雨天的猫',
+      description: '',
+      privacy: 'public',
+      cocreateEnabled: true,
+      media: [
+        { objectKey, mediaType: 'image', source: 'upload', sortOrder: 0, width: 60, height: 80 },
+        { objectKey, mediaType: 'three_view', source: 'studio', sortOrder: 1 },
+      ],
+      ...changes,
+    };
+  }
+
+  /** Opens the push socket of an app that is open, or with its push name that of a device where it isn't. */
+  async listen(pushName?: string): Promise<{ readonly messages: Item[]; readonly close: () => void }> {
+    const [path, protocols] = pushName
+      ? ['devices/ws', ['device', pushName]]
+      : ['ws', ['bearer', this.tokens!.accessToken]];
+    const socket = new WebSocket(`${this.origin.replace('http', 'ws')}/api/v1/push/${path}`, protocols);
+    const messages: Item[] = [];
+    socket.on('message', (data) => messages.push(JSON.parse((data as Buffer).toString()) as Item));
+    await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject));
+    return { messages, close: () => socket.close() };
+  }
+
   #picture: string | undefined;
 }
+
+/** The key of an uploaded file, from its address. */
+export const keyOf = (url: string) => /uploads\/(.*)/.exec(url)![1]!;
 
 const onePicture = sharp({ create: { width: 60, height: 80, channels: 3, background: '#fc8' } })
   .png()

@@ -2,13 +2,13 @@ import type { Tokens } from '../service/sessions.ts';
 
 /** One installation of the app, as the service sees it. */
 export class TestDevice {
-  readonly #origin: string;
+  readonly origin: string;
   readonly #headers: Record<string, string>;
   readonly deviceId = crypto.randomUUID();
   tokens: Tokens | undefined;
 
   constructor(origin: string, kind: 'android-phone' | 'android-pad' = 'android-phone', address?: string) {
-    this.#origin = origin;
+    this.origin = origin;
     this.#headers = {
       'X-Device-Id': this.deviceId,
       'X-Client-Platform': kind,
@@ -39,7 +39,7 @@ export class TestDevice {
     body?: object,
     accessToken = this.tokens?.accessToken,
   ): Promise<Response> {
-    return fetch(`${this.#origin}/api/v1${path}`, {
+    return fetch(`${this.origin}/api/v1${path}`, {
       method,
       headers: { ...this.#headers, ...(accessToken && { Authorization: `Bearer ${accessToken}` }) },
       ...(body && { body: JSON.stringify(body) }),

@@ -4,7 +4,7 @@ import { authorsOf } from '../authors.ts';
 import { readPage } from '../paging.ts';
 import { bodyOf, ok, queryOf } from '../reply.ts';
 import type { Family, Service } from '../service.ts';
-import { kind, target } from './notificationKinds.ts';
+import { kind, target, type Kind } from './notificationKinds.ts';
 import { hiddenPeople } from './personRecords.ts';
 import { openRoles } from './roleRecords.ts';
 import { visibleWorks } from './workRecords.ts';
@@ -14,7 +14,7 @@ interface Row {
   readonly user_id: number;
   /** 0 is the service itself. */
   readonly actor_id: number;
-  readonly type: number;
+  readonly type: Kind;
   readonly target_type: number;
   readonly target_id: number;
   readonly work_id: number;
@@ -195,8 +195,11 @@ function recordsOf(service: Service, context: Context, viewerId: number, rows: r
   });
 }
 
+const noticeOf = ({ notice }: Row) =>
+  JSON.parse(notice) as { readonly title?: string; readonly content?: string };
+
 /** The form in which open apps hear of a notification: type, and what the banner says. */
-const news: Readonly<Record<number, (row: Row) => readonly [type: string, body: string]>> = {
+const news: Readonly<Record<Kind, (row: Row) => readonly [type: string, body: string]>> = {
   [kind.like]: (row) => {
     if (row.target_type === target.work) return ['like', `赞了你的作品《${row.title}》`];
     return ['like', row.target_type === target.role ? `赞了你的角色卡“${row.role}”` : '赞了你的评论'];
@@ -205,6 +208,7 @@ const news: Readonly<Record<number, (row: Row) => readonly [type: string, body: 
   [kind.comment]: (row) => ['comment', `评论了你的作品：${row.comment || '[图片]'}`],
   [kind.reply]: (row) => ['reply', `回复了你的评论：${row.comment || '[图片]'}`],
   [kind.follow]: () => ['follow', '关注了你'],
+  [kind.official]: (row) => ['system', noticeOf(row).content ?? ''],
 };
 
 /** For SQL: where somebody, ?1, is signed in at the time ?2 and wants to hear of news while the app isn't open. */
@@ -229,15 +233,14 @@ function sendNews({ store, users, push, uploads }: Service, told: Set<string>): 
     }
     told.add(what);
     const message = (origin: string) => {
-      const notice = JSON.parse(row.notice) as { readonly title?: string; readonly content?: string };
       const actor = users.find(row.actor_id);
-      const [type, body] = news[row.type]?.(row) ?? ['system', notice.content ?? ''];
+      const [type, body] = news[row.type](row);
       return {
         notificationId: String(row.id),
         deliveryId: row.id,
         type,
         channel: 'websocket',
-        title: actor?.nickname ?? notice.title ?? '',
+        title: actor?.nickname ?? noticeOf(row).title ?? '',
         body,
         targetType: Object.entries(target).find(([, number]) => number === row.target_type)?.[0],
         targetId: row.target_id,
