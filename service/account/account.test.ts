@@ -14,8 +14,6 @@ const day = 24 * 3_600_000;
 let server: RunningServer;
 
 beforeAll(async () => {
-  // The codes.
-  vi.spyOn(console, 'log').mockReturnValue(undefined);
   server = await startServer({ port: 0, dataFolder: folder });
 });
 

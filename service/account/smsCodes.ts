@@ -66,7 +66,7 @@ export class SmsCodes {
       now,
       device,
     );
-    console.log(`短信验证码 ${maskMobile(mobile)}: ${code}`);
+    if (!process.env.VITEST) console.log(`短信验证码 ${maskMobile(mobile)}: ${code}`);
   }
 
   /** Refuses every code but the last one that this device has asked for, and that one when it comes late or again. */
