@@ -31,13 +31,13 @@ const mostRecent = 18;
 
 interface ColorPanelProps {
   readonly color: Argb;
-  /** The newest one first. */
+  /** Newest first. */
   readonly recentColors: readonly Argb[];
   readonly isPinned: boolean;
   readonly onTogglePinned: () => void;
-  /** With every move. */
+  /** Called for every movement. */
   readonly onChange: (color: Argb) => void;
-  /** A colour of a palette: it counts at once, and closes the panel. */
+  /** A tap on a palette colour, which also closes the panel. */
   readonly onPick: (color: Argb) => void;
   readonly onClose: () => void;
 }

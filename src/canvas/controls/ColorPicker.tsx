@@ -5,19 +5,19 @@ import { colorFromHsv, hsvFromColor, type Hsv } from './hsv.ts';
 
 interface ColorPickerProps {
   readonly color: Argb;
-  /** With every move. */
+  /** Called for every movement. */
   readonly onChange: (color: Argb) => void;
   /** When the finger lifts. */
   readonly onEnd?: () => void;
 }
 
-/** A ring of hues around a field of saturation and brightness, and a slider for each of the three. */
+/** A hue ring around a field for saturation and brightness, and a slider for each of the three. */
 export function ColorPicker({ color, onChange, onEnd }: ColorPickerProps) {
   const [given, setGiven] = useState(color);
   const [hsv, setHsv] = useState(() => hsvFromColor(color));
   if (color !== given) {
     setGiven(color);
-    // Grey has no hue and black no saturation: what was chosen last must not be lost on the way.
+    // Grey has no hue and black no saturation, so keep the last ones.
     if (colorFromHsv(hsv) !== color) setHsv(hsvFromColor(color));
   }
   const change = (part: Partial<Hsv>) => {
@@ -65,7 +65,7 @@ export function ColorPicker({ color, onChange, onEnd }: ColorPickerProps) {
 
 const hueTrack = '#ff0000, #ffff00, #00ff00, #00ffff, #0000ff, #ff00ff, #ff0000';
 
-/** Parts of the wheel's width. */
+/** Relative to the wheel's width. */
 const ringWidth = 0.115;
 const fieldSide = 0.52;
 
@@ -75,7 +75,7 @@ interface WheelProps {
   readonly onEnd: (() => void) | undefined;
 }
 
-/** For fingers and pens; whoever can't see it has the sliders. */
+/** For fingers and pens. Screen readers use the sliders instead. */
 function Wheel({ hsv, onChange, onEnd }: WheelProps) {
   const held = useRef<'ring' | 'field' | undefined>(undefined);
   const follow = ({ clientX, clientY, currentTarget }: PointerEvent) => {

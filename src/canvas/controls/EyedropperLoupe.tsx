@@ -5,28 +5,28 @@ import { PixelsView } from './PixelsView.tsx';
 
 /** Half of its width, in logical pixels. */
 const radius = 42;
-/** How far the loupe stands above the finger. */
+/** How far the loupe's centre is above the finger. */
 const lift = 18.2;
 
-/** Where the loupe's middle goes, so that all of it stays in an area. */
+/** Keeps the whole loupe inside an area. */
 export function clampLoupeCentre({ x, y }: Point, width: number, height: number): Point {
   const within = (place: number, length: number) =>
     Math.min(Math.max(0, length - 2 * radius), Math.max(0, place - radius)) + radius;
   return { x: within(x, width), y: within(y, height) };
 }
 
-/** The same for a finger, which would hide what lies under it. */
+/** Also moves the loupe up, since a finger would cover it. */
 export function liftPointForLoupe({ x, y }: Point, width: number, height: number): Point {
   return clampLoupeCentre({ x, y: y - lift }, width, height);
 }
 
 interface EyedropperLoupeProps extends Point {
   readonly color: Argb;
-  /** What lies around the point, as large as it is on the screen. */
+  /** The screen pixels around the point. */
   readonly pixels: Pixels;
 }
 
-/** Magnifies the canvas around a point, in a ring of the colour that is there. */
+/** Magnifies the canvas around a point. The ring has the colour at that point. */
 export function EyedropperLoupe({ x, y, color, pixels }: EyedropperLoupeProps) {
   return (
     <div className={styles.loupe} style={{ left: x, top: y, borderColor: formatCssColor(color) }}>

@@ -4,10 +4,7 @@ interface PictureViewProps {
   readonly picture: Uint8Array<ArrayBuffer>;
 }
 
-/**
- * A picture that is shown for a moment. Of an image element, the browser would keep the pixels long after the element
- * has gone.
- */
+/** For a picture that is shown only briefly: browsers keep the pixels of an `img` element long after it is removed. */
 export function PictureView({ picture }: PictureViewProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   useEffect(() => {

@@ -11,7 +11,7 @@ interface TopBarProps {
   readonly children?: ReactNode;
 }
 
-/** Above a canvas: the way out, and the tools once they are there. */
+/** The bar above a canvas, with the back button and the tools. */
 export function TopBar({ onBack, children }: TopBarProps) {
   return (
     <div className={styles.bar}>
@@ -25,7 +25,7 @@ export function TopBar({ onBack, children }: TopBarProps) {
 
 interface RoundButtonProps {
   readonly label: string;
-  /** For buttons that open and close something. */
+  /** Only for buttons that toggle something. */
   readonly isOn?: boolean;
   readonly onTap: () => void;
   readonly children: ReactNode;
@@ -50,12 +50,12 @@ export function ToolCapsule({ children }: { readonly children: ReactNode }) {
 interface ToolButtonProps {
   readonly label: string;
   readonly isOn: boolean;
-  /** For a tool that may be in hand without its panel. */
+  /** For a tool that can be selected while its panel is closed. */
   readonly isOpen?: boolean;
-  /** What a tap does that its name doesn't say. */
+  /** Describes what a tap does if the label doesn't say it. */
   readonly hint?: string | undefined;
   readonly onTap: () => void;
-  /** Held for longer than a tap. */
+  /** Called on a long press. */
   readonly onHold?: () => void;
   readonly children: ReactNode;
 }
@@ -86,13 +86,13 @@ interface ColorButtonProps {
   readonly onDrop: (x: number, y: number) => void;
 }
 
-/** A pull by less is a tap. */
+/** In logical pixels. A shorter drag is a tap. */
 const dragStart = 8;
 
-/** Opens the colours, and can be dragged: the colour is poured out where it is dropped. */
+/** Opens the colour panel. It can also be dragged onto the canvas, where the colour fills an area. */
 export function ColorButton({ color, isOn, onTap, onDrop }: ColorButtonProps) {
   const start = useRef<Point | undefined>(undefined);
-  /** The click that follows a drag is none. */
+  /** Set to ignore the click that follows a drag. */
   const hasDragged = useRef(false);
   const [drag, setDrag] = useState<{ readonly x: number; readonly y: number; readonly isOut: boolean }>();
   const follow = ({ clientX: x, clientY: y, currentTarget }: PointerEvent) => {
@@ -143,7 +143,7 @@ export function ColorButton({ color, isOn, onTap, onDrop }: ColorButtonProps) {
   );
 }
 
-/** The icon family has none. */
+/** The icon library has no eraser. */
 export function EraserIcon() {
   return (
     <svg viewBox="0 0 24 24" width="1em" height="1em" fill="currentColor" aria-hidden="true">

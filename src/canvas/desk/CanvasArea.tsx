@@ -14,7 +14,7 @@ interface CanvasAreaProps {
   readonly drawing: Drawing | undefined;
 }
 
-/** The canvas; until the engine shows it, the preview that it was opened with, which grows from its place. */
+/** Shows the canvas. Until the engine has drawn it, the preview grows from its thumbnail on the last page. */
 export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
   const view = useRef<HTMLDivElement>(null);
   const cursor = useRef<HTMLDivElement>(null);
@@ -38,7 +38,7 @@ export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
 
   const { place, isLost } = useDocumentPlace(engine, drawing, { width, height }, view);
 
-  // WebKit may keep the frame that came before the canvas was to be seen, and not show it until the next one.
+  // WebKit may not show a frame that was drawn before the canvas became visible, so draw it again.
   useEffect(() => {
     if (!isShown) return undefined;
     const timer = setTimeout(() => engine.tell('view', 'renew'), 100);
@@ -76,7 +76,7 @@ export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
   );
 }
 
-/** Lets the preview grow from where the canvas lay on the page before. */
+/** Animates the preview from `sourceRect` to its place. */
 function useGrowth(
   element: RefObject<HTMLElement | null>,
   sourceRect: OpenCanvasRequest['sourceRect'],

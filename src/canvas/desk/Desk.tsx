@@ -8,7 +8,7 @@ import { ToolCapsule, TopBar } from '../controls/ToolCapsule.tsx';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
 import { usePinnedPanelInset, useShownPanels, useSidePanelInset } from './panelInsets.ts';
-import { leave, useSavingWhenHidden } from './session.ts';
+import { saveBeforeLeaving, useSavingWhenHidden } from './session.ts';
 import { useShortcuts } from './shortcuts.ts';
 import { DeskContext, type DeskTool } from './tool.ts';
 
@@ -18,14 +18,14 @@ interface DeskProps {
   readonly tools: readonly DeskTool[];
 }
 
-/** All controls around the canvas, put together from the tools. */
+/** The controls around the canvas, which come from the tools. */
 export function Desk({ drawing, tools }: DeskProps) {
   const { engine, saving } = drawing;
   const page = usePage();
   const isSheet = usePanelsAreSheets();
   const panels = useShownPanels(drawing);
   const toolbox = container.controller(drawing.toolbox);
-  // Always there: who takes back a stroke at once is quicker than the news that it can be taken back.
+  // Shortcuts and taps ignore `canUndo`, which arrives too late for an undo right after a stroke.
   const layers = container.controller(drawing.layers);
 
   const { isPenDown, lastPress } = useCanvasPress();
@@ -40,7 +40,7 @@ export function Desk({ drawing, tools }: DeskProps) {
   useEffect(
     () =>
       engine.onEvent(({ type }) => {
-        // News of a quick stroke may come when the person has opened a panel since.
+        // The event of a quick stroke may arrive when the user has already opened a panel.
         const isNew = lastPress.current > lastOpening.current;
         if (type === 'canvasTapped' || (type === 'strokeStarted' && isNew)) toolbox.closePanels();
         else if (type === 'twoFingerTap') layers.undo();
@@ -61,19 +61,19 @@ export function Desk({ drawing, tools }: DeskProps) {
 
   const isLeaving = useRef(false);
   useLeaveGuard(() => {
-    // The phone's way back first closes what covers half of the canvas.
+    // On phones, going back first closes the open sheet.
     if (isSheet && panels.open.length > 0 && !isLeaving.current) {
       toolbox.closePanels();
       return false;
     }
     isLeaving.current = false;
-    return leave(drawing);
+    return saveBeforeLeaving(drawing);
   });
   useSavingWhenHidden(drawing);
 
-  const buttons = (areApart: boolean) =>
+  const buttons = (areSeparate: boolean) =>
     tools.map(
-      ({ name, Button, isSeparate = false }) => Button && isSeparate === areApart && <Button key={name} />,
+      ({ name, Button, isSeparate = false }) => Button && isSeparate === areSeparate && <Button key={name} />,
     );
   return (
     <DeskContext value={{ drawing, tools }}>
@@ -122,8 +122,8 @@ export function Desk({ drawing, tools }: DeskProps) {
 }
 
 /**
- * When something last came down on the canvas, and whether a pen is there: then the hand that holds it rests on the
- * screen, and must press no button.
+ * Tracks the last press on the canvas and whether a pen is down. While it is, the hand that holds it may rest on the
+ * screen and must not press any buttons.
  */
 function useCanvasPress() {
   const [id, setId] = useState<number>();
@@ -153,7 +153,7 @@ interface PanelPlaceProps {
   readonly children: ReactNode;
 }
 
-/** Keeps a panel until it has left the screen. */
+/** Keeps a closed panel mounted until its animation ends. */
 function PanelPlace({ isOpen, isPinned, children }: PanelPlaceProps) {
   const [isThere, setIsThere] = useState(isOpen);
   const place = useRef<HTMLDivElement>(null);
@@ -162,7 +162,7 @@ function PanelPlace({ isOpen, isPinned, children }: PanelPlaceProps) {
     const opener = document.activeElement;
     const panel = place.current;
     return () => {
-      // What lies in a closing panel loses the focus.
+      // If the focus was inside the closed panel, return it to the element that had it before.
       const { activeElement } = document;
       const isLost = !activeElement || activeElement === document.body || panel?.contains(activeElement);
       if (isLost && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
@@ -186,7 +186,7 @@ function PanelPlace({ isOpen, isPinned, children }: PanelPlaceProps) {
   );
 }
 
-/** Says that the work isn't safe, for as long as that is so. */
+/** Shown for as long as the drawing can't be saved. */
 function SaveProblem({ saving }: Pick<Drawing, 'saving'>) {
   const { problem } = useValue(saving);
   if (problem === undefined) return null;

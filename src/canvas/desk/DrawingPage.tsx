@@ -17,18 +17,18 @@ interface DrawingPageProps {
   readonly opening: Promise<Drawing>;
 }
 
-/** The screen that people draw on, whoever opens it. */
+/** The drawing page, shared by the host and the app. */
 export function DrawingPage({ engine, tools, request, opening }: DrawingPageProps) {
   const frame = useRef<HTMLDivElement>(null);
   const [drawing, setDrawing] = useState<Drawing>();
   useEffect(() => {
-    // Whoever has opened the page hears when it fails.
+    // `runDrawingSession` handles errors.
     opening.then(setDrawing, () => undefined);
   }, [opening]);
   useEffect(() => {
     const element = frame.current!;
-    // Else the browser takes a quick stroke for one that scrolls on, and the next tap for one that stops it: no button
-    // would hear that.
+    // Otherwise the browser takes a quick stroke for scrolling with momentum, and the next tap only stops that instead
+    // of pressing a button.
     const keep = (event: TouchEvent) => {
       if (event.cancelable && !mayScroll(event.target as Element)) event.preventDefault();
     };
@@ -39,11 +39,11 @@ export function DrawingPage({ engine, tools, request, opening }: DrawingPageProp
     <div
       ref={frame}
       className={styles.page}
-      // Who holds a row or a picture is about to drag it.
+      // A long press on a row or a picture starts dragging it.
       onContextMenu={(event) => {
         if (!(event.target as Element).matches('input')) event.preventDefault();
       }}
-      // With a text selected anywhere, as after Ctrl+A, the browser would carry it off with the pen instead of drawing.
+      // If text is selected, such as after Ctrl+A, the browser would drag it with the pen instead of drawing.
       onDragStart={(event) => event.preventDefault()}
     >
       <CanvasArea engine={engine} request={request} drawing={drawing} />
@@ -52,7 +52,7 @@ export function DrawingPage({ engine, tools, request, opening }: DrawingPageProp
   );
 }
 
-/** The screen before anything is known of the canvas. */
+/** Shown until the canvas's name, size and preview are known. */
 export function OpeningPage() {
   return (
     <div className={styles.page}>
@@ -73,7 +73,7 @@ function Opening() {
   );
 }
 
-/** Whether the browser does something with a finger that moves there. */
+/** Whether the browser itself handles a finger that moves there, such as by scrolling. */
 function mayScroll(target: Element): boolean {
   if (target.matches('input')) return true;
   for (let element: Element | null = target; element; element = element.parentElement) {

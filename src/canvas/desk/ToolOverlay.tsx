@@ -11,25 +11,26 @@ import styles from './ToolOverlay.module.css';
 import { moveByWheel } from '../../core/drawing/wheel.ts';
 
 interface ToolOverlayProps {
-  /** A finger, a pen or a mouse has come down, and moved or lifted since. False where it finds nothing to do. */
+  /** Returns false if there is nothing to press here. Then no drag or release follows. */
   readonly onPress: (at: Point) => boolean;
   readonly onDrag?: (at: Point) => void;
   readonly onRelease: () => void;
-  /** A second finger came, or the system took the pointer away: it was not meant. */
+  /** The press was accidental: a second finger came down, or the system took over the pointer. */
   readonly onCancel: () => void;
-  /** A mouse or a pen that isn't down. */
+  /** A mouse or pen moves without being pressed. */
   readonly onHover?: (at: Point) => void;
   readonly cursor?: string | undefined;
-  /** Taps of several fingers take nothing back: that would end what the tool has begun. */
-  readonly keepsSteps?: boolean;
-  /** Whether a second finger cancels also what has gone on for long. */
-  readonly takesBackAll?: boolean;
+  /** Disables the taps for undo and redo, which would end what the tool has begun. */
+  readonly ignoresUndoTaps?: boolean;
+  /** Lets a second finger cancel even a long drag. */
+  readonly cancelsLongDrags?: boolean;
   readonly children?: ReactNode;
 }
 
 /**
- * Takes the pointers of the canvas for a tool. As while people draw, two fingers move the document, taps of several take
- * back, and panels close with the next touch; only the tool's own one stays. Places are those of the engine's view.
+ * Covers the canvas and sends its pointers to a tool. Otherwise it works as in drawing: two fingers move the document,
+ * taps with two or three fingers undo and redo, and a touch closes panels, except the tool's own. Points are relative
+ * to the engine's view.
  */
 export function ToolOverlay({
   onPress,
@@ -37,12 +38,12 @@ export function ToolOverlay({
   onRelease,
   onCancel,
   onHover,
-  keepsSteps = false,
-  takesBackAll = false,
+  ignoresUndoTaps = false,
+  cancelsLongDrags = false,
   ...look
 }: ToolOverlayProps) {
   const { engine, ...drawing } = useDrawing();
-  const ground = useRef<HTMLDivElement>(null);
+  const overlay = useRef<HTMLDivElement>(null);
   const press = useEffectEvent((at: Point) => onPress(at));
   const drag = useEffectEvent((places: readonly Point[]) => {
     for (const place of places) onDrag?.(place);
@@ -59,7 +60,7 @@ export function ToolOverlay({
   const tap = useEffectEvent((fingers: 1 | 2 | 3) => {
     const layers = container.controller(drawing.layers);
     if (fingers === 1) closePanels();
-    else if (keepsSteps) return;
+    else if (ignoresUndoTaps) return;
     else if (fingers === 2) layers.undo();
     else layers.redo();
   });
@@ -84,15 +85,15 @@ export function ToolOverlay({
   }, [engine]);
   useEffect(() => {
     pointers.current!.holdsTaps = holdsTaps;
-    pointers.current!.takesBackAll = takesBackAll;
-  }, [engine, holdsTaps, takesBackAll]);
+    pointers.current!.takesBackAll = cancelsLongDrags;
+  }, [engine, holdsTaps, cancelsLongDrags]);
 
   useEffect(() => {
-    const element = ground.current!;
-    const turn = (event: WheelEvent) =>
+    const element = overlay.current!;
+    const scroll = (event: WheelEvent) =>
       moveByWheel(event, element.getBoundingClientRect(), (...move) => engine.tell('view', 'move', ...move));
-    element.addEventListener('wheel', turn, { passive: false });
-    return () => element.removeEventListener('wheel', turn);
+    element.addEventListener('wheel', scroll, { passive: false });
+    return () => element.removeEventListener('wheel', scroll);
   }, [engine]);
 
   const follow = (phase: PointerInput['phase']) => (event: PointerEvent<HTMLElement>) => {
@@ -107,8 +108,8 @@ export function ToolOverlay({
   };
   return (
     <div
-      ref={ground}
-      className={styles.ground}
+      ref={overlay}
+      className={styles.overlay}
       style={{ cursor: look.cursor }}
       onPointerDown={follow('down')}
       onPointerMove={follow('move')}

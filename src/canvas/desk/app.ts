@@ -8,15 +8,15 @@ type Given<M extends keyof DrawingPageRequests> = Omit<
   keyof PageSession
 >;
 
-/** The app, as the desk speaks to it while one canvas is open. */
+/** How the desk reaches the app while a canvas is open. */
 export interface DeskApp {
-  /** Whose page this is. */
+  /** Whether the page is the host's or the app's own. */
   readonly place: DrawingPlace;
   ask<M extends keyof DrawingPageRequests>(
     method: M,
     given: Given<M>,
     options?: CallOptions,
   ): ReturnType<DrawingPageRequests[M]>;
-  /** Until the returned function is called. */
+  /** Returns a function that removes the listener. */
   onNotice<N extends keyof PageNotices>(notice: N, listener: PageNotices[N]): () => void;
 }

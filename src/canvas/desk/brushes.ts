@@ -10,27 +10,27 @@ import { Refusal, submit } from '../../ui/submit.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import type { DeskApp } from './app.ts';
 
-interface BrushInHand {
+interface ToolBrush {
   readonly properties: BrushPayload['properties'];
   readonly catalog: BrushCatalog | undefined;
-  /** There is no catalogue, and none on its way. */
+  /** The catalogue couldn't be loaded. */
   readonly hasFailed?: boolean;
 }
 
 interface Brushes {
   readonly tool: BrushTool;
-  readonly brush: BrushInHand;
-  readonly eraser: BrushInHand;
+  readonly brush: ToolBrush;
+  readonly eraser: ToolBrush;
   readonly color: Argb;
-  /** The newest one first. */
+  /** Newest first. */
   readonly recentColors: readonly Argb[];
 }
 
-/** A colour is remembered once it has come to rest, in milliseconds. */
-const colorRest = 400;
+/** A colour becomes a recent one when it hasn't changed for this long. */
+const colorRestMs = 400;
 const mostRecentColors = 18;
 
-/** What the person draws with. It goes to the engine at once, and to the app to be remembered. */
+/** The brush, the eraser and the colour. Changes go to the engine at once, and to the app to be stored. */
 export class BrushController extends Controller<Brushes> {
   readonly #engine: DrawingEngine;
   readonly #app: DeskApp;
@@ -58,12 +58,11 @@ export class BrushController extends Controller<Brushes> {
     };
     this.#hand(first, true);
     this.#try(this.#engine.tools.brush.setColor(color), '颜色未能交给引擎');
-    const hear = async ({ brushId }: { readonly brushId?: string }) => {
+    const reload = async ({ brushId }: { readonly brushId?: string }) => {
       await this.#loadCatalogs();
       if (brushId !== undefined && this.ref.isCurrent) this.chooseBrush(brushId);
     };
-    this.ref.onDispose(this.#app.onNotice('brushCatalogInvalidated', (notice) => void hear(notice)));
-    // Another tab may have changed them meanwhile.
+    this.ref.onDispose(this.#app.onNotice('brushCatalogInvalidated', (notice) => void reload(notice)));
     const lookAgain = () => void (document.visibilityState === 'visible' && this.#loadCatalogs());
     document.addEventListener('visibilitychange', lookAgain);
     this.ref.onDispose(() => document.removeEventListener('visibilitychange', lookAgain));
@@ -87,20 +86,20 @@ export class BrushController extends Controller<Brushes> {
       });
       if (!ref.isCurrent) return;
       if (catalog?.ok) {
-        // What the person has chosen meanwhile may not be stored yet.
+        // The user's latest choice may not be stored yet.
         const chosen = this.state[tool].catalog?.selectedBrushId;
         const isThere = catalog.groups.some(({ brushes }) =>
           brushes.some(({ brushId }) => brushId === chosen),
         );
         const selectedBrushId = isThere ? chosen! : catalog.selectedBrushId;
         this.#change(tool, { catalog: { ...catalog, selectedBrushId }, hasFailed: false });
-        // Nobody goes on with a brush that was deleted.
+        // The selected brush has been deleted.
         if (chosen && !isThere && selectedBrushId) this.chooseBrush(selectedBrushId, tool);
       } else if (!this.state[tool].catalog) this.#change(tool, { hasFailed: true });
     }
   }
 
-  /** They come with the catalogue, once they are there. */
+  /** Asks for these previews to be drawn first. They arrive with a new catalogue. */
   drawStrokesFirst(brushIds: readonly string[]): void {
     this.#try(this.#app.ask('drawBrushStrokesFirst', { brushIds }), '笔触预览未能提前');
   }
@@ -110,7 +109,7 @@ export class BrushController extends Controller<Brushes> {
     void this.#loadCatalogs();
   }
 
-  #change(tool: BrushTool, change: Partial<BrushInHand>): void {
+  #change(tool: BrushTool, change: Partial<ToolBrush>): void {
     this.state = { ...this.state, [tool]: { ...this.state[tool], ...change } };
   }
 
@@ -118,7 +117,7 @@ export class BrushController extends Controller<Brushes> {
     this.#try(this.#give(brushes, hasNewImages), '笔刷加载失败', true);
   }
 
-  /** Until the engine has the brush, it goes on with the last one. */
+  /** Until this resolves, the engine draws with the last brush. */
   async #give({ tool, ...brushes }: Brushes, hasNewImages: boolean): Promise<void> {
     const { properties } = brushes[tool];
     await this.#engine.tools.brush.choose({ properties, erases: tool === 'eraser', hasNewImages });
@@ -155,27 +154,27 @@ export class BrushController extends Controller<Brushes> {
       if (tool === this.state.tool) await this.#give(this.state, true);
     } catch (error) {
       if (ref.isCurrent && choice === this.#lastChoice) {
-        // The old brush is still in hand, and this one can be tapped again.
+        // Go back to the old brush, so that this one can be tapped again.
         this.#change(tool, { properties });
         mark(catalog?.selectedBrushId ?? null);
-        // It may be gone.
+        // The brush may have been deleted.
         void this.#loadCatalogs();
       }
       throw error;
     }
   }
 
-  /** Brushes have changed, and with a payload also the one that this tool has. */
+  /** Shows a changed catalogue. With a payload, the tool's own brush has changed too. */
   show(tool: BrushTool, catalog: BrushCatalog, payload: BrushPayload | undefined): void {
-    // What was tapped before is out of date.
+    // Ignore the answer to an earlier tap.
     this.#lastChoice += 1;
     this.#change(tool, { catalog, ...(payload && { properties: payload.properties }) });
     if (payload && tool === this.state.tool) this.#hand(this.state, true);
-    // The other tool has the same brushes.
+    // The other tool uses the same brushes.
     void this.#loadCatalogs();
   }
 
-  /** Carries out an entry of the panel's menu. */
+  /** Runs an action from the panel's menu. */
   async act(action: BrushCatalogAction, groupId: string): Promise<void> {
     const { tool } = this.state;
     const brushId = this.state[tool].catalog?.selectedBrushId ?? undefined;
@@ -187,11 +186,11 @@ export class BrushController extends Controller<Brushes> {
     });
     if (!done) return;
     this.show(tool, done, done.payload);
-    // The system has told where an exported file went.
+    // After an export, the system has already said where the file is.
     if (!done.cancelled && !action.startsWith('export')) showOverlayNotice(done.message);
   }
 
-  /** Size or opacity of the brush in hand, while the finger is on its slider. */
+  /** Called while a slider moves. `endValue` sends the result to the engine and the app. */
   setValue(value: { readonly currentSize: number } | { readonly opacity: number }): void {
     const { tool } = this.state;
     this.#change(tool, { properties: { ...this.state[tool].properties, ...value } });
@@ -223,10 +222,10 @@ export class BrushController extends Controller<Brushes> {
     this.#try(this.#engine.tools.brush.setColor(rgbFromColor(color)), '颜色未能交给引擎');
     this.#newColor = color;
     clearTimeout(this.#colorTimer);
-    this.#colorTimer = setTimeout(() => this.rememberColor(), colorRest);
+    this.#colorTimer = setTimeout(() => this.rememberColor(), colorRestMs);
   }
 
-  /** At once, where the page may soon be gone. */
+  /** Call this before the page may close. Otherwise it runs once the colour has settled. */
   rememberColor(): void {
     const argb = this.#newColor;
     clearTimeout(this.#colorTimer);

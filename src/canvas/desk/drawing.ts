@@ -11,7 +11,7 @@ import { ViewportController } from './viewport.ts';
 
 export type Drawing = Awaited<ReturnType<typeof openDrawing>>;
 
-/** All that belongs to one canvas while it is open. */
+/** Opens a canvas. The result has everything that belongs to it while it is open. */
 export async function openDrawing(engine: DrawingEngine, app: DeskApp, request: OpenCanvasRequest) {
   const document = await openDocument(engine, app, request);
   const options = { lifetime: 'watched' } as const;

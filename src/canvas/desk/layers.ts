@@ -8,27 +8,27 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import type { DrawingEngine, EngineEvent, Snapshot } from '../../core/drawing/engine.ts';
 
 interface Layers {
-  /** The top one first. */
+  /** Top first. */
   readonly layers: readonly PanelLayer[];
   readonly selectedId: string | undefined;
   readonly background: PanelBackground;
   readonly canUndo: boolean;
   readonly canRedo: boolean;
-  /** Of each layer's pixels. */
+  /** Each layer's version changes with its pixels. */
   readonly versions: ReadonlyMap<string, number>;
 }
 
-/** What the engine refuses, as people can mend it. */
+/** What the user can do when the engine refuses a change. */
 const reasons: Readonly<Record<string, string>> = {
   LAYER_LOCKED: '图层已锁定，请先解锁',
   LAYER_HIDDEN: '图层已隐藏，请先显示再合并',
   LAYER_CLIPPED: '合并会改变剪贴蒙版，请先合并剪贴图层',
 };
 
-/** The layers of the open document as the engine has them, and what the person does with them. */
+/** Mirrors the engine's layers, and sends it the user's changes. */
 export class LayerController extends Controller<Layers> implements LayerActions {
   readonly #engine: DrawingEngine;
-  /** Layers made from those of an AI are of an AI too. */
+  /** Layers made with AI. Copies and merged layers join them. */
   readonly #aiLayers: Set<number>;
   #isReading = false;
   #isOutdated = false;
@@ -67,7 +67,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     this.#isReading = true;
     while (this.#isOutdated) {
       this.#isOutdated = false;
-      // During a long stroke there is no answer, but news at its end.
+      // The engine doesn't answer during a long stroke, but sends an event at its end.
       const snapshot = await this.#engine.tools.document.snapshot().catch(() => undefined);
       if (snapshot && ref.isCurrent) this.state = { ...this.state, ...readSnapshot(snapshot) };
     }
@@ -118,7 +118,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     this.#add(async () => this.#inherit(id, await this.#tool.copyLayer(Number(id))), '复制图层失败');
   }
 
-  /** One at a time: a second tap is taken for the first. */
+  /** Ignores further taps until the layer has been added. */
   #add(add: () => Promise<unknown>, failure: string): void {
     if (this.#isAdding) return;
     this.#isAdding = true;
@@ -136,13 +136,13 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     const { layers, selectedId } = this.state;
     const rest = layers.filter((layer) => layer.id !== id);
     const remove = async () => {
-      // A canvas always has a layer to draw on.
+      // A canvas always keeps one layer to draw on.
       if (rest.length === 0) return this.#tool.clearLayer(Number(id));
       await this.#tool.deleteLayers([Number(id)]);
       if (id === selectedId) await this.#tool.switchToLayer(Number(rest[0]!.id));
     };
     this.#act(remove(), '删除图层失败');
-    // Who removes the next one at once must not be left without any.
+    // Update the list at once, so that quick taps can't remove the last layer.
     if (rest.length > 0) this.state = { ...this.state, layers: rest };
   }
 
@@ -176,7 +176,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
       const reason = error instanceof HostError ? reasons[error.code] : undefined;
       if (!reason) AppLogger.error(`[画布][LayerController] ${failure}`, error);
       showOverlayToast(reason ?? failure);
-      // The panel may show already what was to be.
+      // The panel may already show the change that failed.
       void this.#read();
     });
   }

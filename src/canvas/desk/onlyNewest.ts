@@ -1,6 +1,6 @@
 /**
- * Runs one call at a time, and of those that come meanwhile only the newest: for values that follow a finger. It
- * answers when all has been done.
+ * Runs one call at a time. Of the calls that arrive meanwhile, only the newest runs next. Use it for values that follow
+ * a finger. Resolves when no call is left.
  */
 export function onlyNewest<A extends unknown[]>(
   run: (...args: A) => Promise<unknown>,

@@ -9,17 +9,17 @@ export interface OpenDocument {
   readonly name: string;
   readonly width: number;
   readonly height: number;
-  /** Nothing of it has been saved yet. */
+  /** It has never been saved. */
   readonly isNew: boolean;
-  /** What the app calls the layers that it has stored, by the engine's numbers. */
+  /** The stored ids of the layers, by their engine ids. */
   readonly stableIds: ReadonlyMap<number, string>;
   readonly aiLayers: Set<number>;
-  /** Of the layers as they were stored. */
+  /** The layer versions that match the stored pictures. */
   readonly versions: ReadonlyMap<number, number>;
   readonly snapshot: InitialSnapshot;
 }
 
-/** Puts the stored canvas into the engine. It fails rather than open a painted canvas blank. */
+/** Loads the stored canvas into the engine. Throws rather than open a painted canvas blank. */
 export async function openDocument(
   engine: DrawingEngine,
   app: DeskApp,
@@ -35,12 +35,12 @@ export async function openDocument(
     const color = [r, g, b].map((part) => Math.round(part * 255)) as [number, number, number];
     await layers.setBackground({ color, isHidden }, 'none');
   }
-  const capturing = keepPlayback(engine, app);
+  const recording = startPlaybackRecording(engine, app);
   const ids = await document.load(stored?.layers.map(fileOf) ?? []);
   if (ids.length === 0) await layers.createLayer();
   const selected = ids[stored?.selectedLayerIndex ?? -1];
   if (selected !== undefined) await layers.switchToLayer(selected);
-  await capturing;
+  await recording;
   await document.start();
   const opened = await document.snapshot();
   const named = (stored?.layers ?? []).flatMap(({ stableLayerId }, index) =>
@@ -59,10 +59,9 @@ export async function openDocument(
   };
 }
 
-/** Has the engine keep how the work grows, from the first stroke on. Where that fails, people still draw. */
-async function keepPlayback({ tools: { playback } }: DrawingEngine, app: DeskApp): Promise<void> {
+async function startPlaybackRecording({ tools: { playback } }: DrawingEngine, app: DeskApp): Promise<void> {
   try {
-    // The folder may still be that of another canvas.
+    // The engine may still have the folder of another canvas.
     await playback.setEnabled(false);
     const archive = await app.ask('ensurePlaybackArchive', {});
     if (!archive.ok) return;

@@ -6,20 +6,20 @@ import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
 import type { ToolboxController } from './toolbox.ts';
 
-/* The room that panels take from the canvas. */
+/* Measures the space that panels take from the canvas. */
 
-/** Beside each panel, and between them and the edge of the screen. */
+/** Space between panels, and between them and the edge of the screen. */
 const panelGap = 12;
-/** In milliseconds: who pulls a panel wider does so in many steps. */
-const restTime = 368;
+/** While a panel is being resized, wait until its width has settled. */
+const resizeRestMs = 368;
 
-/** The panels as this screen has room for them. */
+/** The panels that this screen has room for. */
 export function useShownPanels({ toolbox }: Pick<Drawing, 'toolbox'>): Panels {
   const { panels } = useValue(toolbox);
   return usePanelsAreSheets() ? Panels.asSheets(panels) : panels;
 }
 
-/** The canvas makes room for panels that stay. */
+/** Measures the pinned panels, so that the canvas makes room for them. */
 export function usePinnedPanelInset(
   { open, pinned }: Panels,
   toolbox: ToolboxController,
@@ -38,7 +38,7 @@ export function usePinnedPanelInset(
     let timer: ReturnType<typeof setTimeout> | undefined;
     const resized = new ResizeObserver(() => {
       clearTimeout(timer);
-      timer = setTimeout(measure, restTime);
+      timer = setTimeout(measure, resizeRestMs);
     });
     for (const panel of panels) resized.observe(panel);
     return () => {
@@ -49,7 +49,7 @@ export function usePinnedPanelInset(
   return place;
 }
 
-/** Controls at the left edge move aside at once, the canvas when the panel has its width. */
+/** Measures the side panel. Controls on the left follow it at once, the canvas only when the width has settled. */
 export function useSidePanelInset(toolbox: ToolboxController): RefObject<HTMLDivElement | null> {
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -61,7 +61,7 @@ export function useSidePanelInset(toolbox: ToolboxController): RefObject<HTMLDiv
       page.style.setProperty('--side', `${left}px`);
       clearTimeout(timer);
       const isSwitched = (left === 0) !== (toolbox.state.panelInsets.left === 0);
-      timer = setTimeout(() => toolbox.setPanelInsets({ left }), isSwitched ? 0 : restTime);
+      timer = setTimeout(() => toolbox.setPanelInsets({ left }), isSwitched ? 0 : resizeRestMs);
     });
     resized.observe(side);
     return () => {

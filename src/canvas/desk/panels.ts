@@ -1,7 +1,7 @@
-/** Which panels of tools are open above a canvas, by the names of the tools. */
+/** Lists panels by the names of their tools. */
 export interface Panels {
   readonly open: readonly string[];
-  /** They stay until they are closed themselves. */
+  /** These stay open when another panel opens. */
   readonly pinned: readonly string[];
 }
 
@@ -10,10 +10,10 @@ export const Panels = {
 
   hasUnpinned: ({ open, pinned }: Panels): boolean => open.some((name) => !pinned.includes(name)),
 
-  /** Only one sheet has room, and none can be pinned. */
+  /** On phones, only one panel fits, and it can't be pinned. */
   asSheets: ({ open }: Panels): Panels => ({ open: open.slice(-1), pinned: [] }),
 
-  /** A panel that opens takes the place of those that aren't pinned. */
+  /** A panel that opens closes those that aren't pinned. */
   toggle(panels: Panels, name: string): Panels {
     if (panels.open.includes(name)) return Panels.close(panels, name);
     const { open, pinned } = Panels.closeUnpinned(panels);

@@ -5,8 +5,8 @@ test.each([
   ['no panel', 1180, 820, { left: 0, right: 0 }],
   ['a pinned panel', 1180, 820, { left: 0, right: 264 }],
   ['panels on both sides', 1180, 820, { left: 412, right: 264 }],
-  ['panels on both sides of a tablet held upright', 820, 1180, { left: 412, right: 264 }],
-  ['a pinned panel on a phone that lies on its side', 844, 390, { left: 0, right: 384 }],
+  ['panels on both sides of a tablet in portrait', 820, 1180, { left: 412, right: 264 }],
+  ['a pinned panel on a phone in landscape', 844, 390, { left: 0, right: 384 }],
 ])('a document is large enough to draw on: %s', (_, width, height, insets) => {
   vi.stubGlobal('devicePixelRatio', 1);
   const layout = { width, height, isExpanded: Math.min(width, height) >= 600, isLandscape: width > height };

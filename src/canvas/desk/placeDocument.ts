@@ -2,23 +2,23 @@ import { distance, type Size } from '../../core/pixels/geometry.ts';
 import type { Viewport } from './viewport.ts';
 import type { Layout } from '../../ui/theme.ts';
 
-/** Where a whole document lies: its middle and its width in logical pixels. */
+/** The centre and the width of a document, in logical pixels. */
 export interface DocumentPlace {
   readonly x: number;
   readonly y: number;
   readonly width: number;
 }
 
-/** How much of the screen panels take that stay at its edges, in pixels. */
+/** The space that panels take at the edges of the screen, in pixels. */
 export interface PanelInsets {
   readonly left: number;
   readonly right: number;
 }
 
-/** Between panels, in pixels: with less, nobody can draw. */
+/** In pixels. Between panels, people need at least this much to draw. */
 const leastWidth = 220;
 
-/** Clear of the tools, and of what stays at the edges. */
+/** Fits the document into the space that tools and panels leave. */
 export function placeDocument(
   { width, height, isExpanded }: Layout,
   document: Size,
@@ -27,8 +27,8 @@ export function placeDocument(
   const left = 64 + insets.left;
   const margins = {
     top: isExpanded ? 84 : 64,
-    // As much as the tools at the left, unless a panel has taken the middle away already. Rather than become tiny
-    // between panels, the document lies below those at the right.
+    // Matches the tools on the left, so that the document is centred, unless a panel is on the left anyway. If the
+    // space between panels gets too narrow, the document goes below those on the right.
     right: Math.max(
       isExpanded && insets.left === 0 ? 64 : 10,
       Math.min(insets.right, width / 2, width - left - leastWidth),
@@ -40,9 +40,9 @@ export function placeDocument(
     width: Math.max(80, width - margins.left - margins.right),
     height: Math.max(80, height - margins.top - margins.bottom),
   };
-  // Small documents aren't blown up until their pixels show.
+  // Don't enlarge small documents so much that their pixels become visible.
   const scale = Math.min(room.width / document.width, room.height / document.height, 2 / devicePixelRatio);
-  // On a phone held upright, sheets cover what lies low.
+  // On phones in portrait, sheets cover the lower part of the screen.
   const high = !isExpanded && height > width ? 0.4 : 0.5;
   return {
     x: margins.left + room.width / 2,
@@ -51,7 +51,7 @@ export function placeDocument(
   };
 }
 
-/** Whether the document lies there upright; nobody would see a difference of less than two pixels. */
+/** Whether the document is upright and in its place. Less than two pixels off doesn't count. */
 export function isInPlace(shown: Viewport, document: Size, place: DocumentPlace): boolean {
   const middle = shown.toScreen({ x: document.width / 2, y: document.height / 2 });
   return (

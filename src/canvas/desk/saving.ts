@@ -8,45 +8,46 @@ import type { Checkpoint, DrawingEngine } from '../../core/drawing/engine.ts';
 import type { DeskApp } from './app.ts';
 import type { OpenDocument } from './openDocument.ts';
 
-/** All is saved, with what lists show of it, this long after the last change, in milliseconds, … */
-const calm = 2000;
-/** … and whatever follows, this long after the first one. */
-const longest = 10_000;
+/** A full save, with the preview, comes this long after the last change, … */
+const fullSaveDelayMs = 2000;
+/** … but no later than this after the first one. */
+const longestDelayMs = 10_000;
 
 /**
- * The pixels themselves are safe much sooner, for a tab can end at any moment. Between two such saves the device rests
- * for some times as long as the last one took, within these limits, in milliseconds.
+ * A tab can close at any moment, so a fast save stores the pixels right after each stroke. The pause after it is twice
+ * as long as the save took, within these limits.
  */
-const rest = { times: 2, least: 500, most: 1500 };
+const pause = { factor: 2, leastMs: 500, mostMs: 1500 };
 
 interface Saving {
-  /** What the person has to hear: the work is not safe. */
+  /** Tells the user why the drawing isn't saved. */
   readonly problem: string | undefined;
-  /** Of the last save. */
+  /** From the last full save. */
   readonly previewPath: string | undefined;
 }
 
 type SaveMethod =
   | 'requestSave'
-  /** Only what is drawn, which no stroke has to wait for. */
+  /** A fast save. No stroke has to wait for it. */
   | 'requestFlushFast';
 
-/** Has the app save the drawing. What a save that fails was to bring comes with the next one. */
+/** Saves the drawing through the app. If a save fails, the next one includes its changes. */
 export class SaveController extends Controller<Saving> {
   readonly #engine: DrawingEngine;
   readonly #app: DeskApp;
   readonly #document: OpenDocument;
-  /** The versions of the layers whose pixels the app has. */
+  /** The layer versions whose pixels the app has stored. */
   #saved: ReadonlyMap<number, number>;
-  /** Counts them; the device has what they made up to one, and lists show it up to another. */
-  #changes = 0;
-  #safeChanges = 0;
-  #shownChanges = 0;
-  /** Since the last save of all. */
+  #changeCount = 0;
+  /** `#changeCount` at the last save of any kind. */
+  #savedCount = 0;
+  /** `#changeCount` at the last full save. */
+  #fullySavedCount = 0;
+  /** When the first change since the last full save was made. */
   #firstChange: number | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #fastTimer: ReturnType<typeof setTimeout> | undefined;
-  #restUntil = performance.now() + rest.least;
+  #pauseEnd = performance.now() + pause.leastMs;
   #running: Promise<boolean> | undefined;
   #isOver = false;
 
@@ -69,7 +70,7 @@ export class SaveController extends Controller<Saving> {
     return { problem: undefined, previewPath: undefined };
   }
 
-  /** To be called when the canvas is left: the engine goes on with another while this page still leaves the screen. */
+  /** Call this when the canvas is left. The engine may get another canvas while this page is still closing. */
   end(): void {
     this.#isOver = true;
     clearTimeout(this.#timer);
@@ -79,35 +80,35 @@ export class SaveController extends Controller<Saving> {
   #change(): void {
     if (this.#isOver) return;
     const now = performance.now();
-    this.#changes += 1;
+    this.#changeCount += 1;
     this.#firstChange ??= now;
-    this.#plan(Math.min(calm, this.#firstChange + longest - now));
-    if (!this.#running) this.#saveSoon();
+    this.#scheduleFullSave(Math.min(fullSaveDelayMs, this.#firstChange + longestDelayMs - now));
+    if (!this.#running) this.#scheduleFastSave();
   }
 
-  /** At once, where the device has rested: later, the next stroke would be on its way, and the save wait for it. */
-  #saveSoon(): void {
+  /** Saves at once if the pause is over. Later, the save might have to wait for the next stroke. */
+  #scheduleFastSave(): void {
     if (this.#isOver) return;
     this.#fastTimer ??= setTimeout(() => {
       this.#fastTimer = undefined;
       void this.save('requestFlushFast');
-    }, this.#restUntil - performance.now());
+    }, this.#pauseEnd - performance.now());
   }
 
-  #plan(delay: number): void {
+  #scheduleFullSave(delay: number): void {
     clearTimeout(this.#timer);
     if (!this.#isOver) this.#timer = setTimeout(() => void this.save(), delay);
   }
 
-  get isSafe(): boolean {
-    return this.#safeChanges === this.#changes;
+  get isSaved(): boolean {
+    return this.#savedCount === this.#changeCount;
   }
 
-  /** Answers whether everything is safe. One save runs at a time; changes that come during one wait for the next. */
+  /** Resolves to whether everything is saved. One save runs at a time, and changes during it wait for the next one. */
   async save(method: SaveMethod = 'requestSave'): Promise<boolean> {
     while (this.#running) await this.#running;
-    const done = method === 'requestSave' ? this.#shownChanges : this.#safeChanges;
-    if (done === this.#changes) return true;
+    const savedCount = method === 'requestSave' ? this.#fullySavedCount : this.#savedCount;
+    if (savedCount === this.#changeCount) return true;
     const start = performance.now();
     this.#running = this.#run(method);
     try {
@@ -115,18 +116,18 @@ export class SaveController extends Controller<Saving> {
     } finally {
       this.#running = undefined;
       const now = performance.now();
-      // A save of all takes long, but comes only when nobody has drawn for a while.
+      // A full save takes long, but only runs when nobody has drawn for a while.
       const time = method === 'requestSave' ? 0 : now - start;
-      this.#restUntil = now + Math.min(rest.most, Math.max(rest.least, rest.times * time));
-      if (!this.isSafe && this.state.problem === undefined) this.#saveSoon();
+      this.#pauseEnd = now + Math.min(pause.mostMs, Math.max(pause.leastMs, pause.factor * time));
+      if (!this.isSaved && this.state.problem === undefined) this.#scheduleFastSave();
     }
   }
 
   async #run(method: SaveMethod): Promise<boolean> {
-    const isWhole = method === 'requestSave';
-    const changes = this.#changes;
+    const isFull = method === 'requestSave';
+    const changeCount = this.#changeCount;
     const firstChange = this.#firstChange;
-    if (isWhole) {
+    if (isFull) {
       clearTimeout(this.#timer);
       clearTimeout(this.#fastTimer);
       this.#fastTimer = undefined;
@@ -135,13 +136,13 @@ export class SaveController extends Controller<Saving> {
     try {
       const folder = await openTemporaryFolder();
       try {
-        const checkpoint = await this.#engine.tools.document.save(this.#saved, folder.path, isWhole);
+        const checkpoint = await this.#engine.tools.document.save(this.#saved, folder.path, isFull);
         const answer = await this.#app.ask(method, this.#requestOf(checkpoint));
         if (answer.saved) {
-          // Without those that are gone: when they come back, the app has forgotten them.
+          // Forget deleted layers: if an undo brings one back, the app needs its pixels again.
           this.#saved = new Map(checkpoint.layers.map(({ layer, version }) => [layer.id, version]));
-          this.#safeChanges = changes;
-          if (isWhole) this.#shownChanges = changes;
+          this.#savedCount = changeCount;
+          if (isFull) this.#fullySavedCount = changeCount;
           this.state = { problem: undefined, previewPath: answer.previewPath ?? this.state.previewPath };
           return true;
         }
@@ -155,13 +156,13 @@ export class SaveController extends Controller<Saving> {
       const code = error instanceof HostError ? error.code : '';
       if (code !== 'STROKE_IN_PROGRESS') {
         AppLogger.error('[画布][SaveController] 保存失败', error);
-        const isFull = code === 'STORAGE_FULL' || isStoreFull(error);
-        const problem = isFull ? '存储空间不足，请清理空间后重试' : '保存过程异常，请稍后重试';
+        const isDeviceFull = code === 'STORAGE_FULL' || isStoreFull(error);
+        const problem = isDeviceFull ? '存储空间不足，请清理空间后重试' : '保存过程异常，请稍后重试';
         this.state = { ...this.state, problem };
       }
     }
     this.#firstChange = firstChange;
-    this.#plan(this.state.problem === undefined ? calm : longest);
+    this.#scheduleFullSave(this.state.problem === undefined ? fullSaveDelayMs : longestDelayMs);
     return false;
   }
 

@@ -8,7 +8,7 @@ import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import type { Drawing } from './drawing.ts';
 
-/** Waits until the person has left the page that a canvas is open on, and answers when all is saved. */
+/** Runs until the user has left the drawing page and everything is saved. */
 export async function runDrawingSession(
   page: Entry,
   { canvasId }: OpenCanvasRequest,
@@ -24,10 +24,10 @@ export async function runDrawingSession(
     page.close();
     return { saved: false };
   }
-  // Who goes back before the canvas is there has drawn nothing.
+  // Leaving before the canvas has opened can't lose anything.
   if (!drawing) return { saved: false };
 
-  // Saving goes on after the page has left the screen.
+  // Keeps the controller alive, since saving continues after the page has closed.
   const release = container.listen(drawing.saving, () => undefined);
   const stop = drawing.engine.onEvent(({ type }) => {
     if (type !== 'documentLost') return;
@@ -48,12 +48,13 @@ function showRepairNotice({ document }: Drawing): void {
   if (notice) void showConfirmDialog({ title: '画布已修复', content: notice, showCancel: false });
 }
 
-/** Usually all is saved by now; but a page can also be taken away, as when the session ends. */
+/** Usually everything is saved by now, but the page can also be closed by others, such as at sign-out. */
 async function finish({ app, engine, saving }: Drawing): Promise<OpenCanvasAnswer> {
-  // A stroke may be on its way, or its end still unheard.
+  // A stroke may be unfinished, or its last event still on the way.
   await engine.tools.view.stop().catch(() => undefined);
   const saver = container.controller(saving);
-  // Nobody is there to try again. The second save also brings the pixels that the app has missed in the first.
+  // The user can't retry any more, so do it here. The second save also includes pixels that the app missed in the
+  // first.
   const saved = (await saver.save()) || (await saver.save());
   saver.end();
   await app.ask('flushRecentBrushColors', {}).catch(() => undefined);
@@ -61,15 +62,15 @@ async function finish({ app, engine, saving }: Drawing): Promise<OpenCanvasAnswe
   return { saved, previewPath: container.read(saving).previewPath };
 }
 
-/** Waiting for less isn't worth a word, in milliseconds. */
-const patience = 600;
+/** A shorter wait needs no message. */
+const messageDelayMs = 600;
 
-/** Saves for a person who wants to leave, and answers whether the page may close. */
-export async function leave({ engine, saving, brushes, toolbox }: Drawing): Promise<boolean> {
+/** Resolves to whether the page may close. */
+export async function saveBeforeLeaving({ engine, saving, brushes, toolbox }: Drawing): Promise<boolean> {
   container.controller(brushes).rememberColor();
   for (;;) {
-    const timer = setTimeout(() => showLoading('正在保存'), patience);
-    // A stroke may still wait for its brush, as when a canvas was opened a moment ago.
+    const timer = setTimeout(() => showLoading('正在保存'), messageDelayMs);
+    // A stroke right after opening may still be waiting for its brush.
     await engine.tools.view.stop().catch(() => undefined);
     await container.controller(toolbox).finish();
     const isSaved = await container.controller(saving).save();
@@ -86,7 +87,7 @@ export async function leave({ engine, saving, brushes, toolbox }: Drawing): Prom
   }
 }
 
-/** A hidden page may never be seen again. Who closes or reloads it before all is saved is asked first. */
+/** Saves when the page is hidden, since it may never return. Closing the tab before everything is saved asks first. */
 export function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
   useEffect(() => {
     const save = () => {
@@ -97,7 +98,7 @@ export function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
       void saver.save('requestFlushFast').then(() => saver.save());
     };
     const ask = (event: Event) => {
-      if (!container.controller(saving).isSafe) event.preventDefault();
+      if (!container.controller(saving).isSaved) event.preventDefault();
     };
     document.addEventListener('visibilitychange', save);
     addEventListener('beforeunload', ask);

@@ -1,16 +1,16 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { usePage } from '../../ui/PageStackView.tsx';
 
-/** What keys do, by their names with the modifiers before them: "mod+shift+z". Mod is the command key on a Mac. */
+/** Actions by key combination, such as "mod+shift+z". "mod" is Ctrl, or Command on a Mac. */
 type Shortcuts = Readonly<Record<string, (() => void) | undefined>>;
 
-/** Keys that do something while they are held. */
+/** Called when the key is pressed and when it is released. */
 type HeldKeys = Readonly<Record<string, (isHeld: boolean) => void>>;
 
-/** For people with a keyboard. A field that is typed in keeps its keys, and so does the page above. */
+/** Keyboard shortcuts. They don't work while the user types in a field or another page is on top. */
 export function useShortcuts(shortcuts: Shortcuts, held: HeldKeys = {}): void {
   const page = usePage();
-  /** Somebody goes from button to button with the keys, and presses them with the space bar. */
+  /** After Tab, Space and Enter press the focused button. */
   const isTabbing = useRef(false);
   const press = useEffectEvent((event: KeyboardEvent) => {
     const target = event.target as Element;
@@ -33,7 +33,7 @@ export function useShortcuts(shortcuts: Shortcuts, held: HeldKeys = {}): void {
     act();
   });
   const release = useEffectEvent((event: KeyboardEvent) => held[event.key.toLowerCase()]?.(false));
-  // Keys that are let go elsewhere are never heard of.
+  // If another window has the focus, the release of a key is never reported.
   const forget = useEffectEvent(() => {
     for (const hold of Object.values(held)) hold(false);
   });

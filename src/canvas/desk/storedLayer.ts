@@ -3,8 +3,8 @@ import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import { Problem } from '../../core/problem.ts';
 
 /**
- * Lays a picture over the drawing, on a layer of its own, and has the app store it for what it is. The layer is there
- * and stored, or neither. Answers the id that it is stored with.
+ * Adds a picture as a new top layer, and stores it at once. If that fails, the layer is removed again. Resolves to the
+ * stored layer's id.
  */
 export async function addStoredLayer(
   { tools: { layers } }: DrawingEngine,

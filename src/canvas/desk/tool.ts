@@ -4,39 +4,39 @@ import { controllerProvider, type Controller } from '../../core/state.ts';
 import type { Drawing } from './drawing.ts';
 
 /**
- * One tool of the desk: all that it shows, hears from the engine and does on a key. The desk puts the parts in their
- * places, and no tool has to know another. Each page is handed its list of tools.
+ * A tool is one module with everything it shows and does. The desk puts the parts in their places, so tools needn't
+ * know each other. Each drawing page gets its list of tools.
  */
 export interface DeskTool {
   /** Also names its panel. */
   readonly name: string;
-  /** In the bar above the canvas: a `ToolButton`, or several. */
+  /** One or more `ToolButton`s in the bar above the canvas. */
   readonly Button?: ComponentType;
-  /** The button stands beside the bar: a `RoundButton`. */
+  /** The button is a `RoundButton` beside the bar. */
   readonly isSeparate?: boolean;
-  /** A `FloatingPanel`, for as long as it is open. */
+  /** A `FloatingPanel`. It is mounted only while it is open. */
   readonly Panel?: ComponentType<PanelFrame>;
-  /** At the left edge, as long as the canvas is open. The picture and all else make room for what it shows. */
+  /** At the left edge. The canvas and the other controls make room for it. */
   readonly Side?: ComponentType;
-  /** Over the picture and below all controls, as long as the canvas is open. */
+  /** Above the picture and below all controls. */
   readonly Overlay?: ComponentType;
-  /** Around the picture, as long as the canvas is open. */
+  /** Other controls around the picture. */
   readonly Controls?: ComponentType;
-  /** Its rows in the panel of the settings. */
+  /** Rows in the settings panel. */
   readonly settings?: readonly SettingsEntry[];
 }
 
 export interface SettingsEntry {
-  /** Rows of a group stand together below its name. */
+  /** The heading above the row. */
   readonly group: '设置' | '导出';
   readonly label: string;
   /** Makes the row a switch. */
   readonly useIsOn?: () => boolean;
-  /** The panel has closed, unless this is a switch. */
+  /** Unless the row is a switch, the panel closes first. */
   readonly act: (drawing: Drawing) => void;
 }
 
-/** What a `FloatingPanel` needs of the desk. */
+/** Props from the desk for the tool's `FloatingPanel`. */
 export interface PanelFrame {
   readonly isPinned: boolean;
   readonly onTogglePinned: () => void;
@@ -48,10 +48,10 @@ interface DeskContextValue {
   readonly tools: readonly DeskTool[];
 }
 
-/** The tools of the pages that the app shows itself. */
+/** Tools for the app's own drawing page. */
 let loadTools: () => Promise<readonly DeskTool[]> = async () => [];
 
-/** Set once, at the start. */
+/** Called once, at startup. */
 export function connectDeskTools(load: typeof loadTools): void {
   loadTools = load;
 }
@@ -66,14 +66,13 @@ function useDesk(): DeskContextValue {
   return desk;
 }
 
-/** The canvas that is open on this desk. */
 export const useDrawing = (): Drawing => useDesk().drawing;
 
-/** What all tools of this desk have to be set. */
+/** The settings of all tools. */
 export const useSettings = (): readonly SettingsEntry[] =>
   useDesk().tools.flatMap(({ settings }) => settings ?? []);
 
-/** What a tool keeps for each canvas: the same for all its parts, and gone with the canvas. */
+/** State that the parts of a tool share for one open canvas. It is dropped with the canvas. */
 export function perDrawing<T, C extends Controller<T>>(
   name: string,
   make: (drawing: Drawing) => C & Controller<T>,

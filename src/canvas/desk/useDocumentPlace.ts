@@ -7,8 +7,8 @@ import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import { isInPlace, placeDocument, type DocumentPlace, type PanelInsets } from './placeDocument.ts';
 
 /**
- * Has the engine show the document where the screen and the panels leave room, unless the person has moved it. Answers
- * that place, and whether the engine is being started again and draws nothing.
+ * Fits the document into the free space whenever that changes, unless the user has moved the document. Returns its
+ * place, and whether the engine is restarting and can't draw.
  */
 export function useDocumentPlace(
   engine: DrawingEngine,
@@ -32,7 +32,7 @@ export function useDocumentPlace(
 
   const { x, y, width: shownWidth } = place;
   const { isLandscape } = layout;
-  /** Where the document was last asked to lie, and whether it has been there. */
+  /** The last requested place, and whether the document has reached it. */
   const asked = useRef<{ readonly place: DocumentPlace; readonly isLandscape: boolean; isReached: boolean }>(
     undefined,
   );
@@ -44,8 +44,8 @@ export function useDocumentPlace(
       return shown !== undefined && isInPlace(shown, { width, height }, wanted);
     };
     const before = asked.current;
-    // Who has moved the document keeps it so, unless the device was turned. One that is still on its way, as when
-    // several panels come at once, nobody has moved.
+    // A document that the user has moved stays there until the device is rotated. If it never reached its last place,
+    // such as when several panels open at once, the user can't have moved it.
     const isKept = before?.isLandscape === isLandscape && before.isReached && !isAt(before.place);
     const wanted = { place: { x, y, width: shownWidth }, isLandscape, isReached: isKept };
     asked.current = wanted;
@@ -54,7 +54,7 @@ export function useDocumentPlace(
     };
     follow();
     const stopFollowing = container.listen(drawing.viewport, follow);
-    // The engine only hears of the new size now.
+    // The engine gets the new size only now.
     const turn = new ResizeObserver(() => {
       show();
       turn.disconnect();
@@ -64,7 +64,7 @@ export function useDocumentPlace(
       turn.observe(view.current!);
     }
     const stop = engine.onEvent(({ type }) => {
-      // An engine that was started again has the document, but not its place.
+      // After a restart, the engine has the document, but not its place.
       if (type === 'presented' && isLost.current) show();
       isLost.current = type === 'renderInvalidated' || (isLost.current && type !== 'presented');
     });

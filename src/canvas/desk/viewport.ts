@@ -2,15 +2,15 @@ import type { Point } from '../../core/pixels/geometry.ts';
 import { Controller } from '../../core/state.ts';
 import type { DrawingEngine, ViewportMatrix } from '../../core/drawing/engine.ts';
 
-/** How the person sees the document right now. */
+/** The document's current position, scale and rotation on the screen. */
 export class Viewport {
-  /** Logical pixels for each pixel of the document. */
+  /** Logical pixels per document pixel. */
   readonly scale: number;
-  /** Pixels of the device for each pixel of the document. */
+  /** Device pixels per document pixel. */
   readonly zoom: number;
   /** In degrees, clockwise. */
   readonly angle: number;
-  /** As CSS and SVG have it: from document pixels to logical ones of the view. */
+  /** In the order of CSS and SVG. It maps document pixels to logical pixels of the view. */
   readonly matrix: readonly [number, number, number, number, number, number];
 
   constructor({ matrix, pixelScale }: ViewportMatrix) {
@@ -41,7 +41,7 @@ export class Viewport {
   }
 }
 
-/** Nothing before the document is shown. */
+/** Undefined until the document is shown. */
 export class ViewportController extends Controller<Viewport | undefined> {
   readonly #engine: DrawingEngine;
 

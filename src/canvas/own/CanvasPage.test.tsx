@@ -36,23 +36,22 @@ beforeEach(async () => {
   await render(<AppScreen />);
 });
 
-/** Answers how to leave it again. */
+/** Opens a canvas. Resolves to a function that leaves it. */
 async function open(place: Place, id = canvasId): Promise<() => Promise<void>> {
-  // The last page may still be on its way out.
+  // The last page may still be closing.
   await expect.element(button('图层')).not.toBeInTheDocument();
   const leaving = reopen(place, id);
   await canDraw();
   return async () => {
     await button('返回').click();
     await leaving;
-    // The page takes its leave.
     await expect.element(button('图层')).not.toBeInTheDocument();
   };
 }
 
 const isDrawnOn = async (id: string) => (await loadCanvasLayers(id))!.layers[0]!.imagePath !== undefined;
 
-/** Layers of all looks: the app's own page shows those too that it can't change. */
+/** Includes properties that the app's own page can't change, but must show. */
 async function paintLayers(): Promise<void> {
   const looks = [
     { color: 'green' },
@@ -72,7 +71,7 @@ async function paintLayers(): Promise<void> {
   expect(saved).toMatchObject({ saved: true });
 }
 
-test('a canvas is the same picture with the same layers on both pages, whoever has saved it last', async () => {
+test('both pages show the same picture and layers, whichever has saved them', async () => {
   await paintLayers();
   const { document: work } = (await drawingEngine()).tools;
   const looks = async () => {
@@ -103,7 +102,7 @@ test('a canvas is the same picture with the same layers on both pages, whoever h
   }
 });
 
-test('a canvas on the own page is saved and closed for the next one, and at the end of the session', async () => {
+test("the app's own page saves and closes its canvas when another one opens, and at sign-out", async () => {
   await open('own');
   const first = pages.top!;
   await swipe(at(100, 160), at(220, 170));
@@ -120,7 +119,7 @@ test('a canvas on the own page is saved and closed for the next one, and at the 
   expect(await isDrawnOn(secondId)).toBe(true);
 });
 
-test.for(places)('a stroke that is on its way when the session ends is saved, %s', async (place) => {
+test.for(places)('an unfinished stroke is saved at sign-out, %s', async (place) => {
   await open(place);
   await touch('touchStart', [at(100, 160)]);
   for (const x of [120, 140, 160]) await touch('touchMove', [at(x, 165)]);
@@ -129,7 +128,7 @@ test.for(places)('a stroke that is on its way when the session ends is saved, %s
   await touch('touchEnd');
 });
 
-test('who comes back to a view that the host has made anew draws on; where it can not be had, the canvas closes', async () => {
+test('after the host has recreated the view, people can go on drawing; if that fails, the canvas closes', async () => {
   await open('own');
   const lostView = new HostError('PREPARE_NOT_READY', 'The view is not there yet');
   const prepare = vi.spyOn(LegacySdkChannel, 'prepareForDrawing').mockRejectedValueOnce(lostView);
@@ -147,7 +146,7 @@ test('who comes back to a view that the host has made anew draws on; where it ca
   prepare.mockRestore();
 });
 
-test('the device lies on its side only while somebody draws', async () => {
+test('the screen is locked to landscape only while a canvas is open', async () => {
   const calls = vi.spyOn(device, 'call');
   const asked = () => calls.mock.calls.findLast(([method]) => method === 'setPreferredOrientations')?.[1];
   const leave = await open('own');
@@ -157,7 +156,7 @@ test('the device lies on its side only while somebody draws', async () => {
   calls.mockRestore();
 });
 
-test('an address that leads to no canvas of this person says why', async () => {
+test("a link to a canvas that can't be opened says why", async () => {
   const cannotOpen = async (id: string, reason: string) => {
     pages.push({ content: <CanvasPage canvasId={id} />, isStill: true });
     await expect.element(page.getByText(reason)).toBeVisible();

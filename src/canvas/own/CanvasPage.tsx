@@ -7,7 +7,7 @@ import { usePage } from '../../ui/PageStackView.tsx';
 import { DrawingPage, OpeningPage } from '../desk/DrawingPage.tsx';
 import { openOwnCanvas, type OwnCanvas } from './session.ts';
 
-/** A canvas of one's own, opened in the app itself. */
+/** The app's own drawing page. */
 export function CanvasPage({ canvasId }: { readonly canvasId: string }) {
   const page = usePage();
   const [canvas, setCanvas] = useState<OwnCanvas>();

@@ -5,13 +5,13 @@ import type { NativeAiBusinessBridge } from '../opening/bridge.ts';
 
 type Listener = (told: PageSession) => void;
 
-/** The app, for a page of its own: what answers the host's page answers here too, without a channel between. */
+/** Connects the app's own drawing page to the same handlers as the host's page, but without a channel. */
 export class OwnApp implements DeskApp {
   readonly place = 'own';
   readonly #bridge: NativeAiBusinessBridge;
   readonly #session: PageSession;
   readonly #listeners = new Set<readonly [notice: keyof PageNotices, listener: Listener]>();
-  /** Hears no more. */
+  /** Stops listening to notices. */
   readonly stop: () => void;
 
   constructor(bridge: NativeAiBusinessBridge, canvasId: string) {

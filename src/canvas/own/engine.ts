@@ -21,9 +21,7 @@ import { ViewMover } from './viewMover.ts';
 
 type Tools = DrawingEngine['tools'];
 
-/**
- * The drawing engine as a page of the app's own reaches it: all that the desk asks for goes over the engine's channels.
- */
+/** The engine for the app's own drawing page. All calls go over the engine's channels. */
 export class ChannelEngine implements DrawingEngine {
   readonly #size: Size;
   readonly #canvas = new NativeCanvasController();
@@ -33,7 +31,7 @@ export class ChannelEngine implements DrawingEngine {
   readonly #reader: DocumentReader;
   #shown: Viewport | undefined;
   #element: HTMLElement | undefined;
-  /** All layers are in place. */
+  /** All layers are loaded. */
   #isOpen = false;
   #isRecovering = false;
   #viewId: Promise<number> | undefined;
@@ -63,7 +61,7 @@ export class ChannelEngine implements DrawingEngine {
     ];
   }
 
-  /** The view was made anew under an open canvas. Several notices tell of it. */
+  /** The view was recreated while a canvas is open. Several events report this. */
   #recover(): void {
     if (!this.#isOpen || this.#isRecovering) return;
     this.#isRecovering = true;
@@ -94,7 +92,7 @@ export class ChannelEngine implements DrawingEngine {
         break;
       case 'error':
         if (data.code !== 'DOCUMENT_RESTORE_FAILED') return;
-        // Nobody must wait for a document that doesn't come back.
+        // The document can't be restored, so nothing must wait for it.
         this.#isOpen = false;
         this.#canvas.dispose();
         this.#tell({ type: 'documentLost', data: {} });
@@ -128,7 +126,7 @@ export class ChannelEngine implements DrawingEngine {
     const stop = listenForTaps(element, (fingers) =>
       this.#tell({ type: fingers === 2 ? 'twoFingerTap' : 'threeFingerTap', data: {} }),
     );
-    // The view itself stays until all is saved.
+    // The view itself stays until everything is saved.
     return { detach: stop };
   }
 
@@ -142,7 +140,7 @@ export class ChannelEngine implements DrawingEngine {
     );
   }
 
-  /** Lets go of document and view, so that another page can have the engine. An opening that is under way ends first. */
+  /** Releases the engine for other pages. If the canvas is still opening, that ends first. */
   async close(opening: Promise<unknown>): Promise<void> {
     this.#settleAttached.reject(new Error('The page has closed before it had a view'));
     await opening.catch(() => undefined);
@@ -179,7 +177,7 @@ export class ChannelEngine implements DrawingEngine {
       create: async (width, height) => {
         await this.#attached;
         this.#canvas.attach(await this.#viewId!);
-        // A host outlives a page that was reloaded, and then still has the canvas open.
+        // If the app was reloaded, the host may still have the last canvas open.
         if ((await sdk.getCanvasSurfaceDiagnostics()).didCreateSDKContext) await sdk.destroySDKContext();
         await sdk.bootstrapAndroidCanvasEnvironment(width, height);
         await waitUntilBound();
@@ -188,7 +186,7 @@ export class ChannelEngine implements DrawingEngine {
         if (files.length === 0) return [];
         const ids = await createLayers(files);
         if (ids?.length !== files.length) throw new Error('引擎未返回全部图层');
-        this.#reader.knowFiles(ids, files);
+        this.#reader.setFiles(ids, files);
         return [...ids];
       },
       start: async () => {
@@ -290,17 +288,17 @@ export class ChannelEngine implements DrawingEngine {
       },
     },
     playback: {
-      // These are for a canvas that can be drawn on. It opens meanwhile, so nobody waits for them.
+      // Not awaited: the engine answers only once the canvas is ready, which is still opening.
       setFolder: async (path) => this.#later(this.#canvas.setCompositionPlaybackArchiveDirectory(path)),
       setEnabled: async (isEnabled) => this.#later(this.#canvas.setCompositionPlaybackEnabled(isEnabled)),
     },
     view: {
       stop: async () => {
-        // A stroke can wait for what was asked for before it; this is answered only after that …
+        // A stroke may be waiting for earlier calls. This call is answered only after those.
         await this.#canvas.getCompositionPlaybackFrameCount();
         await CanvasTransformChannel.setDrawingEnabled(false);
         await CanvasTransformChannel.setDrawingEnabled(true);
-        // … and once more after the engine has told of the stroke's end: else nobody would save it.
+        // This one is answered only after the event of the stroke's end, without which it wouldn't be saved.
         await this.#canvas.getCompositionPlaybackFrameCount();
       },
       toDocument: async (x, y) => {
@@ -325,13 +323,13 @@ export class ChannelEngine implements DrawingEngine {
   }
 }
 
-/** Whether a value is the last one of its row, and whether it can be taken back. */
+/** Whether a value is final, and whether it can be undone. */
 const stepOf = (recording: Recording): readonly [boolean, boolean] => [
   recording !== 'live',
   recording !== 'none',
 ];
 
-/** The shape that a line runs around. Where it crosses itself, every second part stays out. */
+/** A mask of the area inside a line. If the line crosses itself, the even-odd rule applies. */
 async function maskWithin(points: readonly Point[], { width, height }: Size) {
   const edge = (pick: 'min' | 'max', axis: 'x' | 'y', length: number) => {
     const places = points.map((point) => point[axis]);

@@ -2,8 +2,8 @@ import { inputOf } from '../../core/drawing/pointerInput.ts';
 import { Pointers } from '../../core/drawing/pointers.ts';
 
 /**
- * Hears taps of two and three fingers on the engine's view. The engine keeps them to itself, as it does strokes, but
- * whoever looks at the same pointers finds the same taps.
+ * Detects taps with two and three fingers on the engine's view. The engine doesn't report them, but they can be
+ * recognised from the same pointer events.
  */
 export function listenForTaps(element: HTMLElement, tap: (fingers: 2 | 3) => void): () => void {
   const pointers = new Pointers({
@@ -13,7 +13,7 @@ export function listenForTaps(element: HTMLElement, tap: (fingers: 2 | 3) => voi
     cancelStroke: () => undefined,
     holdView: () => undefined,
     moveView: () => undefined,
-    // The engine tells of a single finger itself.
+    // The engine reports taps with one finger itself.
     tap: (fingers) => fingers !== 1 && tap(fingers),
   });
   const phases = {

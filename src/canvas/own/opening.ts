@@ -3,18 +3,18 @@ import { wait } from '../../core/wait.ts';
 import { LegacySdkChannel as sdk, type CachedLayer } from '../../engine/legacy.ts';
 import type { LayerFile } from '../../core/drawing/engine.ts';
 
-/** How long the engine may take to bring document and view together, in milliseconds. */
-const bindingTime = 30_000;
+/** How long the engine may take to connect the document to the view. */
+const bindTimeoutMs = 30_000;
 
 export async function waitUntilBound(): Promise<void> {
-  const end = performance.now() + bindingTime;
+  const end = performance.now() + bindTimeoutMs;
   while (!(await sdk.getCanvasSurfaceDiagnostics()).renderTargetReady) {
     if (performance.now() > end) throw new DOMException('画布视图未能接入引擎', 'TimeoutError');
     await wait(100);
   }
 }
 
-/** Has people draw again on a document whose view was made anew, as when the app comes back to the screen. */
+/** Makes drawing possible again after the view was recreated, such as when the app returns to the foreground. */
 export async function prepareAgain(): Promise<void> {
   await waitUntilBound();
   try {
@@ -26,7 +26,7 @@ export async function prepareAgain(): Promise<void> {
   }
 }
 
-/** Document and view can lose each other in between; once, they are brought together again. */
+/** The document can lose its connection to the view. Then it is reconnected, once. */
 export async function createLayers(files: readonly LayerFile[]): Promise<readonly number[] | undefined> {
   const layers = files.map(storedLayer);
   try {

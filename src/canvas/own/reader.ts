@@ -17,10 +17,10 @@ import {
 import { lookAround } from '../../core/drawing/lookAround.ts';
 import type { Viewport } from '../desk/viewport.ts';
 
-/** The longer side of the picture that colours are picked from, at most. */
+/** Limits the longer side of the picture for the eyedropper. */
 const pickedSide = 2048;
-/** So often a save reads the layers when the person changes several of them meanwhile. */
-const mostReadings = 3;
+/** A save gives up after this many attempts if the layers keep changing. */
+const mostAttempts = 3;
 
 interface Thumbnail {
   readonly version: number;
@@ -28,25 +28,25 @@ interface Thumbnail {
   readonly picture: Promise<Pixels>;
 }
 
-/** What a layer shows, as PNG, and where that lies in the document: from the left, and from the bottom. */
+/** A layer's PNG, and its position from the left and the bottom of the document. */
 interface LayerPicture {
   readonly image: Blob;
   readonly offsetX: number;
   readonly offsetY: number;
 }
 
-/** Reads the open document over the engine's channels. Which layers have changed it learns from the engine's events. */
+/** Reads the open document over the engine's channels. Events from the engine tell which layers have changed. */
 export class DocumentReader {
   readonly #size: Size;
   readonly #canvas: NativeCanvasController;
-  /** Counts the changes of each layer's pixels; one that isn't in here is as it was opened. */
+  /** How often each layer's pixels have changed since it was opened. */
   readonly #versions = new Map<number, number>();
   #deletions = 0;
-  /** Of the document, whatever they are. */
+  /** Counts all changes to the document. */
   #changes = 0;
-  /** What the layers were opened from. These files stay as they are while the canvas is open. */
+  /** The files that the layers were loaded from. They don't change while the canvas is open. */
   readonly #files = new Map<number, { readonly file: LayerFile; readonly version: number }>();
-  /** Each takes a picture of the whole layer, so it is kept for when the panel opens again. */
+  /** Cached, since each one needs a picture of the whole layer. */
   readonly #thumbnails = new Map<number, Thumbnail>();
   #picked: { readonly changes: number; readonly picture: Promise<Pixels> } | undefined;
 
@@ -55,8 +55,8 @@ export class DocumentReader {
     this.#canvas = canvas;
   }
 
-  /** Layers have just been opened. */
-  knowFiles(layerIds: readonly number[], files: readonly LayerFile[]): void {
+  /** Call this right after loading layers. */
+  setFiles(layerIds: readonly number[], files: readonly LayerFile[]): void {
     for (const [i, id] of layerIds.entries()) {
       this.#files.set(id, { file: files[i]!, version: this.#versionOf(id) });
     }
@@ -118,11 +118,11 @@ export class DocumentReader {
   }
 
   /**
-   * All as it is at one moment. Where a single layer changes meanwhile, that is the moment after; what leaves one layer
-   * for another must not be missing from both.
+   * Reads a consistent state. One layer may change meanwhile: then the state is that after the change. If several do,
+   * the reading starts again, since pixels that move from one layer to another could be missing from both.
    */
   async #read(known: ReadonlyMap<number, number>, withPreview: boolean) {
-    for (let reading = 1; reading <= mostReadings; reading += 1) {
+    for (let attempt = 1; attempt <= mostAttempts; attempt += 1) {
       const snapshot = await this.snapshot();
       const [versions, deletions] = [new Map(this.#versions), this.#deletions];
       const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
@@ -172,7 +172,7 @@ export class DocumentReader {
     return context.getImageData(0, 0, canvas.width, canvas.height);
   }
 
-  /** The engine packs a picture of the whole layer each time, which takes long. Most layers haven't changed. */
+  /** Uses the layer's file if possible: the engine takes long to encode a layer, and most layers haven't changed. */
   async #pictureOf(layerId: number): Promise<LayerPicture | undefined> {
     const known = this.#files.get(layerId);
     if (known?.version === this.#versionOf(layerId)) {
@@ -185,7 +185,7 @@ export class DocumentReader {
     return found && { ...found, image: new Blob([new Uint8Array(found.image)]) };
   }
 
-  /** The engine has no message for it, so it is taken from a picture of the whole work. */
+  /** The channels have no call for this, so it uses a picture of the whole drawing. */
   async look(viewport: Viewport, point: Point, reach: number): Promise<Pixels> {
     if (this.#picked?.changes !== this.#changes) {
       const picture = this.workImage(fitWithin(this.#size, pickedSide)).then(readPicture);
@@ -200,7 +200,7 @@ export class DocumentReader {
   }
 }
 
-/** An empty layer is written as a clear pixel. */
+/** An empty layer is written as one transparent pixel. */
 async function writeLayer(
   layerId: number,
   image: LayerPixelReadout | undefined,

@@ -11,7 +11,6 @@ import { openCanvasOn } from '../opening/openCanvas.ts';
 import { OwnApp } from './app.ts';
 import { ChannelEngine } from './engine.ts';
 
-/** What the page shows. */
 export interface OwnCanvas {
   readonly request: OpenCanvasRequest;
   readonly engine: DrawingEngine;
@@ -20,21 +19,21 @@ export interface OwnCanvas {
 }
 
 /**
- * Opens one of the person's canvases on a page of the app. Answers when the page has gone and all is saved, or why the
- * canvas can't be opened.
+ * Opens a canvas on the app's own drawing page. Resolves when the page has closed and everything is saved. If the
+ * canvas can't be opened, resolves to the reason.
  */
 export async function openOwnCanvas(
   canvasId: string,
   page: Entry,
   show: (canvas: OwnCanvas) => void,
 ): Promise<string | undefined> {
-  // Ids come from the address bar, and become part of paths.
+  // The id comes from the address bar and becomes part of file paths.
   if (!isPlainName(canvasId)) return '这个地址里没有画布';
   const owner = /^u(\d+)_/.exec(canvasId)?.[1];
   if (owner !== undefined && Number(owner) !== CanvasStorage.currentUserId) {
     return '这张画布属于另一个账号，请切换账号后再打开';
   }
-  // That canvas closes first, and would take this page along.
+  // Opening this canvas would close that one, and with it all pages above, including this one.
   if (page.stack.entries.some((other) => other !== page && other.page.isStill)) {
     return '还有一张画布开着，请先返回并关闭它';
   }
@@ -43,7 +42,7 @@ export async function openOwnCanvas(
     {
       place: 'own',
       async open(request, bridge) {
-        // The host's page may have let go of its canvas, but not yet of the engine. Not every host has one.
+        // The host's page may not have released the engine yet. Not every host has such a page.
         await drawingPage.call('closeNativeNewCanvas').catch(() => undefined);
         const tools = await loadDeskTools();
         const engine = new ChannelEngine({ width: request.documentWidth, height: request.documentHeight });

@@ -4,15 +4,15 @@ import { Placement } from '../../core/drawing/placement.ts';
 import type { Viewport } from '../desk/viewport.ts';
 
 /**
- * Moves the document on the engine's view. The engine is told where it shall lie, not how far to move it, so this side
- * knows where it is: also when the engine itself has moved it, under two fingers.
+ * Moves the document on the engine's view. The engine takes only absolute places, so this class tracks where the
+ * document is, also when the engine moves it itself under two fingers.
  */
 export class ViewMover {
   element: HTMLElement | undefined;
   readonly #size: Size;
   readonly #placement: Placement;
-  /** Places that the engine was told and hasn't shown yet: until then, it tells of older ones. */
-  #underWay = 0;
+  /** How many places the engine has been sent but not shown yet. Until then, it reports older ones. */
+  #pendingCount = 0;
   #leftReserve = 0;
 
   constructor(size: Size) {
@@ -31,7 +31,7 @@ export class ViewMover {
   async #place(change: (placement: Placement) => void): Promise<void> {
     this.#measure();
     change(this.#placement);
-    this.#underWay += 1;
+    this.#pendingCount += 1;
     await CanvasTransformChannel.syncVeskViewportTransform({ ...this.#placement.view, reason: 'desk' });
   }
 
@@ -46,10 +46,10 @@ export class ViewMover {
     });
   }
 
-  /** The engine has told where the document lies now. */
+  /** Takes over the place that the engine reports. */
   follow(shown: Viewport): void {
-    if (this.#underWay > 0) {
-      this.#underWay -= 1;
+    if (this.#pendingCount > 0) {
+      this.#pendingCount -= 1;
       return;
     }
     const { width, height } = this.#size;

@@ -10,14 +10,14 @@ import { useBrushTip } from './useBrushTip.ts';
 
 interface BrushCursorProps {
   readonly drawing: Drawing;
-  /** Whoever hears the pointer moves the cursor with `moveCursor`. */
+  /** For `moveCursor`. */
   readonly ref: Ref<HTMLDivElement>;
 }
 
-/** What a head turns with, by the way that its brush has it turn. */
-const turns: Readonly<Record<number, string>> = { 1: '--direction', 3: '--azimuth', 4: '--barrel' };
+/** The angle that the tip follows, by the brush's `imgRotate`. */
+const angleVariables: Readonly<Record<number, string>> = { 1: '--direction', 3: '--azimuth', 4: '--barrel' };
 
-/** As wide as the brush, and with its head, for those who see where they point before they draw. */
+/** Shows the size and the tip of the brush under a mouse or pen. */
 export function BrushCursor({ drawing, ref }: BrushCursorProps) {
   const { tool, ...brushes } = useValue(drawing.brushes);
   const { scale = 1, angle = 0 } = useValue(drawing.viewport) ?? {};
@@ -26,9 +26,9 @@ export function BrushCursor({ drawing, ref }: BrushCursorProps) {
   const { currentSize, imgRotate, imgAngle } = completeBrush(readBrush(properties));
   const size = Math.max(5, currentSize * scale);
   const side = size / headSpan;
-  // One that keeps its angle has it in its picture, and turns with the document.
-  const turn = turns[imgRotate];
-  const rotate = turn ? `calc(var(${turn}, 0rad) - ${imgAngle}deg)` : `${angle}deg`;
+  // The picture of a tip with a fixed angle is already rotated, so it only turns with the document.
+  const variable = angleVariables[imgRotate];
+  const rotate = variable ? `calc(var(${variable}, 0rad) - ${imgAngle}deg)` : `${angle}deg`;
   return (
     <div ref={ref} className={styles.cursor} hidden>
       <i style={{ width: size, height: size }} />
@@ -41,7 +41,7 @@ export function BrushCursor({ drawing, ref }: BrushCursorProps) {
   );
 }
 
-/** Takes it to the pointer, and turns it by the way that this goes, or by the pen. */
+/** Moves the cursor to the pointer, and updates the angles that its tip may follow. */
 export function moveCursor(cursor: HTMLElement, event: PointerEvent): void {
   const { pointerType, clientX, clientY, movementX, movementY, twist, buttons } = event;
   cursor.hidden = pointerType === 'touch';
@@ -51,7 +51,7 @@ export function moveCursor(cursor: HTMLElement, event: PointerEvent): void {
   const azimuth = pointerType === 'pen' ? leanOf(event).azimuth : 0;
   style.setProperty('--azimuth', `${azimuth}rad`);
   style.setProperty('--barrel', twist ? `${twist}deg` : `${azimuth}rad`);
-  // A hand that rests trembles.
+  // Ignore the trembling of a resting hand.
   if (Math.hypot(movementX, movementY) < 2) return;
   style.setProperty('--direction', `${Math.atan2(movementY, movementX)}rad`);
 }

@@ -11,7 +11,7 @@ interface LayerThumbnailProps {
   readonly engine: DrawingEngine;
   readonly document: Size;
   readonly layerId: string;
-  /** Another one where the layer's pixels have changed. */
+  /** Changes with the layer's pixels. */
   readonly version: number;
 }
 

@@ -7,22 +7,22 @@ import { ToolOverlay } from '../ToolOverlay.tsx';
 import { selectionOf, type SelectionToolKind } from './selection.ts';
 import styles from './SelectionOverlay.module.css';
 
-/** A tap with the wand moves no further than this, in logical pixels; … */
+/** In logical pixels. A tap with the magic wand may move this far. */
 const tapSlop = 6;
-/** … a shape that is smaller was none; … */
+/** Smaller shapes are ignored. */
 const leastShape = 4;
-/** … and a lasso is closed by coming back this near to its start. */
+/** A lasso closes when it gets this close to its start. */
 const lassoReach = 18;
 
-/** Draws the shape that the finger makes; the engine selects it when the finger lifts. */
+/** Draws the shape under the finger. When the finger lifts, the engine selects it. */
 export function SelectionOverlay() {
   const drawing = useDrawing();
   const viewport = useValue(drawing.viewport);
   const { kind } = useValue(selectionOf(drawing));
   const selection = container.controller(selectionOf(drawing));
-  /** In document pixels, so the shape stays where it is when the document moves. */
+  /** In document pixels, so that the shape moves with the document. */
   const [shown, show] = useState<readonly Point[]>([]);
-  /** A quick tap comes down and lifts before anything is shown. */
+  /** A quick tap is over before React has rendered `shown`. */
   const shape = useRef(shown);
   const draw = (points: readonly Point[]) => {
     shape.current = points;
@@ -33,7 +33,7 @@ export function SelectionOverlay() {
     const point = viewport!.toDocument(at);
     const points = shape.current;
     if (kind !== 'lasso') draw([points[0] ?? point, point]);
-    // Once the finger is back at the start, it may slip on.
+    // Once the lasso is closed, it ignores further movement.
     else if (points.length < 6 || !isClosed(points)) draw([...points, point]);
   };
   const release = () => {
@@ -41,7 +41,7 @@ export function SelectionOverlay() {
     const [first, last] = [points[0], points.at(-1)];
     if (!viewport || !first || !last) return;
     const reach = Math.max(...points.map((point) => distance(point, first))) * viewport.scale;
-    // An open lasso stays to be seen until the next one begins.
+    // An open lasso stays visible until the next one begins.
     if (kind === 'lasso' && reach >= leastShape && !isClosed(points)) return;
     draw([]);
     if (kind === 'magic') {
@@ -52,7 +52,7 @@ export function SelectionOverlay() {
   };
   return (
     <ToolOverlay
-      takesBackAll
+      cancelsLongDrags
       onPress={(at) => {
         if (!viewport) return false;
         selection.endAdjustment(false);
@@ -77,13 +77,13 @@ export function SelectionOverlay() {
   );
 }
 
-/** Whether a line has left its start and come back to it. */
+/** Whether the line has left its start and come back to it. */
 function isBackAtStart(points: readonly Point[], reach: number): boolean {
   const [first, last] = [points[0]!, points.at(-1)!];
   return distance(first, last) <= reach && points.some((point) => distance(first, point) > reach);
 }
 
-/** Where a lasso has to come back to, with a ring once it is there. */
+/** Marks the start of the lasso, with a ring once the lasso is closed. */
 function LassoStart({ at: { x, y }, isReached }: { readonly at: Point; readonly isReached: boolean }) {
   return (
     <>

@@ -8,7 +8,7 @@ interface ViewHandProps {
   readonly action: 'move' | 'turn';
 }
 
-/** Moves or turns the document with one pointer, for those who have no second finger on it. */
+/** Moves or rotates the document with a single pointer, such as a mouse. */
 export function ViewHand({ engine, action }: ViewHandProps) {
   const last = useRef<Point | undefined>(undefined);
   return (

@@ -3,23 +3,22 @@ import { MdFitScreen } from 'react-icons/md';
 import type { Viewport } from '../viewport.ts';
 import styles from './ViewStatus.module.css';
 
-/** How long the numbers stay after the last move, in milliseconds. */
-const stay = 1600;
+/** How long the numbers stay after the last move. */
+const stayMs = 1600;
 
 interface ViewStatusProps {
   readonly shown: Viewport | undefined;
-  /** The whole document lies upright in its place. */
+  /** The whole document is upright and in its place. */
   readonly isFitted: boolean;
-  /** Has it lie there again. */
   readonly onFit: () => void;
 }
 
-/** Takes the person back to the whole document, and says how large and how far turned it is while they move it. */
+/** A button that fits the document to the screen. While the document moves, it also shows scale and angle. */
 export function ViewStatus({ shown, isFitted, onFit }: ViewStatusProps) {
   const text = shown && `${Math.round(shown.zoom * 100)}%${angleText(shown.angle)}`;
   const [still, setStill] = useState(text);
   useEffect(() => {
-    const timer = setTimeout(() => setStill(text), stay);
+    const timer = setTimeout(() => setStill(text), stayMs);
     return () => clearTimeout(timer);
   }, [text]);
   return (

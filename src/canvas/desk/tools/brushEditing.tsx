@@ -25,10 +25,10 @@ import type { Drawing } from '../drawing.ts';
 import { onlyNewest } from '../onlyNewest.ts';
 import styles from './BrushEditing.module.css';
 
-/** Only brushes that draw are edited; the eraser has the same ones. */
+/** The eraser has the same brushes, so they are always edited as brushes for drawing. */
 const drawMode = drawModes.brush;
 
-/** Has the person change a brush, or make a new one. What they don't finish leaves nothing behind. */
+/** Opens the editor for an existing brush or a new one. Closing it without saving discards all changes. */
 export async function editBrush(
   drawing: Drawing,
   wanted: { readonly brushId: string } | { readonly createNew: true; readonly groupId: string },
@@ -54,7 +54,7 @@ function Editing({ drawing, opened }: EditingProps) {
   const { app, brushes } = drawing;
   const page = usePage();
   const [brush, setBrush] = useState(() => readBrush(opened.properties));
-  // The name of a new one is only proposed: it shows while the field is empty.
+  // The name of a new brush is only a suggestion, shown while the field is empty.
   const [title, setTitle] = useState(opened.isNew ? '' : opened.displayName);
   const [pictures, setPictures] = useState<Partial<EditedBrush>>(opened);
   const [problem, setProblem] = useState<string>();
@@ -74,7 +74,7 @@ function Editing({ drawing, opened }: EditingProps) {
     return isSure === true;
   });
 
-  /** The app's answer has all settings as they are then. */
+  /** Each answer from the app has all current settings. */
   const show = (answer: EditedBrush) => {
     setBrush(readBrush(answer.properties));
     setPictures(answer);
@@ -87,7 +87,7 @@ function Editing({ drawing, opened }: EditingProps) {
       if (!answer.ok) throw new Error(answer.error);
       return answer;
     };
-    /** Tells whether the brush has another picture now. */
+    /** Resolves to whether the picture has changed. */
     const apply = async (request: ReturnType<DrawingPageRequests['pickBrushLibraryImage']>) => {
       const isDone = await submit({ problem: '图片未能应用，请重试', isQuiet: true }, async () => {
         const answer = await request;
@@ -108,7 +108,7 @@ function Editing({ drawing, opened }: EditingProps) {
   const finish = async () => {
     setProblem(undefined);
     await submit({ problem: '笔刷未能保存，请重试' }, async () => {
-      await sync.tell();
+      await sync.sendChanges();
       const answer = await app.ask('finishBrushPropertyEditor', { displayName: title, drawMode });
       if (answer.ok) {
         container.controller(brushes).show('brush', answer, answer.payload);
@@ -148,11 +148,11 @@ function Editing({ drawing, opened }: EditingProps) {
   );
 }
 
-/** Keeps the sample stroke, and the app, at the settings that the person sees. */
+/** Sends the edited settings to the app, and redraws the sample stroke. */
 class SampleStroke {
   readonly #drawing: Drawing;
   readonly #show: (pixels: Pixels) => void;
-  /** What the app hasn't heard of yet. */
+  /** Not sent to the app yet. */
   #changes: Brush = {};
   #drawn: Promise<void> = Promise.resolve();
 
@@ -172,14 +172,14 @@ class SampleStroke {
     });
   }
 
-  /** Pictures of head and texture as they are now. The stroke, which people look at, comes first. */
+  /** Gets new pictures of the head and texture, but only after the sample stroke, which matters more. */
   async pictures(): Promise<EditedBrush | undefined> {
     await this.#drawn;
-    return this.tell(true);
+    return this.sendChanges(true);
   }
 
-  /** Tells the app of all changes; it hears its requests in their order. */
-  async tell(refreshThumbs = false): Promise<EditedBrush | undefined> {
+  /** The app handles requests in order. */
+  async sendChanges(refreshThumbs = false): Promise<EditedBrush | undefined> {
     const changes = Object.entries(this.#changes).map(([key, value]) => [key, value ?? null]);
     this.#changes = {};
     const updates = Object.fromEntries(changes) as Readonly<Record<string, unknown>>;
@@ -194,7 +194,7 @@ class SampleStroke {
       height: Math.round(sampleHeight * density()),
     };
     const [, prepared] = await Promise.all([
-      this.tell(),
+      this.sendChanges(),
       app.ask('prepareBrushPropertyLiveSync', { ...size, drawMode, isEnded: false }),
     ]);
     if (!prepared.ok) return;
@@ -202,7 +202,7 @@ class SampleStroke {
     const { currentSize } = completeBrush(readBrush(properties));
     const previewSize = (sampleSizeOf(currentSize) * height) / sampleHeight;
     const sample = await engine.tools.brush.sample({ ...properties, previewSize }, { width, height });
-    // One that can't be seen would tell less than the last.
+    // Keep the last sample rather than show an invisible one.
     if (isVisible(sample)) this.#show(sample);
   });
 }

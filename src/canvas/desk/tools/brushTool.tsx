@@ -24,7 +24,7 @@ import { editBrush } from './brushEditing.tsx';
 import styles from './BrushTool.module.css';
 import { useBrushTip } from './useBrushTip.ts';
 
-/** Brush and eraser. Whoever taps the one in hand chooses another brush for it. */
+/** Brush and eraser. Tapping the selected one opens its panel. */
 export const brushTool: DeskTool = { name: 'brush', Button: Buttons, Panel, Controls: Drawer };
 
 const isInHand = ({ toolbox, brushes }: Drawing, kind: BrushTool) =>
@@ -101,7 +101,7 @@ const moreChoices: readonly Choice<BrushCatalogAction>[] = [
   { value: 'resetAll', label: '重置全部预设笔刷', hint: '清除所有预设笔刷的本地修改', icon: <MdRestore /> },
 ];
 
-/** For what can't be taken back. */
+/** Asked before actions that can't be undone. */
 const questions: Readonly<Partial<Record<BrushCatalogAction, ConfirmOptions>>> = {
   delete: { title: '删除当前笔刷？', content: '删除后无法恢复。', confirmText: '删除', isDanger: true },
   resetAll: {
@@ -116,13 +116,13 @@ async function showMore({ brushes }: Drawing, groupId: string): Promise<void> {
   if (!action) return;
   const { brush } = container.read(brushes);
   const canDelete = !isBuiltIn(brush.catalog?.selectedBrushId ?? '');
-  // What is refused anyway isn't asked for.
+  // Built-in brushes can't be deleted, so don't ask.
   const question = action === 'delete' && !canDelete ? undefined : questions[action];
   if (question && (await showConfirmDialog(question)) !== true) return;
   await container.controller(brushes).act(action, groupId);
 }
 
-/** What the other hand needs at any time. */
+/** Size, opacity, eyedropper, undo and redo, in reach of the other hand. */
 function Drawer() {
   const drawing = useDrawing();
   const { tool, ...brushes } = useValue(drawing.brushes);

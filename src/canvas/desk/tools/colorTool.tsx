@@ -8,7 +8,7 @@ import type { Drawing } from '../drawing.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { endTransform } from './transform.ts';
 
-/** The colour that everything is painted in. Dragged onto the canvas, it fills an area. */
+/** The current colour. Dragged onto the canvas, it fills an area. */
 export const colorTool: DeskTool = { name: 'color', Button, Panel };
 
 function Button() {
@@ -47,18 +47,15 @@ function Panel(frame: PanelFrame) {
   );
 }
 
-/**
- * How the area grows: the pixels that each picture of it is smaller by, and the time between two, in milliseconds.
- * A large canvas takes longer.
- */
-const smallGrowth = { steps: [-30, -25, -20, -15, -11, -8, -5, -3, -1, 0, 2, 0], pace: 18 };
+/** The fill spreads in steps. Each one shows the area grown by so many pixels, or shrunk. */
+const smallGrowth = { steps: [-30, -25, -20, -15, -11, -8, -5, -3, -1, 0, 2, 0], stepMs: 18 };
 const largeGrowth = {
   steps: [-50, -49, -47, -44, -40, -36, -32, -28, -24, -20, -16, -12, -9, -6, -4, -2, -1, 1, 0],
-  pace: 44,
+  stepMs: 44,
 };
 const largeCanvas = 1_400_000;
 
-/** Pours the colour out where it was dropped. On an empty layer, what other layers show makes the edges. */
+/** Fills the area where the colour was dropped. On an empty layer, the other layers limit the area. */
 async function pour(drawing: Drawing, clientX: number, clientY: number): Promise<void> {
   const { engine, brushes, document } = drawing;
   const { left, top } = engine.view!.origin;
@@ -69,13 +66,13 @@ async function pour(drawing: Drawing, clientX: number, clientY: number): Promise
   const pourOut = (growth: number) =>
     engine.tools.fill.fill(activeId, x, y, { color, tolerance: 32, growth, seesAll: isEmpty });
   const isLarge = document.width * document.height >= largeCanvas;
-  const { steps, pace } = isLarge ? largeGrowth : smallGrowth;
+  const { steps, stepMs } = isLarge ? largeGrowth : smallGrowth;
   await engine.tools.fill.openPreview();
   try {
     const begin = performance.now();
     // A slow device skips steps, so that nobody waits for them.
-    for (let step = 0; step < steps.length; step = Math.floor((performance.now() - begin) / pace)) {
-      await Promise.all([pourOut(steps[step]!), wait(pace)]);
+    for (let step = 0; step < steps.length; step = Math.floor((performance.now() - begin) / stepMs)) {
+      await Promise.all([pourOut(steps[step]!), wait(stepMs)]);
     }
   } finally {
     await engine.tools.fill.closePreview();

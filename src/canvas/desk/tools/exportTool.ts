@@ -14,7 +14,7 @@ const group = '导出';
 
 const watermarks = () => container.controller(exportWatermarkProvider);
 
-/** Takes the work out of the app: as a picture or as a file to go on with elsewhere. */
+/** Exports the drawing as a picture, a project file or a film. */
 export const exportTool: DeskTool = {
   name: 'export',
   settings: [
@@ -61,7 +61,7 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
   track('canvas_export_click', {});
   let failure = 'no_image';
   const message = await submit({ waiting: exporting, problem: '导出失败，请重试' }, async () => {
-    // What is being moved is on the picture where it lies now.
+    // Apply a transform in progress, so that it is in the picture.
     await container.controller(drawing.toolbox).finish();
     const folder = await openTemporaryFolder();
     try {
@@ -102,7 +102,7 @@ async function putIntoAlbum(path: string, kind: 'image' | 'video'): Promise<void
 async function exportProject({ app, toolbox, saving }: Drawing): Promise<void> {
   await submit({ waiting: exporting, problem: '工程文件导出失败' }, async () => {
     await container.controller(toolbox).finish();
-    // The file is made of what is stored.
+    // The project file is made from the stored canvas.
     if (!(await container.controller(saving).save())) throw new Refusal('作品未能保存，请稍后重试');
     const answer = await app.ask('exportProjectFile', {}, { timeout: Infinity });
     if (!answer.ok) throw new Refusal(answer.error);

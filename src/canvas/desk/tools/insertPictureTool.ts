@@ -8,7 +8,7 @@ import { addStoredLayer } from '../storedLayer.ts';
 import type { DeskTool } from '../tool.ts';
 import { transformOf } from './transform.ts';
 
-/** Puts a picture from the album on a layer of its own, ready to be moved. */
+/** Inserts a picture from the album as a new layer, ready to be moved. */
 export const insertPictureTool: DeskTool = {
   name: 'insertPicture',
   settings: [{ group: '设置', label: '插入图片', act: (drawing) => void insertPicture(drawing) }],
@@ -38,7 +38,7 @@ async function insertPicture(drawing: Drawing): Promise<void> {
       await addStoredLayer(drawing.engine, layer.docPngPath, layerName, (sdkLayerId) =>
         drawing.app.ask('commitInsertedImageLayer', { ...layer, sdkLayerId, name: layerName }),
       );
-      // What was selected is no part of this picture: all of it is to be moved.
+      // With a selection, only part of the new picture would move.
       await drawing.engine.tools.selection.clear();
       await container.controller(transformOf(drawing)).begin();
     }
@@ -51,7 +51,7 @@ async function insertPicture(drawing: Drawing): Promise<void> {
   }
 }
 
-/** The picture comes where the person looks. */
+/** The picture is fitted to the visible part of the document. */
 function placeFor({ document, viewport }: Drawing) {
   const { width: documentWidth, height: documentHeight } = document;
   const shown = container.read(viewport);

@@ -11,8 +11,8 @@ import { endTransform } from './transform.ts';
 
 export const layerTool: DeskTool = { name: 'layers', Button, Panel };
 
-/** Who goes on trying to draw hears why not only once in a while; in milliseconds. */
-const hintPause = 2000;
+/** The hint isn't repeated for every stroke on a locked or hidden layer. */
+const hintPauseMs = 2000;
 let lastHint = -Infinity;
 
 function Button() {
@@ -23,7 +23,7 @@ function Button() {
       engine.onEvent(({ type, data }) => {
         if (type !== 'layerEditBlocked') return;
         const now = performance.now();
-        if (now < lastHint + hintPause) return;
+        if (now < lastHint + hintPauseMs) return;
         lastHint = now;
         showOverlayToast(
           data.reason === 'locked' ? '当前图层已锁定，无法编辑' : '当前图层为隐藏状态，无法编辑',

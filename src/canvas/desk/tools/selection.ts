@@ -10,7 +10,7 @@ import { perDrawing } from '../tool.ts';
 export type SelectionToolKind = 'magic' | 'lasso' | 'oval' | 'rectangle';
 export type SelectionCombineMode = Exclude<Combination, 'replace'>;
 
-/** How the edge is being changed, until that is accepted or taken back. */
+/** A change to the selection's edge that the user hasn't applied or cancelled yet. */
 export type Adjustment =
   | { readonly kind: 'extend'; readonly pixels: number; readonly isRound: boolean }
   | { readonly kind: 'feather'; readonly pixels: number };
@@ -22,13 +22,13 @@ interface SelectionState {
   readonly adjustment: Adjustment | undefined;
 }
 
-/** The largest difference of a colour channel that the wand passes over. */
+/** The magic wand selects colours whose channels differ by no more than this. */
 const magicTolerance = 32;
 
-/** What the selection tool is set to, and what it does. What is selected only the engine knows. */
+/** The selection tool's settings and actions. Only the engine knows the selection itself. */
 class CanvasSelectionSession extends Controller<SelectionState> {
   readonly #drawing: Drawing;
-  /** The next adjustment starts from the last values. */
+  /** The next extension starts from the last values. */
   #lastExtension: Adjustment = { kind: 'extend', pixels: 0, isRound: false };
 
   constructor(drawing: Drawing) {
@@ -77,7 +77,7 @@ class CanvasSelectionSession extends Controller<SelectionState> {
     this.#try(this.#tool.clear());
   }
 
-  /** The rectangle, or the oval that has its middle at the first point, up to the second. */
+  /** Selects the rectangle between two points, or the oval around the first point that reaches the second. */
   selectShape(from: Point, to: Point): void {
     const isOval = this.state.kind === 'oval';
     const [start, end] = [
@@ -98,7 +98,7 @@ class CanvasSelectionSession extends Controller<SelectionState> {
     this.#try(this.#tool.selectLasso(points, this.#combination));
   }
 
-  /** On an empty layer, what other layers show makes the edges. */
+  /** Compares the colours of the active layer or, if it is empty, of the whole picture. */
   async selectSimilar({ x, y }: Point): Promise<void> {
     const combination = this.#combination;
     const { activeId, layers } = await this.#drawing.engine.tools.document.snapshot();
@@ -117,7 +117,7 @@ class CanvasSelectionSession extends Controller<SelectionState> {
     return hasSelection || mode === 'subtract' ? mode : 'replace';
   }
 
-  /** On a layer of its own. */
+  /** Copies the selected pixels to a new layer. */
   copy(): void {
     const copy = async () => {
       const { activeId } = await this.#drawing.engine.tools.document.snapshot();
@@ -154,7 +154,8 @@ class CanvasSelectionSession extends Controller<SelectionState> {
     if (!adjustment) return;
     if (adjustment.kind === 'extend') this.#lastExtension = adjustment;
     this.state = { ...this.state, adjustment: undefined };
-    // Asked for at once, so that whoever copies next gets this edge. A value that still waits then changes nothing.
+    // Send the last value now, so that it applies before anything that follows. A value still waiting then has no
+    // effect.
     if (keeps) void this.#moveEdge(adjustment);
     this.#try(this.#tool.finish(keeps));
   }

@@ -25,7 +25,7 @@ import {
 import { SelectionOverlay } from './SelectionOverlay.tsx';
 import styles from './SelectionTool.module.css';
 
-/** Chooses the part of the picture that strokes, fills and transforms are kept to. */
+/** Selects an area. Strokes, fills and transforms then only change that area. */
 export const selectionTool: DeskTool = { name: 'selection', Button, Panel: LassoPanel, Overlay };
 
 function Button() {
@@ -74,7 +74,7 @@ function LassoPanel(frame: PanelFrame) {
   const drawing = useDrawing();
   const { kind, mode, hasSelection, adjustment } = useValue(selectionOf(drawing));
   const selection = container.controller(selectionOf(drawing));
-  // Whoever closes the panel while the edge still moves hasn't accepted it.
+  // Closing the panel cancels an adjustment that wasn't applied.
   useEffect(() => () => selection.endAdjustment(false), [selection]);
   if (adjustment) {
     return (
@@ -127,7 +127,6 @@ interface EdgeSettingsProps {
   readonly onEnd: (keeps: boolean) => void;
 }
 
-/** The canvas shows each value at once. */
 function EdgeSettings({ adjustment, onChange, onEnd }: EdgeSettingsProps) {
   const { kind, pixels } = adjustment;
   const isExtending = kind === 'extend';

@@ -8,7 +8,7 @@ import { RoundButton } from '../../controls/ToolCapsule.tsx';
 import { useDrawing, useSettings, type DeskTool, type PanelFrame, type SettingsEntry } from '../tool.ts';
 import styles from './SettingsTool.module.css';
 
-/** Lists what the tools have to be set and done for the whole canvas. */
+/** Lists the settings and actions that the tools offer for the whole canvas. */
 export const settingsTool: DeskTool = {
   name: 'settings',
   Button: CanvasSettingsButton,

@@ -8,7 +8,7 @@ import { perDrawing } from '../tool.ts';
 import { frameAround, matrixOf, type TransformFrame } from './transformFrame.ts';
 
 interface Transform {
-  /** Around what is moved, as it lay at the beginning, and where that is now. */
+  /** Around the content at the start. `frame` is where it is now. */
   readonly bounds: Rect;
   readonly frame: TransformFrame;
 }
@@ -18,7 +18,7 @@ const reasons: Readonly<Record<string, string>> = {
   LAYER_HIDDEN: '图层已隐藏，显示后才能变换',
 };
 
-/** Moves what a layer holds, or what is selected of it. The engine says when it begins and when something ends it. */
+/** Transforms a layer, or the selected part of it. Events from the engine tell when a transform begins and ends. */
 class CanvasWarp extends Controller<Transform | undefined> {
   readonly #drawing: Drawing;
 
@@ -47,7 +47,7 @@ class CanvasWarp extends Controller<Transform | undefined> {
     return this.#drawing.engine.tools.warp;
   }
 
-  /** The layer that is drawn on, or another one, which is drawn on from now on. */
+  /** Transforms the active layer, or makes another one active first. */
   async begin(layerId?: number): Promise<void> {
     const { engine } = this.#drawing;
     const toolbox = container.controller(this.#drawing.toolbox);
@@ -73,12 +73,12 @@ class CanvasWarp extends Controller<Transform | undefined> {
     this.#drawing.engine.tell('warp', 'transform', matrixOf(bounds, frame));
   }
 
-  /** All lies again where it was. */
+  /** Puts everything back where it was. */
   cancel(): void {
     void this.#tool.finish(false);
   }
 
-  /** Begins with the uppermost layer that has something at a place of the document. */
+  /** Transforms the top layer with content around this point of the document. */
   async pick({ x, y }: Point): Promise<void> {
     const { layers } = await this.#drawing.engine.tools.document.snapshot();
     const found = layers.findLast(
@@ -97,7 +97,7 @@ class CanvasWarp extends Controller<Transform | undefined> {
 
 export const transformOf = perDrawing('drawingTransform', (drawing) => new CanvasWarp(drawing));
 
-/** For what is done with the whole drawing: what is being moved stays where it is now. */
+/** Applies a transform in progress. Call this before something that concerns the whole drawing. */
 export function endTransform({ toolbox }: Drawing): void {
   for (const tool of ['transform', 'pickLayer']) container.controller(toolbox).deselectTool(tool);
 }

@@ -17,19 +17,19 @@ const rounded = (given: TransformFrame) => given.map(({ x, y }) => [Math.round(x
 test.each([
   ['a corner', point(110, 90), 'corner', 0],
   ['an edge', point(200, 215), 'edge', 2],
-  ['the handle above', point(200, 60), 'rotate', 0],
+  ['the rotation handle', point(200, 60), 'rotate', 0],
   ['the inside', point(200, 150), 'move', 0],
-])('a finger near %s has hold of it', (_, at, kind, index) => {
+])('a finger near %s grabs it', (_, at, kind, index) => {
   expect(hitTestHandle(frame, at)).toEqual({ kind, index });
 });
 
-test('a finger outside has hold of nothing, and a frame smaller than a finger can still be moved', () => {
+test('a finger outside grabs nothing, and a tiny frame can still be moved', () => {
   expect(hitTestHandle(frame, point(400, 300))).toBeUndefined();
   const small = frameAround({ left: 0, top: 0, width: 12, height: 12 });
   expect(hitTestHandle(small, point(7, 7))).toMatchObject({ kind: 'move' });
 });
 
-test('a frame that was turned is pulled along its own axes, and its handle turns with it', () => {
+test('a rotated frame is resized along its own axes, and its handle rotates with it', () => {
   expect(rounded(turned)).toEqual([
     [250, 50],
     [250, 250],
@@ -41,7 +41,7 @@ test('a frame that was turned is pulled along its own axes, and its handle turns
   expect(rounded(pulled)[1]).toEqual([250, 300]);
 });
 
-test('no side passes the other one', () => {
+test("a side can't be dragged past the opposite one", () => {
   const folded = dragFrame(frame, { kind: 'corner', index: 2 }, point(300, 200), point(0, 0), 8);
   expect(rounded(folded)).toEqual([
     [100, 100],
@@ -51,7 +51,7 @@ test('no side passes the other one', () => {
   ]);
 });
 
-test('the matrix takes the corners to where the frame lies', () => {
+test('the matrix maps the corners onto the frame', () => {
   const [a, b, c, d, e, f] = matrixOf(bounds, turned);
   const shown = frame.map(({ x, y }) => [Math.round(a * x + b * y + c), Math.round(d * x + e * y + f)]);
   expect(shown).toEqual(rounded(turned));

@@ -1,19 +1,19 @@
 import { distance, type Point, type Rect } from '../../../core/pixels/geometry.ts';
 import type { Matrix3 } from '../../../core/pixels/matrix.ts';
 
-/** The corners of a rectangle that may be turned: top left, top right, bottom right, bottom left. */
+/** The corners of a rectangle that may be rotated: top left, top right, bottom right, bottom left. */
 export type TransformFrame = readonly [Point, Point, Point, Point];
 
-/** What a pointer has hold of. Edge i runs from corner i to the next one. */
+/** The part of the frame that a pointer drags. Edge i runs from corner i to the next one. */
 export interface Handle {
   readonly kind: 'rotate' | 'move' | 'corner' | 'edge';
   readonly index: number;
 }
 
-/** In logical pixels: how far a finger may be from a handle, … */
+/** In logical pixels. A finger this close to a handle grabs it. */
 const reach = 28;
 const rotateReach = 36;
-/** … and how far outside the frame the one for turning stands. */
+/** How far the rotation handle is outside the frame. */
 const rotateDistance = 28;
 
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
@@ -43,10 +43,10 @@ export function rotateHandlePosition([a, b]: TransformFrame): Point {
 const narrowest = (frame: TransformFrame) =>
   Math.min(distance(frame[0], frame[1]), distance(frame[0], frame[3]));
 
-/** On the screen, whether its handles come closer to each other than a finger is wide. */
+/** Whether a finger would cover several handles. Takes a frame in screen coordinates. */
 export const isSmallFrame = (frame: TransformFrame) => narrowest(frame) < 2 * reach;
 
-/** On the screen. A frame smaller than a finger can still be moved: its middle comes before its handles. */
+/** Takes screen coordinates. In a small frame, the centre has priority over the handles, so that it can be moved. */
 export function hitTestHandle(frame: TransformFrame, at: Point): Handle | undefined {
   const isSmall = isSmallFrame(frame);
   if (isSmall && distance(at, quadCentroid(frame)) < Math.max(8, narrowest(frame) / 3))
@@ -70,8 +70,8 @@ export function hitTestHandle(frame: TransformFrame, at: Point): Handle | undefi
 }
 
 /**
- * The frame after what has hold of it went from one place to another. Corners and edges move along the frame's own
- * axes, and never closer to the other side than `least`.
+ * Returns the frame after its handle was dragged. Corners and edges move along the frame's own axes, and no side gets
+ * shorter than `least`.
  */
 export function dragFrame(
   frame: TransformFrame,
@@ -81,7 +81,7 @@ export function dragFrame(
   least: number,
 ): TransformFrame {
   if (kind === 'move') {
-    // By whole pixels, for between them every move would soften the lines a little more.
+    // Whole pixels only: otherwise every move would blur the lines a little more.
     const [across, down] = [Math.round(to.x - from.x), Math.round(to.y - from.y)];
     return mapCorners(frame, ({ x, y }) => ({ x: x + across, y: y + down }));
   }
@@ -121,7 +121,7 @@ export const mapCorners = ([a, b, c, d]: TransformFrame, place: (point: Point) =
   place(d),
 ];
 
-/** Takes the rectangle to where the frame lies now. */
+/** The matrix that maps the rectangle onto the frame. */
 export function matrixOf(
   { left, top, width, height }: Rect,
   [origin, end, , below]: TransformFrame,

@@ -20,7 +20,7 @@ import {
 import { transformOf } from './transform.ts';
 import styles from './TransformTool.module.css';
 
-/** Moves, turns and scales a layer. Held for long, its button has the next touch say which one. */
+/** Moves, rotates and scales a layer. After a long press on the button, the next tap chooses the layer. */
 export const transformTool: DeskTool = { name: 'transform', Button, Overlay };
 
 function Button() {
@@ -93,13 +93,13 @@ function WarpFrameOverlay({ frame }: { readonly frame: TransformFrame }) {
   const turn = rotateHandlePosition(shown);
   const [start, end] = shown;
   const corners = shown.map(({ x, y }) => `${x},${y}`).join(' ');
-  // Large handles would hide what a small frame is around.
+  // Large handles would hide the content of a small frame.
   const isSmall = isSmallFrame(shown);
   return (
     <>
       <ToolOverlay
         cursor={cursor}
-        keepsSteps
+        ignoresUndoTaps
         onPress={(at) => {
           const handle = hitTestHandle(shown, at);
           grip.current = handle && { handle, from: viewport.toDocument(at), frame };
@@ -111,7 +111,7 @@ function WarpFrameOverlay({ frame }: { readonly frame: TransformFrame }) {
           transform.moveTo(dragFrame(first, handle, from, viewport.toDocument(at), least));
         }}
         onRelease={() => (grip.current = undefined)}
-        // Only this drag was not meant; what was done before stays.
+        // Only undo this drag, not the ones before.
         onCancel={() => grip.current && transform.moveTo(grip.current.frame)}
         onHover={(at) => setCursor(cursorOf(hitTestHandle(shown, at)))}
       >

@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react';
 import type { BrushPayload } from '../../../core/host/drawingPage/brushes.ts';
 import type { Drawing } from '../drawing.ts';
 
-/** The path of a picture of the brush's tip, as soon as it is there. */
+/** The path of the tip's picture, once it is ready. */
 export function useBrushTip({ app }: Drawing, properties: BrushPayload['properties']): string | undefined {
   const { brushId, image, imagePath, imgAngle } = properties;
-  // A brush that was edited has another one.
+  // Editing a brush can change its tip.
   const look = JSON.stringify([brushId, image, imagePath, imgAngle]);
   const [tip, setTip] = useState<{ readonly look: string; readonly path: string }>();
   useEffect(() => {

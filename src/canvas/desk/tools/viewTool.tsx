@@ -8,7 +8,7 @@ import { useDrawing, type DeskTool } from '../tool.ts';
 import { ViewHand } from './ViewHand.tsx';
 import { ViewStatus } from './ViewStatus.tsx';
 
-/** Moves, turns and scales what people see of the document; fingers on the canvas do the same without it. */
+/** Moves, rotates and zooms the document with keys and mouse. Fingers on the canvas don't need this tool. */
 export const viewTool: DeskTool = { name: 'view', Overlay, Controls };
 
 function fit({ engine, document, toolbox }: Drawing): void {
