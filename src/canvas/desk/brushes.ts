@@ -56,16 +56,16 @@ export class BrushController extends Controller<Brushes> {
       color: colorFromRgb(color),
       recentColors: [],
     };
-    this.#hand(first, true);
+    this.#applyBrush(first, true);
     this.#try(this.#engine.tools.brush.setColor(color), '颜色未能交给引擎');
     const reload = async ({ brushId }: { readonly brushId?: string }) => {
       await this.#loadCatalogs();
       if (brushId !== undefined && this.ref.isCurrent) this.chooseBrush(brushId);
     };
     this.ref.onDispose(this.#app.onNotice('brushCatalogInvalidated', (notice) => void reload(notice)));
-    const lookAgain = () => void (document.visibilityState === 'visible' && this.#loadCatalogs());
-    document.addEventListener('visibilitychange', lookAgain);
-    this.ref.onDispose(() => document.removeEventListener('visibilitychange', lookAgain));
+    const reloadIfVisible = () => void (document.visibilityState === 'visible' && this.#loadCatalogs());
+    document.addEventListener('visibilitychange', reloadIfVisible);
+    this.ref.onDispose(() => document.removeEventListener('visibilitychange', reloadIfVisible));
     this.#try(this.#loadColors(), '最近颜色读取失败');
     void this.#loadCatalogs();
     return first;
@@ -113,12 +113,12 @@ export class BrushController extends Controller<Brushes> {
     this.state = { ...this.state, [tool]: { ...this.state[tool], ...change } };
   }
 
-  #hand(brushes: Brushes, hasNewImages: boolean): void {
-    this.#try(this.#give(brushes, hasNewImages), '笔刷加载失败', true);
+  #applyBrush(brushes: Brushes, hasNewImages: boolean): void {
+    this.#try(this.#sendBrush(brushes, hasNewImages), '笔刷加载失败', true);
   }
 
   /** Until this resolves, the engine draws with the last brush. */
-  async #give({ tool, ...brushes }: Brushes, hasNewImages: boolean): Promise<void> {
+  async #sendBrush({ tool, ...brushes }: Brushes, hasNewImages: boolean): Promise<void> {
     const { properties } = brushes[tool];
     await this.#engine.tools.brush.choose({ properties, erases: tool === 'eraser', hasNewImages });
   }
@@ -128,7 +128,7 @@ export class BrushController extends Controller<Brushes> {
     this.#try(this.#app.ask('trackEvent', event), '事件未上报');
     if (tool === this.state.tool) return;
     this.state = { ...this.state, tool };
-    this.#hand(this.state, true);
+    this.#applyBrush(this.state, true);
   }
 
   chooseBrush(brushId: string, tool = this.state.tool): void {
@@ -151,7 +151,7 @@ export class BrushController extends Controller<Brushes> {
     try {
       if (!answer.ok) throw new Error(answer.error);
       this.#change(tool, { properties: answer.payload.properties });
-      if (tool === this.state.tool) await this.#give(this.state, true);
+      if (tool === this.state.tool) await this.#sendBrush(this.state, true);
     } catch (error) {
       if (ref.isCurrent && choice === this.#lastChoice) {
         // Go back to the old brush, so that this one can be tapped again.
@@ -169,7 +169,7 @@ export class BrushController extends Controller<Brushes> {
     // Ignore the answer to an earlier tap.
     this.#lastChoice += 1;
     this.#change(tool, { catalog, ...(payload && { properties: payload.properties }) });
-    if (payload && tool === this.state.tool) this.#hand(this.state, true);
+    if (payload && tool === this.state.tool) this.#applyBrush(this.state, true);
     // The other tool uses the same brushes.
     void this.#loadCatalogs();
   }
@@ -205,7 +205,7 @@ export class BrushController extends Controller<Brushes> {
   }
 
   endValue(): void {
-    this.#hand(this.state, false);
+    this.#applyBrush(this.state, false);
     const { tool } = this.state;
     const { brushId, currentSize, opacity } = this.state[tool].properties;
     const values = {

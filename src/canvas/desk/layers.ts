@@ -30,7 +30,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   readonly #engine: DrawingEngine;
   /** Layers made with AI. Copies and merged layers join them. */
   readonly #aiLayers: Set<number>;
-  #isReading = false;
+  #isRefreshing = false;
   #isOutdated = false;
   #isAdding = false;
 
@@ -41,8 +41,8 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   }
 
   override build(): Layers {
-    this.ref.onDispose(this.#engine.onEvent((event) => this.#hear(event)));
-    void this.#read();
+    this.ref.onDispose(this.#engine.onEvent((event) => this.#handleEvent(event)));
+    void this.#refresh();
     return {
       layers: [],
       selectedId: undefined,
@@ -53,25 +53,25 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     };
   }
 
-  #hear({ type, data }: EngineEvent): void {
+  #handleEvent({ type, data }: EngineEvent): void {
     if (type === 'undoRedoChanged') {
       this.state = { ...this.state, canUndo: data.undoSize > 0, canRedo: data.redoSize > 0 };
     }
-    if (type === 'undoRedoChanged' || type === 'layerSelected') void this.#read();
+    if (type === 'undoRedoChanged' || type === 'layerSelected') void this.#refresh();
   }
 
-  async #read(): Promise<void> {
+  async #refresh(): Promise<void> {
     const { ref } = this;
     this.#isOutdated = true;
-    if (this.#isReading) return;
-    this.#isReading = true;
+    if (this.#isRefreshing) return;
+    this.#isRefreshing = true;
     while (this.#isOutdated) {
       this.#isOutdated = false;
       // The engine doesn't answer during a long stroke, but sends an event at its end.
       const snapshot = await this.#engine.tools.document.snapshot().catch(() => undefined);
       if (snapshot && ref.isCurrent) this.state = { ...this.state, ...readSnapshot(snapshot) };
     }
-    this.#isReading = false;
+    this.#isRefreshing = false;
   }
 
   undo(): void {
@@ -177,7 +177,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
       if (!reason) AppLogger.error(`[画布][LayerController] ${failure}`, error);
       showOverlayToast(reason ?? failure);
       // The panel may already show the change that failed.
-      void this.#read();
+      void this.#refresh();
     });
   }
 }

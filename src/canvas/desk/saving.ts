@@ -37,7 +37,7 @@ export class SaveController extends Controller<Saving> {
   readonly #app: DeskApp;
   readonly #document: OpenDocument;
   /** The layer versions whose pixels the app has stored. */
-  #saved: ReadonlyMap<number, number>;
+  #savedVersions: ReadonlyMap<number, number>;
   #changeCount = 0;
   /** `#changeCount` at the last save of any kind. */
   #savedCount = 0;
@@ -45,18 +45,18 @@ export class SaveController extends Controller<Saving> {
   #fullySavedCount = 0;
   /** When the first change since the last full save was made. */
   #firstChange: number | undefined;
-  #timer: ReturnType<typeof setTimeout> | undefined;
+  #fullTimer: ReturnType<typeof setTimeout> | undefined;
   #fastTimer: ReturnType<typeof setTimeout> | undefined;
   #pauseEnd = performance.now() + pause.leastMs;
   #running: Promise<boolean> | undefined;
-  #isOver = false;
+  #hasEnded = false;
 
   constructor(engine: DrawingEngine, app: DeskApp, document: OpenDocument) {
     super();
     this.#engine = engine;
     this.#app = app;
     this.#document = document;
-    this.#saved = document.versions;
+    this.#savedVersions = document.versions;
   }
 
   override build(): Saving {
@@ -72,13 +72,13 @@ export class SaveController extends Controller<Saving> {
 
   /** Call this when the canvas is left. The engine may get another canvas while this page is still closing. */
   end(): void {
-    this.#isOver = true;
-    clearTimeout(this.#timer);
+    this.#hasEnded = true;
+    clearTimeout(this.#fullTimer);
     clearTimeout(this.#fastTimer);
   }
 
   #change(): void {
-    if (this.#isOver) return;
+    if (this.#hasEnded) return;
     const now = performance.now();
     this.#changeCount += 1;
     this.#firstChange ??= now;
@@ -88,7 +88,7 @@ export class SaveController extends Controller<Saving> {
 
   /** Saves at once if the pause is over. Later, the save might have to wait for the next stroke. */
   #scheduleFastSave(): void {
-    if (this.#isOver) return;
+    if (this.#hasEnded) return;
     this.#fastTimer ??= setTimeout(() => {
       this.#fastTimer = undefined;
       void this.save('requestFlushFast');
@@ -96,8 +96,8 @@ export class SaveController extends Controller<Saving> {
   }
 
   #scheduleFullSave(delay: number): void {
-    clearTimeout(this.#timer);
-    if (!this.#isOver) this.#timer = setTimeout(() => void this.save(), delay);
+    clearTimeout(this.#fullTimer);
+    if (!this.#hasEnded) this.#fullTimer = setTimeout(() => void this.save(), delay);
   }
 
   get isSaved(): boolean {
@@ -128,7 +128,7 @@ export class SaveController extends Controller<Saving> {
     const changeCount = this.#changeCount;
     const firstChange = this.#firstChange;
     if (isFull) {
-      clearTimeout(this.#timer);
+      clearTimeout(this.#fullTimer);
       clearTimeout(this.#fastTimer);
       this.#fastTimer = undefined;
       this.#firstChange = undefined;
@@ -136,18 +136,18 @@ export class SaveController extends Controller<Saving> {
     try {
       const folder = await openTemporaryFolder();
       try {
-        const checkpoint = await this.#engine.tools.document.save(this.#saved, folder.path, isFull);
+        const checkpoint = await this.#engine.tools.document.save(this.#savedVersions, folder.path, isFull);
         const answer = await this.#app.ask(method, this.#requestOf(checkpoint));
         if (answer.saved) {
           // Forget deleted layers: if an undo brings one back, the app needs its pixels again.
-          this.#saved = new Map(checkpoint.layers.map(({ layer, version }) => [layer.id, version]));
+          this.#savedVersions = new Map(checkpoint.layers.map(({ layer, version }) => [layer.id, version]));
           this.#savedCount = changeCount;
           if (isFull) this.#fullySavedCount = changeCount;
           this.state = { problem: undefined, previewPath: answer.previewPath ?? this.state.previewPath };
           return true;
         }
         const missing = new Set(answer.missingLayers);
-        this.#saved = new Map([...this.#saved].filter(([id]) => !missing.has(id)));
+        this.#savedVersions = new Map([...this.#savedVersions].filter(([id]) => !missing.has(id)));
         this.state = { ...this.state, problem: answer.error };
       } finally {
         await folder.release();

@@ -97,14 +97,14 @@ export function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
       const saver = container.controller(saving);
       void saver.save('requestFlushFast').then(() => saver.save());
     };
-    const ask = (event: Event) => {
+    const confirmClosing = (event: Event) => {
       if (!container.controller(saving).isSaved) event.preventDefault();
     };
     document.addEventListener('visibilitychange', save);
-    addEventListener('beforeunload', ask);
+    addEventListener('beforeunload', confirmClosing);
     return () => {
       document.removeEventListener('visibilitychange', save);
-      removeEventListener('beforeunload', ask);
+      removeEventListener('beforeunload', confirmClosing);
     };
   }, [app, brushes, saving]);
 }

@@ -114,10 +114,10 @@ function NameField({ name, onRename }: NameFieldProps) {
     if (isTyping) field.current!.scrollIntoView({ block: 'nearest' });
   }, [isTyping]);
   const isTapOutside = useRef(false);
-  const isOver = useRef(false);
+  const hasEnded = useRef(false);
   const end = (isKept: boolean) => {
-    if (!isOver.current) onRename(isKept ? text.trim() : undefined);
-    isOver.current = true;
+    if (!hasEnded.current) onRename(isKept ? text.trim() : undefined);
+    hasEnded.current = true;
   };
   useEffect(() => {
     const markTap = () => (isTapOutside.current = true);

@@ -13,15 +13,15 @@ interface CreatedCanvas extends CanvasSize {
   readonly id: string;
 }
 
-/** What a canvas is for that doesn't begin empty. */
+/** Creates a canvas for something in particular, such as a role. */
 export interface CanvasPurpose {
-  /** The canvas's name, unless the person enters another one. */
+  /** The canvas's name, unless the user enters another one. */
   readonly name: string;
-  /** Resolves to nothing on failure, once the person has been told. */
+  /** On failure, tells the user why and resolves to undefined. */
   readonly create: (wanted: WantedCanvas) => Promise<CreatedCanvas | undefined>;
 }
 
-/** Lets the person choose a size. With a purpose, closes with the new canvas; otherwise the studio opens it. */
+/** Lets the user choose a size. With a purpose, closes with the new canvas; otherwise the studio opens it. */
 export const customCanvasPage = pageLink<CanvasPurpose, CreatedCanvas>('/publish/custom-canvas');
 
 /** Creates a canvas of a chosen size. With a purpose, the canvas opens on top of the current page. */
@@ -30,7 +30,7 @@ export async function openCustomCanvas(purpose?: CanvasPurpose): Promise<void> {
   if (canvas) await pushNewCanvas(canvas);
 }
 
-/** Opens a canvas on top of the current page; resolves when the person has left it. */
+/** Opens a canvas on top of the current page. Resolves when the user has left it. */
 export const pushNewCanvas = ({ id, width, height }: CreatedCanvas) =>
   openLocation(
     routeLocation('/new-canvas', {

@@ -27,25 +27,25 @@ import { useBrushTip } from './useBrushTip.ts';
 /** Brush and eraser. Tapping the selected one opens its panel. */
 export const brushTool: DeskTool = { name: 'brush', Button: Buttons, Panel, Controls: Drawer };
 
-const isInHand = ({ toolbox, brushes }: Drawing, kind: BrushTool) =>
+const isSelected = ({ toolbox, brushes }: Drawing, kind: BrushTool) =>
   container.read(toolbox).tool === 'brush' && container.read(brushes).tool === kind;
 
-function take(drawing: Drawing, kind: BrushTool): void {
-  if (!isInHand(drawing, kind)) container.controller(drawing.toolbox).selectTool('brush');
+function select(drawing: Drawing, kind: BrushTool): void {
+  if (!isSelected(drawing, kind)) container.controller(drawing.toolbox).selectTool('brush');
   container.controller(drawing.brushes).chooseTool(kind);
 }
 
 function Buttons() {
   const drawing = useDrawing();
-  const { tool: inHand, panels } = useValue(drawing.toolbox);
+  const { tool: selectedTool, panels } = useValue(drawing.toolbox);
   const { tool } = useValue(drawing.brushes);
   const button = (kind: BrushTool) => ({
-    isOn: inHand === 'brush' && tool === kind,
+    isOn: selectedTool === 'brush' && tool === kind,
     isOpen: tool === kind && panels.open.includes('brush'),
     onTap() {
-      const wasInHand = isInHand(drawing, kind);
-      take(drawing, kind);
-      if (wasInHand) container.controller(drawing.toolbox).togglePanel('brush');
+      const wasSelected = isSelected(drawing, kind);
+      select(drawing, kind);
+      if (wasSelected) container.controller(drawing.toolbox).togglePanel('brush');
     },
   });
   return (
@@ -134,8 +134,8 @@ function Drawer() {
   const layers = container.controller(drawing.layers);
   const { properties } = brushes[tool];
   useShortcuts({
-    b: () => take(drawing, 'brush'),
-    e: () => take(drawing, 'eraser'),
+    b: () => select(drawing, 'brush'),
+    e: () => select(drawing, 'eraser'),
     '[': () => box.scaleSize(1 / 1.15),
     ']': () => box.scaleSize(1.15),
   });

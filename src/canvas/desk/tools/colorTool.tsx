@@ -23,7 +23,7 @@ function Button() {
         endTransform(drawing);
         container.controller(drawing.toolbox).togglePanel('color');
       }}
-      onDrop={(x, y) => container.controller(drawing.toolbox).enqueue(() => pour(drawing, x, y))}
+      onDrop={(x, y) => container.controller(drawing.toolbox).enqueue(() => fillAt(drawing, x, y))}
     />
   );
 }
@@ -56,14 +56,14 @@ const largeGrowth = {
 const largeCanvas = 1_400_000;
 
 /** Fills the area where the colour was dropped. On an empty layer, the other layers limit the area. */
-async function pour(drawing: Drawing, clientX: number, clientY: number): Promise<void> {
+async function fillAt(drawing: Drawing, clientX: number, clientY: number): Promise<void> {
   const { engine, brushes, document } = drawing;
   const { left, top } = engine.view!.origin;
   const [x, y] = await engine.tools.view.toDocument(clientX - left, clientY - top);
   const { activeId, layers: stack } = await engine.tools.document.snapshot();
   const isEmpty = !stack.find(({ layer }) => layer.id === activeId)?.bounds;
   const color = rgbFromColor(container.read(brushes).color);
-  const pourOut = (growth: number) =>
+  const fill = (growth: number) =>
     engine.tools.fill.fill(activeId, x, y, { color, tolerance: 32, growth, seesAll: isEmpty });
   const isLarge = document.width * document.height >= largeCanvas;
   const { steps, stepMs } = isLarge ? largeGrowth : smallGrowth;
@@ -72,10 +72,10 @@ async function pour(drawing: Drawing, clientX: number, clientY: number): Promise
     const begin = performance.now();
     // A slow device skips steps, so that nobody waits for them.
     for (let step = 0; step < steps.length; step = Math.floor((performance.now() - begin) / stepMs)) {
-      await Promise.all([pourOut(steps[step]!), wait(stepMs)]);
+      await Promise.all([fill(steps[step]!), wait(stepMs)]);
     }
   } finally {
     await engine.tools.fill.closePreview();
   }
-  await pourOut(0);
+  await fill(0);
 }

@@ -33,10 +33,10 @@ function Overlay() {
   const overlay = useRef<HTMLDivElement>(null);
   const [seen, setSeen] = useState<Seen>();
   const looking = useRef<Promise<Argb | undefined>>(undefined);
-  const isOver = useRef(false);
+  const isClosed = useRef(false);
 
   const close = () => {
-    isOver.current = true;
+    isClosed.current = true;
     setSeen(undefined);
   };
   // The tool can be turned off while the loupe is open.
@@ -46,14 +46,14 @@ function Overlay() {
     const { clientWidth, clientHeight } = overlay.current!;
     const centre = (isFinger ? liftPointForLoupe : clampLoupeCentre)({ x, y }, clientWidth, clientHeight);
     const pixels = await engine.tools.view.look(isFinger ? centre : { x, y }, reach);
-    if (isOver.current) return undefined;
+    if (isClosed.current) return undefined;
     const [red, green, blue, alpha] = pixels.data.subarray(pixels.data.length / 2 - 2);
     const found = alpha ? colorFromRgb([red!, green!, blue!]) : undefined;
     setSeen({ ...centre, pixels, color: found ?? color });
     return found;
   };
   const follow = (x: number, y: number, isFinger: boolean) => {
-    isOver.current = false;
+    isClosed.current = false;
     // While the engine restarts, it has no pixels.
     looking.current = look(x, y, isFinger).catch(() => undefined);
   };
@@ -68,14 +68,14 @@ function Overlay() {
     toolbox.holdTemporaryTool('eyedropper', false);
   };
 
-  const hear = useEffectEvent((phase: string, x: number, y: number) => {
+  const handleGesture = useEffectEvent((phase: string, x: number, y: number) => {
     if (phase === 'start' || phase === 'update') follow(x, y, true);
     else void end(phase === 'cancel');
   });
   useEffect(
     () =>
       engine.onEvent(({ type, data }) => {
-        if (type === 'eyedropperGestureChanged') hear(data.phase, data.x, data.y);
+        if (type === 'eyedropperGestureChanged') handleGesture(data.phase, data.x, data.y);
       }),
     [engine],
   );

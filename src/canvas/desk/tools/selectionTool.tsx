@@ -31,7 +31,7 @@ export const selectionTool: DeskTool = { name: 'selection', Button, Panel: Lasso
 function Button() {
   const drawing = useDrawing();
   const { tool, panels } = useValue(drawing.toolbox);
-  const isInHand = tool === 'selection';
+  const isSelected = tool === 'selection';
   const { hasSelection } = useValue(selectionOf(drawing));
   const selection = container.controller(selectionOf(drawing));
   const toolbox = container.controller(drawing.toolbox);
@@ -39,15 +39,15 @@ function Button() {
     selection.take();
     toolbox.togglePanel('selection');
   };
-  useShortcuts({ l: () => !isInHand && take(), 'mod+d': () => selection.clear() });
+  useShortcuts({ l: () => !isSelected && take(), 'mod+d': () => selection.clear() });
   return (
     <ToolButton
       label="选区"
-      isOn={isInHand}
+      isOn={isSelected}
       isOpen={panels.open.includes('selection')}
-      hint={isInHand && hasSelection ? '取消选区' : undefined}
+      hint={isSelected && hasSelection ? '取消选区' : undefined}
       onTap={() => {
-        if (!isInHand) take();
+        if (!isSelected) take();
         else if (hasSelection) selection.clear();
         else toolbox.togglePanel('selection');
       }}
@@ -170,9 +170,9 @@ function EdgeSettings({ adjustment, onChange, onEnd }: EdgeSettingsProps) {
 
 function Overlay() {
   const drawing = useDrawing();
-  const isInHand = useValue(drawing.toolbox).tool === 'selection';
+  const isSelected = useValue(drawing.toolbox).tool === 'selection';
   const { kind } = useValue(selectionOf(drawing));
-  return isInHand && <SelectionOverlay key={kind} />;
+  return isSelected && <SelectionOverlay key={kind} />;
 }
 
 function LassoIcon() {

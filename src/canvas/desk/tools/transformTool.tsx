@@ -26,16 +26,16 @@ export const transformTool: DeskTool = { name: 'transform', Button, Overlay };
 function Button() {
   const drawing = useDrawing();
   const { tool } = useValue(drawing.toolbox);
-  const isInHand = tool === 'transform' || tool === 'pickLayer';
+  const isSelected = tool === 'transform' || tool === 'pickLayer';
   const transform = container.controller(transformOf(drawing));
   const toolbox = container.controller(drawing.toolbox);
   const toggle = () => {
-    if (isInHand) toolbox.selectTool('brush');
+    if (isSelected) toolbox.selectTool('brush');
     else void transform.begin();
   };
   useShortcuts({ t: toggle });
   return (
-    <ToolButton label="变换" isOn={isInHand} onTap={toggle} onHold={() => toolbox.selectTool('pickLayer')}>
+    <ToolButton label="变换" isOn={isSelected} onTap={toggle} onHold={() => toolbox.selectTool('pickLayer')}>
       <FrameIcon />
     </ToolButton>
   );

@@ -9,29 +9,29 @@ export async function picturesForPublishing(
   canvases: readonly CanvasDocumentMeta[],
 ): Promise<readonly LibraryPick[]> {
   const lanes = canvases.every(({ width, height }) => width * height <= smallCanvas) ? 2 : 1;
-  const made: (LibraryPick | undefined)[] = [];
+  const pictures: (LibraryPick | undefined)[] = [];
   let next = 0;
   let done = 0;
   let endWaiting = () => {};
-  const tell = () => (endWaiting = showLoading(`正在导入作品 ${done}/${canvases.length}\n请稍候...`));
+  const showProgress = () => (endWaiting = showLoading(`正在导入作品 ${done}/${canvases.length}\n请稍候...`));
   const lane = async () => {
     while (next < canvases.length) {
       const index = next;
       next += 1;
       const { id: canvasId, name: title, width, height } = canvases[index]!;
       const path = await CanvasCompositeService.compositeToFile(canvases[index]!);
-      if (path !== undefined) made[index] = { canvasId, path, title, width, height, isZenvaAi: true };
+      if (path !== undefined) pictures[index] = { canvasId, path, title, width, height, isZenvaAi: true };
       done += 1;
-      tell();
+      showProgress();
     }
   };
-  tell();
+  showProgress();
   try {
     await Promise.all(Array.from({ length: lanes }, lane));
   } finally {
     endWaiting();
   }
-  const picks = made.filter((pick) => pick !== undefined);
+  const picks = pictures.filter((pick) => pick !== undefined);
   const missing = canvases.length - picks.length;
   if (picks.length === 0) showOverlayToast('图层合并失败，请重试');
   else if (missing > 0) showOverlayToast(`${missing}个画布合并失败，已跳过`);
