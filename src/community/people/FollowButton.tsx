@@ -93,13 +93,13 @@ export function UserFollowButton({
   const entry = useSelected(followControllerProvider, (all) => all.get(userId));
   // Who followed back may have been followed all along.
   const followed = isFollower || followState === 'mutual' ? 'mutual' : 'followed';
-  const state = entry ? (entry.following ? followed : 'none') : followState;
+  const state = entry ? (entry.value.following ? followed : 'none') : followState;
   return (
     <FollowButton
       {...(isFollower && { label: '回关' })}
       {...look}
       state={state}
-      isLoading={entry?.pending ?? false}
+      isLoading={entry !== undefined && entry.pending.length > 0}
       onTap={() => guardedToggleFollow(userId, state !== 'none')}
     />
   );

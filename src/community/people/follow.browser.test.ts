@@ -20,7 +20,7 @@ test('what another device has changed is known with the next record, but no olde
   await signInByPhone();
   const { id } = await new TestDevice(apiBaseUrl()).signIn();
   const follows = container.controller(followControllerProvider);
-  const isFollowed = () => container.read(followControllerProvider).get(id)?.following;
+  const isFollowed = () => container.read(followControllerProvider).get(id)?.value.following;
   const before = nextRevision();
   await follows.toggleFollow(id, false);
   follows.seedFromPeople([{ id, followState: 'none' }], before);

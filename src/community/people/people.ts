@@ -73,7 +73,7 @@ class PeopleCalls extends BaseRepository {
     return this.getPage(`${users}/${userId}/${kind}`, parseProfile, page);
   }
 
-  /** Turns it over whether the signed-in person follows somebody, and answers how it then is. */
+  /** Follows somebody, or stops following them. */
   toggleUserFollow(targetUserId: number) {
     return this.post(`${users}/follow`, readFollowing, { targetUserId });
   }
@@ -108,8 +108,8 @@ class PeopleCalls extends BaseRepository {
 
 export const PeopleRepository = new PeopleCalls();
 
-function readFollowing(data: unknown): boolean {
+function readFollowing(data: unknown): { readonly active: boolean } {
   const following = asJsonMap(data)?.following ?? data;
   if (typeof following !== 'boolean') throw new TypeError('关注状态响应格式无效');
-  return following;
+  return { active: following };
 }

@@ -39,7 +39,9 @@ export async function guardedToggleRoleLike(
   if (!(await guard())) return;
   const liked = !role.liked;
   const wanted = { liked, likeCount: Math.max(0, role.likeCount + (liked ? 1 : -1)) };
-  const result = await roles().turn(role, 'liked', wanted, () => RoleRepository.setLiked(role.roleId, liked));
+  const result = await roles().toggle(role.roleId, role, 'liked', wanted, () =>
+    RoleRepository.setLiked(role.roleId, liked),
+  );
   TrackingService.track('role_like_result', {
     role_id: role.roleId,
     target_state: liked ? 'liked' : 'unliked',
@@ -64,7 +66,7 @@ export async function toggleRoleLibrary(role: RoleListItem, fromPage: string): P
   const about = { role_id: roleId, from_page: fromPage };
   const action = inLibrary ? 'add' : 'remove';
   TrackingService.track(`role_library_${action}_click`, about);
-  const result = await roles().turn(role, 'inLibrary', wanted, () =>
+  const result = await roles().toggle(roleId, role, 'inLibrary', wanted, () =>
     RoleRepository.setInLibrary(roleId, inLibrary),
   );
   if (!result) return;

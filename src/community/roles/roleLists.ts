@@ -62,9 +62,9 @@ export abstract class RoleListController extends PagedListController<RoleListIte
   ): readonly RoleListItem[] {
     const known = container.read(roleInteractionControllerProvider);
     const hasCome = ({ roleId }: RoleListItem) =>
-      (known.get(roleId)?.changed ?? 0) > this.#requested && fetched.every((role) => role.roleId !== roleId);
+      (known.get(roleId)?.revision ?? 0) > this.#requested && fetched.every((role) => role.roleId !== roleId);
     const before = shown.length > 0 ? shown : this.state.items.filter(hasCome);
-    return super.merge(before, fetched).filter((role) => this.holds(known.get(role.roleId)?.role ?? role));
+    return super.merge(before, fetched).filter((role) => this.holds(known.get(role.roleId)?.value ?? role));
   }
 
   protected override keyOf({ roleId }: RoleListItem): string {

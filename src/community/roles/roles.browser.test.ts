@@ -35,13 +35,13 @@ test('a like and a change show in all lists at once, and no longer where the ser
   await guardedToggleRoleLike(role, anybody);
   await expect.poll(liked).toEqual([role.roleId]);
   await liking;
-  expect(known(role.roleId)).toMatchObject({ role: { liked: true, likeCount: 1 }, pending: [] });
+  expect(known(role.roleId)).toMatchObject({ value: { liked: true, likeCount: 1 }, pending: [] });
   await container.controller(mineLikedRolesControllerProvider).refresh();
   expect(liked()).toEqual([role.roleId]);
 
   const nowhere = { ...role, roleId: '999999' };
   await guardedToggleRoleLike(nowhere, anybody);
-  expect(known('999999')).toMatchObject({ role: { liked: false, likeCount: 0 }, pending: [] });
+  expect(known('999999')).toMatchObject({ value: { liked: false, likeCount: 0 }, pending: [] });
   await expect.poll(liked).toEqual([role.roleId]);
 
   const removed = await RoleRepository.removeOwnRole(role.roleId);
@@ -67,7 +67,11 @@ test('the library has a role at once, first, and keeps what was read on', async 
     await adding;
   }
   expect(names()).toEqual(['乙', '甲']);
-  expect(known(given[0]!.roleId).role).toMatchObject({ relation: 'library', fanCount: 1, canCocreate: true });
+  expect(known(given[0]!.roleId).value).toMatchObject({
+    relation: 'library',
+    fanCount: 1,
+    canCocreate: true,
+  });
   await container.controller(library).refresh();
   expect(names()).toEqual(['乙', '甲']);
 });
@@ -83,7 +87,7 @@ test('a page that was under way doesn’t take back what has changed since', asy
       );
   }
   const provider = controllerProvider('roles', () => new Roles({ tag: '测试', name: 'Roles' }));
-  const names = () => container.read(provider).items.map(({ roleId }) => known(roleId).role.name);
+  const names = () => container.read(provider).items.map(({ roleId }) => known(roleId).value.name);
   names();
   await expect.poll(() => answers.length).toBe(1);
   roles().update({ ...first!, name: '丙' });

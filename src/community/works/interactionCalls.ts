@@ -1,7 +1,7 @@
 import { asJsonMap } from '../../core/json.ts';
-import { BaseRepository, type ApiResult } from '../../data/repository.ts';
+import { BaseRepository } from '../../data/repository.ts';
 
-/** How something is after it was turned over, as far as the service tells. */
+/** The state after a toggle, as far as the service tells. */
 export interface InteractionToggleResult {
   readonly active: boolean | undefined;
   readonly count: number | undefined;
@@ -18,7 +18,7 @@ function readInteractionToggleResult(data: unknown): InteractionToggleResult {
 
 const interactions = '/api/v1/community/interactions';
 
-/** Both calls turn over what is there. */
+/** Both endpoints toggle. */
 class InteractionCalls extends BaseRepository {
   like(targetId: number, target: 'work' | 'comment') {
     const body = { targetId, targetType: target === 'work' ? 1 : 2 };
@@ -31,16 +31,3 @@ class InteractionCalls extends BaseRepository {
 }
 
 export const InteractionRepository = new InteractionCalls();
-
-/**
- * Turns something over until it is as the person wants it: the service doesn't hear what that is, and another tab or
- * device may have been quicker.
- */
-export async function turnTo(
-  wanted: boolean,
-  turn: () => Promise<ApiResult<InteractionToggleResult>>,
-): Promise<ApiResult<InteractionToggleResult>> {
-  const result = await turn();
-  const isMissed = result.success && result.data.active === !wanted;
-  return isMissed ? turn() : result;
-}

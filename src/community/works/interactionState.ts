@@ -4,8 +4,6 @@ import type { Work } from './works.ts';
 export interface WorkInteractionState {
   readonly liked: boolean;
   readonly likeCount: number;
-  readonly collected: boolean;
-  readonly collectCount: number;
   readonly commentCount: number;
   /** What the service has said last; `liked` and `likeCount` are what the person sees. */
   readonly confirmedLiked: boolean;
@@ -23,15 +21,11 @@ export type WorkCounts = Pick<Work, 'liked' | 'likeCount' | 'collected' | 'colle
 export function entryOf({
   liked,
   likeCount,
-  collected,
-  collectCount,
   commentCount,
-}: WorkCounts): WorkInteractionState {
+}: Pick<WorkCounts, 'liked' | 'likeCount' | 'commentCount'>): WorkInteractionState {
   return {
     liked,
     likeCount,
-    collected,
-    collectCount,
     commentCount,
     confirmedLiked: liked,
     confirmedLikeCount: likeCount,

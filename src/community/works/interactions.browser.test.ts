@@ -5,6 +5,7 @@ import { signInByPhone } from '../../account/testPerson.ts';
 import { container } from '../../core/state.ts';
 import { apiBaseUrl } from '../../data/server.ts';
 import { nextRevision } from '../revisions.ts';
+import { collectionControllerProvider } from './collections.ts';
 import { InteractionRepository } from './interactionCalls.ts';
 import { interactionControllerProvider } from './interactions.ts';
 import { publishTestWork } from './testWork.ts';
@@ -82,20 +83,25 @@ test('what the service refuses is taken back, and its reason told', async () => 
   expect(entry()).toMatchObject({ liked: false, likeCount: 0 });
 });
 
-test('a work is collected once, and the next account finds nothing of it', async () => {
+test('a work is collected once, and the next account can collect it, too', async () => {
+  const collections = container.controller(collectionControllerProvider);
+  const known = () => container.read(collectionControllerProvider).get(work.id)?.value;
   controller().seedFromWorks([work], nextRevision());
-  const taps = [controller().toggleCollect(work.id), controller().toggleCollect(work.id)];
-  expect(await Promise.all(taps)).toEqual([true, false]);
-  expect(entry()).toMatchObject({ collected: true, collectCount: 1 });
+  const taps = [collections.toggleCollect(work.id, work), collections.toggleCollect(work.id, work)];
+  expect(await Promise.all(taps)).toEqual([true, undefined]);
+  expect(known()).toEqual({ collected: true, collectCount: 1 });
   expect(await load()).toMatchObject({ collected: true, collectCount: 1 });
 
   // Another device has taken it back meanwhile, which is what the person wants here, too.
   await InteractionRepository.collect(work.id);
-  expect(await controller().toggleCollect(work.id)).toBe(true);
-  expect(entry()).toMatchObject({ collected: false, collectCount: 0 });
+  expect(await collections.toggleCollect(work.id, known()!)).toBe(false);
+  expect(known()).toEqual({ collected: false, collectCount: 0 });
   expect(await load()).toMatchObject({ collected: false, collectCount: 0 });
   await signInByPhone();
-  expect(entry()).toBeUndefined();
+  expect(known()).toBeUndefined();
+  // As after a tap of a guest: the work was loaded before they signed in.
+  await container.controller(collectionControllerProvider).toggleCollect(work.id, work);
+  expect(known()).toMatchObject({ collected: true, collectCount: 1 });
 });
 
 test('a work that was asked for a moment ago is there at once, until its author changes it', async () => {

@@ -1,9 +1,6 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
-import {
-  interactionControllerProvider,
-  workCollectChanged,
-  workLikeChanged,
-} from '../../community/works/interactions.ts';
+import { collectionControllerProvider, workCollectChanged } from '../../community/works/collections.ts';
+import { interactionControllerProvider, workLikeChanged } from '../../community/works/interactions.ts';
 import { workPublished, workSyncRequested } from '../../community/works/publishing.ts';
 import { WorkListController } from '../../community/works/workList.ts';
 import { WorkRepository, type WorkViewModel } from '../../community/works/works.ts';
@@ -154,7 +151,7 @@ class MineCollectedController extends OwnListController {
 
   override build(): PagedListState<WorkViewModel> {
     const isCollected = (workId: number) =>
-      container.read(interactionControllerProvider).get(workId)?.collected === true;
+      container.read(collectionControllerProvider).get(workId)?.value.collected === true;
     this.ref.onDispose(
       AppEventBus.listen(workCollectChanged, ({ workId, collected }) => {
         if (collected) void this.add(workId, () => isCollected(workId));

@@ -1,5 +1,6 @@
 import { currentUserIdProvider, authControllerProvider } from '../../../account/session/authController.ts';
-import { InteractionRepository, turnTo } from '../../../community/works/interactionCalls.ts';
+import { toggleTo } from '../../../community/toggles.ts';
+import { InteractionRepository } from '../../../community/works/interactionCalls.ts';
 import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { AppEventBus } from '../../../core/events.ts';
@@ -218,9 +219,9 @@ class CommentListController extends PagedListController<CommentItem> {
     const liked = !comment.liked;
     this.#liking.add(id);
     show(liked);
-    const result = await turnTo(liked, () => InteractionRepository.like(id, 'comment'));
+    const result = await toggleTo(liked, () => InteractionRepository.like(id, 'comment'));
     this.#liking.delete(id);
-    show(result.success ? (result.data.active ?? liked) : comment.liked);
+    show(result.success ? result.data : comment.liked);
   }
 
   /** Opens a thread, or its next page; for a reply that has to be there, the first one. Answers whether that has worked. */

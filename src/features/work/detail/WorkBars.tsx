@@ -9,11 +9,8 @@ import {
 import { openUserProfile } from '../../../community/pageLinks.ts';
 import { UserFollowButton } from '../../../community/people/FollowButton.tsx';
 import { useLook } from '../../../community/people/ownLook.ts';
-import {
-  guardedToggleCollect,
-  guardedToggleLike,
-  interactionControllerProvider,
-} from '../../../community/works/interactions.ts';
+import { collectionControllerProvider, guardedToggleCollect } from '../../../community/works/collections.ts';
+import { guardedToggleLike, interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { LikeButton } from '../../../community/works/LikeButton.tsx';
 import { formatCompactCount } from '../../../core/format.ts';
 import { popOrGoHome } from '../../../core/navigation.ts';
@@ -77,13 +74,15 @@ interface ActionBarProps {
   readonly onComments: () => unknown;
 }
 
-const noEntry = { liked: false, likeCount: 0, collected: false, collectCount: 0, commentCount: 0 };
+const noLikes = { liked: false, likeCount: 0, commentCount: 0 };
+const notCollected = { collected: false, collectCount: 0 };
 
 /** What a reader can say of a work, and how many have. */
 export function ActionBar({ view, onComments }: ActionBarProps) {
   const id = Number(view.id);
-  const entry = useSelected(interactionControllerProvider, (all) => all.get(id)) ?? noEntry;
-  const { liked, likeCount, collected, collectCount, commentCount } = entry;
+  const { liked, likeCount, commentCount } =
+    useSelected(interactionControllerProvider, (all) => all.get(id)) ?? noLikes;
+  const collection = useSelected(collectionControllerProvider, (all) => all.get(id)?.value) ?? notCollected;
   // Guests may read what others say.
   const say = async () => (await requireLogin()) && !guardRestrictedAccount() && onComments();
   return (
@@ -109,8 +108,8 @@ export function ActionBar({ view, onComments }: ActionBarProps) {
         {commentCount > 0 && formatCompactCount(commentCount).replace('万', 'w')}
       </button>
       <LikeButton
-        isActive={collected}
-        count={collectCount}
+        isActive={collection.collected}
+        count={collection.collectCount}
         iconSize={24}
         countFontSize={14}
         countColor="var(--text-70)"
@@ -118,7 +117,7 @@ export function ActionBar({ view, onComments }: ActionBarProps) {
         inactiveIcon={<MdStarBorder />}
         activeColor="#ffb800"
         name="收藏"
-        onTap={() => guardedToggleCollect(id)}
+        onTap={() => guardedToggleCollect(id, collection)}
       />
     </div>
   );

@@ -2,6 +2,7 @@ import { MdOutlineIosShare } from 'react-icons/md';
 import { currentUserIdProvider, isLoggedIn } from '../../../account/session/authController.ts';
 import { openPublishEditor, openReportPage } from '../../../community/pageLinks.ts';
 import { askToBlock } from '../../../community/people/block.tsx';
+import { collectionControllerProvider } from '../../../community/works/collections.ts';
 import { askToDeleteWork } from '../../../community/works/deleteWork.ts';
 import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { RecommendTracker } from '../../../community/works/recommendTracker.ts';
@@ -56,8 +57,8 @@ async function share(view: WorkView): Promise<void> {
 /** What the shared picture shows, with the counts as the person sees them. */
 function posterOf({ work, authorName, authorAvatar, title }: WorkView): SharePosterData | undefined {
   if (!work) return undefined;
-  const { likeCount, collectCount, commentCount } =
-    container.read(interactionControllerProvider).get(work.id) ?? work;
+  const { likeCount, commentCount } = container.read(interactionControllerProvider).get(work.id) ?? work;
+  const { collectCount } = container.read(collectionControllerProvider).get(work.id)?.value ?? work;
   return {
     kind: 'work',
     title,

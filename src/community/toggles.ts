@@ -1,0 +1,91 @@
+import { currentUserIdProvider } from '../account/session/authController.ts';
+import { Controller } from '../core/state.ts';
+import type { ApiResult } from '../data/repository.ts';
+import { isOfThisAccount, nextRevision } from './revisions.ts';
+
+/*
+ * Optimistic state: what the signed-in person does with roles, people or works shows at once, on every screen, and is
+ * taken back if the service refuses it. A new button needs a controller like the one in `works/collections.ts`.
+ *
+ * Likes of works are different: they wait for a connection, in the queue of `works/interactions.ts`.
+ */
+
+interface Entry<T> {
+  readonly value: T;
+  /** Toggles that the service hasn't answered yet. */
+  readonly pending: readonly (keyof T)[];
+  /** When the value was last changed here or asked for. */
+  readonly revision: number;
+}
+
+export abstract class ToggleController<K, T extends object> extends Controller<ReadonlyMap<K, Entry<T>>> {
+  override build(): ReadonlyMap<K, Entry<T>> {
+    this.ref.watch(currentUserIdProvider);
+    return new Map();
+  }
+
+  /** Takes over what the service says, unless the person has changed it since `requested`, a revision. */
+  protected seed(requested: number, values: readonly (readonly [K, T])[]): void {
+    if (!isOfThisAccount(requested)) return;
+    const next = new Map(this.state);
+    for (const [key, value] of values) {
+      const { pending = [], revision = 0 } = next.get(key) ?? {};
+      if (pending.length === 0 && requested >= revision)
+        next.set(key, { value, pending, revision: requested });
+    }
+    this.state = next;
+  }
+
+  /**
+   * Shows `wanted` at once and sends it; `shown` is what the person saw when they tapped. The service answers with the
+   * new state of `what`, or with several fields. Resolves to undefined if nothing was sent, or the account has changed.
+   */
+  async toggle(
+    key: K,
+    shown: T,
+    what: keyof T,
+    wanted: Partial<T>,
+    send: () => Promise<ApiResult<boolean | Partial<T>>>,
+  ): Promise<ApiResult<unknown> | undefined> {
+    const { ref } = this;
+    const { value: before, pending } = this.state.get(key) ?? { value: shown, pending: [] as (keyof T)[] };
+    // Guests see only after signing in that they have done this before.
+    if (pending.includes(what) || before[what] === wanted[what]) return undefined;
+    this.change(key, { ...before, ...wanted }, [...pending, what], before);
+    const result = await send();
+    if (!ref.isCurrent) return undefined;
+    const now = this.state.get(key)!;
+    const isDone = result.success && result.data !== before[what];
+    const old = Object.keys(wanted).map((name) => [name, before[name as keyof T]]);
+    const answer = isDone ? result.data : Object.fromEntries(old);
+    const others = now.pending.filter((other) => other !== what);
+    this.change(key, Object.assign({ ...now.value }, answer), others);
+    return result;
+  }
+
+  /** Shows a change made here. */
+  protected change(
+    key: K,
+    value: T,
+    pending = this.state.get(key)?.pending ?? [],
+    before = this.state.get(key)?.value,
+  ): void {
+    this.state = new Map(this.state).set(key, { value, pending, revision: nextRevision() });
+    this.onChange(value, before);
+  }
+
+  protected onChange(_value: T, _before: T | undefined): void {}
+}
+
+/**
+ * Some endpoints can only toggle. Sends once more if the answer is the opposite of what the person wants: another
+ * device was quicker, or an earlier answer got lost. Resolves to the state now.
+ */
+export async function toggleTo(
+  wanted: boolean,
+  send: () => Promise<ApiResult<{ readonly active: boolean | undefined }>>,
+): Promise<ApiResult<boolean>> {
+  let result = await send();
+  if (result.success && result.data.active === !wanted) result = await send();
+  return result.success ? { success: true, data: result.data.active ?? wanted } : result;
+}

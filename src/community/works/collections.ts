@@ -1,0 +1,64 @@
+import { guardCommunityAction } from '../../account/guards.ts';
+import { TrackingService } from '../../core/analytics.ts';
+import { AppEvent, AppEventBus } from '../../core/events.ts';
+import { AppLogger } from '../../core/log.ts';
+import { container, controllerProvider } from '../../core/state.ts';
+import { showFavoriteSuccessNotice } from '../../ui/notices.tsx';
+import { ToggleController, toggleTo } from '../toggles.ts';
+import { InteractionRepository } from './interactionCalls.ts';
+import type { Work } from './works.ts';
+
+type Collection = Pick<Work, 'collected' | 'collectCount'>;
+
+export const workCollectChanged = new AppEvent<{ readonly workId: number; readonly collected: boolean }>(
+  'WorkCollectChangedEvent',
+);
+
+/** Which works the signed-in person has collected, by work id. */
+class CollectionController extends ToggleController<number, Collection> {
+  /** Lists may not carry collections, so they only fill gaps; a work's own page is always right. */
+  seedFromWorks(
+    works: readonly (Collection & { readonly id: number })[],
+    requested: number,
+    isDetail: boolean,
+  ) {
+    const told = works.filter(({ id }) => isDetail || !this.state.has(id));
+    this.seed(
+      requested,
+      told.map(({ id, collected, collectCount }) => [id, { collected, collectCount }]),
+    );
+  }
+
+  /** Resolves to whether the work is collected now, or to undefined if nothing has changed. */
+  async toggleCollect(workId: number, shown: Collection): Promise<boolean | undefined> {
+    const collected = !shown.collected;
+    const collectCount = Math.max(0, shown.collectCount + (collected ? 1 : -1));
+    const result = await this.toggle(workId, shown, 'collected', { collected, collectCount }, () =>
+      toggleTo(collected, () => InteractionRepository.collect(workId)),
+    );
+    if (!result) return undefined;
+    if (!result.success) {
+      AppLogger.error(
+        `[作品互动][InteractionController.toggleCollect] 收藏状态切换失败，作品ID: ${workId}`,
+        result.message,
+      );
+      return undefined;
+    }
+    const now = this.state.get(workId)!.value.collected;
+    AppEventBus.fire(workCollectChanged, { workId, collected: now });
+    TrackingService.track(now ? 'work_favorite' : 'work_unfavorite', { work_id: workId });
+    return now;
+  }
+}
+
+export const collectionControllerProvider = controllerProvider(
+  'collectionControllerProvider',
+  () => new CollectionController(),
+);
+
+/** Handles a tap on the button that collects a work. */
+export async function guardedToggleCollect(workId: number, shown: Collection): Promise<void> {
+  if (!(await guardCommunityAction())) return;
+  const isCollected = await container.controller(collectionControllerProvider).toggleCollect(workId, shown);
+  if (isCollected) showFavoriteSuccessNotice();
+}
