@@ -99,7 +99,6 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     ref.watch(apiBaseUrlProvider);
     const ownerId = this.owner && ref.watch(this.owner);
     if (this.owner && !ownerId) return { ...loadingList, isLoading: false };
-    if (this.owner) ref.hold();
     queueMicrotask(() => {
       if (ref.isCurrent) void this.refresh();
     });

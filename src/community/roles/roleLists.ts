@@ -100,7 +100,9 @@ class MineRoleController extends RoleListController {
 }
 
 export const mineRoleControllerProvider = family((kind: RoleListKind) =>
-  controllerProvider(`mineRoleControllerProvider(${kind})`, () => new MineRoleController(kind)),
+  controllerProvider(`mineRoleControllerProvider(${kind})`, () => new MineRoleController(kind), {
+    lifetime: 'app',
+  }),
 );
 
 const longPage = 20;

@@ -2,7 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { MdArrowBackIosNew, MdOutlineShare } from 'react-icons/md';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
 import { WorkCard } from '../../community/works/WorkCard.tsx';
-import { WorksTab } from '../../community/works/WorksTab.tsx';
+import { WorkCards } from '../../community/works/WorkCards.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
 import { formatCount } from '../../core/format.ts';
 import { parseIntLenient } from '../../core/json.ts';
@@ -78,9 +78,9 @@ function KnownTag({ name, tagId }: { readonly name: string; readonly tagId: numb
       onShare={share}
       onRefresh={refresh}
       contentOf={(sort) => (
-        <WorksTab provider={tagFeedControllerProvider(tagId, sort)} empty={<NoWorks />}>
+        <WorkCards provider={tagFeedControllerProvider(tagId, sort)} empty={<NoWorks />}>
           {drawCard}
-        </WorksTab>
+        </WorkCards>
       )}
     />
   );

@@ -7,7 +7,7 @@ import {
   roleDraftListControllerProvider,
   summaryOf,
 } from '../../community/roles/roleDrafts.ts';
-import { createRole } from '../../community/roles/RolesTab.tsx';
+import { createRole } from '../../community/roles/RoleCards.tsx';
 import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
 import { fileExists, isLocalFile } from '../../core/files.ts';
 import { formatShortDate, parseDateTime, twoDigits } from '../../core/format.ts';

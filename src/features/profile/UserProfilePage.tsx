@@ -9,7 +9,7 @@ import { useFollowerCount } from '../../community/people/follow.ts';
 import { UserFollowButton } from '../../community/people/FollowButton.tsx';
 import type { UserProfile } from '../../community/people/people.ts';
 import { userProfileRolesControllerProvider } from '../../community/roles/roleLists.ts';
-import { UserRoles } from '../../community/roles/RolesTab.tsx';
+import { UserRoles } from '../../community/roles/RoleCards.tsx';
 import { reportItem, WorkCard } from '../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
 import { formatCompactCount, formatCountWan } from '../../core/format.ts';
@@ -31,7 +31,7 @@ import { MyProfile } from './MyProfile.tsx';
 import { ProfileFrame, ProfileIdentity } from './ProfileFrame.tsx';
 import { userProfileControllerProvider, userProfileWorksControllerProvider } from './userProfile.ts';
 import styles from './UserProfilePage.module.css';
-import { WorksTab } from '../../community/works/WorksTab.tsx';
+import { WorkCards } from '../../community/works/WorkCards.tsx';
 
 /** Somebody's page; for oneself it is one's own. */
 export function UserProfilePage({ id }: { readonly id: string }) {
@@ -68,12 +68,12 @@ function OthersProfile({ userId }: { readonly userId: number }) {
   const contentOf = (list: ReactNode) =>
     isBlocked ? <EmptyView message={blockedText} picture="" top="10vh" /> : list;
   const worksTab = (
-    <WorksTab
+    <WorkCards
       provider={userProfileWorksControllerProvider(userId)}
       empty={<EmptyView message="该用户还没有发布过作品~" top="10vh" />}
     >
       {drawWork}
-    </WorksTab>
+    </WorkCards>
   );
   return (
     <div className={styles.page}>

@@ -9,7 +9,7 @@ import {
   mineLikedRolesControllerProvider,
   mineRoleControllerProvider,
 } from '../../community/roles/roleLists.ts';
-import { LikedRoles, MyRoles, RoleLibrary } from '../../community/roles/RolesTab.tsx';
+import { LikedRoles, MyRoles, RoleLibrary } from '../../community/roles/RoleCards.tsx';
 import { askToDeleteWork } from '../../community/works/deleteWork.ts';
 import { reportItem, reviewStatusOf, WorkCard } from '../../community/works/WorkCard.tsx';
 import { WorkRepository, type WorkViewModel } from '../../community/works/works.ts';
@@ -24,7 +24,7 @@ import {
   mineLikedControllerProvider,
   minePublishedControllerProvider,
 } from './myWorks.ts';
-import { WorksTab } from '../../community/works/WorksTab.tsx';
+import { WorkCards } from '../../community/works/WorkCards.tsx';
 
 interface Renewable {
   readonly refresh: () => Promise<unknown>;
@@ -53,7 +53,7 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
         label: '作品',
         list: minePublishedControllerProvider,
         content: (
-          <WorksTab
+          <WorkCards
             provider={minePublishedControllerProvider}
             empty={
               <EmptyView
@@ -65,7 +65,7 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
             }
           >
             {drawOwn}
-          </WorksTab>
+          </WorkCards>
         ),
       },
     ],
@@ -91,12 +91,12 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
         label: '作品',
         list: mineLikedControllerProvider,
         content: (
-          <WorksTab
+          <WorkCards
             provider={mineLikedControllerProvider}
             empty={<EmptyView message="快去送出你的第一个赞吧！" picture={likedPicture} top="24px" />}
           >
             {drawOther}
-          </WorksTab>
+          </WorkCards>
         ),
       },
       { label: '角色卡', list: mineLikedRolesControllerProvider, content: <LikedRoles /> },
@@ -109,12 +109,12 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
         label: '作品',
         list: mineCollectedControllerProvider,
         content: (
-          <WorksTab
+          <WorkCards
             provider={mineCollectedControllerProvider}
             empty={<EmptyView message="还没有收藏的内容呢~" picture={collectedPicture} top="24px" />}
           >
             {drawOther}
-          </WorksTab>
+          </WorkCards>
         ),
       },
     ],

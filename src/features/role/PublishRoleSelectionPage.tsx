@@ -4,7 +4,7 @@ import { roleSelectionPage } from '../../community/pageLinks.ts';
 import { RoleTile, roleStatusLabel } from '../../community/roles/RoleCard.tsx';
 import { useRole } from '../../community/roles/roleInteractions.ts';
 import { mineRoleControllerProvider } from '../../community/roles/roleLists.ts';
-import { RolesClosed, RolesTab } from '../../community/roles/RolesTab.tsx';
+import { RolesClosed, RoleCards } from '../../community/roles/RoleCards.tsx';
 import {
   avatarUrlOf,
   isRoleGone,
@@ -113,7 +113,7 @@ function PublishRoleTabPage({ kind, selected, onTap }: PublishRoleTabPageProps) 
   return (
     <ScrollArea onRefresh={() => container.controller(provider).refresh()}>
       <RolesClosed>
-        <RolesTab provider={provider} empty={<EmptyView message="还没有可关联的角色" />}>
+        <RoleCards provider={provider} empty={<EmptyView message="还没有可关联的角色" />}>
           {(role) => (
             <Candidate
               role={role}
@@ -121,7 +121,7 @@ function PublishRoleTabPage({ kind, selected, onTap }: PublishRoleTabPageProps) 
               onTap={onTap}
             />
           )}
-        </RolesTab>
+        </RoleCards>
       </RolesClosed>
     </ScrollArea>
   );

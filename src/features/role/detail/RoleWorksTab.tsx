@@ -5,7 +5,7 @@ import type { RoleListItem, RoleWorkScope } from '../../../community/roles/roles
 import { askToDeleteWork } from '../../../community/works/deleteWork.ts';
 import { WorkCard } from '../../../community/works/WorkCard.tsx';
 import type { WorkViewModel } from '../../../community/works/works.ts';
-import { WorksTab } from '../../../community/works/WorksTab.tsx';
+import { WorkCards } from '../../../community/works/WorkCards.tsx';
 import { EmptyView } from '../../../ui/PagedList.tsx';
 import { roleWorkControllerProvider } from './roleDetail.ts';
 import { inviteToRoleCocreation } from './sharing.ts';
@@ -33,7 +33,7 @@ export function RoleWorksTab({ role, scope }: RoleWorksTabProps) {
     [scope, ownerId, cocreateEnabled],
   );
   return (
-    <WorksTab
+    <WorkCards
       provider={roleWorkControllerProvider(role.roleId, scope)}
       empty={
         scope === 'mine' ? (
@@ -49,7 +49,7 @@ export function RoleWorksTab({ role, scope }: RoleWorksTabProps) {
       }
     >
       {draw}
-    </WorksTab>
+    </WorkCards>
   );
 }
 

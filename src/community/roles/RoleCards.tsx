@@ -21,9 +21,7 @@ import {
   userProfileRolesControllerProvider,
 } from './roleLists.ts';
 import { roleConfigControllerProvider, rolesClosed, type RoleListItem } from './roles.ts';
-import styles from './RolesTab.module.css';
-
-/* The lists of roles on people's pages. They lie in a `ScrollArea`; its refresh calls that of their controllers. */
+import styles from './RoleCards.module.css';
 
 const createTile = 'create';
 
@@ -31,17 +29,17 @@ type Item = RoleListItem | typeof createTile;
 
 const keyOf = (item: Item) => (item === createTile ? item : item.roleId);
 
-interface RolesTabProps {
+interface RoleCardsProps {
   readonly provider: PagedListProvider<RoleListItem>;
   readonly empty: ReactNode;
-  /** Whether the list begins with the way to a new role. */
+  /** Puts a tile that creates a role in front. */
   readonly canCreate?: boolean;
-  /** Stays the same between renders, so that only what has changed is drawn. */
+  /** Draws one card. Must be the same function on every render, or all cards render again. */
   readonly children: (role: RoleListItem) => ReactNode;
 }
 
-/** Roles on somebody's page, or to choose from. */
-export function RolesTab({ provider, empty, canCreate = false, children }: RolesTabProps) {
+/** Shows a list of roles as cards and loads more while the user scrolls. Belongs in a `ScrollArea`. */
+export function RoleCards({ provider, empty, canCreate = false, children }: RoleCardsProps) {
   const layout = useLayout();
   const roles = usePagedList(provider);
   const { list } = roles;
@@ -65,7 +63,7 @@ export function RolesTab({ provider, empty, canCreate = false, children }: Roles
   );
 }
 
-/** Has the person make a role, or go on with the draft of one, and shows what has come of it. */
+/** Opens the role editor, and the new role when it is saved. */
 export async function createRole(draftId?: string): Promise<void> {
   const roleId = await openRoleCreate(draftId);
   if (roleId !== undefined) await openRoleDetail(roleId);
@@ -84,7 +82,7 @@ function CreateTile() {
   );
 }
 
-/** Says so where the service has closed all that has to do with roles. */
+/** Shows a notice instead of `children` while the service has roles switched off. */
 export function RolesClosed({ children }: { readonly children: ReactNode }) {
   const { value: config } = useValue(roleConfigControllerProvider);
   if (config?.enabled !== false) return children;
@@ -92,7 +90,6 @@ export function RolesClosed({ children }: { readonly children: ReactNode }) {
   return <EmptyView message={rolesClosed} top="24px" actionLabel="重新加载" onAction={ask} />;
 }
 
-/** Leads back to the role that was begun last. */
 function ContinueDraft() {
   const [latest] = useValue(roleDraftListControllerProvider).items;
   if (!latest) return null;
@@ -115,45 +112,42 @@ function ContinueDraft() {
   );
 }
 
-/** The roles that the signed-in person has made. */
 export const MyRoles = () => (
   <RolesClosed>
     <ContinueDraft />
-    <RolesTab provider={mineRoleControllerProvider('mine')} empty={null} canCreate>
+    <RoleCards provider={mineRoleControllerProvider('mine')} empty={null} canCreate>
       {drawOwn}
-    </RolesTab>
+    </RoleCards>
   </RolesClosed>
 );
 
-/** The ones that they have taken into their library. */
 export const RoleLibrary = () => (
   <RolesClosed>
-    <RolesTab
+    <RoleCards
       provider={mineRoleControllerProvider('library')}
       empty={<EmptyView message="角色库还是空的" top="24px" />}
     >
       {drawKept}
-    </RolesTab>
+    </RoleCards>
   </RolesClosed>
 );
 
 export const LikedRoles = () => (
-  <RolesTab
+  <RoleCards
     provider={mineLikedRolesControllerProvider}
     empty={<EmptyView message="还没有点赞过角色卡" top="24px" />}
   >
     {drawLiked}
-  </RolesTab>
+  </RoleCards>
 );
 
-/** What somebody else shows of theirs. */
 export const UserRoles = ({ userId }: { readonly userId: number }) => (
-  <RolesTab
+  <RoleCards
     provider={userProfileRolesControllerProvider(userId)}
     empty={<EmptyView message="该用户还没有角色卡" top="10vh" />}
   >
     {drawPlain}
-  </RolesTab>
+  </RoleCards>
 );
 
 const drawPlain = (role: RoleListItem) => <RoleCard role={role} />;

@@ -4,17 +4,17 @@ import type { WorkViewModel } from './works.ts';
 import { PagedList, usePagedList, type PagedListProvider } from '../../ui/PagedList.tsx';
 import { useLayout } from '../../ui/theme.ts';
 
-interface WorksTabProps {
+interface WorkCardsProps {
   readonly provider: PagedListProvider<WorkViewModel>;
   readonly empty: ReactNode;
-  /** Stays the same between renders, so that only what has changed is drawn. */
+  /** Draws one card. Must be the same function on every render, or all cards render again. */
   readonly children: (work: WorkViewModel, index: number) => ReactNode;
 }
 
 const keyOf = ({ id }: WorkViewModel) => id;
 
-/** Works in a tab of a page, which has the `ScrollArea`. */
-export function WorksTab({ provider, empty, children }: WorksTabProps) {
+/** Shows a list of works as cards and loads more while the user scrolls. Belongs in a `ScrollArea`. */
+export function WorkCards({ provider, empty, children }: WorkCardsProps) {
   const layout = useLayout();
   return (
     <PagedList
