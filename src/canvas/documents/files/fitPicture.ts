@@ -4,7 +4,6 @@ import { asJsonMap, toByteList } from '../../../core/json.ts';
 import { logTaggedInfo } from '../../../core/log.ts';
 import { drawScaled } from '../../../core/pixels/drawScaled.ts';
 import type { Rect, Size } from '../../../core/pixels/geometry.ts';
-import { Problem } from '../../../core/problem.ts';
 import { EnginePluginChannels } from '../../../engine/plugin.ts';
 import { folderOfPicked } from '../../../media/pickMedia.ts';
 
@@ -52,7 +51,7 @@ export async function fitPicture(
       Math.max(1, Math.round(side)),
     ) as [number, number];
     const content = drawScaled(picture, { width: contentWidth, height: contentHeight });
-    if (isTransparent(content)) throw new Problem('应用图片不包含可见内容');
+    if (isTransparent(content)) throw new Error('应用图片不包含可见内容');
     const contentOffsetX = Math.round(place.left);
     const contentOffsetY = Math.round(document.height - place.top - place.height);
     // Drawn from `content`: both files get the same pixels, and a large photo is scaled only once.
