@@ -1,8 +1,6 @@
 import { AppLogger } from '../core/log.ts';
-import type { ApiErrorKind } from './repository.ts';
-import { TransportError } from './transfer.ts';
+import { TransportError, type ApiErrorKind } from './transfer.ts';
 
-/** What came of a refresh of the access token. */
 export interface TokenRefreshResult {
   readonly status:
     | 'succeeded'
@@ -14,11 +12,11 @@ export interface TokenRefreshResult {
   readonly code?: number | undefined;
   readonly message?: string | undefined;
   readonly errorKind?: ApiErrorKind | undefined;
-  /** After a recoverable failure: requests may still go out with the old token. */
+  /** After a recoverable failure, requests may still use the old token. */
   readonly accessTokenStillValid?: boolean;
 }
 
-/** How the client reaches the account, which lies above it. Set at start-up; each may be missing. */
+/** Calls from the HTTP client up to the account layer. Set at start-up; each may be missing. */
 export interface SessionHooks {
   readonly ensureTokenFresh: () => Promise<TokenRefreshResult>;
   readonly refreshToken: () => Promise<TokenRefreshResult>;
@@ -34,32 +32,31 @@ type OnceHook = 'onUnauthorized' | 'onKickedOff' | 'onDeviceContextChanged';
 const state = {
   hooks: {} as Partial<SessionHooks>,
   token: undefined as string | undefined,
-  /** Goes up whenever a session ends, so that its requests are never repeated with the next one's token. */
+  /** Incremented when a session ends, so that its requests are never retried with the next session's token. */
   generation: 0,
-  /** The ways out of a session: each is taken once, until a new token is there. */
+  /** The session-ending hooks that have run. Each runs once until there is a new token. */
   fired: new Set<OnceHook>(),
 };
 
-/** The session that requests belong to. */
 export const session: Readonly<Omit<typeof state, 'fired'>> = state;
 
 export function connectSession(hooks: Partial<SessionHooks>): void {
   state.hooks = hooks;
 }
 
-/** Sends the token with all requests from now on: after a login, a refresh, or a restored session. */
+/** Uses this token for all further requests. */
 export function applyAccessToken(token: string): void {
   state.token = token;
   if (token !== '') state.fired.clear();
 }
 
-/** Ends the session for this client. Called before the next account's token is applied. */
+/** Cancels the session's requests. Call it before applying another account's token. */
 export function clearAccessToken(): void {
   state.token = undefined;
   state.generation += 1;
 }
 
-/** Runs one of the ways out of a session, unless it has run already. */
+/** Runs a session-ending hook unless it has already run for this token. */
 export function fireOnce(name: OnceHook): void {
   const hook = state.hooks[name];
   if (!hook || state.fired.has(name)) return;
@@ -67,7 +64,7 @@ export function fireOnce(name: OnceHook): void {
   hook();
 }
 
-/** Gets a new token before the old one ends, so that no request has to be sent twice. */
+/** Refreshes a token that is about to expire, so that no request has to be sent twice. */
 export async function refreshAhead(): Promise<void> {
   const { ensureTokenFresh } = session.hooks;
   if (!session.token || !ensureTokenFresh) return;
@@ -99,15 +96,15 @@ export async function refreshAhead(): Promise<void> {
   throw refreshError(result);
 }
 
-/** Renews the token when the app comes back to the front, before the first request needs it. */
+/** Refreshes the token when the app returns to the foreground, before the first request needs it. */
 export async function refreshAfterResume(): Promise<void> {
-  // What goes wrong now goes wrong again with the next request, which tells of it.
+  // The next request will fail the same way and report it.
   await refreshAhead().catch(() => undefined);
 }
 
 let refreshing: Promise<TokenRefreshResult> | undefined;
 
-/** One refresh for all requests that were refused; throws where it brings no token. */
+/** Rejected requests share one refresh. Throws if it brings no token. */
 export async function refreshAfterRefusal(path: string, refusal: unknown): Promise<void> {
   const { refreshToken } = session.hooks;
   if (!refreshToken) throw refusal;
@@ -151,7 +148,7 @@ async function startRefresh(
   }
 }
 
-/** Fails a request in the way in which the refresh has failed, so that the user reads the matching text. */
+/** Gives a request the refresh's kind of failure, so that the user sees the matching message. */
 function refreshError({ errorKind, message = 'Token刷新暂时失败' }: TokenRefreshResult): TransportError {
   switch (errorKind) {
     case 'connectionTimeout':

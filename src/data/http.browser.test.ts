@@ -14,7 +14,7 @@ import { transfer, type Transfer } from './transfer.ts';
 const base = '/api/v1/test';
 
 class TestRepository extends BaseRepository {
-  /** The id of the account that the service takes the request for. */
+  /** The id of the account that the service sees as the sender. */
   who(delay = 0): Promise<ApiResult<number>> {
     return this.get(`${base}/who`, Number, { delay });
   }
@@ -33,7 +33,7 @@ async function expire({ accessToken }: TestAccount): Promise<void> {
   await sendRequest({ method: 'POST', path: `${base}/expiries`, headers, preserveAuthorization: true });
 }
 
-/** Signs in, and answers refreshes as the account does. */
+/** Signs in, with a working token refresh. */
 async function signIn() {
   const account = await signInForTest();
   const hooks = {
@@ -67,7 +67,7 @@ afterEach(() => {
 });
 
 describe('an expired token', () => {
-  test('is renewed once for all who were refused, the last of them long after', async () => {
+  test('is refreshed once for all rejected requests, even late ones', async () => {
     const { account, hooks } = await signIn();
     await expire(account);
     const answers = await Promise.all([repository.who(), repository.who(), repository.who(400)]);
@@ -75,7 +75,7 @@ describe('an expired token', () => {
     expect(hooks.refreshToken).toHaveBeenCalledOnce();
   });
 
-  test('is renewed for one more try, then the session is over', async () => {
+  test('is refreshed for one retry; a second rejection ends the session', async () => {
     const { hooks } = await signIn();
     const refused = { success: false, errorKind: 'http', code: 401, message: '登录已过期' };
     const answers = [1, 2].map(() => repository.answer({ status: 401, body: { message: '登录已过期' } }));
@@ -84,7 +84,7 @@ describe('an expired token', () => {
     expect(hooks.onUnauthorized).toHaveBeenCalledOnce();
   });
 
-  test('that can’t be renewed now fails the request in the words for that, and keeps the session', async () => {
+  test('that can’t be refreshed now fails the request with the reason and keeps the session', async () => {
     const { account, hooks } = await signIn();
     await expire(account);
     hooks.refreshToken.mockResolvedValue({ status: 'recoverableFailure', errorKind: 'connection' });
@@ -95,7 +95,7 @@ describe('an expired token', () => {
     expect(hooks.onUnauthorized).not.toHaveBeenCalled();
   });
 
-  test('that is about to end doesn’t hold a request back while it still counts', async () => {
+  test('doesn’t block requests while it is still valid, even if the refresh fails', async () => {
     const { account } = await signIn();
     const failure = { status: 'recoverableFailure', errorKind: 'receiveTimeout' } as const;
     connectSession({ ensureTokenFresh: async () => ({ ...failure, accessTokenStillValid: true }) });
@@ -105,9 +105,9 @@ describe('an expired token', () => {
   });
 });
 
-describe('a request whose account has gone', () => {
+describe('a request whose account has signed out', () => {
   test.each(['refreshToken', 'ensureTokenFresh'] as const)(
-    'isn’t sent for the next one: %s',
+    'isn’t sent as the next account: %s',
     async (hook) => {
       const { account } = await signIn();
       const next = await createTestAccount();
@@ -124,7 +124,7 @@ describe('a request whose account has gone', () => {
     },
   );
 
-  test('is answered to nobody', async () => {
+  test('is cancelled even if an answer arrives', async () => {
     await signIn();
     const late = repository.who(400);
     await aRequestIsOut();
@@ -132,7 +132,7 @@ describe('a request whose account has gone', () => {
     expect(await late).toMatchObject({ success: false, errorKind: 'cancelled' });
   });
 
-  test('can’t end the session of the next one', async () => {
+  test('can’t end the next account’s session', async () => {
     const { hooks } = await signIn();
     const kickedOff = { body: { code: 401_011, message: '账号已在其他设备登录' } };
     const late = repository.answer({ ...kickedOff, delay: 1000 });
@@ -146,7 +146,7 @@ describe('a request whose account has gone', () => {
 });
 
 test.each([
-  ['data that says no', { body: { code: 0, data: false } }, { success: true, data: false }],
+  ['false as its data', { body: { code: 0, data: false } }, { success: true, data: false }],
   ['no data', { body: { code: 200 } }, { success: true, data: true }],
   [
     'a refusal in an envelope',
@@ -154,17 +154,17 @@ test.each([
     { success: false, message: '标题含有敏感词', errorKind: 'business', code: 500 },
   ],
   [
-    'a status',
+    'an error status',
     { status: 500, body: { msg: '系统维护中' } },
     { success: false, message: '系统维护中', errorKind: 'http', code: 500 },
   ],
   [
-    'a status without words',
+    'an error status and no message',
     { status: 418, body: 'teapot' },
     { success: false, message: '网络请求失败', errorKind: 'http', code: 418 },
   ],
   [
-    'an envelope that can’t be read',
+    'a malformed envelope',
     { body: { code: '0', data: true } },
     { success: false, message: '网络请求失败', errorKind: 'http', code: 200 },
   ],
@@ -172,7 +172,7 @@ test.each([
   expect(await repository.answer(answer)).toEqual(result);
 });
 
-test('a failed transfer tells where it has failed', async () => {
+test('a failed transfer says at which step it failed', async () => {
   const silent = `${apiBaseUrl()}${base}/who?delay=5000`;
   const attempts: Record<string, () => Transfer> = {
     connectionTimeout: () => ({ method: 'GET', url: silent, timeout: 200 }),
@@ -180,7 +180,7 @@ test('a failed transfer tells where it has failed', async () => {
       method: 'POST',
       url: `${apiBaseUrl()}${base}/answers`,
       body: JSON.stringify({ body: {}, delay: 5000 }),
-      // Within it the body must be sent, also from a busy machine.
+      // Long enough for a busy machine to send the body.
       timeout: 1000,
     }),
     cancelled: () => ({ method: 'GET', url: silent, signal: AbortSignal.timeout(100) }),

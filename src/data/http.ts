@@ -6,7 +6,7 @@ import { apiBaseUrl } from './server.ts';
 import { fireOnce, refreshAfterRefusal, refreshAhead, session } from './accessToken.ts';
 import { transfer, TransportError, type Reply } from './transfer.ts';
 
-/** The service has answered, but refused: its code and its words for the user. */
+/** The service has refused a request. The message is for the user. */
 export class ApiException extends Error {
   readonly code: number;
 
@@ -23,12 +23,12 @@ export class ApiException extends Error {
 
 export interface ApiRequest {
   readonly method: 'GET' | 'POST' | 'PUT';
-  /** Below the API's address; the token goes nowhere else. */
+  /** Relative to the API's address. */
   readonly path: string;
   readonly query?: Readonly<Record<string, unknown>> | undefined;
   readonly body?: unknown;
   readonly headers?: Readonly<Record<string, string>> | undefined;
-  /** Keeps the "Authorization" header that the caller has set. Such a request is never repeated with another token. */
+  /** Keeps the caller's "Authorization" header. Such a request is never retried with another token. */
   readonly preserveAuthorization?: boolean | undefined;
   readonly signal?: AbortSignal | undefined;
   readonly timeout?: number | undefined;
@@ -45,17 +45,17 @@ const authPaths = [
   'invitation/validate',
 ].map((name) => `/api/v1/auth/${name}`);
 
-/** Requests that make or end a session are never refreshed, repeated or delayed. */
+/** Requests that start or end a session never wait for a token refresh, and are never retried after one. */
 function isAuthEndpoint(path: string): boolean {
   return authPaths.some((authPath) => path.includes(authPath));
 }
 
 /**
- * The only road to the API. Answers what the envelope carries under "data", or throws a `TransportError`; its
- * cause is an `ApiException` where the service has refused. Repositories make results of it.
+ * Every API request goes through here. Resolves to the envelope's "data", or throws a `TransportError` whose cause is an
+ * `ApiException` if the service refused. Repositories turn both into results.
  *
- * A request belongs to the session in which it begins. When that ends, the request fails as "cancelled", whatever is
- * answered to it: nobody has to ask whether the account is still the same.
+ * A request belongs to the session it starts in. If that session ends, the request fails as "cancelled" whatever the
+ * answer, so callers needn't check whether the account is still the same.
  */
 export async function sendRequest(request: ApiRequest): Promise<unknown> {
   const { generation } = session;
@@ -72,8 +72,8 @@ export async function sendRequest(request: ApiRequest): Promise<unknown> {
 }
 
 /**
- * Opens a stream, which the browser's own reader for events can't: that one sends no token. It ends with the signal, or
- * fails as a request does.
+ * Opens an event stream. The browser's `EventSource` can't send a token. Ends with the signal, and fails like any other
+ * request.
  */
 export async function openStream(
   request: Pick<ApiRequest, 'path' | 'query' | 'headers'> & { readonly signal: AbortSignal },
@@ -119,9 +119,9 @@ async function renewAndRepeat(
   sentToken: string | undefined,
   refusal: unknown,
 ): Promise<unknown> {
-  // Where another request has brought a new token meanwhile, that one will do.
+  // Another request may already have refreshed the token.
   if (session.token === sentToken) await refreshAfterRefusal(request.path, refusal);
-  return inTurn(() => {
+  return retryInOrder(() => {
     if (generation !== session.generation) throw refusal;
     return sendWithSession(request, generation, true);
   });
@@ -129,14 +129,14 @@ async function renewAndRepeat(
 
 let lastRetry: Promise<unknown> = Promise.resolve();
 
-/** Requests that waited for a token go out one after another, in the order in which they were refused. */
-function inTurn<T>(action: () => Promise<T>): Promise<T> {
-  const turn = lastRetry.then(action);
-  lastRetry = turn.catch(() => undefined);
-  return turn;
+/** Requests that waited for a token are retried one at a time, in the order they were rejected. */
+function retryInOrder<T>(action: () => Promise<T>): Promise<T> {
+  const retry = lastRetry.then(action);
+  lastRetry = retry.catch(() => undefined);
+  return retry;
 }
 
-/** Must not wait for anything before the request is out: the token has to be that of its own session. */
+/** Must not await anything before the request goes out, or the token could be another session's. */
 async function send(
   request: ApiRequest,
   headers: Record<string, string>,
@@ -154,7 +154,7 @@ async function send(
   });
   const refusal = refusalIn(reply);
   if (!refusal) return dataOf(reply);
-  if (generation === session.generation) heed(refusal.code, request.path);
+  if (generation === session.generation) handleSessionCode(refusal.code, request.path);
   throw new TransportError('badResponse', refusal.message, { reply, cause: refusal });
 }
 
@@ -177,7 +177,7 @@ async function headersOf(request: ApiRequest): Promise<Record<string, string>> {
   return headers;
 }
 
-/** What the service refuses in an envelope, with a status that says all is well. */
+/** The service sends most refusals with status 200 and an error code in the envelope. */
 function refusalIn(reply: Reply): ApiException | undefined {
   const envelope = asJsonMap(reply.body);
   if (!envelope || !('code' in envelope)) return undefined;
@@ -195,8 +195,8 @@ function dataOf({ body }: Reply): unknown {
   return envelope && 'code' in envelope ? (envelope.data ?? null) : body;
 }
 
-/** Acts on the codes that concern the whole app, whatever was asked for. */
-function heed(code: number, path: string): void {
+/** Some codes concern the whole session, whatever the request was. */
+function handleSessionCode(code: number, path: string): void {
   if (code === 400_741) session.hooks.onAccountRestricted?.();
   if (path.includes('/api/v1/auth/logout')) return;
   if (code === 401_011) fireOnce('onKickedOff');

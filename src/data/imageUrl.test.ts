@@ -11,7 +11,7 @@ import {
 
 const picture = `https://${settings.resizableImageHosts[0]}/works/a.png`;
 
-test('a picture is asked for in one of a few widths, and kept apart by them', () => {
+test('pictures are requested in a few widths, each with its own cache key', () => {
   expect([1, 360, 361, 1081, 5000].map(resizeWidthBucket)).toEqual([360, 360, 480, 1200, 1200]);
   expect(resolveOptimizedUrl(picture, 300)).toBe(
     `${picture}?x-oss-process=image/resize,w_360/quality,q_80/format,webp`,
@@ -19,7 +19,7 @@ test('a picture is asked for in one of a few widths, and kept apart by them', ()
   expect(cacheKeyFor(picture, 300)).toBe(`${picture}#w360`);
 });
 
-test('a signed address stays as it is, and its key outlives the signature', () => {
+test('a signed URL stays unchanged, and its cache key ignores the signature', () => {
   const [first, second] = ['abc', 'x?y'].map((signature) => `${picture}?Expires=1&Signature=${signature}`);
   expect(resolveOptimizedUrl(first!, 300)).toBe(first);
   expect(cacheKeyFor(first!, 300)).toBe(`${picture}?`);
@@ -30,7 +30,7 @@ test('a signed address stays as it is, and its key outlives the signature', () =
   expect(resolveOptimizedUrl('https://elsewhere.example/a.png', 300)).toBe('https://elsewhere.example/a.png');
 });
 
-test('a signature that ends soon is told in time', () => {
+test('signed URLs count as expired two minutes early', () => {
   vi.setSystemTime('2026-01-01T00:00:00Z');
   const signedFor = (seconds: number) => `${picture}?X-OSS-Key=1&Expires=${Date.now() / 1000 + seconds}`;
   expect([-5, 120, 122].map((seconds) => isSignedUrlNearExpiry(signedFor(seconds)))).toEqual([

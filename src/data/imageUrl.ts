@@ -3,18 +3,18 @@ import { AppLogger } from '../core/log.ts';
 import { settings } from '../core/settings.ts';
 
 /*
- * Addresses of pictures. The object storage makes smaller copies on demand; a handful of widths keeps the cache
- * small. An address with a query may be signed and must stay as it is.
+ * The object storage resizes pictures on demand. We ask for only a few widths, so that the cache stays small. A URL with
+ * a query may be signed and must not change.
  */
 
 const widthBuckets = [360, 480, 720, 1080, 1200] as const;
 
-/** The width, in pixels of the device, that is asked for where a picture is drawn this wide. */
+/** The width to request for a picture shown this wide, in device pixels. */
 export function resizeWidthBucket(width: number): number {
   return widthBuckets.find((bucket) => bucket >= width) ?? 1200;
 }
 
-/** The address of a copy that is just wide enough, or the picture's own where there can be none. */
+/** The URL of a copy that is just wide enough, or the original URL if the host can't resize. */
 export function resolveOptimizedUrl(url: string, width?: number): string {
   if (width === undefined || !url.startsWith('http')) return url;
   if (url.includes('?')) return unchanged(url, '地址已带查询参数，改写会破坏签名');
@@ -37,21 +37,21 @@ function unchanged(url: string, reason: string): string {
   return url;
 }
 
-/** Where a picture lies in the cache: under the same key also when its address is signed anew. */
+/** A picture's key in the cache. It stays the same when the URL is signed again. */
 export function cacheKeyFor(url: string, width?: number): string {
   const parsed = isSignedImageUrl(url) ? parseHttpUrl(url) : undefined;
-  // Other queries tell pictures apart, as those of avatars from other accounts do.
+  // Other queries can identify the picture, as in avatars from social accounts.
   const key = parsed ? parsed.href.replace(parsed.search, '?') : url;
   const isResized = width !== undefined && resolveOptimizedUrl(url, width) !== url;
   return isResized ? `${key}#w${resizeWidthBucket(width)}` : key;
 }
 
-/** The address without surrounding blanks, where a picture or video can be loaded from it. */
+/** The trimmed URL if it is one that pictures and videos can be loaded from. */
 export function validHttpUrl(value: unknown): string | undefined {
   return typeof value === 'string' && isHttpUrl(value) ? value.trim() : undefined;
 }
 
-/** Whether the address carries a signature, which any change would break. */
+/** Any change would break a signed URL. */
 export function isSignedImageUrl(text: string | null | undefined): boolean {
   const keys = [...(parseHttpUrl(text)?.searchParams.keys() ?? [])];
   return keys.some(
@@ -69,7 +69,7 @@ export function signedUrlExpiry(text: string | null | undefined): Date | undefin
   return Number.isNaN(date.getTime()) ? undefined : date;
 }
 
-/** Whether a signed address ends too soon to begin a load with it. */
+/** Whether a signed URL expires too soon to start a download. */
 export function isSignedUrlNearExpiry(text: string | null | undefined): boolean {
   const expiry = isSignedImageUrl(text) ? signedUrlExpiry(text) : undefined;
   return expiry !== undefined && Math.trunc((expiry.getTime() - Date.now()) / 1000) < 121;

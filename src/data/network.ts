@@ -2,7 +2,7 @@ import { isEqual } from '../core/isEqual.ts';
 import { Controller, controllerProvider } from '../core/state.ts';
 
 export interface NetworkStatus {
-  /** "none", or the kind of way to the network: "wifi", "cellular", or "other" where the browser doesn't tell. */
+  /** "none", "wifi", "cellular", or "other" if the browser doesn't say. */
   readonly connectionType: string;
 }
 
@@ -10,7 +10,6 @@ export function isOffline({ connectionType }: NetworkStatus): boolean {
   return connectionType === 'none';
 }
 
-/** Whether there is a way to the network, and which: what waits for one listens here. */
 export const networkControllerProvider = controllerProvider(
   'networkControllerProvider',
   () => new NetworkController(),
@@ -26,7 +25,7 @@ class NetworkController extends Controller<NetworkStatus> {
     const events = [
       [globalThis, 'online'],
       [globalThis, 'offline'],
-      // A change from one way to another, where the browser tells of it.
+      // From Wi-Fi to cellular, for example. Not all browsers report it.
       [connection(), 'change'],
     ] as const;
     for (const [target, name] of events) target?.addEventListener(name, update);
@@ -37,7 +36,7 @@ class NetworkController extends Controller<NetworkStatus> {
   }
 }
 
-/** What only some browsers have, and the types of none. */
+/** Only some browsers have it, and TypeScript doesn't know it. */
 function connection(): (EventTarget & { readonly type?: string }) | undefined {
   return (navigator as { connection?: EventTarget }).connection;
 }

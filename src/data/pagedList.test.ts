@@ -12,11 +12,11 @@ import type { ApiResult, Cursor, CursorPage } from './repository.ts';
 
 interface Card {
   readonly id: number;
-  /** How many pages had been asked for when it came. */
+  /** How many pages had been requested when it arrived. */
   readonly requests: number;
 }
 
-/** A service whose answers the test gives when it likes, in any order. */
+/** Lets the test answer requests at any time and in any order. */
 class Requests<T> {
   readonly cursors: (Cursor | undefined)[] = [];
   readonly #answers: ((result: ApiResult<CursorPage<T>>) => void)[] = [];
@@ -75,7 +75,7 @@ async function openList({ owner }: { owner?: Provider<number | undefined> } = {}
   };
 }
 
-test('what a state says of the list', () => {
+test('the state says whether there is more, and long lists say that they have ended', () => {
   const list = (length: number, changes: Partial<PagedListState<number>> = {}) => ({
     ...loadingList,
     isLoading: false,
@@ -94,7 +94,7 @@ test('what a state says of the list', () => {
 });
 
 describe('paging', () => {
-  test('pages follow each other, and a repeated item is renewed in its place', async () => {
+  test('pages are appended, and a repeated item is updated in place', async () => {
     const { requests, list, state, ids } = await openList();
     expect(state().isLoading).toBe(true);
     await requests.answer(0, [1, 2, 2], 5);
@@ -110,7 +110,7 @@ describe('paging', () => {
     expect(state()).toMatchObject({ isLoadingMore: false, hasLoadedMore: true });
   });
 
-  test('a cursor that stands still ends the list; a page without news waits for the user', async () => {
+  test('a cursor that doesn’t advance ends the list; a page without new items waits for the user', async () => {
     const { requests, list, state } = await openList();
     await requests.answer(0, [1], 5);
     let more = list().loadMore();
@@ -125,7 +125,7 @@ describe('paging', () => {
     expect(hasMore(state())).toBe(false);
   });
 
-  test('a failure keeps what is shown, and says why', async () => {
+  test('a failure keeps the items and gives the reason', async () => {
     const { requests, list, state, ids } = await openList();
     await requests.refuse(0);
     expect(state()).toMatchObject({ isLoading: false, errorMessage: '刷新失败，请重试' });
@@ -140,8 +140,8 @@ describe('paging', () => {
   });
 });
 
-describe('overtaken answers', () => {
-  test('a page that a refresh has overtaken is dropped, and paging goes on from the new one', async () => {
+describe('stale answers', () => {
+  test('a page requested before a refresh is dropped, and paging continues from the new first page', async () => {
     const { requests, list, ids } = await openList();
     await requests.answer(0, [1], 5);
     const late = list().loadMore();
@@ -158,7 +158,7 @@ describe('overtaken answers', () => {
     expect(ids()).toEqual([10, 11]);
   });
 
-  test('nothing that was asked for one account is shown to the next', async () => {
+  test('one account’s items never show for the next', async () => {
     const { container, requests, state, ids } = await openList({ owner: accountProvider });
     container.controller(accountProvider).signIn(8);
     expect(state()).toMatchObject({ items: [], isLoading: true });

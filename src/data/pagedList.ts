@@ -6,20 +6,19 @@ import type { ApiResult, Cursor, CursorPage } from './repository.ts';
 import { apiBaseUrlProvider } from './server.ts';
 import { userBlockChanged } from './user.ts';
 
-/** What a list shows of the pages that have come so far. */
 export interface PagedListState<T> {
   readonly items: readonly T[];
-  /** Where the next page begins: nothing before the first page, 0 or "" after the last. */
+  /** Undefined before the first page, 0 or "" after the last. */
   readonly nextCursor?: Cursor | undefined;
-  /** The first page is on its way and there is nothing to show yet. */
+  /** The first page is loading and there is nothing to show yet. */
   readonly isLoading: boolean;
   readonly isLoadingMore: boolean;
-  /** The list is loaded anew while its items are shown. */
+  /** The list is reloading while its items are still shown. */
   readonly isRefreshing: boolean;
   readonly hasLoadedMore: boolean;
-  /** The last failure, in words for the user. */
+  /** The last failure, as the user reads it. */
   readonly errorMessage?: string | undefined;
-  /** The reply that brought the latest page, for what only some lists carry. */
+  /** The latest page's whole reply, for fields that only some lists have. */
   readonly body?: CursorPage<T>['body'];
 }
 
@@ -27,7 +26,7 @@ export function hasMore({ nextCursor = 0 }: PagedListState<unknown>): boolean {
   return typeof nextCursor === 'string' ? nextCursor !== '' : nextCursor > 0;
 }
 
-/** Whether the list is long enough to say that it has ended. */
+/** Short lists don't need to say that they have ended. */
 export function showNoMoreFooter(state: PagedListState<unknown>): boolean {
   const { length } = state.items;
   const isLong = length >= 8 || (state.hasLoadedMore && length >= 6);
@@ -42,22 +41,20 @@ export const loadingList: PagedListState<never> = {
   hasLoadedMore: false,
 };
 
-/** "skipped": nothing was done, or the answer had been overtaken. */
+/** "skipped" means that nothing was requested, or that a newer refresh made the answer stale. */
 export type PageResult = 'success' | 'noMore' | 'failure' | 'skipped';
 
-/** How a list is named in the log, and what it says when the service gives no reason. */
+/** The list's name in the log, and its message if the service gives no reason for a failure. */
 export interface ListLabels {
-  /** The feature's tag. */
   readonly tag: string;
-  /** The controller's name. */
   readonly name: string;
-  /** What the list is of, for example "标签ID: 5". */
+  /** For example "标签ID: 5". */
   readonly subject?: string;
   readonly refreshFailure?: string;
 }
 
 /**
- * Every list that comes in pages. A feature says how a page is fetched and what it shows of it:
+ * The base of all lists that load page by page. A feature says how to fetch a page and what to show of it:
  *
  *   class FollowerListController extends PagedListController<UserProfile> {
  *     fetchPage(cursor) { return repository.fetchFollowers({ cursor, limit: 20 }); }
@@ -65,13 +62,13 @@ export interface ListLabels {
  *     keyOf(user) { return user.id; }
  *   }
  *
- * Lists of works, roles and people have controllers of their own in `community/`, which know the last two.
- * A failure keeps what is shown. An answer that a newer refresh has overtaken changes nothing.
+ * Lists of works, roles and people have base classes in `community/` that define the last two. A failure leaves the items
+ * on the screen. Stale answers are dropped.
  */
 export abstract class PagedListController<T, R = T> extends Controller<PagedListState<T>> {
-  /** Lists that belong to the signed-in user watch who that is: they start anew with each, and are empty without one. */
+  /** The current user, for lists that belong to an account. They reload for each user and are empty for guests. */
   protected readonly owner: Provider<number | undefined> | undefined;
-  /** A page with fewer items is the last one, whatever its cursor says. */
+  /** A page with fewer items than this is the last, whatever its cursor says. */
   protected readonly fullPage: number = 0;
 
   readonly #labels: ListLabels;
@@ -87,7 +84,7 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
   }
 
   protected abstract fetchPage(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<R>>>;
-  /** What is shown of a page. Called only for pages that are still wanted, so it may tell others of them. */
+  /** The items to show of a page. Never called for stale pages, so it may have side effects. */
   protected abstract itemsOf(page: CursorPage<R>): readonly T[];
   protected abstract keyOf(item: T): string | number;
   protected authorOf(_item: T): number | undefined {
@@ -105,12 +102,12 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     return this.firstState();
   }
 
-  /** What is shown until the first page comes. */
+  /** Shown until the first page arrives. */
   protected firstState(): PagedListState<T> {
     return loadingList;
   }
 
-  /** Loads the first page again; callers at the same time share one request. A silent refresh shows no sign of it. */
+  /** Reloads the first page. Concurrent callers share one request. A silent refresh shows no spinner. */
   refresh({ isSilent = false } = {}): Promise<PageResult> {
     if (this.#refresh) return this.#refresh;
     const running = this.#runRefresh(isSilent).finally(() => {
@@ -120,7 +117,7 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     return running;
   }
 
-  /** Brings what is new without a sign of it. Whoever has read on keeps their place. */
+  /** Silently fetches new items, unless the user has scrolled past the first page and would lose their place. */
   renew(): Promise<PageResult> {
     const { hasLoadedMore, isLoadingMore, isLoading } = this.state;
     if (hasLoadedMore || isLoadingMore || isLoading) return Promise.resolve('skipped');
@@ -136,19 +133,19 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     return running;
   }
 
-  /** Refreshes silently after a change that a page under way may not know: its answer counts no more. */
+  /** Refreshes silently after a change. A page that is already loading may not include it, so its answer is dropped. */
   restart(): Promise<PageResult> {
     this.#refresh = undefined;
     return this.refresh({ isSilent: true });
   }
 
-  /** Takes out what has been deleted; pages that still carry it can't bring it back. */
+  /** Removes a deleted item, also from pages that still arrive with it. */
   removeDeleted(key: string | number): void {
     this.#deleted.add(key);
     this.#dropUnwanted();
   }
 
-  /** Hides an author at once, or no longer, and asks the service for the list as it now is. */
+  /** Hides or shows an author at once, then refreshes. */
   async setAuthorHidden(author: number, isHidden: boolean): Promise<void> {
     if (isHidden) this.#hiddenAuthors.add(author);
     else this.#hiddenAuthors.delete(author);
@@ -158,7 +155,7 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     if (ref.isCurrent) await this.refresh({ isSilent: true });
   }
 
-  /** Called in `build` by lists of what people make or do: whoever is blocked disappears from them at once. */
+  /** Lists that call this in `build` hide blocked users at once. */
   protected hideBlocked(): void {
     const follow = ({ userId, blocked }: { readonly userId: number; readonly blocked: boolean }) =>
       void this.setAuthorHidden(userId, blocked);
@@ -169,7 +166,7 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     this.state = { ...this.state, ...changes };
   }
 
-  /** What becomes of the shown items when a page comes: a known item is replaced in its place, new ones follow. */
+  /** Replaces known items in place and appends new ones. */
   protected merge(shown: readonly T[], fetched: readonly T[]): readonly T[] {
     const byKey = new Map([...shown, ...fetched].map((item) => [this.keyOf(item), item]));
     return [...byKey.values()];
@@ -212,31 +209,31 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
       this.change({ items, nextCursor, body: page.body, isLoadingMore: false, hasLoadedMore: true });
       if (!hasMore(this.state)) return 'noMore';
       if (items.length > shown.length) return 'success';
-      // Asking on by itself could go on for ever.
+      // Loading the next page automatically could loop forever.
       this.change({ errorMessage: '暂未加载到新内容，请重试' });
       return 'failure';
     });
   }
 
-  /** Fetches a page and takes it in, unless it has been overtaken meanwhile. */
+  /** Fetches a page and applies it unless it has become stale. */
   async #fetch(cursor: Cursor | undefined, take: (page: CursorPage<R>) => PageResult): Promise<PageResult> {
     const { ref } = this;
     const generation = this.#generation;
-    const isOvertaken = () => !ref.isCurrent || generation !== this.#generation;
+    const isStale = () => !ref.isCurrent || generation !== this.#generation;
     const step = cursor === undefined ? '刷新' : '加载更多';
     let message: string;
     try {
       let result = await this.fetchPage(cursor);
-      // Who was signed in has left, and this list is for guests too.
-      const isForNobody = !result.success && result.errorKind === 'cancelled';
-      if (isForNobody && !isOvertaken()) result = await this.fetchPage(cursor);
-      if (isOvertaken()) return 'skipped';
+      // The user has signed out, but guests may see this list too.
+      const isCancelled = !result.success && result.errorKind === 'cancelled';
+      if (isCancelled && !isStale()) result = await this.fetchPage(cursor);
+      if (isStale()) return 'skipped';
       if (result.success) return take(result.data);
       const fallback = cursor === undefined ? this.#labels.refreshFailure : undefined;
       message = result.message || (fallback ?? `${step}失败，请重试`);
       AppLogger.warning(this.#logLine(`${step}失败并保留旧数据，原因: ${message}`));
     } catch (error) {
-      if (isOvertaken()) return 'skipped';
+      if (isStale()) return 'skipped';
       message = cursor === undefined ? '网络异常，请稍后重试' : '加载更多失败，请重试';
       AppLogger.error(this.#logLine(`${step}异常`), error);
     }

@@ -4,8 +4,8 @@ import { Problem } from '../core/problem.ts';
 import { answerTask } from '../core/task.ts';
 
 /*
- * Makes a picture ready to be sent, in a worker: smaller, in a format that every browser shows, and without all that the
- * file says besides. Only the label that tells of an AI comes along.
+ * A worker that prepares pictures for upload. It shrinks them, converts them to a format that every browser shows, and
+ * strips the metadata except for the AI label.
  */
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -32,7 +32,7 @@ const isLabel = (part: Uint8Array) => {
   return /aigc/i.test(text) && !text.includes('exif:GPS');
 };
 
-/** Labels of a JPEG are segments before the picture; they go behind the first one, which says that it is a JPEG. */
+/** In a JPEG, the label is a segment before the image data. It goes after the first one, the JFIF header. */
 function jpegWithLabel(from: Bytes, to: Bytes): readonly Bytes[] | undefined {
   const labels: Bytes[] = [];
   for (let at = 2; from[0] === 0xff && from[at] === 0xff && from[at + 1] !== 0xda;) {
@@ -48,7 +48,7 @@ function jpegWithLabel(from: Bytes, to: Bytes): readonly Bytes[] | undefined {
 
 const textChunks = ['tEXt', 'iTXt'];
 
-/** Those of a PNG are texts anywhere in the file; they go before its end. */
+/** In a PNG, the label is a text chunk anywhere in the file. It goes before the end chunk. */
 function pngWithLabel(from: Bytes, to: Bytes): readonly Bytes[] | undefined {
   const labels: Bytes[] = [];
   const view = new DataView(from.buffer);

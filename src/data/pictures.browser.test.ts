@@ -5,11 +5,11 @@ import { isForbiddenImageError, loadPicture, prefetchToDisk } from './pictures.t
 const serviceUrl = inject('serviceUrl');
 settings.resizableImageHosts.push(new URL(serviceUrl).host);
 
-/** The address of a picture that nobody has asked for yet; what it answers stands in `scripts/testService.ts`. */
+/** A new picture for each call. `scripts/testService.ts` says how the service answers. */
 const picture = (original: string, copy = original) =>
   `${serviceUrl}/api/v1/test/pictures/${original}/${copy}/${crypto.randomUUID()}.png`;
 
-/** What was fetched of it, in order. */
+/** Which versions were fetched, in order. */
 const fetched = (url: string) =>
   performance
     .getEntriesByType('resource')
@@ -18,7 +18,7 @@ const fetched = (url: string) =>
 
 const forEver = () => new AbortController().signal;
 
-/** The time limits of the loads, which run out when a test says so. */
+/** Timeouts that fire when a test says so. */
 const limits: AbortController[] = [];
 vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
   limits.push(new AbortController());
@@ -30,14 +30,14 @@ test.each([
   ['200', ['copy']],
   ['404', ['copy', 'original']],
   ['text', ['copy', 'original']],
-])('a smaller copy that answers "%s" leads to %j', async (copy, expected) => {
+])('if the resized copy answers "%s", %j is fetched', async (copy, expected) => {
   const url = picture('200', copy);
   const src = await loadPicture({ url, width: 300 }, forEver());
   expect((await fetch(src)).ok).toBe(true);
   await expect.poll(() => fetched(url)).toEqual(expected);
 });
 
-test('a smaller copy that takes too long is left for the original', async () => {
+test('if the resized copy times out, the original is loaded', async () => {
   const url = picture('200', 'slow');
   const load = loadPicture({ url, width: 300 }, forEver());
   runOutOfTime();
@@ -45,7 +45,7 @@ test('a smaller copy that takes too long is left for the original', async () => 
   expect(fetched(url)).toContain('original');
 });
 
-test('a picture that can’t be had fails once, and a retry goes for the original alone', async () => {
+test('a retry goes straight to the original', async () => {
   const url = picture('403');
   const error = await loadPicture({ url, width: 300 }, forEver()).catch((reason: unknown) => reason);
   expect(isForbiddenImageError(error)).toBe(true);
@@ -53,7 +53,7 @@ test('a picture that can’t be had fails once, and a retry goes for the origina
   await expect.poll(() => fetched(url)).toEqual(['copy', 'original', 'original']);
 });
 
-test('what was left meanwhile neither falls back nor fails in the log', async () => {
+test('an aborted load neither falls back nor logs a failure', async () => {
   const log = vi.spyOn(console, 'warn');
   const url = picture('200', 'slow');
   const leaving = new AbortController();
@@ -66,7 +66,7 @@ test('what was left meanwhile neither falls back nor fails in the log', async ()
   expect(log).not.toHaveBeenCalled();
 });
 
-test('a picture is fetched once: ahead of time, for several places, and whatever its signature', async () => {
+test('prefetched pictures, concurrent loads and new signatures share one fetch', async () => {
   const url = picture('200');
   await prefetchToDisk(url, 300);
   await loadPicture({ url, width: 300 }, forEver());

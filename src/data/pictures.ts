@@ -2,23 +2,23 @@ import { AppLogger } from '../core/log.ts';
 import { cacheKeyFor, resolveOptimizedUrl } from './imageUrl.ts';
 
 /*
- * Pictures from the network. What the device has once loaded stays on it for a while, and what was on screen a
- * moment ago is there again at once.
+ * Loads pictures from the network, through a cache on the device and one in memory. Pictures in memory show without
+ * waiting.
  */
 
 const cacheName = 'app_network_image_cache_v1';
 const maxStored = 1500;
-const storedFor = 14 * 24 * 60 * 60_000;
+const maxAgeMs = 14 * 24 * 60 * 60_000;
 
 const maxInMemory = 300;
 const maxMemoryBytes = 64 * 1024 ** 2;
 
-/** For each of the two addresses of a picture. */
-const loadTimeout = 10_000;
+/** The resized copy and the original each get this long. */
+const loadTimeoutMs = 10_000;
 
 class PictureError extends Error {
   override readonly name = 'PictureError';
-  /** Missing where the picture came, but can't be read. */
+  /** Missing if the picture arrived but can't be decoded. */
   readonly status: number | undefined;
 
   constructor(message: string, status?: number) {
@@ -27,23 +27,22 @@ class PictureError extends Error {
   }
 }
 
-/** Whether the service has refused the address, as when its signature has run out. */
+/** Usually, the URL's signature has expired. */
 export function isForbiddenImageError(error: unknown): boolean {
   return error instanceof PictureError && error.status === 403;
 }
 
 export interface PictureRequest {
   readonly url: string;
-  /** The width that is needed, in pixels of the device; without it, the picture comes as it is. */
+  /** In device pixels. Without it, the original is loaded. */
   readonly width?: number | undefined;
-  /** Whose picture it is, for the log. */
+  /** Says in the log what the picture is for. */
   readonly businessTag?: string | undefined;
 }
 
 /**
- * Loads a picture and answers an address that an image element shows at once. It stays good until the signal is
- * aborted. Where the smaller copy doesn't come, the original is loaded; after that the person decides: a retry
- * goes for the original alone.
+ * Loads a picture and resolves to a URL that an image element can show at once. The URL is valid until the signal aborts.
+ * If the resized copy fails, the original is loaded. A retry by the user goes straight to the original.
  */
 export async function loadPicture(
   request: PictureRequest,
@@ -72,12 +71,12 @@ export async function loadPicture(
   }
 }
 
-/** The picture's address, if it can be shown without waiting. */
+/** The picture's URL if it can be shown without waiting. */
 export function pictureInMemory({ url, width }: PictureRequest): string | undefined {
   return memory.get(cacheKeyFor(url, width))?.src;
 }
 
-/** Brings a picture onto the device before it is shown. Never fails. */
+/** Caches a picture on the device before it is needed. Never throws. */
 export async function prefetchToDisk(url: string, width?: number, businessTag?: string): Promise<void> {
   if (!url.startsWith('http')) return;
   try {
@@ -99,31 +98,31 @@ function describe({ url, businessTag }: PictureRequest, error: unknown): string 
 }
 
 async function loadInTime(url: string, key: string, signal: AbortSignal): Promise<string> {
-  const inTime = AbortSignal.any([signal, AbortSignal.timeout(loadTimeout)]);
+  const inTime = AbortSignal.any([signal, AbortSignal.timeout(loadTimeoutMs)]);
   if (!memory.has(key)) {
     const { blob } = await download(url, key, inTime);
     const picture = await open(url, blob, inTime);
-    // Another one may have been first.
+    // Another caller may have opened it meanwhile.
     if (memory.has(key)) close(picture);
     else memory.set(key, picture);
   }
   return hold(key, signal);
 }
 
-/* In memory: what is on screen, and what was there last. */
+/* In memory: the pictures on the screen, and those that were there last. */
 
 interface Picture {
   readonly src: string;
   readonly bytes: number;
-  /** Holds what the browser has read, so that the next element with this address shows it at once. */
+  /** Keeps the decoded picture alive, so that the next element with this URL shows it at once. */
   readonly image: HTMLImageElement;
   users: number;
 }
 
-/** The one used longest ago comes first. */
+/** Least recently used first. */
 const memory = new Map<string, Picture>();
 
-/** Reads the bytes or, without any, the address itself. */
+/** Decodes the blob, or loads the URL if there is none. */
 async function open(url: string, blob: Blob | undefined, signal: AbortSignal): Promise<Picture> {
   const image = new Image();
   const src = blob ? URL.createObjectURL(blob) : url;
@@ -172,10 +171,10 @@ function closeUnused(): void {
   }
 }
 
-/* From the network, and on the device. */
+/* From the network, and in the cache on the device. */
 
 interface Fetched {
-  /** Missing where the picture's host lets pages show it, but not read it. */
+  /** Missing if the host doesn't allow CORS. The picture can still be shown by its URL. */
   readonly blob: Blob | undefined;
   readonly stored?: Promise<void>;
 }
@@ -188,7 +187,7 @@ interface Download {
 
 const downloads = new Map<string, Download>();
 
-/** All who want the same picture share one download, which stops when nobody wants it any more. */
+/** Callers that want the same picture share one download. It is aborted when the last of them leaves. */
 function download(url: string, key: string, signal: AbortSignal): Promise<Fetched> {
   const running = downloads.get(url) ?? startDownload(url, key);
   running.users += 1;
@@ -212,7 +211,7 @@ function startDownload(url: string, key: string): Download {
   const end = () => {
     if (downloads.get(url) === started) downloads.delete(url);
   };
-  // Until it lies on the device, others find it here.
+  // Later callers join it until the picture is in the cache.
   started.fetched.then(({ stored }) => stored).then(end, end);
   return started;
 }
@@ -225,15 +224,15 @@ async function readOrFetch(url: string, key: string, signal: AbortSignal): Promi
     reply = await fetch(url, { signal, credentials: 'omit' });
   } catch {
     signal.throwIfAborted();
-    // Without a network an old picture is better than none.
+    // Offline, a stale picture is better than none.
     return { blob: known?.blob };
   }
   if (!reply.ok) throw new PictureError(`HTTP status ${reply.status}`, reply.status);
   const blob = await reply.blob();
-  // A page of words, such as that of a network which wants a login first, must not be kept as the picture.
+  // Public Wi-Fi may answer with its login page. Don't cache that as the picture.
   if (/^text\/|json/.test(blob.type)) throw new PictureError(`A picture was expected, not ${blob.type}`);
   const seconds = /max-age=(\d+)/.exec(reply.headers.get('cache-control') ?? '')?.[1] ?? Infinity;
-  const stored = store(key, blob, Math.min(storedFor, Number(seconds) * 1000)).catch((error: unknown) =>
+  const stored = store(key, blob, Math.min(maxAgeMs, Number(seconds) * 1000)).catch((error: unknown) =>
     AppLogger.warning(`[图片加载][readOrFetch] 图片未能存入本机缓存: ${String(error)}`),
   );
   return { blob, stored };
@@ -241,7 +240,7 @@ async function readOrFetch(url: string, key: string, signal: AbortSignal): Promi
 
 const validUntil = 'x-valid-until';
 
-/** The browser's cache takes only addresses as keys. */
+/** The Cache API only takes URLs as keys. */
 const addressOf = (key: string) => `/pictures/${encodeURIComponent(key)}`;
 
 function isValid(reply: Response | undefined): boolean {
@@ -269,13 +268,13 @@ async function store(key: string, blob: Blob, validFor: number): Promise<void> {
   trimming ??= setTimeout(() => {
     trimming = undefined;
     void trim(cache).catch(() => undefined);
-  }, trimDelay);
+  }, trimDelayMs);
 }
 
-const trimDelay = 5000;
+const trimDelayMs = 5000;
 let trimming: ReturnType<typeof setTimeout> | undefined;
 
-/** Removes what is too much or too old. The oldest entries come first. */
+/** Deletes expired entries, and the oldest beyond the limit. The oldest come first. */
 async function trim(cache: Cache): Promise<void> {
   const keys = await cache.keys();
   for (const [index, key] of keys.entries()) {
@@ -285,7 +284,7 @@ async function trim(cache: Cache): Promise<void> {
   }
 }
 
-/** Before another try: what is stored of the picture may be what is wrong with it. */
+/** Called before a retry, since the cached copy may be the broken one. */
 async function forget(key: string, request: PictureRequest): Promise<void> {
   try {
     await (await caches.open(cacheName)).delete(addressOf(key));

@@ -7,16 +7,20 @@ const items = [{ id: 1 }];
 const parseId = ({ id }: JsonMap) => id;
 
 test.each([
-  ['a number', { items, nextCursor: 5 }, { items: [1], nextCursor: 5 }],
-  ['a text', { items, nextCursorToken: 'abc', nextCursor: 5 }, { items: [1], nextCursor: 'abc' }],
-  ['nothing, at its end', { items: null }, { items: [], nextCursor: 0 }],
-  ['nothing, for there is no list', null, { items: [], nextCursor: 0 }],
-])('a list goes on with %s', (_, data, page) => {
+  ['a number as the cursor', { items, nextCursor: 5 }, { items: [1], nextCursor: 5 }],
+  [
+    'a string as the cursor',
+    { items, nextCursorToken: 'abc', nextCursor: 5 },
+    { items: [1], nextCursor: 'abc' },
+  ],
+  ['no items', { items: null }, { items: [], nextCursor: 0 }],
+  ['no data', null, { items: [], nextCursor: 0 }],
+])('a page with %s is read', (_, data, page) => {
   expect(parsePage(data, parseId)).toMatchObject(page);
 });
 
 test.each([[items], [{ items: {} }], [{ items: [5] }], [{ items, nextCursor: {} }]])(
-  'a malformed page is no empty one: %j',
+  'a malformed page isn’t read as an empty one: %j',
   (data) => {
     expect(() => parsePage(data, parseId)).toThrow();
   },
@@ -28,7 +32,7 @@ test.each([
   ['  ', { error: '启用自定义服务器时，API 地址不能为空' }],
   ['ftp://api.example', { error: '请输入有效的 URL（以 http:// 或 https:// 开头）' }],
   ['api.example:80', { error: '请输入有效的 URL（以 http:// 或 https:// 开头）' }],
-])('a developer types "%s" as the server', (typed, result) => {
+])('"%s" typed as the custom server', (typed, result) => {
   expect(addressOf('custom', typed)).toEqual(result);
   expect(addressOf('production', typed)).toHaveProperty('address');
 });

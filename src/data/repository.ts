@@ -1,20 +1,9 @@
 import { asJsonMap, type JsonMap } from '../core/json.ts';
 import { AppLogger, debugPrint } from '../core/log.ts';
 import { ApiException, sendRequest, type ApiRequest } from './http.ts';
-import { TransportError, type TransportErrorKind } from './transfer.ts';
+import { TransportError, type ApiErrorKind, type TransportErrorKind } from './transfer.ts';
 
-export type ApiErrorKind =
-  | 'unknown'
-  | 'business'
-  | 'connection'
-  | 'cancelled'
-  | 'http'
-  | 'parsing'
-  | 'connectionTimeout'
-  | 'sendTimeout'
-  | 'receiveTimeout';
-
-/** The outcome of every call to the API. The message of a failure is shown to the user as it is. */
+/** The outcome of every API call. A failure's message is shown to the user, unless it is empty. */
 export type ApiResult<T> = ApiSuccess<T> | ApiFailure;
 
 interface ApiSuccess<T> {
@@ -26,18 +15,18 @@ export interface ApiFailure {
   readonly success: false;
   readonly message: string;
   readonly errorKind: ApiErrorKind;
-  /** The service's code, or the HTTP status. */
+  /** The service's error code, or the HTTP status. */
   readonly code?: number | undefined;
 }
 
-/** Reads a reply's data; what it throws becomes a failed result. */
+/** If it throws, the call fails as "parsing". */
 export type Parser<T> = (data: unknown) => T;
 
-/** Where a list goes on: a number, or a text that only the service understands. After the last page 0 or "". */
+/** Where the next page starts, as the service gave it: 0 or "" after the last page. */
 export type Cursor = number | string;
 
-/** Which page of a list is asked for: the first one without a cursor. */
 export interface Paging {
+  /** Without one, the first page is requested. */
   readonly cursor?: Cursor | undefined;
   readonly limit: number;
 }
@@ -45,13 +34,13 @@ export interface Paging {
 export interface CursorPage<T> {
   readonly items: readonly T[];
   readonly nextCursor: Cursor;
-  /** The reply as it came, for what only some lists carry and for caches. */
+  /** The whole reply, for caches and for fields that only some lists have. */
   readonly body: JsonMap;
 }
 
 type RequestOptions = Pick<ApiRequest, 'headers' | 'preserveAuthorization' | 'signal' | 'timeout'>;
 
-/** What feature repositories derive from. No call ever throws. */
+/** The base of all repositories. Its calls never throw. */
 export class BaseRepository {
   protected get<T>(
     path: string,
@@ -86,7 +75,7 @@ export class BaseRepository {
   }
 }
 
-/** Parser of calls that only succeed or fail: anything but a plain "false" is a yes. */
+/** For calls that only succeed or fail. Only `false` counts as a failure. */
 export const parseDone: Parser<boolean> = (data) => data !== false;
 
 export function parseMap(data: unknown): JsonMap {
@@ -95,14 +84,14 @@ export function parseMap(data: unknown): JsonMap {
   return map;
 }
 
-/** The first page is asked for without a cursor. */
+/** The first page is requested without a cursor. */
 function cursorQuery(cursor: Cursor = 0): Record<string, Cursor> {
   if (typeof cursor === 'number') return cursor > 0 ? { cursor } : {};
   const cursorToken = cursor.trim();
   return cursorToken === '' ? {} : { cursorToken };
 }
 
-/** Reads one page of a list, from a reply or from a cache that has kept one. */
+/** Reads a page from a reply, or from a cached one. */
 export function parsePage<T>(data: unknown, parseItem: (item: JsonMap) => T): CursorPage<T> {
   const body = parseMap(data ?? {});
   const items = body.items ?? [];
@@ -163,7 +152,7 @@ function failureOf(error: unknown): ApiFailure {
   };
 }
 
-/** The text for an error that nobody has caught. */
+/** What the user reads of an error that no screen handles. */
 export function networkErrorMessage(error: unknown): string {
   if (!(error instanceof TransportError)) return '操作失败，请重试';
   switch (error.kind) {
@@ -205,7 +194,7 @@ const aiErrorMessages: Readonly<Record<string, string>> = {
   CONTENT_REJECTED: '内容触发风控',
 };
 
-/** The text for a failed AI task; nothing where the caller's own says it best. */
+/** The message for an AI error code; undefined if the caller's own message will do. */
 export function aiErrorCodeMessage(code: string | undefined): string | undefined {
   return aiErrorMessages[code ?? ''];
 }

@@ -2,15 +2,15 @@ import * as v from 'valibot';
 import { asJsonMap, type JsonMap } from '../core/json.ts';
 
 /*
- * The fields of which the service's records are made. What is missing or null takes the default; a value of
- * another type fails the whole record, and with it the reply.
+ * Fields for the schemas of the service's records. A missing or null field takes its default. A value of the wrong type
+ * fails the whole reply.
  *
  *   const bannerSchema = v.object({ id: requiredInteger, title: text, endTime: optionalText });
  *   export type Banner = Readonly<v.InferOutput<typeof bannerSchema>>;
  *   export const parseBanner = (data: unknown): Banner => v.parse(bannerSchema, data);
  */
 
-/** A number without which the record makes no sense. */
+/** For ids, and other numbers that a record can't do without. */
 export const requiredInteger = v.pipe(v.number(), v.transform(Math.trunc));
 export const integer = v.nullish(requiredInteger, 0);
 export const text = v.nullish(v.string(), '');

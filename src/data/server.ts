@@ -2,21 +2,21 @@ import { settings } from '../core/settings.ts';
 import { container, valueProvider } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
 
-/* Which server the app talks to: that of the build, unless a developer has chosen another one. */
+/* Which server the app talks to: the build's own, unless a developer has chosen another. */
 
 export type ServerEnvironment = 'production' | 'staging' | 'custom';
 
 let chosenAddress = '';
 
-/** The address of the API. Ask for it each time, since it can change. */
+/** Can change at any time, so don't store it. */
 export function apiBaseUrl(): string {
   return chosenAddress || settings.apiBaseUrl;
 }
 
-/** For what shows the works and people of one server, and has to begin anew with those of the next. */
+/** Watch it where you keep data from the service, to start over when the server changes. */
 export const apiBaseUrlProvider = valueProvider('apiBaseUrlProvider', apiBaseUrl);
 
-function talkTo(address: string): void {
+function switchTo(address: string): void {
   if (address === chosenAddress) return;
   chosenAddress = address;
   container.invalidate(apiBaseUrlProvider);
@@ -25,24 +25,23 @@ function talkTo(address: string): void {
 const storedAddress = () =>
   SpUtil.getBool('dev_server_config_enabled') ? SpUtil.getString('dev_custom_api_base_url') : '';
 
-/** Takes over what was chosen before this start, or in another tab. */
+/** Applies what was chosen before this start or in another tab. */
 export function applyStoredApiBaseUrl(): void {
-  talkTo(storedAddress());
+  switchTo(storedAddress());
 }
 
-/** Another tab has gone to another server, where the stored session belongs. */
+/** Whether another tab has switched servers. The stored session belongs to the new one. */
 export function hasServerChanged(): boolean {
   return storedAddress() !== chosenAddress;
 }
 
-/** Talks to another server from now on, and after each start. Whoever is signed in must be signed out before. */
+/** Switches to another server, also for later starts. Sign out first. */
 export function storeApiBaseUrl(address: string): void {
   SpUtil.set('dev_server_config_enabled', true);
   SpUtil.set('dev_custom_api_base_url', address);
-  talkTo(address);
+  switchTo(address);
 }
 
-/** A developer has chosen another server than that of the build. */
 export const isDeveloperApi = (): boolean => apiBaseUrl() !== settings.apiBaseUrl;
 
 export function isProductionApi(): boolean {
@@ -54,7 +53,7 @@ function isValidApiAddress(text: string): boolean {
   return text === '' || ['http:', 'https:'].includes(URL.parse(text)?.protocol ?? '');
 }
 
-/** The address that a developer's choice stands for, or what is wrong with the one that was typed. */
+/** The URL of the chosen server, or what is wrong with the one that was typed. */
 export function addressOf(
   environment: ServerEnvironment,
   typed: string,

@@ -4,8 +4,8 @@ import { applyAccessToken, clearAccessToken } from './accessToken.ts';
 import { storeApiBaseUrl } from './server.ts';
 
 /*
- * For tests of whatever talks to the service: importing this file points the app at the one that runs for the
- * tests. Sign in as somebody new in each test, who finds nothing that others have left.
+ * For tests that need the service: importing this file points the app at the one that runs for the tests. Sign in as a
+ * new user in each test, so that it finds nothing that other tests have left.
  */
 
 storeApiBaseUrl(inject('serviceUrl'));
@@ -21,7 +21,7 @@ export async function createTestAccount(): Promise<TestAccount> {
   return (await sendRequest(request)) as TestAccount;
 }
 
-/** Has the API's requests sent as somebody new. */
+/** Creates an account and sends further API requests as its user. */
 export async function signInForTest(): Promise<TestAccount> {
   clearAccessToken();
   const account = await createTestAccount();
@@ -29,7 +29,7 @@ export async function signInForTest(): Promise<TestAccount> {
   return account;
 }
 
-/** Has requests fail after the service has answered them, or before they leave. Answers which were tried. */
+/** Makes matching requests fail, before they are sent or after the service has answered. Returns their URLs. */
 export function breakRequests(broken: string, path: RegExp, isAnswerLost: boolean): readonly string[] {
   const tried: string[] = [];
   class BrokenRequest extends XMLHttpRequest {

@@ -3,7 +3,7 @@ import { apiBaseUrl, storeApiBaseUrl } from './server.ts';
 import { signInForTest } from './testService.ts';
 import { compressImageForUpload, UploadService } from './upload.ts';
 
-/** A picture with rows that hardly compress, so that it can be large. */
+/** Noisy rows hardly compress, so they make the file large. */
 async function draw(width: number, height: number, noisyRows: number, type: string): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext('2d')!;
@@ -19,7 +19,7 @@ beforeEach(async () => {
   await signInForTest();
 });
 
-test('a small picture arrives as it is, under the type of its bytes, and no token leaves with it', async () => {
+test('a small picture is uploaded unchanged, with the type of its bytes and without our token', async () => {
   const picture = await draw(100, 60, 60, 'image/webp');
   const headers = vi.spyOn(XMLHttpRequest.prototype, 'setRequestHeader');
   const progress = vi.fn();
@@ -37,7 +37,7 @@ test('a small picture arrives as it is, under the type of its bytes, and no toke
 test.each([
   ['image/png', { width: 2500, height: 1500, noisyRows: 180 }, { width: 1920, height: 1152 }],
   ['image/jpeg', { width: 1500, height: 1200, noisyRows: 700 }, { width: 1500, height: 1200 }],
-])('a large %s is made smaller, but not below what a screen shows', async (type, from, to) => {
+])('a large %s is shrunk, but not below the size of a screen', async (type, from, to) => {
   const picture = await draw(from.width, from.height, from.noisyRows, type);
   expect(picture.size).toBeGreaterThan(1024 ** 2);
   const { fileUrl } = await UploadService.uploadCommentImage(picture);
@@ -47,7 +47,7 @@ test.each([
   expect(arrived.size).toBeLessThan(picture.size);
 });
 
-test('what isn’t shown everywhere becomes a JPEG, and what can’t be read isn’t sent', async () => {
+test('formats that not every browser shows become JPEG, and unreadable files are refused', async () => {
   const bitmap = 'Qk06AAAAAAAAADYAAAAoAAAAAQAAAAEAAAABABgAAAAAAAQAAAAAAAAAAAAAAAAAAAAAAAAA/7JyAA==';
   const gif = 'R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==';
   const [bitmapFile, gifFile] = [bitmap, gif].map(
@@ -55,12 +55,12 @@ test('what isn’t shown everywhere becomes a JPEG, and what can’t be read isn
   );
   expect((await compressImageForUpload(bitmapFile!)).type).toBe('image/jpeg');
   expect((await compressImageForUpload(gifFile!)).type).toBe('image/gif');
-  // Where it is only looked at once, as by an AI.
+  // The AI takes only still pictures.
   expect((await compressImageForUpload(gifFile!, false)).type).toBe('image/jpeg');
   await expect(UploadService.uploadReportImage(new Blob(['no picture']))).rejects.toThrow('无法读取图片');
 });
 
-/** The data of a photo that was taken on 31° north, with a label of an AI, as phones and other programs write them. */
+/** The metadata of a photo taken at 31° north, with an AI label. */
 function photoParts(): Uint8Array<ArrayBuffer> {
   const gps = [0, 1, 0, 2, 0, 5, 0, 0, 0, 3, 0, 0, 0, 44, 0, 0, 0, 0];
   const pointer = [0, 1, 0x88, 0x25, 0, 4, 0, 0, 0, 1, 0, 0, 0, 26, 0, 0, 0, 0];
@@ -71,7 +71,7 @@ function photoParts(): Uint8Array<ArrayBuffer> {
   return new Uint8Array([...segment([...text('Exif\0\0'), ...tiff]), ...segment(text(label))]);
 }
 
-test('a photo doesn’t tell where it was taken, and goes on telling of an AI', async () => {
+test('an uploaded photo loses its location but keeps its AI label', async () => {
   const plain = await draw(60, 40, 40, 'image/jpeg');
   const photo = new Blob([plain.slice(0, 2), photoParts(), plain.slice(2)], { type: 'image/jpeg' });
   const sent = await compressImageForUpload(photo);
@@ -81,7 +81,7 @@ test('a photo doesn’t tell where it was taken, and goes on telling of an AI', 
   expect(await createImageBitmap(sent)).toMatchObject({ width: 60, height: 40 });
 });
 
-test('without a line, people hear that and no talk of addresses', async () => {
+test('offline, the error is about the network', async () => {
   const service = apiBaseUrl();
   storeApiBaseUrl('http://localhost:9');
   const sent = UploadService.uploadCommentImage(await draw(30, 40, 0, 'image/png'));

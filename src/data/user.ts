@@ -12,7 +12,7 @@ export const userSchema = v.object({
   birthday: text,
   createdAt: text,
   lastLoginAt: text,
-  /** The public number by which people find each other. */
+  /** The public id that people search for. */
   zenvaId: text,
   isZenvaIdModified: flag,
   followingCount: integer,
@@ -30,28 +30,28 @@ export const userSchema = v.object({
   wechatNickname: optionalText,
   hasBoundQq: flag,
   qqNickname: optionalText,
-  /** Kept for the service, which alone knows what it means. */
+  /** Only the service knows what it means. */
   heracles: v.nullish(v.boolean(), null),
 });
 
-/** The signed-in user, as the service tells and the device keeps it. */
+/** The signed-in user, as the service sends it and the device stores it. */
 export type UserEntity = Readonly<v.InferOutput<typeof userSchema>>;
 
 export const parseUser = (data: unknown): UserEntity => v.parse(userSchema, data);
 
 export const emptyUser: UserEntity = parseUser({});
 
-/** The signed-in user has blocked somebody, or no longer does. */
+/** The signed-in user has blocked or unblocked somebody. */
 export const userBlockChanged = new AppEvent<{ readonly userId: number; readonly blocked: boolean }>(
   'UserBlockChangedEvent',
 );
 
 const followState = v.nullish(v.picklist(['none', 'followed', 'mutual']), 'none');
 
-/** How the viewer follows somebody. */
+/** Whether the viewer follows somebody; "mutual" if they follow back. */
 export type FollowState = v.InferOutput<typeof followState>;
 
-/** Somebody as the author of a work. */
+/** A user as shown beside their works. */
 export const userBriefSchema = v.object({
   id: requiredInteger,
   nickname: optionalText,
@@ -61,7 +61,7 @@ export const userBriefSchema = v.object({
   followState,
 });
 
-/** The name to show for somebody, who may have none. */
+/** Some users have no name. */
 export function displayAuthorName(author: { readonly nickname: string | null } | null | undefined): string {
   const name = author?.nickname?.trim() ?? '';
   return name === '' || name === '-' ? 'Zenvo创作者' : name;

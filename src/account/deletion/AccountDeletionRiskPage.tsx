@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { MdWarningAmber } from 'react-icons/md';
-import type { ApiErrorKind } from '../../data/repository.ts';
+import type { ApiErrorKind } from '../../data/transfer.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppTopBar } from '../../ui/PageFrame.tsx';
