@@ -5,12 +5,12 @@ import styles from './AgreementRow.module.css';
 interface AgreementRowProps {
   readonly agreed: boolean;
   readonly onChanged: (agreed: boolean) => void;
-  /** The names of the two texts. */
+  /** The link texts. */
   readonly terms: string;
   readonly privacy: string;
 }
 
-/** Has the person agree to the legal texts, which open from it. */
+/** A checkbox for agreeing to the legal texts, with links to them. */
 export function AgreementRow({ agreed, onChanged, terms, privacy }: AgreementRowProps) {
   return (
     <ConsentRow agreed={agreed} onChanged={onChanged}>
@@ -25,7 +25,6 @@ interface ConsentRowProps extends Pick<AgreementRowProps, 'agreed' | 'onChanged'
   readonly children: ReactNode;
 }
 
-/** Has the person say yes to what it says. */
 export function ConsentRow({ agreed, onChanged, children }: ConsentRowProps) {
   return (
     <label className={styles.row}>

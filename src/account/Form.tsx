@@ -2,7 +2,7 @@ import type { ComponentProps, CompositionEvent, ReactNode } from 'react';
 import { MdCancel } from 'react-icons/md';
 import styles from './Form.module.css';
 
-/** Fields and their button. The Enter key in a field taps the button that `submits`. */
+/** The Enter key in a field taps the button that `submits`. */
 export function Form({ children }: { readonly children: ReactNode }) {
   return (
     <form className={styles.form} noValidate onSubmit={(event) => event.preventDefault()}>
@@ -17,17 +17,17 @@ type InputProps = Pick<
 >;
 
 interface FormFieldProps extends InputProps {
-  /** Stands in the empty field, and names it. */
+  /** Also the placeholder. */
   readonly label: string;
   readonly value: string;
   readonly onChange: (value: string) => void;
-  /** What becomes of a text that is typed, pasted or filled in. */
+  /** Cleans up text that is typed, pasted or autofilled. */
   readonly accept: (text: string) => string;
-  /** Stands at its end, in place of the button that empties it. */
+  /** Replaces the clear button. */
   readonly children?: ReactNode;
 }
 
-/** A line of text. What is around the form gives it colour and shadow. */
+/** A single-line text field. Colour and shadow come from the form's surroundings. */
 export function FormField({ label, value, onChange, accept, children, ...input }: FormFieldProps) {
   const take = (element: HTMLInputElement) => {
     const text = accept(element.value);
@@ -46,7 +46,7 @@ export function FormField({ label, value, onChange, accept, children, ...input }
         placeholder={label}
         value={value}
         onChange={({ target, nativeEvent }) => {
-          // An input method that is still at work must find its text as it has left it.
+          // Changing the text now would disturb the input method.
           if ((nativeEvent as InputEvent).isComposing) onChange(target.value);
           else take(target);
         }}
@@ -58,7 +58,7 @@ export function FormField({ label, value, onChange, accept, children, ...input }
           className={styles.clear}
           aria-label="清空"
           tabIndex={-1}
-          // The field keeps the focus.
+          // Keep the focus in the field.
           onPointerDown={(event) => event.preventDefault()}
           onClick={() => onChange('')}
         >

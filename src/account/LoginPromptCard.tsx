@@ -1,7 +1,6 @@
 import { MdChevronRight } from 'react-icons/md';
 import styles from './LoginPromptCard.module.css';
 
-/** Invites a guest to sign in. */
 export function LoginPromptCard({ onTap }: { readonly onTap: () => unknown }) {
   return (
     <button className={styles.card} aria-label="登录发现更多惊喜创作，去登录" onClick={onTap}>

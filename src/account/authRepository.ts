@@ -5,14 +5,14 @@ import { BaseRepository, parseDone, parseMap, type ApiResult, type Parser } from
 import { flag, listOf, optionalText, text } from '../data/schema.ts';
 import { emptyUser, parseUser, userSchema, type UserEntity } from '../data/user.ts';
 
-/* Every call to the service that makes, changes or ends an account or its session. */
+/* All API calls about accounts and sessions. */
 
 const me = '/api/v1/users/me';
 const countryCode = '86';
 
 export type SocialProvider = 'WECHAT' | 'QQ' | 'DOUYIN' | 'APPLE';
 
-/** What a text message's code is for. */
+/** What an SMS code is for. */
 type SmsScene = 'LOGIN' | 'MOBILE_REBIND_OLD' | 'MOBILE_REBIND_NEW';
 
 const loginSchema = v.object({
@@ -21,14 +21,14 @@ const loginSchema = v.object({
   user: v.nullish(userSchema, emptyUser),
   accessExpiresAt: optionalText,
   refreshExpiresAt: optionalText,
-  /** Somebody new: there are no tokens yet, and the registration goes on with `registerToken`. */
+  /** The user is new. There are no tokens yet; the registration continues with `registerToken`. */
   needInvitation: flag,
   registerToken: optionalText,
 });
 
 export type LoginResponse = Readonly<v.InferOutput<typeof loginSchema>>;
 
-/** Who holds already what somebody wants to bind. */
+/** The account that already has the phone number or social login that the user wants to bind. */
 const boundAccountSchema = v.object({ nickname: text, avatar: text, name: text });
 
 const bindSchema = v.object({
@@ -58,7 +58,7 @@ const deletionSchema = v.object({
 
 export type AccountDeletionEntity = Readonly<v.InferOutput<typeof deletionSchema>>;
 
-/** Whether the account is about to be deleted, and can still be kept. */
+/** The account will be deleted soon, but the user can still cancel. */
 export const isDeletionPending = ({ status }: AccountDeletionEntity) => status?.toUpperCase() === 'PENDING';
 
 const rebindSchema = v.object({ success: flag, token: optionalText });
@@ -71,11 +71,10 @@ const parserOf =
     v.parse(schema, data);
 
 const parseLogin = parserOf(loginSchema);
-/** A success that says nothing more is one. */
+/** An empty answer means success. */
 const parseBind: Parser<BindResult> = (data) => v.parse(bindSchema, data ?? { success: true });
 
 class AuthCalls extends BaseRepository {
-  /** Signs in with the code of a text message. */
   loginMobile(mobile: string, code: string): Promise<ApiResult<LoginResponse>> {
     return this.#signIn('/api/v1/auth/login/mobile', {
       mobile,
@@ -86,12 +85,12 @@ class AuthCalls extends BaseRepository {
     });
   }
 
-  /** Signs in with what the provider's app has answered. */
+  /** Signs in with the token that the provider's app has returned. */
   loginWithOAuth(provider: SocialProvider, token: string): Promise<ApiResult<LoginResponse>> {
     return this.#signIn('/api/v1/auth/login/oauth', { provider, token, name: '' });
   }
 
-  /** Whether the number has an account. */
+  /** Resolves to whether the number has an account. */
   checkMobileRegistration(mobile: string): Promise<ApiResult<boolean>> {
     return this.post('/api/v1/auth/mobile/registration/check', parseRegistered, { mobile, countryCode });
   }
@@ -100,12 +99,15 @@ class AuthCalls extends BaseRepository {
     return this.post('/api/v1/auth/sms/send', parseDone, { mobile, countryCode, scene });
   }
 
-  /** Ends the registration of a phone number. The invitation code may be empty. */
+  /** Completes a registration by phone. The invitation code may be empty. */
   completeRegister(registerToken: string, invitationCode: string): Promise<ApiResult<LoginResponse>> {
     return this.#signIn('/api/v1/auth/register/complete', { registerToken, invitationCode });
   }
 
-  /** The registration of a social account: the invitation, then a phone number if one is wanted, then its end. */
+  /**
+   * Registration by social account takes three calls: this one, optionally `bindRegisterMobile`, and
+   * `completeRegisterV2`.
+   */
   bindRegisterInvitation(registerToken: string, invitationCode: string): Promise<ApiResult<BindResult>> {
     return this.post('/api/v1/auth/register/v2/bind-invitation', parseBind, {
       registerToken,
@@ -126,12 +128,12 @@ class AuthCalls extends BaseRepository {
     return this.#signIn('/api/v1/auth/register/v2/complete', { registerToken });
   }
 
-  /** New tokens for old ones. Only the session itself may call it: `AuthController.refreshTokenDeduped`. */
+  /** Exchanges the tokens for new ones. Call `AuthController.refreshTokenDeduped` instead. */
   refresh(refreshToken: string): Promise<ApiResult<LoginResponse>> {
     return this.#signIn('/api/v1/auth/refresh', { refreshToken });
   }
 
-  /** Ends the session at the service: called by `endSession`. */
+  /** Call `endSession` instead, which also signs out on this device. */
   async logout(refreshToken: string): Promise<ApiResult<boolean>> {
     const body = { refreshToken, deviceId: await deviceId() };
     return this.post('/api/v1/auth/logout', parseDone, body, { timeout: 5000 });
@@ -142,7 +144,7 @@ class AuthCalls extends BaseRepository {
   }
 }
 
-/** Empty where there is none: the request then fails with the words for that. */
+/** Without a device id, the request itself fails with the right message. */
 const deviceId = () => ClientInstanceIdService.getId().catch(() => '');
 
 const parseRegistered: Parser<boolean> = (data) => {
@@ -166,13 +168,13 @@ const parseOwnUser: Parser<UserEntity> = (data) => parseUser(parseMap(data).user
 class UserCalls extends BaseRepository {
   fetchCurrentUser(): Promise<ApiResult<UserEntity>> {
     return this.get(me, (data) => {
-      // The flags of what is bound may stand beside the user.
+      // Some fields may stand beside the user instead of in it.
       const { user, ...rest } = parseMap(data);
       return parseUser({ ...asJsonMap(user), ...rest });
     });
   }
 
-  /** Only what is given changes; the avatar is the address of an uploaded picture. */
+  /** The avatar is the URL of an uploaded picture. */
   updateProfile(changes: ProfileChanges): Promise<ApiResult<UserEntity>> {
     return this.post('/api/v1/users/profile', parseOwnUser, changes);
   }
@@ -186,7 +188,7 @@ class UserCalls extends BaseRepository {
     return this.get(`${me}/auth-bindings`, parserOf(bindingsSchema));
   }
 
-  /** With the token of `verifyOldMobileCode` the number takes the place of the one that is bound. */
+  /** To replace a bound number, pass the token from `verifyOldMobileCode`. */
   bindMobile(mobile: string, code: string, token = ''): Promise<ApiResult<BindResult>> {
     const body = { mobile, code, countryCode, ...(token && { token }) };
     return this.post(`${me}/bind-mobile`, parseBind, body);
@@ -209,7 +211,7 @@ class UserCalls extends BaseRepository {
     return this.post('/api/v1/auth/unbind', parse, { identityType });
   }
 
-  /** Proves that the bound number is the caller's, for `bindMobile` to replace it. */
+  /** Proves that the user owns the bound number, so that `bindMobile` can replace it. */
   verifyOldMobileCode(
     code: string,
   ): Promise<ApiResult<{ readonly success: boolean; readonly token: string | null }>> {

@@ -14,18 +14,18 @@ beforeAll(async () => {
   goHome();
 });
 
-test('a guest who taps several times meets one login, and its end answers every tap', async () => {
+test('several taps by a guest open one login page, and all get its result', async () => {
   const taps = [requireLogin(), requireLogin()];
   expect([pages.entries.length, currentLocation()]).toEqual([2, '/login']);
   pages.top!.close(true);
   expect(await Promise.all(taps)).toEqual([true, true]);
   const next = requireLogin();
-  // The login goes in another way.
+  // Leaves the login page without closing it.
   goHome();
   expect(await next).toBe(false);
 });
 
-test('a restricted account reads until when, in days where it is', () => {
+test('the notice for restricted accounts gives the local date on which the restriction ends', () => {
   const end = new Date(2026, 11, 25, 0, 30);
   expect(isBanned({ status: 'banned' })).toBe(true);
   expect(restrictionNoticeText({ estimatedUnbanAt: end.toISOString() })).toBe(

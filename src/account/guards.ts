@@ -7,11 +7,11 @@ import { loginPage } from './pageLinks.ts';
 import { requirePhoneBinding } from './phone/requirePhoneBinding.ts';
 import { authControllerProvider, isLoggedIn } from './session/authController.ts';
 
-/* What stands before everything that only members may do. */
+/* Checks to run before an action that needs an account. */
 
 let pendingLogin: Promise<boolean> | undefined;
 
-/** Has a guest sign in, and answers whether to go on. Several taps at once open one login page. */
+/** Asks guests to sign in. Resolves to whether the caller may continue. Several taps open one login page. */
 export function requireLogin(): Promise<boolean> {
   if (isLoggedIn()) return Promise.resolve(true);
   if (container.read(authControllerProvider).value?.isLoggingOut) {
@@ -33,22 +33,22 @@ export function requireLogin(): Promise<boolean> {
 }
 
 /**
- * Whether somebody may act in the community: signed in, not restricted, and with a bound phone number. What is
- * missing is asked for, or told.
+ * For actions that others can see. They need an unrestricted account with a bound phone number. Asks guests to sign in
+ * and users without a phone number to bind one. Resolves to whether the caller may continue.
  */
 export async function guardCommunityAction(): Promise<boolean> {
-  return (await requireLogin()) && !guardRestrictedAccount() && (await requirePhoneBinding());
+  return (await requireLogin()) && !refuseIfRestricted() && (await requirePhoneBinding());
 }
 
-/** True while somebody is signing out: the action must stop, and the person has been told why. */
-export function guardLogout(): boolean {
+/** During a logout, tells the user to wait and returns true: the caller must stop. */
+export function refuseDuringLogout(): boolean {
   const isLoggingOut = container.read(authControllerProvider).value?.isLoggingOut === true;
   if (isLoggingOut) showOverlayToast('正在退出登录，请稍候');
   return isLoggingOut;
 }
 
-/** True where the account is restricted: the action must stop, and the person has been told why. */
-export function guardRestrictedAccount(): boolean {
+/** If the account is restricted, tells the user so and returns true: the caller must stop. */
+export function refuseIfRestricted(): boolean {
   const user = container.read(authControllerProvider).value?.user;
   if (!user || !isBanned(user)) return false;
   showOverlayToast(restrictionNoticeText(user));

@@ -9,11 +9,11 @@ interface ProfileForm {
   readonly nickname?: string;
   readonly bio?: string;
   readonly zenvaId?: string;
-  /** Of a picture on the device. */
+  /** A file on the device. */
   readonly avatarPath?: string | undefined;
 }
 
-/** Changes what is given of the own profile, first at the service, then on all screens. For `submit`. */
+/** Saves the given fields of the user's profile and updates all screens. Call it in `submit`. */
 export async function saveProfile({ avatarPath, ...changes }: ProfileForm, problem: string): Promise<true> {
   const avatar = avatarPath === undefined ? {} : { avatar: await uploadAvatar(avatarPath) };
   const saved = dataOf(await UserRepository.updateProfile({ ...changes, ...avatar }), problem);

@@ -18,7 +18,7 @@ const success = (token: string) => ({ status: 'success', token });
 const failure = (message: string) => ({ status: 'failure', message });
 const cancelled = { status: 'cancelled' };
 
-test('each SDK has its own way to say yes, no and “something is wrong”', async () => {
+test('the answers of each SDK are understood', async () => {
   wechat.answer({ isInstalled: () => true });
   for (const [response, result] of [
     [{ errorCode: 0, code: 'c' }, success('c')],
@@ -64,7 +64,7 @@ test('each SDK has its own way to say yes, no and “something is wrong”', asy
   expect(await SocialLoginService.authorizeApple()).toEqual(cancelled);
 });
 
-test('whoever doesn’t come back from the other app has given up', async () => {
+test('not coming back from the other app counts as cancelling', async () => {
   vi.useFakeTimers();
   wechat.answer({ isInstalled: () => true, authorize: () => new Promise(() => undefined) });
   const asked = SocialLoginService.authorizeWechat();
@@ -72,7 +72,7 @@ test('whoever doesn’t come back from the other app has given up', async () => 
   expect(await asked).toEqual(cancelled);
 });
 
-test('no SDK is asked before the privacy terms are accepted, and one that fails counts as missing', async () => {
+test('no SDK is called before the privacy terms are accepted, and a failing one counts as not installed', async () => {
   const isInstalled = vi.fn(() => true);
   wechat.answer({ isInstalled });
   qq.answer({

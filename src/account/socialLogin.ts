@@ -6,7 +6,7 @@ import { asyncProvider } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
 import type { SocialProvider } from './authRepository.ts';
 
-/** What came of asking somebody in another app; the token goes to the service. */
+/** The result of asking for consent in another app. The token is for the service. */
 export type SocialAuthResult =
   | { readonly status: 'success'; readonly token: string }
   | { readonly status: 'notInstalled' | 'cancelled' }
@@ -26,7 +26,7 @@ export const noSocialLogins: SocialLoginAvailability = {
   appleInstalled: false,
 };
 
-/** Whoever hasn't come back from the other app by then has given up. */
+/** If users take longer in the other app, we assume that they have given up. */
 const authorization = { timeout: 60_000 };
 
 const cancelled = { status: 'cancelled' } as const;
@@ -37,7 +37,7 @@ const appLink = (path: string) => new URL(path, settings.stagingApiBaseUrl).href
 
 let isDouyinReady = false;
 
-/** The one way to the login SDKs of the social apps. */
+/** Talks to the social apps' login SDKs. */
 export const SocialLoginService = {
   async initWechat(): Promise<void> {
     const identity = { appId: settings.wechatAppId, universalLink: appLink('/app/') };
@@ -51,7 +51,7 @@ export const SocialLoginService = {
     await qq.call('registerApp', { appId: settings.qqAppId, universalLink });
   },
 
-  /** Runs once; after a failure the next call tries again. */
+  /** Does nothing once it has succeeded. */
   async initDouyin(): Promise<void> {
     if (isDouyinReady) return;
     const universalLink = appLink('/app/');
@@ -65,7 +65,7 @@ export const SocialLoginService = {
     if (!isDouyinReady) AppLogger.warning('[社交登录][SocialLoginService.initDouyin] 抖音SDK初始化未完成');
   },
 
-  /** Nothing is asked before the privacy terms are accepted. */
+  /** Must not call an SDK before the user has accepted the privacy terms. */
   async getAvailability(): Promise<SocialLoginAvailability> {
     const place = '[社交登录][SocialLoginService.getAvailability]';
     if (!SpUtil.getBool('has_agreed_privacy')) {
@@ -80,7 +80,7 @@ export const SocialLoginService = {
     AppLogger.info(
       `${place} 安装状态查询完成: 微信=${wechatInstalled}, QQ=${qqInstalled}, 抖音或极速版=${douyinInstalled}`,
     );
-    // A part of Apple's own devices.
+    // Built into Apple's devices.
     const appleInstalled = navigator.vendor.startsWith('Apple');
     return { wechatInstalled, qqInstalled, douyinInstalled, appleInstalled };
   },
@@ -133,7 +133,7 @@ export const SocialLoginService = {
 
 interface SocialApp {
   readonly authorize: () => Promise<SocialAuthResult>;
-  /** What they hear who don't have the app. */
+  /** What to tell users who don't have the app. */
   readonly notInstalled: string;
 }
 
@@ -173,7 +173,7 @@ async function checkInstalled(label: string, check: Promise<boolean>): Promise<b
   }
 }
 
-/** Nothing where no answer comes in time. */
+/** Undefined after a timeout. */
 async function orNothing<T>(answer: Promise<T>): Promise<T | undefined> {
   try {
     return await answer;

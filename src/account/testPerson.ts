@@ -2,9 +2,9 @@ import { container } from '../core/state.ts';
 import { AuthRepository, type LoginResponse } from './authRepository.ts';
 import { authControllerProvider } from './session/authController.ts';
 
-/* For tests of what only members do: somebody signs in, as the app sees it. */
+/* Signs users in for tests. */
 
-/** Somebody new, without a phone number. Answers their id. */
+/** Creates an account without a phone number and signs in. Resolves to the user's id. */
 export async function signInNewPerson(): Promise<number> {
   await container.ready(authControllerProvider);
   const first = await AuthRepository.loginWithOAuth('QQ', `test:${crypto.randomUUID().slice(0, 8)}`);
@@ -16,7 +16,7 @@ export async function signInNewPerson(): Promise<number> {
 
 export const newPhone = () => `138${String(Math.random()).slice(-8).padStart(8, '7')}`;
 
-/** Whoever has the number, or somebody new. */
+/** Signs in by phone, as a new user if the number has no account yet. */
 export async function signInByPhone(phone = newPhone()): Promise<void> {
   await container.ready(authControllerProvider);
   await AuthRepository.sendSms(phone, 'LOGIN');

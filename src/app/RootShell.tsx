@@ -6,7 +6,7 @@ import { readLink } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
 import { askAboutPendingDeletion } from '../account/deletion/pendingDeletion.tsx';
-import { guardLogout, requireLogin } from '../account/guards.ts';
+import { refuseDuringLogout, requireLogin } from '../account/guards.ts';
 import { LoginPage } from '../account/routes.tsx';
 import { LoginPromptCard } from '../account/LoginPromptCard.tsx';
 import {
@@ -175,7 +175,7 @@ export function RootShell() {
       if (routeTab === home && !loginTab) AppEventBus.fire(homeTabTapped, undefined);
       setWantedTab(undefined);
       goHome();
-    } else if (guardLogout()) return;
+    } else if (refuseDuringLogout()) return;
     else if (isSignedIn) goToLocation(tab.path);
     else setWantedTab(tab);
   };

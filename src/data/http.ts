@@ -51,8 +51,8 @@ function isAuthEndpoint(path: string): boolean {
 }
 
 /**
- * Every API request goes through here. Resolves to the envelope's "data", or throws a `TransportError` whose cause is an
- * `ApiException` if the service refused. Repositories turn both into results.
+ * Every API request goes through here. Resolves to the envelope's "data", or throws a `TransportError` whose cause is
+ * an `ApiException` if the service refused. Repositories turn both into results.
  *
  * A request belongs to the session it starts in. If that session ends, the request fails as "cancelled" whatever the
  * answer, so callers needn't check whether the account is still the same.

@@ -3,8 +3,8 @@ import { AppLogger } from '../core/log.ts';
 import { settings } from '../core/settings.ts';
 
 /*
- * The object storage resizes pictures on demand. We ask for only a few widths, so that the cache stays small. A URL with
- * a query may be signed and must not change.
+ * The object storage resizes pictures on demand. We ask for only a few widths, so that the cache stays small. A URL
+ * with a query may be signed and must not change.
  */
 
 const widthBuckets = [360, 480, 720, 1080, 1200] as const;

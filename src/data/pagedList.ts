@@ -62,8 +62,8 @@ export interface ListLabels {
  *     keyOf(user) { return user.id; }
  *   }
  *
- * Lists of works, roles and people have base classes in `community/` that define the last two. A failure leaves the items
- * on the screen. Stale answers are dropped.
+ * Lists of works, roles and people have base classes in `community/` that define the last two. A failure leaves the
+ * items on the screen. Stale answers are dropped.
  */
 export abstract class PagedListController<T, R = T> extends Controller<PagedListState<T>> {
   /** The current user, for lists that belong to an account. They reload for each user and are empty for guests. */

@@ -41,8 +41,8 @@ export interface PictureRequest {
 }
 
 /**
- * Loads a picture and resolves to a URL that an image element can show at once. The URL is valid until the signal aborts.
- * If the resized copy fails, the original is loaded. A retry by the user goes straight to the original.
+ * Loads a picture and resolves to a URL that an image element can show at once. The URL is valid until the signal
+ * aborts. If the resized copy fails, the original is loaded. A retry by the user goes straight to the original.
  */
 export async function loadPicture(
   request: PictureRequest,

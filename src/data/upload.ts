@@ -29,7 +29,10 @@ interface Purpose {
   readonly about?: { readonly kind: string; readonly durationSeconds?: number | undefined };
 }
 
-/** Files go straight to the object storage, to a signed URL that the API provides for each. All of these throw on failure. */
+/**
+ * Files go straight to the object storage, to a signed URL that the API provides for each. All of these throw on
+ * failure.
+ */
 export const UploadService = {
   uploadWorkImage: uploadFor({
     name: 'work',

@@ -9,7 +9,7 @@ import { UserRepository } from '../authRepository.ts';
 import { findBinding } from '../security/authBindings.ts';
 import styles from './deletion.module.css';
 
-/** The first step to the end of an account: what it means, in the service's own words. */
+/** The first step of deleting an account: explains the consequences on a page from the service. */
 export function AccountDeletionIntroPage() {
   const page = usePage();
   const confirm = async () => {
@@ -21,7 +21,7 @@ export function AccountDeletionIntroPage() {
       throw new Refusal('账号绑定信息异常，请稍后重试');
     });
     if (!phone || !page.isOpen) return;
-    // Without a phone there is nobody to send a code to.
+    // Without a phone number, we can't verify the user by SMS.
     void openLocation(phone.bound ? '/account-deletion-auth' : '/account-deletion-risk');
   };
   return (

@@ -17,15 +17,15 @@ const risks = [
   '冷静期锁定说明：如您确认接受全部风险并确认注销，您的账号将进入为期 7个自然日 的冷静期。冷静期内账号将被锁定，您在此期间登录即视为终止注销并恢复账号。若冷静期正常完成，账号自动注销。',
   '您需理解并接受注销账号操作不可恢复，账号注销后Zenvo无法帮助您恢复账号及账号的前述内容，您同意承担因注销所带来的后果。',
 ];
-/** The one that says what can still be done. */
+/** Shown in bold, since it says how to undo the deletion. */
 const coolingOff = risks[2];
 
 interface AccountDeletionRiskPageProps {
-  /** Proves that the account is the person's own; empty where it has no phone. */
+  /** Proves that the user owns the account; empty if it has no phone number. */
   readonly verificationToken: string;
 }
 
-/** The last step to the end of an account. */
+/** The last step of deleting an account. */
 export function AccountDeletionRiskPage({ verificationToken }: AccountDeletionRiskPageProps) {
   const page = usePage();
   const [agreed, setAgreed] = useState(false);
@@ -63,7 +63,7 @@ export function AccountDeletionRiskPage({ verificationToken }: AccountDeletionRi
   );
 }
 
-/** Failures after which the service may still have got the request. */
+/** After these failures, the service may still have received the request. */
 const uncertain: ReadonlySet<ApiErrorKind> = new Set([
   'connectionTimeout',
   'sendTimeout',
@@ -73,7 +73,7 @@ const uncertain: ReadonlySet<ApiErrorKind> = new Set([
   'unknown',
 ]);
 
-/** Where the service has accepted it, the session ends, even if the person has left the page meanwhile. */
+/** If the service accepts, the session ends even if the user has left the page meanwhile. */
 async function requestDeletion(verificationToken: string): Promise<void> {
   const problem = '注销申请提交失败，请稍后重试';
   const isAccepted = await submit({ waiting: '提交中...', problem }, async () => {

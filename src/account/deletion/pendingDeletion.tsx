@@ -5,7 +5,7 @@ import { adaptiveValue, currentLayout } from '../../ui/theme.ts';
 import { isDeletionPending, UserRepository } from '../authRepository.ts';
 import { endSession } from '../session/endSession.ts';
 
-/** Whoever signs in while the account waits for its deletion has to say first whether it shall stay. */
+/** After signing in to an account that is about to be deleted, the user must choose whether to keep it. */
 export async function askAboutPendingDeletion(): Promise<void> {
   const result = await UserRepository.fetchAccountDeletionStatus();
   if (!result.success || !isDeletionPending(result.data)) return;
@@ -22,12 +22,12 @@ export async function askAboutPendingDeletion(): Promise<void> {
     confirmText: '撤回注销',
     cancelText: '返回登录',
     cancelButtonType: 'light',
-    // Room for the date on one line.
+    // Fits the date on one line.
     maxWidth: adaptiveValue(currentLayout(), 300, 360),
     barrierDismissible: false,
     backDismissible: false,
   });
-  // At the service too: it takes whoever stays signed in for somebody who has come back.
+  // Tell the service too: it keeps the account of a user who stays signed in.
   if (isWithdrawn === false) await endSession('logout', '/login');
   if (isWithdrawn && !(await withdraw())) await askAboutPendingDeletion();
 }

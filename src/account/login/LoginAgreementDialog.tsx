@@ -5,7 +5,7 @@ import { showDialog } from '../../ui/dialogs.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './LoginAgreementDialog.module.css';
 
-/** Has the person agree to the terms before the first login, and answers whether they do. */
+/** Asks the user to accept the terms before signing in. Resolves to whether they do. */
 export async function showLoginAgreementDialog(): Promise<boolean> {
   return (await showDialog(<LoginAgreementDialog />, { isDismissible: false })) === true;
 }

@@ -4,7 +4,7 @@ import { noSocialLogins, socialLoginAvailabilityProvider } from '../socialLogin.
 import styles from './LoginMethodButtons.module.css';
 import { loginMethods, type LoginMethod, type SocialLoginMethod } from './loginMethods.ts';
 
-/** The social logins whose apps are on this device. */
+/** The social logins whose apps are installed. */
 function useSocialLogins(): readonly SocialLoginMethod[] {
   const installed = useValue(socialLoginAvailabilityProvider).value ?? noSocialLogins;
   return (['wechat', 'qq', 'douyin', 'apple'] as const).filter((method) => installed[`${method}Installed`]);
@@ -15,7 +15,7 @@ interface LoginMethodButtonsProps {
   readonly onSocial: (method: SocialLoginMethod) => unknown;
 }
 
-/** One button for each way to sign in; the one of the last time says so. */
+/** A button for each login method. The last one used is marked. */
 export function LoginMethodButtons({ onPhone, onSocial }: LoginMethodButtonsProps) {
   const socialLogins = useSocialLogins();
   const lastMethod = SpUtil.getString('last_login_method');
@@ -45,12 +45,12 @@ export function LoginMethodButtons({ onPhone, onSocial }: LoginMethodButtonsProp
 }
 
 interface ProviderLoginRowProps {
-  /** Left out: the one that is just registering. */
+  /** The method that the user is registering with. */
   readonly except: LoginMethod | undefined;
   readonly onSocial: (method: SocialLoginMethod) => unknown;
 }
 
-/** The social logins, small, below a form. */
+/** Small buttons for the social logins, shown below a form. */
 export function ProviderLoginRow({ except, onSocial }: ProviderLoginRowProps) {
   const methods = useSocialLogins().filter((method) => method !== except);
   if (methods.length === 0) return null;

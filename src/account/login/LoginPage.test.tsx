@@ -19,7 +19,7 @@ import { LoginPage } from './LoginPage.tsx';
 const host = new ChannelEnd();
 host.connect(app);
 app.connect(host);
-/** What the person answers in the social app. */
+/** How the social app answers. */
 let consent: Awaited<ReturnType<WechatMethods['authorize']>>;
 host.channel<object, WechatMethods>('zenva.art/wechat').answer({
   isInstalled: () => true,
@@ -32,7 +32,7 @@ const notice = (text: string) => expect.element(screen.getByText(text)).toBeVisi
 const user = () => container.read(authControllerProvider).value?.user;
 const randomDigits = (count: number) => String(Math.random()).slice(-count).padStart(count, '7');
 
-/** Buttons ignore a second tap within half a second. */
+/** `AppButton` ignores a second tap within half a second. */
 const aMoment = () => new Promise((resolve) => setTimeout(resolve, 500));
 
 let answered: Promise<unknown>;
@@ -55,11 +55,11 @@ afterEach(async () => {
   pages.closeAll();
   await container.controller(authControllerProvider).clearLocalSession();
   connectUserScope([]);
-  // What the page knows goes with it, once it has left the screen.
+  // The page's state resets once the page has animated out.
   await expect.poll(() => container.read(loginControllerProvider)).toMatchObject({ agreed: false });
 });
 
-test('somebody new gets in by phone, whatever goes wrong on the way', async () => {
+test('a new user registers by phone after a wrong SMS code and a wrong invitation', async () => {
   const phone = `138${randomDigits(8)}`;
   await button('手机登录').click();
   await field('请输入手机号').fill(`+86 ${phone.slice(0, 3)} ${phone.slice(3)}`);
@@ -79,7 +79,7 @@ test('somebody new gets in by phone, whatever goes wrong on the way', async () =
   await notice('邀请码无效，请检查后重试');
   expect(user()).toBeUndefined();
 
-  // The code has done its part: only the invitation is asked for again.
+  // The SMS code was accepted, so only the invitation is needed again.
   await field('请输入邀请码').fill('');
   await aMoment();
   await button('下一步').click();
@@ -88,7 +88,7 @@ test('somebody new gets in by phone, whatever goes wrong on the way', async () =
   expect(SpUtil.getString('last_login_phone')).toBe(phone);
 });
 
-test('a new social account gets a phone number on its way in', async () => {
+test('a new social account binds a phone number while registering', async () => {
   const name = randomDigits(10);
   consent = { errorCode: -4 };
   await button('微信登录').click();
@@ -104,13 +104,13 @@ test('a new social account gets a phone number on its way in', async () => {
   expect(user()).toMatchObject({ nickname: name, hasBoundPhone: true, hasBoundWechat: true });
 });
 
-test('a new social account gets past a number that somebody else has taken meanwhile', async () => {
+test('a new social account can register after its phone number was taken by somebody else', async () => {
   const phone = `139${randomDigits(8)}`;
   consent = { errorCode: 0, code: `test:${randomDigits(10)}` };
   await screen.getByRole('checkbox').click();
   await button('微信登录').click();
   await expect.element(button('暂不绑定')).toBeVisible();
-  // The number was bound, but what should have followed was lost.
+  // The number was bound, but the registration was never completed.
   const { registration } = container.read(loginControllerProvider);
   await AuthRepository.sendSms(phone, 'LOGIN');
   await AuthRepository.bindRegisterMobile(registration!.token, phone, '123456');
@@ -123,7 +123,7 @@ test('a new social account gets past a number that somebody else has taken meanw
   expect(user()).toMatchObject({ hasBoundPhone: false });
 });
 
-test('a login that the device can’t take leaves nobody signed in, and the screen free', async () => {
+test('if local storage fails during a login, the user stays signed out and can leave the page', async () => {
   const bind = () => {
     throw new Error('no space left');
   };

@@ -21,11 +21,11 @@ const controller = () => container.controller(loginControllerProvider);
 
 interface LoginPageProps {
   readonly showBack: boolean;
-  /** Given where the page stands inside another one; else it closes itself. */
+  /** For a login page inside another page. By default, the page closes itself. */
   readonly onLoginSuccess?: () => void;
 }
 
-/** Where guests sign in or register. It closes with true once somebody is signed in. */
+/** Guests sign in or register here. Closes with `true` once signed in. */
 export function LoginPage({ showBack, onLoginSuccess }: LoginPageProps) {
   const { loginStep, agreed, registration } = useValue(loginControllerProvider);
   const { isLandscape, isExpanded } = useLayout();
@@ -85,7 +85,7 @@ export function LoginPage({ showBack, onLoginSuccess }: LoginPageProps) {
   );
 }
 
-/** Ends the page once somebody is signed in, also in another tab, and nothing lies above it. */
+/** Finishes once the user is signed in, even from another tab, but not while a dialog covers the page. */
 function useFinish(onLoginSuccess: (() => void) | undefined): void {
   const page = usePage();
   const isSignedIn = useSelected(authControllerProvider, isLoggedIn);
@@ -138,7 +138,7 @@ function InvitationForm() {
   );
 }
 
-/** For a new social account, which may do without a phone number. */
+/** Offers new social accounts to bind a phone number. */
 function PhoneBindingForm() {
   const { registration } = useValue(loginControllerProvider);
   const [phone, setPhone] = useState('');

@@ -6,18 +6,18 @@ import type { ApiResult } from '../../data/repository.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, Refusal, submit } from '../../ui/submit.ts';
 import { AuthRepository, type BindResult, type LoginResponse } from '../authRepository.ts';
-import { guardRestrictedAccount } from '../guards.ts';
+import { refuseIfRestricted } from '../guards.ts';
 import { isValidMobileNumber } from '../phone/phoneNumber.ts';
 import { authControllerProvider } from '../session/authController.ts';
 import { socialApps } from '../socialLogin.ts';
 import { showLoginAgreementDialog } from './LoginAgreementDialog.tsx';
 import { loginMethods, type LoginMethod, type SocialLoginMethod } from './loginMethods.ts';
 
-/** Somebody new, who has proved who they are. What is done of the registration isn't done again. */
+/** The progress of a new user's registration. After a failure, it continues with the next missing step. */
 interface Registration {
   readonly token: string;
   readonly method: LoginMethod;
-  /** The number that signs in, or that has been bound to the social account. */
+  /** The number used to sign in, or already bound to the new social account. */
   readonly phone?: string;
   readonly isInvitationBound?: boolean;
 }
@@ -25,9 +25,9 @@ interface Registration {
 interface LoginState {
   readonly loginStep: 'choosing' | 'phoneLogin' | 'awaitingInviteCode' | 'awaitingOAuthPhoneBinding';
   readonly agreed: boolean;
-  /** What stands in the phone form. */
+  /** The text in the phone field. */
   readonly phone: string;
-  /** The number is new, so that an invitation may count. */
+  /** Set if the number has no account yet. */
   readonly showMobileInvitationCode: boolean;
   readonly registration?: Registration | undefined;
 }
@@ -36,7 +36,7 @@ function checkBound(result: ApiResult<BindResult>, fallback: string): void {
   if (!dataOf(result, fallback).success) throw new Refusal(fallback);
 }
 
-/** Signs people in, and registers those who are new. The page follows the session, which tells of the success. */
+/** Signs users in and registers new ones. The login page watches the session and closes once a user is signed in. */
 class LoginController extends Controller<LoginState> {
   #isSubmitting = false;
 
@@ -62,8 +62,8 @@ class LoginController extends Controller<LoginState> {
   }
 
   /**
-   * Goes a step back, and answers whether that leads out of the page. A registration that isn't over is given up;
-   * a submission on its way keeps the person here.
+   * Goes back one step, and returns true if that leaves the page. Discards an unfinished registration. Does nothing
+   * during a submission.
    */
   stepBack(): boolean {
     if (this.#isSubmitting) return false;
@@ -97,11 +97,11 @@ class LoginController extends Controller<LoginState> {
     } else await this.#enter(login, method);
   }
 
-  /** Has a code sent to the number in the phone form; nothing where that can't be a number. */
+  /** Sends a code to the number in the phone field. Returns undefined if the number isn't valid. */
   sendLoginSms(): Promise<ApiResult<boolean>> | undefined {
     const { phone } = this.state;
     if (!checkPhone(phone)) return undefined;
-    // With the new code the person proves anew who they are.
+    // The new code starts a new registration.
     this.#change({ registration: undefined });
     void this.#checkMobileRegistration(phone);
     return AuthRepository.sendSms(phone, 'LOGIN');
@@ -132,7 +132,7 @@ class LoginController extends Controller<LoginState> {
     });
   }
 
-  /** Ends the registration of a phone number for which nobody has asked for an invitation yet. */
+  /** Retries a registration by phone that needed an invitation code after all. */
   registerWithInvitationCode(invitationCode: string): Promise<void> {
     return this.#submit(() => this.#registerPhone(invitationCode));
   }
@@ -145,7 +145,7 @@ class LoginController extends Controller<LoginState> {
     await this.#enter(dataOf(result, '注册失败，请重试'), 'phone', phone);
   }
 
-  /** Has a code sent to the number that a new social account shall get. */
+  /** Sends a code to the number that the user wants to bind to a new social account. */
   sendOAuthBindMobileSms(phone: string): Promise<ApiResult<boolean>> | undefined {
     return checkPhone(phone) ? AuthRepository.sendSms(phone, 'LOGIN') : undefined;
   }
@@ -183,7 +183,7 @@ class LoginController extends Controller<LoginState> {
     const { token, method, phone } = this.state.registration!;
     const result = await AuthRepository.completeRegisterV2(token);
     if (!result.success && result.errorKind === 'business') {
-      // A number bound earlier, or the invitation, may have been taken since: neither counts any more.
+      // Somebody else may have taken the number or the invitation meanwhile, so start over with both.
       this.#change({ registration: { token, method } });
       if (withoutPhone) return this.#completeRegistration();
     }
@@ -197,10 +197,10 @@ class LoginController extends Controller<LoginState> {
     if (phone !== undefined) SpUtil.set('last_login_phone', phone);
     SpUtil.set('last_login_method', method);
     TrackingService.track(loginMethods[method].event);
-    guardRestrictedAccount();
+    refuseIfRestricted();
   }
 
-  /** Runs one submission at a time, after the person has agreed to the terms. */
+  /** Runs one submission at a time, and only after the user has agreed to the terms. */
   async #submit(action: () => Promise<void>, problem = '登录异常，请重试'): Promise<void> {
     if (this.#isSubmitting) return;
     this.#isSubmitting = true;
@@ -214,18 +214,17 @@ class LoginController extends Controller<LoginState> {
   }
 }
 
-/** Without it nobody can register. */
 function registerTokenOf({ registerToken }: LoginResponse, problem: string): string {
   if (registerToken) return registerToken;
   AppLogger.warning('[登录][LoginController] 新用户缺少注册临时凭证');
   throw new Refusal(problem);
 }
 
-/** Tells the person where it can’t be a phone number. */
+/** Tells the user if the number isn't valid. */
 export function checkPhone(phone: string): boolean {
-  const isRight = isValidMobileNumber(phone);
-  if (!isRight) showOverlayToast('请输入正确的手机号');
-  return isRight;
+  const isValid = isValidMobileNumber(phone);
+  if (!isValid) showOverlayToast('请输入正确的手机号');
+  return isValid;
 }
 
 function checkCode(code: string): boolean {
@@ -233,7 +232,7 @@ function checkCode(code: string): boolean {
   return code !== '';
 }
 
-/** Starts afresh each time the page opens. */
+/** Resets each time the page opens. */
 export const loginControllerProvider = controllerProvider(
   'loginControllerProvider',
   () => new LoginController(),

@@ -9,11 +9,10 @@ interface LoginMethodInfo {
   readonly icon: string;
   readonly color: string;
   readonly background: string;
-  /** What the analytics call a login of this kind. */
+  /** The analytics event. */
   readonly event: string;
 }
 
-/** The ways to sign in. */
 export const loginMethods = {
   phone: { label: '手机登录', icon: phoneIcon, color: '#ffffff', background: '#85c1fe', event: 'login_sms' },
   wechat: {

@@ -8,7 +8,7 @@ import { AgreementRow } from '../AgreementRow.tsx';
 import styles from './BindPhoneDialog.module.css';
 import { BindPhoneForm } from './BindPhoneForm.tsx';
 
-/** Answers whether a number is bound now. */
+/** Resolves to whether a phone number is bound now. */
 export async function showBindPhoneDialog(): Promise<boolean> {
   return (await showDialog(<BindPhoneDialog />, { isDismissible: false })) === true;
 }

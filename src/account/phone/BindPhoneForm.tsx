@@ -14,16 +14,16 @@ import { PhoneField, SmsCodeField } from './phoneFields.tsx';
 import { isValidMobileNumber } from './phoneNumber.ts';
 
 interface BindPhoneFormProps {
-  /** Set where the number takes the place of another one: the proof that that one is the person's own. */
+  /** When replacing a number, proves that the user owns the old one. */
   readonly rebindToken?: string | undefined;
   readonly isRebinding?: boolean;
-  /** What else keeps the number from being bound. */
+  /** Anything else that keeps the user from continuing. */
   readonly problem?: string | undefined;
   readonly onBound: () => void;
   readonly children?: ReactNode;
 }
 
-/** Binds a phone number to the account of whoever is signed in. */
+/** Binds a phone number to the signed-in account. */
 export function BindPhoneForm({
   rebindToken,
   isRebinding = false,
@@ -72,7 +72,7 @@ function codeProblem(code: string): string | undefined {
   return code.length === 6 ? undefined : '请输入6位验证码';
 }
 
-/** Answers whether the number is bound now; the person has been told why not. */
+/** Resolves to whether the number is bound now. If not, the user has been told why. */
 async function bindPhone(phone: string, code: string, token: string | undefined): Promise<boolean> {
   const answer = await submit({ waiting: '绑定中...', problem: '绑定失败，请稍后重试' }, async () => {
     const result = dataOf(await UserRepository.bindMobile(phone, code, token));
@@ -83,12 +83,12 @@ async function bindPhone(phone: string, code: string, token: string | undefined)
   const place = '[手机号绑定][BindPhoneForm.bindPhone]';
   if (!answer.success) {
     AppLogger.warning(`${place} 手机号已被其他账号绑定`);
-    // This form stays below, for another number.
+    // The form stays open below, so that the user can try another number.
     void openBindFailure('phone', answer.boundAccount, phone);
     return false;
   }
   AppLogger.info(`${place} 手机号绑定成功`);
-  // Known without asking, so that nobody is asked for a number again because a reply hasn't come.
+  // Update the user without a request. If it failed, we would ask for a phone number again.
   const auth = container.controller(authControllerProvider);
   const user = auth.state.value?.user;
   const maskedPhone = `${phone.slice(0, 3)}****${phone.slice(7)}`;

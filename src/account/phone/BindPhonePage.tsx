@@ -8,11 +8,11 @@ import { BindPhoneForm } from './BindPhoneForm.tsx';
 import styles from './BindPhonePage.module.css';
 
 interface BindPhonePageProps {
-  /** Proves that the number that is bound now is the person's own. */
+  /** Proves that the user owns the number that is bound now. */
   readonly rebindToken?: string | undefined;
 }
 
-/** Binds a first phone number, or another one in its place. */
+/** Binds a phone number or replaces the bound one. */
 export function BindPhonePage({ rebindToken }: BindPhonePageProps) {
   const page = usePage();
   const [isRebinding] = useState(

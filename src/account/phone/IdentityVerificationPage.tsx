@@ -16,10 +16,10 @@ import styles from './IdentityVerificationPage.module.css';
 import { SmsCodeField } from './phoneFields.tsx';
 import { formatMaskedPhone, isValidMobileNumber } from './phoneNumber.ts';
 
-/** What the proof is for: each has codes of its own, and a page that goes on with the token. */
+/** What the verification is for. Each purpose has its own SMS codes, and a next page that takes the token. */
 interface Purpose {
   readonly send: () => Promise<ApiResult<unknown>>;
-  /** Answers the token; nothing where the service has given none. */
+  /** Resolves to the token; null if the service didn't provide one. */
   readonly verify: (code: string) => Promise<ApiResult<string | null>>;
   readonly next: (token: string) => string;
 }
@@ -54,18 +54,18 @@ const phoneChange: Purpose = {
 
 const notSent = (message = '') => ({ success: false, message, errorKind: 'business' }) as const;
 
-/** The service may write it for people: "+86 138 0013 8000". */
+/** The service may format it: "+86 138 0013 8000". */
 function boundNumber(items: Parameters<typeof findBinding>[0]): string | undefined {
   const { identifier = '', name = '' } = findBinding(items, 'MOBILE') ?? {};
   return [identifier, name].map((text) => text.replaceAll(/\+86|\s/g, '')).find(isValidMobileNumber);
 }
 
 interface IdentityVerificationPageProps {
-  /** "change_phone", or nothing for the end of the account. */
+  /** "change_phone". By default, the verification is for deleting the account. */
   readonly type?: string | undefined;
 }
 
-/** Has the person prove with a code that the bound phone is theirs, and goes on to what needs that. */
+/** Verifies by SMS that the user owns the bound phone number, then opens the page that needs the proof. */
 export function IdentityVerificationPage({ type }: IdentityVerificationPageProps) {
   const page = usePage();
   const maskedPhone = useSelected(authControllerProvider, ({ value }) => value?.user?.maskedPhone);

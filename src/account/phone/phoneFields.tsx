@@ -20,24 +20,24 @@ export function PhoneField(props: PhoneFieldProps) {
   );
 }
 
-/** Copied numbers often begin with the country's code. */
+/** Pasted numbers often start with the country code. */
 const acceptPhone = (text: string) =>
   text
     .replaceAll(/\D/g, '')
     .replace(/^86(?=1\d{10})/, '')
     .slice(0, 11);
 
-/** In seconds: the service sends no new code earlier. */
-const resendDelay = 60;
+/** The service doesn't send a new code earlier. */
+const resendDelaySeconds = 60;
 
 interface SmsCodeFieldProps extends FieldProps {
-  /** Asks the service for a code. Nothing where the form isn't ready for it, which the person has been told. */
+  /** Requests a code. If the form isn't ready for that, tells the user why and returns undefined. */
   readonly onSend: () => Promise<ApiResult<unknown>> | undefined;
   readonly sendLabel?: string;
   readonly canSend?: boolean;
 }
 
-/** Takes the code of a text message, and has one sent. */
+/** A field for an SMS code, with a button that requests one. */
 export function SmsCodeField({
   onSend,
   sendLabel = '获取验证码',
@@ -56,7 +56,7 @@ export function SmsCodeField({
       return true;
     });
     if (!isSent || !input.current) return;
-    setResendAt(Date.now() + resendDelay * 1000);
+    setResendAt(Date.now() + resendDelaySeconds * 1000);
     showOverlayToast('验证码已发送');
   };
   useEffect(() => {

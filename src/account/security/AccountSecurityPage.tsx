@@ -21,11 +21,11 @@ import {
 
 const bindings = () => container.controller(authBindingsControllerProvider);
 
-/** The ways to sign in to the account, and the way to its end. */
+/** Shows and changes how the user can sign in. The account can be deleted here too. */
 export function AccountSecurityPage() {
   const page = usePage();
   const items = useValue(authBindingsControllerProvider).value;
-  // Knows less, but is there at once and without the service.
+  // Less complete than the bindings, but available at once and offline.
   const user = useSelected(authControllerProvider, ({ value }) => value?.user);
   const isBinding = useRef(false);
 
@@ -47,7 +47,7 @@ export function AccountSecurityPage() {
   };
 
   const bind = async (provider: BindableProvider) => {
-    // One app asks at a time.
+    // Only one social app can open at a time.
     if (isBinding.current) return;
     isBinding.current = true;
     const result = await submit({ problem: socialBindings[provider].failure, isQuiet: true }, () =>

@@ -17,21 +17,21 @@ import { authBindingsControllerProvider, type BindableProvider } from './authBin
 import styles from './BindFailurePage.module.css';
 
 interface BindFailurePageProps {
-  /** What the person wanted to bind: "phone", or the account of a social app. */
+  /** "phone" or a social app, such as "wechat". */
   readonly type: string;
-  /** Who has it. */
+  /** The account that already has it. */
   readonly nickname: string;
   readonly avatar: string;
-  /** How that account shows what is bound. */
+  /** The bound number or social account, as that account shows it. */
   readonly name: string;
-  /** The phone number that was typed. */
+  /** The phone number that the user typed. */
   readonly targetValue: string;
 }
 
 interface Social {
   readonly label: string;
   readonly icon?: string;
-  /** Missing where the service has no way to bind it. */
+  /** Missing if the service can't bind this kind of account. */
   readonly provider?: BindableProvider;
 }
 
@@ -44,7 +44,7 @@ const socials: Readonly<Record<string, Social>> = {
 
 const unknown: Social = { label: '账号' };
 
-/** Shows who holds already what the person wants to bind, and what can be done about it. */
+/** Shows which account already has the phone number or social login, and offers ways to solve that. */
 export function BindFailurePage({ type, nickname, avatar, name, targetValue }: BindFailurePageProps) {
   const page = usePage();
   const height = adaptiveValue(useLayout(), 44, 52);
@@ -52,7 +52,7 @@ export function BindFailurePage({ type, nickname, avatar, name, targetValue }: B
   const { label, icon } = socials[type] ?? unknown;
 
   const signInThere = async () => {
-    // Goes with this page.
+    // Hidden when this page closes.
     showLoading();
     await endSession('logout', '/login');
   };

@@ -6,7 +6,6 @@ import { authControllerProvider, currentUserIdProvider } from '../session/authCo
 import { socialApps } from '../socialLogin.ts';
 
 interface SocialBinding {
-  /** As people call it. */
   readonly label: string;
   readonly bind: (token: string, force: boolean) => Promise<ApiResult<BindResult>>;
   readonly failure: string;
@@ -32,7 +31,7 @@ export const socialBindings = {
 
 export type BindableProvider = keyof typeof socialBindings;
 
-/** The ways to sign in to the account. */
+/** The phone number and social accounts that the user can sign in with. */
 class AuthBindingsController extends AsyncController<readonly AuthBindingItem[]> {
   protected override async load(): Promise<readonly AuthBindingItem[]> {
     if (this.ref.watch(currentUserIdProvider) === undefined) return [];
@@ -40,15 +39,15 @@ class AuthBindingsController extends AsyncController<readonly AuthBindingItem[]>
   }
 
   /**
-   * Has the person agree in the social app, and binds that account; with `force` it is taken from whoever has it.
-   * Answers nothing where they have thought better of it. For `submit`, as what follows.
+   * Asks for consent in the social app and binds that account; `force` takes it from the user who has it. Resolves to
+   * undefined if the user cancels. Call it in `submit`, like `unbind`.
    */
   async bind(provider: BindableProvider, force = false): Promise<BindResult | undefined> {
     const { ref } = this;
     const { authorize, notInstalled } = socialApps[provider];
     const { bind, failure } = socialBindings[provider];
     const answer = await authorize();
-    // Whoever agreed may have signed out meanwhile, in another tab.
+    // The user may have signed out in another tab meanwhile.
     if (!ref.isCurrent || answer.status === 'cancelled') return undefined;
     if (answer.status !== 'success') {
       throw new Refusal((answer.status === 'failure' ? answer.message : notInstalled) || failure);
@@ -65,7 +64,7 @@ class AuthBindingsController extends AsyncController<readonly AuthBindingItem[]>
     this.#change(provider, false);
   }
 
-  /** Shows at once what is known, also where the service can't be asked for the rest. */
+  /** Updates the list at once, in case reloading it fails. */
   #change(provider: BindableProvider, bound: boolean): void {
     const { value } = this.state;
     const item = { identityType: provider, bound, identifier: '', name: '' };

@@ -11,16 +11,16 @@ import type { UserEntity } from '../../data/user.ts';
 import { AuthRepository, UserRepository, type LoginResponse } from '../authRepository.ts';
 import { recordAuthTrace } from './authTrace.ts';
 import {
-  exclusively,
+  withSessionLock,
   expiryText,
-  forget,
-  isDue,
-  isOver,
+  deleteStoredSession,
+  needsRefresh,
+  isExpired,
   otherTabs,
-  renew,
+  refreshTokens,
   sessionOf,
   timeText,
-  type Renewal,
+  type RefreshOutcome,
 } from './storedSession.ts';
 import { TokenStorage, type TokenSession } from './tokenStorage.ts';
 import { bindUserScope, clearUserScope, prepareForLogout } from './userScope.ts';
@@ -31,14 +31,13 @@ export interface AuthState extends Partial<TokenSession> {
   readonly isLoggingOut: boolean;
 }
 
-/** In milliseconds. */
-const renewalLimit = 3000;
+const startUpRefreshLimitMs = 3000;
 
 const guest: AuthState = { status: 'unauthenticated', isLoggingOut: false };
 
-/** The one owner of the login state. Whoever wants to leave a session calls `endSession`. */
+/** Owns the login state. To sign out, call `endSession`. */
 class AuthController extends AsyncController<AuthState> {
-  /** Goes up with each login and each end of a session, so that what is late changes nothing in the next one. */
+  /** Incremented by each login and logout, so that late answers can't affect the next session. */
   #generation = 0;
   #refreshing: Promise<TokenRefreshResult> | undefined;
   #loggingOut: Promise<void> | undefined;
@@ -59,7 +58,7 @@ class AuthController extends AsyncController<AuthState> {
     return guest;
   }
 
-  /** The session that this device has kept, with new tokens if they are about to end. */
+  /** Restores the stored session and refreshes tokens that are about to expire. */
   async #restore(): Promise<TokenSession | undefined> {
     if (SpUtil.getBool('is_first_run', true)) {
       AppLogger.info('[AuthController][build] 检测到首次安装，清理历史认证数据');
@@ -73,30 +72,30 @@ class AuthController extends AsyncController<AuthState> {
       void recordAuthTrace('APP_LAUNCH_NO_TOKEN', '本地读取Token为空');
       return undefined;
     }
-    if (isOver(stored.refreshExpiresAtUtc)) {
+    if (isExpired(stored.refreshExpiresAtUtc)) {
       AppLogger.warning('[AuthController][build] Refresh 已过期，清除本地会话');
       void recordAuthTrace(
         'APP_LAUNCH_REFRESH_EXPIRED',
         `Refresh已过期，清除本地会话，过期时刻Utc: ${timeText(stored.refreshExpiresAtUtc)}`,
       );
-      await forget(stored.user?.id, stored.accessToken);
+      await deleteStoredSession(stored.user?.id, stored.accessToken);
       return undefined;
     }
     void recordAuthTrace('APP_LAUNCH_AUTHENTICATED', `冷启动读取Token成功，${expiryText(stored)}`);
-    // The service sends the user along with new tokens.
-    return isDue(stored) || !stored.user ? this.#renewAtStart(stored) : stored;
+    // A refresh also returns the user.
+    return needsRefresh(stored) || !stored.user ? this.#refreshAtStart(stored) : stored;
   }
 
-  async #renewAtStart(stored: TokenSession): Promise<TokenSession | undefined> {
+  async #refreshAtStart(stored: TokenSession): Promise<TokenSession | undefined> {
     AppLogger.info('[AuthController][build] 冷启动命中预刷新阈值，静默刷新 Token');
     void recordAuthTrace('APP_LAUNCH_PROACTIVE_REFRESH_START', '冷启动触发预刷新');
-    // Nobody looks at the splash page for as long as a request may take: what comes late is taken over later.
+    // Don't keep the user on the splash page. If the refresh takes longer, its tokens are picked up later.
     const late = () => new Error('未在启动时限内完成');
     const { status, session, code, message, errorKind } = await inTime(
-      renew(stored.accessToken),
-      renewalLimit,
+      refreshTokens(stored.accessToken),
+      startUpRefreshLimitMs,
       late,
-    ).catch((error: Error): Renewal => ({ status: 'recoverableFailure', message: error.message }));
+    ).catch((error: Error): RefreshOutcome => ({ status: 'recoverableFailure', message: error.message }));
     if (session) {
       void recordAuthTrace('APP_LAUNCH_PROACTIVE_REFRESH_SUCCESS', '冷启动预刷新成功');
       return session;
@@ -114,11 +113,11 @@ class AuthController extends AsyncController<AuthState> {
       'APP_LAUNCH_PROACTIVE_REFRESH_REJECTED',
       `冷启动刷新凭证不可继续，状态: ${status}, code=${code}，清空凭证`,
     );
-    await forget(stored.user?.id, stored.accessToken);
+    await deleteStoredSession(stored.user?.id, stored.accessToken);
     return undefined;
   }
 
-  /** Signs in with what the service has answered. False where a logout or another login has come in between. */
+  /** Signs in with the service's answer. Resolves to false if a logout or another login has overtaken this one. */
   async login(response: LoginResponse): Promise<boolean> {
     this.#generation += 1;
     const generation = this.#generation;
@@ -126,14 +125,14 @@ class AuthController extends AsyncController<AuthState> {
     const { id } = response.user;
     if (!session.accessToken || !session.user) throw new Error('登录响应缺少令牌或用户');
     if (this.#isSomebodyElse(id)) await prepareForLogout();
-    return exclusively(async () => {
+    return withSessionLock(async () => {
       if (generation !== this.#generation) return false;
       if (this.#isSomebodyElse(id)) await this.#leave();
       await bindUserScope(id);
       try {
         await TokenStorage.saveSession(session);
       } catch (error) {
-        // No half login: the person may try again.
+        // Undo the login, so that the user can try again.
         await clearUserScope();
         throw error;
       }
@@ -144,9 +143,9 @@ class AuthController extends AsyncController<AuthState> {
     });
   }
 
-  /** Takes over the session that another tab has stored, with its server, unless this one must leave its own first. */
+  /** Switches to the session and server that another tab has stored, unless this tab must sign out first. */
   adoptStoredSession(): Promise<void> {
-    return exclusively(async () => {
+    return withSessionLock(async () => {
       const session = await TokenStorage.readSession();
       const { value } = this.state;
       if (this.#isSomebodyElse(session?.user?.id)) return;
@@ -158,14 +157,14 @@ class AuthController extends AsyncController<AuthState> {
     });
   }
 
-  /** Answers whether requests can go out, after getting new tokens if the old ones are about to end. */
+  /** Refreshes tokens that are about to expire. */
   async ensureAccessTokenFresh(): Promise<TokenRefreshResult> {
     const { accessToken, accessExpiresAtUtc, refreshExpiresAtUtc } = this.state.value ?? guest;
     if (!accessToken) {
       void recordAuthTrace('PROACTIVE_REFRESH_SKIP_EMPTY', 'Session Access Token为空，跳过预刷新');
       return { status: 'noSession' };
     }
-    if (isOver(refreshExpiresAtUtc)) {
+    if (isExpired(refreshExpiresAtUtc)) {
       AppLogger.warning('[AuthController][ensureAccessTokenFresh] Refresh 已过期');
       void recordAuthTrace(
         'PROACTIVE_REFRESH_EXPIRED_LOGOUT',
@@ -173,7 +172,7 @@ class AuthController extends AsyncController<AuthState> {
       );
       return { status: 'credentialRejected', message: 'Refresh Token 已超过本地记录的过期时间' };
     }
-    if (!isDue({ accessExpiresAtUtc, refreshExpiresAtUtc })) return { status: 'succeeded' };
+    if (!needsRefresh({ accessExpiresAtUtc, refreshExpiresAtUtc })) return { status: 'succeeded' };
     AppLogger.info('[AuthController][ensureAccessTokenFresh] 命中预刷新阈值，刷新 Token');
     void recordAuthTrace(
       'PROACTIVE_REFRESH_START',
@@ -189,11 +188,11 @@ class AuthController extends AsyncController<AuthState> {
       );
     }
     return status === 'recoverableFailure'
-      ? { ...result, accessTokenStillValid: !isOver(accessExpiresAtUtc) }
+      ? { ...result, accessTokenStillValid: !isExpired(accessExpiresAtUtc) }
       : result;
   }
 
-  /** New tokens; callers at the same time share them. */
+  /** Refreshes the tokens. Concurrent callers share one refresh. */
   refreshTokenDeduped(): Promise<TokenRefreshResult> {
     this.#refreshing ??= this.#refresh().finally(() => (this.#refreshing = undefined));
     return this.#refreshing;
@@ -203,7 +202,7 @@ class AuthController extends AsyncController<AuthState> {
     const { accessToken } = this.state.value ?? guest;
     if (!accessToken) return { status: 'noSession' };
     const generation = this.#generation;
-    const { session, ...result } = await renew(accessToken);
+    const { session, ...result } = await refreshTokens(accessToken);
     if (generation !== this.#generation || (session && this.#isSomebodyElse(session.user?.id))) {
       AppLogger.info('[认证链路][AuthController._doRefreshToken] 忽略旧会话刷新结果');
       return { status: 'recoverableFailure', message: '会话已切换，忽略旧刷新结果' };
@@ -215,7 +214,7 @@ class AuthController extends AsyncController<AuthState> {
     return result;
   }
 
-  /** Loads the user's own record anew; answers whether that has worked. Callers at the same time share it. */
+  /** Reloads the user. Resolves to whether that has worked. Concurrent callers share one request. */
   refreshUserDeduped(): Promise<boolean> {
     if (this.#reloadingUser) return this.#reloadingUser;
     const reloading = this.#reloadUser().finally(() => {
@@ -232,13 +231,13 @@ class AuthController extends AsyncController<AuthState> {
     return result.success;
   }
 
-  /** Shows and keeps a changed record of the signed-in user. That of somebody else has come too late. */
+  /** Updates the user on all screens and in storage. Ignores late updates of another user. */
   async updateUser(user: UserEntity): Promise<void> {
     const before = this.state.value;
     if (before?.user?.id !== user.id) return;
     this.setValue({ ...before, user });
     try {
-      await exclusively(async () => {
+      await withSessionLock(async () => {
         const stored = await TokenStorage.readSession();
         if (stored?.user?.id !== user.id) return;
         await TokenStorage.saveSession({ ...stored, user });
@@ -249,7 +248,7 @@ class AuthController extends AsyncController<AuthState> {
     }
   }
 
-  /** Signs out here and at the service. */
+  /** Signs out on this device and at the service. */
   logoutOnce(): Promise<void> {
     if (this.state.value?.status !== 'authenticated') return Promise.resolve();
     this.#loggingOut ??= this.#logout().finally(() => (this.#loggingOut = undefined));
@@ -262,10 +261,10 @@ class AuthController extends AsyncController<AuthState> {
     this.setValue({ ...own, isLoggingOut: true });
     AppLogger.info('[认证链路][AuthController.logout] 主动退出开始，账号能力已进入不可用状态');
     void recordAuthTrace('LOGOUT_START', `内存状态: ${own.status}`);
-    await exclusively(async () => {
+    await withSessionLock(async () => {
       if (this.#isSomebodyElse(own.user?.id)) return;
-      // First here, in case the person closes the page while the service takes its time.
-      const stored = await forget(own.user?.id);
+      // Sign out on the device first, in case the user closes the tab before the service answers.
+      const stored = await deleteStoredSession(own.user?.id);
       await AuthRepository.logout((stored ?? own).refreshToken ?? '');
       await this.#leave();
     });
@@ -273,8 +272,8 @@ class AuthController extends AsyncController<AuthState> {
   }
 
   /**
-   * Signs out here only: the service has ended the session, or locked the account. With a token, the session is
-   * left alone where it has a newer one.
+   * Signs out on this device only, after the service has ended the session or locked the account. With an expected
+   * token, does nothing if the session has a newer one.
    */
   clearLocalSession(expectedAccessToken?: string): Promise<void> {
     this.#clearing ??= this.#clearLocally(expectedAccessToken).finally(() => (this.#clearing = undefined));
@@ -285,13 +284,13 @@ class AuthController extends AsyncController<AuthState> {
     this.#generation += 1;
     const { user, status } = this.state.value ?? guest;
     void recordAuthTrace('CLEAR_LOCAL_SESSION_START', `内存状态: ${status}`);
-    await exclusively(async () => {
+    await withSessionLock(async () => {
       const isNewer = expectedToken !== undefined && expectedToken !== this.state.value?.accessToken;
       if (isNewer || this.#isSomebodyElse(user?.id)) {
         AppLogger.info('[认证链路][AuthController.clearLocalSession] 忽略旧会话清理，当前凭证已切换');
         return;
       }
-      await forget(user?.id, expectedToken);
+      await deleteStoredSession(user?.id, expectedToken);
       await this.#leave();
     });
     void recordAuthTrace('CLEAR_LOCAL_SESSION_FINISHED', '本地凭证已成功强制清除');
@@ -302,14 +301,13 @@ class AuthController extends AsyncController<AuthState> {
     return user !== undefined && user.id !== userId;
   }
 
-  /** Has everything talk in this session's name from now on; answers the state that says so. */
+  /** Applies the session to requests and analytics. Returns the new state. */
   #enter(session: TokenSession): AuthState {
     applyAccessToken(session.accessToken);
     if (session.user) TrackingService.setUserId(String(session.user.id));
     return { status: 'authenticated', isLoggingOut: false, ...session };
   }
 
-  /** Leaves the app to a guest. */
   async #leave(): Promise<void> {
     clearAccessToken();
     this.#reloadingUser = undefined;
@@ -325,7 +323,7 @@ export const authControllerProvider = controllerProvider(
   () => new AuthController(),
 );
 
-/** Whether somebody is signed in. In components: `useSelected(authControllerProvider, isLoggedIn)`. */
+/** In components, use `useSelected(authControllerProvider, isLoggedIn)`. */
 export function isLoggedIn(
   { value }: AsyncValue<AuthState> = container.read(authControllerProvider),
 ): boolean {
@@ -333,11 +331,11 @@ export function isLoggedIn(
 }
 
 /**
- * Whose account it is. State of an account watches it, and is built anew for the next:
+ * The signed-in user's id. Watch it in state that belongs to an account, so that it is rebuilt for the next user:
  *
  *   override build() { this.ref.watch(currentUserIdProvider); return … }
  *
- * It changes once the services in `app/userScope.ts` have turned to the next account.
+ * Changes only after the services in `app/userScope.ts` have switched accounts.
  */
 export const currentUserIdProvider = valueProvider(
   'currentUserIdProvider',

@@ -3,8 +3,8 @@ import { StorageBox } from '../../core/storage.ts';
 import { wait } from '../../core/wait.ts';
 
 /*
- * Why somebody was signed out is hard to find out afterwards, so every step of the session leaves an entry on the
- * device. Developers copy the list out: no tokens and no phone numbers in it.
+ * Logs each step of a session on the device, since it is hard to find out later why a user was signed out. Developers
+ * copy this log from the app, so it must not contain tokens or phone numbers.
  */
 
 const box = new StorageBox('auth_logs_v1');
@@ -12,24 +12,23 @@ const key = 'entries';
 const maxEntries = 200;
 
 export interface AuthTraceEntry {
-  /** Local time in ISO 8601, without a zone. */
+  /** Local time in ISO 8601, without a time zone. */
   readonly timestamp: string;
   readonly action: string;
   readonly detail: string;
 }
 
-/** Never fails, and nobody has to wait for it. */
+/** Never throws. There is no need to await it. */
 export async function recordAuthTrace(action: string, detail: string): Promise<void> {
   const timestamp = formatDateTime(new Date());
   const add = (entries: unknown) =>
     [...(Array.isArray(entries) ? entries : []), { timestamp, action, detail }].slice(-maxEntries);
-  // Whoever reads something at this moment doesn't wait until this is written.
+  // Let pending reads go first.
   await wait(0);
-  // What explains the session must not disturb it.
   await box.update(key, add).catch(() => undefined);
 }
 
-/** The oldest first. */
+/** Oldest first. */
 export async function readAuthTraceEntries(): Promise<readonly AuthTraceEntry[]> {
   const entries = await box.get(key).catch(() => undefined);
   return Array.isArray(entries) ? (entries as AuthTraceEntry[]) : [];

@@ -4,7 +4,7 @@ import { container } from '../../core/state.ts';
 import { connectSession, refreshAfterResume } from '../../data/accessToken.ts';
 import { hasServerChanged } from '../../data/server.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { guardRestrictedAccount } from '../guards.ts';
+import { refuseIfRestricted } from '../guards.ts';
 import { authControllerProvider, currentUserIdProvider, isLoggedIn } from './authController.ts';
 import { recordAuthTrace } from './authTrace.ts';
 import { otherTabs } from './storedSession.ts';
@@ -13,19 +13,18 @@ import { prepareForLogout } from './userScope.ts';
 
 let ending: Promise<void> | undefined;
 
-/** From the first thing that is saved until the account has been left. */
+/** True from the first save until the user is signed out. */
 export const isSessionEnding = () => ending !== undefined;
 
 /**
- * The one way out of a session, whatever the reason: open drawings are saved, then the account is left, then the
- * location opens. "logout" tells the service too; "clear" is for an account that the service has locked. It never
- * fails, and callers at the same time share it.
+ * Every session ends here: saves open drawings, signs out, then opens the location. "logout" also ends the session at
+ * the service; "clear" is for accounts that the service has locked. Never throws. Concurrent callers share one run.
  */
 export function endSession(way: 'logout' | 'clear', location?: string): Promise<void> {
   return share(way, location);
 }
 
-/** "lost": the tokens no longer count, or another tab has left the session. That tab may be in a new one already. */
+/** "lost" means that the tokens are no longer valid, or that another tab has signed out. It may be signed in again. */
 function share(way: 'logout' | 'clear' | 'lost', location?: string): Promise<void> {
   ending ??= end(way, location).finally(() => (ending = undefined));
   return ending;
@@ -38,29 +37,29 @@ async function end(way: 'logout' | 'clear' | 'lost', location: string | undefine
   await prepareForLogout();
   if (way === 'logout') {
     const ended = auth.logoutOnce();
-    // Nobody has to watch how long the service takes.
+    // Don't make the user wait for the service.
     if (location !== undefined) goToLocation(location);
     await ended;
     return;
   }
   await auth.clearLocalSession(lostToken);
   if (way === 'lost') await tryTo(() => auth.adoptStoredSession());
-  // No page or dialog of one account stays open for another.
+  // Pages and dialogs of one account must not stay open for another.
   const isBack = isLoggedIn() && container.read(currentUserIdProvider) === owner;
   if (location !== undefined && !isBack) goToLocation(location);
 }
 
-/** The service has ended the session: says why, once. */
+/** Called when the service has ended the session. Tells the user why, but only once. */
 function forceLogout(action: string, detail: string, message: string): void {
   if (ending || !isLoggedIn()) return;
   void recordAuthTrace(action, detail);
   void share('lost', '/').then(() => {
-    // Not earlier: the screen whose request was refused has a word of its own, which would take this one's place.
+    // Show this last, or the failed screen's own message would replace it.
     if (!isLoggedIn()) showOverlayToast(message);
   });
 }
 
-/** Follows what is stored: another tab has signed in or out, renewed the tokens, or gone to another server. */
+/** Syncs with the stored session after another tab has signed in or out, refreshed the tokens, or switched servers. */
 async function followStoredSession(): Promise<void> {
   const { user } = await container.ready(authControllerProvider);
   const stored = await TokenStorage.readSession();
@@ -68,13 +67,13 @@ async function followStoredSession(): Promise<void> {
   else await container.controller(authControllerProvider).adoptStoredSession();
 }
 
-/** A page that lay in the background may have missed what other tabs did, and the end of its tokens. */
+/** In the background, a page may have missed changes by other tabs, and its tokens may have expired. */
 async function resume(): Promise<void> {
   await followStoredSession();
   await refreshAfterResume();
 }
 
-/** Ties the session to the HTTP client, which lies below it, and to the other tabs. Called once at start-up. */
+/** Connects the session to the HTTP client and to the other tabs. Called once at start-up. */
 export function connectAccount(): void {
   const auth = () => container.controller(authControllerProvider);
   connectSession({
@@ -90,7 +89,7 @@ export function connectAccount(): void {
         '401012客户端实例环境发生变化，要求重新登录验证',
         '设备环境发生变化，请重新登录',
       ),
-    onAccountRestricted: () => void auth().refreshUserDeduped().then(guardRestrictedAccount),
+    onAccountRestricted: () => void auth().refreshUserDeduped().then(refuseIfRestricted),
     trace: recordAuthTrace,
   });
   otherTabs.addEventListener('message', () => void tryTo(followStoredSession));
@@ -99,7 +98,7 @@ export function connectAccount(): void {
   });
 }
 
-/** Once the first page is there: whoever has started as a guest may be signed in after all. */
+/** Called after the first page has opened. The app may have started as a guest by mistake; see `isProbablyEmpty`. */
 export const checkSessionAfterStart = (): Promise<void> => tryTo(followStoredSession);
 
 async function tryTo(action: () => Promise<void>): Promise<void> {

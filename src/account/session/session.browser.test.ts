@@ -10,11 +10,11 @@ type Tab = typeof import('./testTab.ts');
 
 const frames = new Map<Tab, HTMLIFrameElement>();
 
-/** Opens a tab, which restores the session that the others have left. */
+/** Opens a tab, which restores the stored session. */
 async function openTab(): Promise<Tab> {
   const frame = document.createElement('iframe');
   const loaded = new Promise((resolve) => (frame.onload = resolve));
-  // Any document of this origin will do.
+  // Any URL of this origin will do.
   frame.src = '/package.json';
   document.body.append(frame);
   await loaded;
@@ -24,20 +24,20 @@ async function openTab(): Promise<Tab> {
   return tab;
 }
 
-/** Ties the tab to the others and to its requests. This brings the screens' modules, which takes a while. */
+/** Connects the tab to the others and to its HTTP client. Slow, since it also loads the screens' modules. */
 async function connect(tab: Tab): Promise<typeof import('./endSession.ts')> {
   const module = (await loadInto(frames.get(tab)!, './endSession.ts')) as typeof import('./endSession.ts');
   module.connectAccount();
   return module;
 }
 
-/** An import of the test itself would load into the test's own frame. */
+/** A plain import would load into the test's own frame. */
 function loadInto(frame: HTMLIFrameElement, path: string): Promise<unknown> {
   const { eval: run } = frame.contentWindow as unknown as { eval: (text: string) => Promise<unknown> };
   return run(`import(${JSON.stringify(new URL(path, import.meta.url).href)})`);
 }
 
-/** Somebody new, as the service answers their first login. */
+/** Registers a user, or signs in if the name is known. */
 async function newLogin(
   { AuthRepository }: Tab,
   name = crypto.randomUUID().slice(0, 8),
@@ -51,7 +51,7 @@ async function newLogin(
   return login.data;
 }
 
-/** Several tabs with the same person signed in. */
+/** Opens several tabs with the same user signed in. */
 async function openTabs(
   count: number,
 ): Promise<{ readonly tabs: readonly Tab[]; readonly login: LoginResponse }> {
@@ -75,7 +75,7 @@ afterEach(() => {
   frames.clear();
 });
 
-test('ten tabs that all need new tokens get them once, and stay signed in', async () => {
+test('ten tabs that need new tokens share one refresh and stay signed in', async () => {
   const { tabs, login } = await openTabs(10);
   const results = await Promise.all(tabs.map((tab) => tab.auth.refreshTokenDeduped()));
   expect(results).toEqual(Array(10).fill({ status: 'succeeded' }));
@@ -84,7 +84,7 @@ test('ten tabs that all need new tokens get them once, and stay signed in', asyn
   expect(users.map((user) => user.success && user.data.id)).toEqual(Array(10).fill(login.user.id));
 });
 
-test('who signs out in one tab is signed out in all, once their drawings are saved', async () => {
+test('signing out in one tab signs out all tabs, after they have saved their drawings', async () => {
   const { tabs, login } = await openTabs(2);
   const [here, there] = tabs as [Tab, Tab];
   const { endSession } = await connect(here);
@@ -101,7 +101,7 @@ test('who signs out in one tab is signed out in all, once their drawings are sav
   expect(renewed).toMatchObject({ success: false, code: 401_010 });
 });
 
-test('a login as somebody else takes all tabs along', async () => {
+test('signing in as another user switches all tabs', async () => {
   const { tabs, login } = await openTabs(2);
   const [here, there] = tabs as [Tab, Tab];
   await connect(there);
@@ -115,7 +115,7 @@ test('a login as somebody else takes all tabs along', async () => {
   expect((await TokenStorage.readSession())?.accessToken).toBe(next.accessToken);
 });
 
-test('a tab goes along to the server that another one has chosen, and takes no token to the wrong one', async () => {
+test('switching servers in one tab switches all tabs, and no token goes to the wrong server', async () => {
   const { tabs } = await openTabs(2);
   const [here, there] = tabs as [Tab, Tab];
   const { endSession } = await connect(here);
@@ -131,9 +131,9 @@ test('a tab goes along to the server that another one has chosen, and takes no t
   here.storeApiBaseUrl(old);
 });
 
-test('who has signed in just before the browser crashed is signed in again', async () => {
+test('a login right before a browser crash isn’t lost', async () => {
   const { login } = await openTabs(1);
-  // What the crash has left of the preferences.
+  // The crash has undone the last change of the preferences.
   localStorage.setItem('zenvo.is_signed_out', 'true');
   const tab = await openTab();
   expect(tab.userId()).toBeUndefined();
@@ -142,7 +142,7 @@ test('who has signed in just before the browser crashed is signed in again', asy
   expect(tab.userId()).toBe(login.user.id);
 });
 
-test('what is told late of one account doesn’t reach the next', async () => {
+test('a late answer about one account doesn’t change the next', async () => {
   const { tabs, login } = await openTabs(1);
   const { auth, userId } = tabs[0]!;
   const next = await newLogin(tabs[0]!);
@@ -154,7 +154,7 @@ test('what is told late of one account doesn’t reach the next', async () => {
   expect((await TokenStorage.readSession())?.user?.id).toBe(next.user.id);
 });
 
-test('a login on another phone ends the session once, however many requests hear of it', async () => {
+test('a login on another phone ends the session once, however many requests fail', async () => {
   const { tabs, login } = await openTabs(1);
   const tab = tabs[0]!;
   await connect(tab);
@@ -166,7 +166,7 @@ test('a login on another phone ends the session once, however many requests hear
   expect(tab.heard).toEqual([`bind ${login.user.id}`, 'save', 'clear']);
   expect(await traced('ON_KICKED_OFF_CALLBACK')).toBe(1);
   expect(await TokenStorage.readSession()).toBeUndefined();
-  // The next session can be ended again.
+  // The next session can be kicked off again.
   await tab.auth.login(await newLogin(tab));
   await otherPhone.signIn({ id: tab.userId()! });
   await tab.UserRepository.fetchCurrentUser();
@@ -174,7 +174,7 @@ test('a login on another phone ends the session once, however many requests hear
   expect(await traced('ON_KICKED_OFF_CALLBACK')).toBe(2);
 });
 
-test('a session that has run out is told of, and left', async () => {
+test('an expired session ends and is logged', async () => {
   const { tabs } = await openTabs(1);
   const tab = tabs[0]!;
   await connect(tab);
@@ -197,7 +197,7 @@ test('a device whose clock is far ahead stays signed in', async () => {
   expect(await tab.UserRepository.fetchCurrentUser()).toMatchObject({ success: true });
 });
 
-test('a login whose drawings can’t be opened leaves nothing behind', async () => {
+test('a login that fails to open the user’s drawings leaves nothing behind', async () => {
   const { canvases, auth, userId, ...tab } = await openTab();
   canvases.isBroken = true;
   const login = await newLogin(tab as Tab);

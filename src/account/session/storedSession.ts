@@ -8,37 +8,37 @@ import { AuthRepository, type LoginResponse } from '../authRepository.ts';
 import { recordAuthTrace } from './authTrace.ts';
 import { TokenStorage, type TokenSession } from './tokenStorage.ts';
 
-/* The session as the device keeps it, for all tabs together. What one tab makes of it is in `authController.ts`. */
+/* The stored session, shared by all tabs. `authController.ts` holds a single tab's state. */
 
-/** Says to the other tabs that the stored session has changed. */
+/** Tells the other tabs that the stored session has changed. */
 export const otherTabs = new BroadcastChannel('zenvo.session');
 
 /**
- * All tabs live in one session: only the holder of this lock may change it, or exchange its refresh token, which
- * counts once.
+ * All tabs share one session. Only the holder of this lock may change it or use its refresh token, which works only
+ * once.
  */
-export function exclusively<T>(action: () => Promise<T>): Promise<T> {
+export function withSessionLock<T>(action: () => Promise<T>): Promise<T> {
   return navigator.locks.request('zenvo.session', action);
 }
 
-export interface Renewal extends TokenRefreshResult {
-  /** Exactly where it has succeeded. */
+export interface RefreshOutcome extends TokenRefreshResult {
+  /** Set if and only if the refresh has succeeded. */
   readonly session?: TokenSession;
 }
 
-/** New tokens in place of the known ones: those that another tab has got meanwhile, else from the service. */
-export async function renew(knownToken: string): Promise<Renewal> {
+/** Gets new tokens: from storage if another tab has already refreshed them, else from the service. */
+export async function refreshTokens(knownToken: string): Promise<RefreshOutcome> {
   try {
-    return await exclusively(async () => {
+    return await withSessionLock(async () => {
       const stored = await TokenStorage.readSession();
-      // Tokens that another tab has got from another server are no business of this one.
+      // If another tab has switched servers, the stored tokens aren't for this tab's server.
       if (!stored || hasServerChanged()) {
         void recordAuthTrace('DO_REFRESH_TOKEN_SKIP_EMPTY', '无有效Refresh Token，跳过刷新');
         return { status: 'noSession' };
       }
-      if (stored.accessToken !== knownToken && !isDue(stored))
+      if (stored.accessToken !== knownToken && !needsRefresh(stored))
         return { status: 'succeeded', session: stored };
-      return renewAtService(stored);
+      return refreshAtService(stored);
     });
   } catch (error) {
     AppLogger.warning(`[AuthController][_doRefreshToken] Token 刷新失败: ${String(error)}`);
@@ -47,7 +47,7 @@ export async function renew(knownToken: string): Promise<Renewal> {
   }
 }
 
-async function renewAtService(stored: TokenSession): Promise<Renewal> {
+async function refreshAtService(stored: TokenSession): Promise<RefreshOutcome> {
   AppLogger.info('[AuthController][_doRefreshToken] 开始请求刷新接口');
   void recordAuthTrace('DO_REFRESH_TOKEN_API_START', '请求刷新接口/api/v1/auth/refresh');
   const result = await AuthRepository.refresh(stored.refreshToken);
@@ -66,7 +66,7 @@ async function renewAtService(stored: TokenSession): Promise<Renewal> {
     );
     return { status: 'recoverableFailure', message: '刷新响应缺少必要令牌', errorKind: 'parsing' };
   }
-  // Where this fails, the old tokens must do for one more renewal, so the new ones are not used.
+  // Store the new tokens before using them. If that fails, the old refresh token still works once more.
   await TokenStorage.saveSession(session);
   otherTabs.postMessage('tokens');
   AppLogger.info('[AuthController][_doRefreshToken] Token 刷新成功');
@@ -90,10 +90,10 @@ function refreshFailure({ code, message, errorKind }: ApiFailure): TokenRefreshR
 }
 
 /**
- * Deletes the stored session of this account, and answers it: another tab may have renewed its tokens. With a token,
- * only the session that has it.
+ * Deletes the account's stored session and resolves to it, since another tab may have refreshed its tokens. With an
+ * expected token, deletes only the session that has it.
  */
-export async function forget(
+export async function deleteStoredSession(
   userId: number | undefined,
   expectedToken?: string,
 ): Promise<TokenSession | undefined> {
@@ -122,24 +122,24 @@ export function sessionOf(response: LoginResponse, knownUser?: UserEntity): Toke
 }
 
 /**
- * A token that has just come isn't over: where it looks so, this device's clock is wrong. Then the service alone tells
- * when it ends.
+ * If a new token looks expired, the device's clock is wrong. Then we ignore the expiry and wait for the service to
+ * reject the token.
  */
 function endOfNew(expiresAt: string | null): Date | undefined {
   const time = parseDateTime(expiresAt);
-  return isOver(time) ? undefined : time;
+  return isExpired(time) ? undefined : time;
 }
 
 type Expiries = Pick<TokenSession, 'accessExpiresAtUtc' | 'refreshExpiresAtUtc'>;
 
-/** Tokens are renewed while they still count: 2 minutes before the first ends, 4 days before the second. */
-export function isDue({ accessExpiresAtUtc, refreshExpiresAtUtc }: Expiries): boolean {
+/** Tokens are refreshed 2 minutes before the access token expires, or 4 days before the refresh token does. */
+export function needsRefresh({ accessExpiresAtUtc, refreshExpiresAtUtc }: Expiries): boolean {
   const isNear = (time: Date | undefined, margin: number) =>
     time !== undefined && time.getTime() - Date.now() < margin;
   return isNear(accessExpiresAtUtc, 121_000) || isNear(refreshExpiresAtUtc, 4 * 24 * 3_600_000);
 }
 
-export function isOver(time: Date | undefined): boolean {
+export function isExpired(time: Date | undefined): boolean {
   return time !== undefined && time.getTime() <= Date.now();
 }
 

@@ -11,7 +11,7 @@ import { AuthRepository, UserRepository } from '../authRepository.ts';
 import { authControllerProvider, isLoggedIn } from './authController.ts';
 import { connectUserScope } from './userScope.ts';
 
-/* One tab of the app without its screens. Tests load this file into several frames, each with its own modules. */
+/* A tab of the app without screens. Tests load this file into several frames, each with its own modules. */
 
 SpUtil.set('is_first_run', false);
 applyStoredApiBaseUrl();
@@ -21,10 +21,10 @@ connectNavigation({
 });
 RouterStartupGate.markReady();
 
-/** What the features are told of the account, in order. */
+/** What the user-scoped service was told, in order. */
 export const heard: string[] = [];
 
-/** Makes the next binding of an account fail. */
+/** Set `isBroken` to make the next login fail. */
 export const canvases = { isBroken: false };
 
 connectUserScope([

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import { secureStorage } from '../../core/storage.ts';
 import { emptyUser } from '../../data/user.ts';
 import { clearAuthTrace, readAuthTraceEntries, recordAuthTrace } from './authTrace.ts';
-import { isDue } from './storedSession.ts';
+import { needsRefresh } from './storedSession.ts';
 import { TokenStorage } from './tokenStorage.ts';
 
-test('a session of an older version moves to where this one looks for it', async () => {
+test('an older version’s session is migrated', async () => {
   const user = { ...emptyUser, id: 7, nickname: '小林' };
   await secureStorage.write({
     zenva_access_token: 'a',
@@ -29,18 +29,23 @@ test('a session of an older version moves to where this one looks for it', async
 });
 
 test.each([
-  ['2 minutes left', { access: 120 }, true],
+  ['2 minutes left for the access token', { access: 120 }, true],
   ['a little more', { access: 125 }, false],
-  ['4 days for the refresh token', { access: 3600, refresh: 4 * 86_400 - 5 }, true],
+  ['4 days left for the refresh token', { access: 3600, refresh: 4 * 86_400 - 5 }, true],
   ['more than that', { access: 3600, refresh: 4 * 86_400 + 5 }, false],
-  ['no known end', {}, false],
-])('tokens with %s are renewed: %o', (_, { access, refresh }: { access?: number; refresh?: number }, due) => {
-  const timeIn = (seconds?: number) =>
-    seconds === undefined ? undefined : new Date(Date.now() + seconds * 1000);
-  expect(isDue({ accessExpiresAtUtc: timeIn(access), refreshExpiresAtUtc: timeIn(refresh) })).toBe(due);
-});
+  ['no known expiry', {}, false],
+])(
+  'tokens with %s need a refresh: %o',
+  (_, { access, refresh }: { access?: number; refresh?: number }, due) => {
+    const timeIn = (seconds?: number) =>
+      seconds === undefined ? undefined : new Date(Date.now() + seconds * 1000);
+    expect(needsRefresh({ accessExpiresAtUtc: timeIn(access), refreshExpiresAtUtc: timeIn(refresh) })).toBe(
+      due,
+    );
+  },
+);
 
-test('the trace keeps the newest 200 steps, in order, from all who write', async () => {
+test('the trace keeps the latest 200 entries in order, also from concurrent writers', async () => {
   await clearAuthTrace();
   await Promise.all(Array.from({ length: 203 }, (_, index) => recordAuthTrace(`STEP_${index}`, '')));
   const actions = (await readAuthTraceEntries()).map(({ action }) => action);

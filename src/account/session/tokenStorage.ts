@@ -3,13 +3,13 @@ import { AppLogger } from '../../core/log.ts';
 import { secureStorage, SpUtil } from '../../core/storage.ts';
 import { parseUser, type UserEntity } from '../../data/user.ts';
 
-/** Who is signed in on this device, and the tokens that prove it. */
+/** The signed-in user and their tokens. */
 export interface TokenSession {
   readonly accessToken: string;
   readonly refreshToken: string;
   readonly accessExpiresAtUtc: Date | undefined;
   readonly refreshExpiresAtUtc: Date | undefined;
-  /** Missing only where the stored record can't be read. */
+  /** Missing only if the stored record can't be read. */
   readonly user: UserEntity | undefined;
 }
 
@@ -21,26 +21,26 @@ const names = {
   user: 'zenva_user_data',
 } as const;
 
-/** Older versions kept the same entries without an ending. */
-const ending = '_v2';
+/** Older versions stored the same entries without a suffix. */
+const suffix = '_v2';
 const signedOutKey = 'is_signed_out';
 const formerEntries = Object.fromEntries(Object.values(names).map((name) => [name, undefined]));
 
 /**
- * The session in the device's secure storage. All tabs share it, and only the holder of the session lock writes
- * (`AuthController`). It is written and read as a whole, so that no tokens meet those of another session.
+ * The session in secure storage, shared by all tabs. Only the holder of the session lock may write it
+ * (`AuthController`). It is always read and written as a whole, so that tokens of different sessions never mix.
  */
 export const TokenStorage = {
   /**
-   * Guests needn't wait for the secure storage at the start. It has the last word: browsers write preferences to the
-   * disk seconds later, and a crash takes the last ones back.
+   * Saves guests from waiting for secure storage at start-up. Can be wrong after a crash, since browsers write
+   * preferences to disk seconds late. Secure storage has the final say.
    */
   isProbablyEmpty: (): boolean => SpUtil.getBool(signedOutKey),
 
   async readSession(): Promise<TokenSession | undefined> {
     const all = Object.values(names);
-    const stored = await secureStorage.readAll([...all, ...all.map((name) => name + ending)]);
-    const session = sessionIn(stored, ending);
+    const stored = await secureStorage.readAll([...all, ...all.map((name) => name + suffix)]);
+    const session = sessionIn(stored, suffix);
     if (session) SpUtil.remove(signedOutKey);
     const former = session ? undefined : sessionIn(stored, '');
     if (former) {
@@ -57,16 +57,16 @@ export const TokenStorage = {
     SpUtil.remove(signedOutKey);
     await secureStorage.write({
       ...formerEntries,
-      [names.accessToken + ending]: session.accessToken,
-      [names.refreshToken + ending]: session.refreshToken,
-      [names.accessExpiresAt + ending]: session.accessExpiresAtUtc?.toISOString(),
-      [names.refreshExpiresAt + ending]: session.refreshExpiresAtUtc?.toISOString(),
-      [names.user + ending]: session.user && JSON.stringify(session.user),
+      [names.accessToken + suffix]: session.accessToken,
+      [names.refreshToken + suffix]: session.refreshToken,
+      [names.accessExpiresAt + suffix]: session.accessExpiresAtUtc?.toISOString(),
+      [names.refreshExpiresAt + suffix]: session.refreshExpiresAtUtc?.toISOString(),
+      [names.user + suffix]: session.user && JSON.stringify(session.user),
     });
   },
 
   async clear(): Promise<void> {
-    const entries = Object.values(names).map((name) => [name + ending, undefined]);
+    const entries = Object.values(names).map((name) => [name + suffix, undefined]);
     await secureStorage.write({ ...formerEntries, ...Object.fromEntries(entries) });
     SpUtil.set(signedOutKey, true);
   },
@@ -90,7 +90,7 @@ function decodeUser(text: string | undefined): UserEntity | undefined {
   try {
     return parseUser(JSON.parse(text));
   } catch (error) {
-    // Without its message, which quotes the record.
+    // Don't log the message: it quotes the record.
     AppLogger.warning(`[TokenStorage][_decodeUser] 本地用户信息解析失败: ${(error as Error).name}`);
     return undefined;
   }

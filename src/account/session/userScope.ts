@@ -2,32 +2,32 @@ import { inTime } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 
 /**
- * Something with files or a connection of its own, which it keeps for one account at a time. Plain state needs none of
- * this: it watches `currentUserIdProvider`.
+ * A service that keeps files or a connection for one account at a time. Plain state doesn't need this; it can watch
+ * `currentUserIdProvider`.
  */
 export interface UserScopedService {
-  /** In the log. */
+  /** For the log. */
   readonly label: string;
-  /** Turns to the account that has signed in, or has been restored. */
+  /** Called after a login, and at start-up if a user is signed in. */
   readonly bind?: (userId: number) => unknown;
-  /** The account can't be used without it, and its failure fails the login. */
+  /** If `bind` fails, the login fails too. */
   readonly isRequired?: boolean;
-  /** The session is about to end and still holds: the last moment to save a drawing, or to tell the service. */
+  /** Called while the session is still valid: the last chance to save a drawing or to notify the service. */
   readonly prepareForLogout?: () => unknown;
-  /** Turns away from the account. */
+  /** Called after the account has signed out. */
   readonly clear?: () => unknown;
 }
 
 let services: readonly UserScopedService[] = [];
 
-/** Bound and cleared in this order. */
+/** Services are bound and cleared in this order. */
 export function connectUserScope(given: readonly UserScopedService[]): void {
   services = given;
 }
 
 const place = (method: string) => `[认证链路][AuthController.${method}]`;
 
-/** Fails where a required service does, and then leaves nothing bound. */
+/** If a required service fails, clears all services and throws. */
 export async function bindUserScope(userId: number): Promise<void> {
   for (const { label, bind, isRequired } of services) {
     try {
@@ -44,14 +44,14 @@ export async function bindUserScope(userId: number): Promise<void> {
   }
 }
 
-/** Drawings have this long to be saved, in milliseconds; whoever wants to leave isn't kept for ever. */
-const preparationLimit = 10_000;
+/** Saving drawings may delay a logout by no more than this. */
+const preparationLimitMs = 10_000;
 
 export async function prepareForLogout(): Promise<void> {
   await Promise.all(
     services.map(async ({ label, prepareForLogout: prepare }) => {
       try {
-        await inTime(Promise.resolve(prepare?.()), preparationLimit, () => new Error('未在时限内完成'));
+        await inTime(Promise.resolve(prepare?.()), preparationLimitMs, () => new Error('未在时限内完成'));
       } catch (error) {
         AppLogger.error(`${place('prepareForLogout')} ${label}退出准备异常，不阻塞退登`, error);
       }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
 import { UserRepository } from '../../account/authRepository.ts';
-import { guardRestrictedAccount } from '../../account/guards.ts';
+import { refuseIfRestricted } from '../../account/guards.ts';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
 import defaultBackground from '../../assets/mine-header.svg';
 import { readFile } from '../../core/files.ts';
@@ -31,7 +31,7 @@ export function BackgroundPreviewPage({ imageUrl, canEdit }: BackgroundPreviewPa
   const shown = picked ?? (imageUrl || (mayEdit && own) || '');
 
   const change = async () => {
-    if (guardRestrictedAccount()) return;
+    if (refuseIfRestricted()) return;
     const [path] = await chooseImages(1);
     const cropped = path && (await cropProfileBackgroundImage(path));
     if (cropped) setPicked(cropped);

@@ -1,11 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { MdMenu } from 'react-icons/md';
-import {
-  guardRestrictedAccount,
-  isBanned,
-  requireLogin,
-  restrictionNoticeText,
-} from '../../account/guards.ts';
+import { refuseIfRestricted, isBanned, requireLogin, restrictionNoticeText } from '../../account/guards.ts';
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
 import { unreadTotal } from '../../community/messages/notifications.ts';
@@ -113,7 +108,7 @@ const openAvatar = ({ avatar }: UserEntity) => avatarPage.open({ 'avatar-url': a
 
 function OwnHeader({ user }: { readonly user: UserEntity }) {
   const edit = () => {
-    if (!guardRestrictedAccount()) void openLocation('/user-info');
+    if (!refuseIfRestricted()) void openLocation('/user-info');
   };
   const openFollows = (tab?: number) =>
     openLocation(routeLocation('/follows', { 'user-id': user.id, 'initial-tab': tab }));

@@ -1,6 +1,6 @@
 import type { PointerEvent } from 'react';
 import { MdChevronRight, MdOutlineImage } from 'react-icons/md';
-import { guardRestrictedAccount } from '../../account/guards.ts';
+import { refuseIfRestricted } from '../../account/guards.ts';
 import { roleSelectionPage } from '../../community/pageLinks.ts';
 import { postLimits } from '../../community/works/post.ts';
 import { goHome, openLocation } from '../../core/navigation.ts';
@@ -26,7 +26,7 @@ export function PublishBottomBar() {
   const aiGenerated = useSelected(publishEditorControllerProvider, isAi);
   const isSubmitting = useSelected(publishEditorControllerProvider, isBusy);
   const publish = async () => {
-    if (guardRestrictedAccount()) return;
+    if (refuseIfRestricted()) return;
     try {
       if (!(await editor().submitPublish())) return;
       showOverlayToast('作品开始发布');

@@ -1,4 +1,4 @@
-import { guardLogout, guardRestrictedAccount, requireLogin } from '../../account/guards.ts';
+import { refuseDuringLogout, refuseIfRestricted, requireLogin } from '../../account/guards.ts';
 import { showSheet } from '../../ui/dialogs.tsx';
 import { codeLoader } from '../../ui/onDemand.tsx';
 import { submit } from '../../ui/submit.ts';
@@ -7,7 +7,7 @@ const loadOverlay = codeLoader(async () => (await import('./PublishOverlay.tsx')
 
 /** The way to drawing and publishing, from the button in the middle of the tab bar. */
 export async function showPublishOverlay(): Promise<void> {
-  if (guardLogout() || !(await requireLogin()) || guardRestrictedAccount()) return;
+  if (refuseDuringLogout() || !(await requireLogin()) || refuseIfRestricted()) return;
   const problem = '网络连接失败，请检查网络设置';
   const PublishOverlay = await submit({ problem, isQuiet: true }, loadOverlay);
   if (!PublishOverlay) return;

@@ -1,4 +1,4 @@
-import { guardRestrictedAccount } from '../../account/guards.ts';
+import { refuseIfRestricted } from '../../account/guards.ts';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
 import {
   notificationUnreadCountProvider,
@@ -157,7 +157,7 @@ class ForegroundPushController extends Controller<ForegroundPushStatus> {
     else if (code === closeCodes.accountBanned) {
       this.#block('账号已被禁用，停止前台推送重连');
       await container.controller(authControllerProvider).refreshUserDeduped();
-      guardRestrictedAccount();
+      refuseIfRestricted();
     } else if (closeCodes.protocolRefused.includes(code)) this.#block('前台推送鉴权或协议参数被服务端拒绝');
     else this.#retry('WebSocket 连接已中断');
   }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import * as v from 'valibot';
 import { requireLogin } from '../../account/guards.ts';
-import { useKeptText } from '../../account/keptText.ts';
+import { usePersistedText } from '../../account/persistedText.ts';
 import { device, DeviceInfoService } from '../../core/host/device.ts';
 import { asyncProvider, container } from '../../core/state.ts';
 import { BaseRepository, parseDone, type Parser } from '../../data/repository.ts';
@@ -92,7 +92,7 @@ export function FeedbackPage() {
 function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
   const page = usePage();
   const [codes, setCodes] = useState<readonly string[]>([]);
-  const [content, setContent] = useKeptText('feedback');
+  const [content, setContent] = usePersistedText('feedback');
   const [images, setImages] = useState<readonly string[]>([]);
 
   const toggle = (code: string) => {

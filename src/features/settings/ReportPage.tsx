@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { MdCheckCircle, MdRadioButtonUnchecked } from 'react-icons/md';
-import { useKeptText } from '../../account/keptText.ts';
+import { usePersistedText } from '../../account/persistedText.ts';
 import { reportPage } from '../../community/pageLinks.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { BaseRepository, parseDone } from '../../data/repository.ts';
@@ -50,7 +50,7 @@ interface ReportPageProps {
 export function ReportPage({ targetId, targetType }: ReportPageProps) {
   const page = usePage();
   const [reason, setReason] = useState<string>();
-  const [text, setText] = useKeptText(`report.${targetType}.${targetId}`);
+  const [text, setText] = usePersistedText(`report.${targetType}.${targetId}`);
   const [images, setImages] = useState<readonly string[]>([]);
   const isComment = targetType === 'comment';
 

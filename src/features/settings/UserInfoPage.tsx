@@ -1,6 +1,6 @@
 import { useId, useState } from 'react';
 import { MdAddAPhoto, MdArrowBackIosNew } from 'react-icons/md';
-import { useKeptText } from '../../account/keptText.ts';
+import { usePersistedText } from '../../account/persistedText.ts';
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { saveProfile } from '../../account/saveProfile.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
@@ -57,9 +57,9 @@ export function UserInfoPage() {
   const user = useSelected(authControllerProvider, ({ value }) => value?.user) ?? emptyUser;
   const [initial] = useState(() => textsOf(user));
   const fields = {
-    nickname: useKeptText('profile.nickname', initial.nickname),
-    zenvaId: useKeptText('profile.zenvaId', initial.zenvaId),
-    bio: useKeptText('profile.bio', initial.bio),
+    nickname: usePersistedText('profile.nickname', initial.nickname),
+    zenvaId: usePersistedText('profile.zenvaId', initial.zenvaId),
+    bio: usePersistedText('profile.bio', initial.bio),
   };
   /** A new picture, until it is saved with the rest. */
   const [avatarPath, setAvatarPath] = useState<string>();
@@ -178,7 +178,7 @@ interface LabeledTextFieldProps {
   readonly maxLines?: number;
   readonly isReadOnly?: boolean;
   /** Its text, and how to change it. */
-  readonly field: ReturnType<typeof useKeptText>;
+  readonly field: ReturnType<typeof usePersistedText>;
 }
 
 function LabeledTextField({

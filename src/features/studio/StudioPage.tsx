@@ -13,7 +13,7 @@ import { useSelected, useValue } from '../../ui/hooks.ts';
 import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
 import { LoadingView } from '../../ui/PagedList.tsx';
 import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
-import { guardRestrictedAccount } from '../../account/guards.ts';
+import { refuseIfRestricted } from '../../account/guards.ts';
 import { deleteCanvases, duplicateCanvas, importCanvas } from './actions.tsx';
 import { showCreateCanvasPopover } from './CreateCanvasPopover.tsx';
 import { useRequestedCanvas, warmUpDrawing } from './openCanvas.ts';
@@ -139,7 +139,7 @@ interface SelectionActionsProps {
 
 function SelectionActions({ canvases, selected }: SelectionActionsProps) {
   const publish = async () => {
-    if (guardRestrictedAccount()) return;
+    if (refuseIfRestricted()) return;
     if (selected.length === 0) {
       showOverlayToast('请先选择要发布的画布');
       return;

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type CSSProperties } from 'react';
 import { MdClose, MdOutlineImage } from 'react-icons/md';
 import { guardCommunityAction } from '../../../account/guards.ts';
-import { useKeptText } from '../../../account/keptText.ts';
+import { usePersistedText } from '../../../account/persistedText.ts';
 import { container } from '../../../core/state.ts';
 import { chooseImages } from '../../../media/pickMedia.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
@@ -42,7 +42,7 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
   const bar = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const answeredId = target?.replyTo?.commentId ?? target?.parentId ?? 0;
-  const [text, setText] = useKeptText(`comment.${workId}.${answeredId}`);
+  const [text, setText] = usePersistedText(`comment.${workId}.${answeredId}`);
   const [images, setImages] = useState<readonly string[]>([]);
   const keyboard = useKeyboardInset();
   const content = text.trim();

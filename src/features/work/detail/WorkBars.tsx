@@ -1,5 +1,5 @@
 import { MdArrowBackIosNew, MdBrush, MdChatBubbleOutline, MdStar, MdStarBorder } from 'react-icons/md';
-import { guardRestrictedAccount, requireLogin } from '../../../account/guards.ts';
+import { refuseIfRestricted, requireLogin } from '../../../account/guards.ts';
 import { LoginPromptCard } from '../../../account/LoginPromptCard.tsx';
 import {
   authControllerProvider,
@@ -84,7 +84,7 @@ export function ActionBar({ view, onComments }: ActionBarProps) {
     useSelected(interactionControllerProvider, (all) => all.get(id)) ?? noLikes;
   const collection = useSelected(collectionControllerProvider, (all) => all.get(id)?.value) ?? notCollected;
   // Guests may read what others say.
-  const say = async () => (await requireLogin()) && !guardRestrictedAccount() && onComments();
+  const say = async () => (await requireLogin()) && !refuseIfRestricted() && onComments();
   return (
     <div className={styles.actions}>
       <button className={styles.say} onClick={() => void say()}>

@@ -5,19 +5,19 @@ import { usePage } from '../ui/PageStackView.tsx';
 import { currentUserIdProvider } from './session/authController.ts';
 
 /**
- * A text that somebody writes in a form. It goes with the form's page, whether that was sent or closed; but when the tab
- * was reloaded or ended meanwhile, the person finds it where they open the same form again.
+ * State for text that the user types into a form. It survives a reload or the end of the tab, and is deleted when the
+ * form's page closes.
  */
-export function useKeptText(form: string, initial = ''): readonly [string, (text: string) => void] {
+export function usePersistedText(form: string, initial = ''): readonly [string, (text: string) => void] {
   const page = usePage();
-  // A guest may sign in to send it: from then on it is theirs.
+  // If a guest signs in to send it, it moves to their account.
   const key = `unsent_text.${useValue(currentUserIdProvider) ?? 0}.${form}`;
   const [text, setText] = useState(() => (SpUtil.has(key) ? SpUtil.getString(key) : initial));
-  // At once: the form still moves out of the screen when the same one can open again.
+  // Don't wait for the unmount: the same form can open again while this one animates out.
   useEffect(() => void page.result.then(() => SpUtil.remove(key)), [page, key]);
   const change = (next: string) => {
     setText(next);
-    // At once: nobody says when a tab ends.
+    // Save right away, since a tab can end at any time.
     if (next === initial) SpUtil.remove(key);
     else SpUtil.set(key, next);
   };
