@@ -5,7 +5,7 @@ import { isLocalFile, joinPath, writeFile } from '../core/files.ts';
 import { asJsonMap, textOrEmpty } from '../core/json.ts';
 import { AppLogger, logTaggedError, logTaggedInfo } from '../core/log.ts';
 import { userMessage } from '../core/problem.ts';
-import { folderOfPicked } from '../media/pickMedia.ts';
+import { temporaryFolder } from '../media/pickMedia.ts';
 import { fetchPicture } from '../media/pictureBytes.ts';
 
 /*
@@ -101,7 +101,7 @@ export const CanvasExternalApplyCoordinator = {
 
 /** Keeps a picture as long as this tab, in which an editor copies it to its draft. */
 export async function persistThreeView(picture: Blob): Promise<string> {
-  const path = joinPath(await folderOfPicked(), `three_view_${Date.now()}.png`);
+  const path = joinPath(await temporaryFolder(), `three_view_${Date.now()}.png`);
   await writeFile(path, picture);
   return path;
 }

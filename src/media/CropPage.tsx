@@ -5,16 +5,28 @@ import { readFile, writeFile } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { usePage } from '../ui/PageStackView.tsx';
-import type { CropOptions } from './cropImage.tsx';
 import styles from './CropPage.module.css';
-import { folderOfPicked } from './pickMedia.ts';
+import { temporaryFolder } from './pickMedia.ts';
+
+export interface CropOptions {
+  readonly title: string;
+  readonly confirmText: string;
+  /** Width divided by height. */
+  readonly aspect: number;
+  readonly isRound?: boolean;
+  /** The result is scaled down to this, in pixels. */
+  readonly maxWidth?: number;
+  readonly maxHeight?: number;
+  /** JPEG quality, from 0 to 1. */
+  readonly quality: number;
+}
 
 interface CropPageProps {
   readonly path: string;
   readonly options: CropOptions;
 }
 
-/** Has the person choose a part of a picture; closes with the path of the new one. */
+/** The user selects a part of a picture. Closes with the path of the cropped file. */
 export function CropPage({ path, options }: CropPageProps) {
   const { title, confirmText, aspect, isRound = false } = options;
   const page = usePage();
@@ -29,7 +41,7 @@ export function CropPage({ path, options }: CropPageProps) {
     let isWanted = true;
     const open = async () => {
       const file = (await readFile(path))!;
-      // The cropper doesn't say when it can't show one.
+      // The cropper doesn't report pictures that it can't show.
       (await createImageBitmap(file)).close();
       if (!isWanted) return;
       url = URL.createObjectURL(file);
@@ -96,13 +108,13 @@ async function cut(path: string, area: Area, { maxWidth, maxHeight, quality }: C
       Math.max(1, Math.round(area.height * scale)),
     );
     const context = canvas.getContext('2d')!;
-    // A JPEG knows no transparent places.
+    // JPEG has no transparency.
     context.fillStyle = '#fff';
     context.fillRect(0, 0, canvas.width, canvas.height);
     context.imageSmoothingQuality = 'high';
     const { x, y, width, height } = area;
     context.drawImage(picture, x, y, width, height, 0, 0, canvas.width, canvas.height);
-    const cropped = `${await folderOfPicked()}/cropped_${crypto.randomUUID()}.jpg`;
+    const cropped = `${await temporaryFolder()}/cropped_${crypto.randomUUID()}.jpg`;
     await writeFile(cropped, await canvas.convertToBlob({ type: 'image/jpeg', quality }));
     return cropped;
   } finally {

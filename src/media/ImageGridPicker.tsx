@@ -11,7 +11,7 @@ interface ImageGridPickerProps {
   readonly onChange: (images: readonly string[]) => void;
 }
 
-/** The pictures that go with a form. */
+/** Adds and removes a form's pictures. */
 export function ImageGridPicker({ images, maxCount, onChange }: ImageGridPickerProps) {
   const add = async () => {
     const picked = await pickImages(maxCount - images.length);

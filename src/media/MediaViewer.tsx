@@ -11,9 +11,9 @@ import { ViewerGestures } from './viewerGestures.ts';
 
 interface ViewedMedia {
   readonly type: 'image' | 'video';
-  /** An address, or the path of a file on the device. */
+  /** A URL, or the path of a file on the device. */
   readonly source: string;
-  /** Of a film; may be empty. */
+  /** For videos; may be empty. */
   readonly cover?: string;
   readonly objectKey?: string | undefined;
 }
@@ -21,15 +21,15 @@ interface ViewedMedia {
 export interface ViewerOptions {
   readonly media: readonly ViewedMedia[];
   readonly initialIndex?: number;
-  /** Saves the one that is shown; without it there is no button. */
+  /** Without it, there is no save button. */
   readonly onSave?: ((index: number) => unknown) | undefined;
-  /** Dims the button, which then only says why nothing is saved. */
+  /** Dims the save button if saving isn't allowed. `onSave` then explains why. */
   readonly isSaveDimmed?: boolean;
-  /** What a screen reader hears while a picture loads. */
+  /** For screen readers, while a picture loads. */
   readonly loadingLabel?: string;
 }
 
-/** Shows pictures and films large, over the page that is open. */
+/** Shows pictures and videos full-screen, above the current page. */
 export function openMediaViewer(options: ViewerOptions): void {
   if (options.media.length === 0) return;
   const content = (
@@ -55,12 +55,13 @@ function MediaViewer({ media, initialIndex = 0, onSave, isSaveDimmed, loadingLab
       track: track.current!,
       index: () => shown(),
       count: () => media.length,
-      zoomed: () => track.current!.children[shown()]?.querySelector<HTMLElement>('[data-zooms]') ?? undefined,
-      turned: setIndex,
-      slid: (share) => {
+      zoomable: () =>
+        track.current!.children[shown()]?.querySelector<HTMLElement>('[data-zooms]') ?? undefined,
+      onPageChange: setIndex,
+      onSlide: (share) => {
         ground.current!.style.opacity = String(1 - share);
       },
-      closed: () => page.leave(),
+      onClose: () => page.leave(),
     });
     gestures.current = viewer;
     viewer.show(shown(), false);

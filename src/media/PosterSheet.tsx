@@ -11,13 +11,13 @@ import { showOverlayToast } from '../ui/notices.tsx';
 import { usePage } from '../ui/PageStackView.tsx';
 import { submit } from '../ui/submit.ts';
 import { ensurePhotoPermission, ShareImageService } from './album.ts';
-import { sharePosterToQQ, sharePosterToWeChat } from './channels.ts';
-import { folderOfPicked } from './pickMedia.ts';
+import { sharePosterToQQ, sharePosterToWeChat } from './sharing.ts';
+import { temporaryFolder } from './pickMedia.ts';
 import { drawPoster, type SharePosterData } from './poster.ts';
-import { ShareEntry } from './ShareSheet.tsx';
+import { ShareEntry } from './ShareEntry.tsx';
 import styles from './ShareSheet.module.css';
 
-/** The poster as it will be sent, and where it can go. */
+/** Previews the poster and offers ways to share it. */
 export function PosterSheet({ poster }: { readonly poster: SharePosterData }) {
   const page = usePage();
   const isBusy = useRef(false);
@@ -45,7 +45,7 @@ export function PosterSheet({ poster }: { readonly poster: SharePosterData }) {
     };
   }, [poster, attempt]);
 
-  /** Several quick taps do one thing. */
+  /** Ignores further taps until the action has finished. */
   const once = (action: (file: Blob) => Promise<void>) => async () => {
     if (isBusy.current) return;
     if (!picture) {
@@ -61,7 +61,7 @@ export function PosterSheet({ poster }: { readonly poster: SharePosterData }) {
   };
   const send = (share: (path: string) => Promise<void>) =>
     once(async (file) => {
-      const path = `${await folderOfPicked()}/canvas_share_${Date.now()}.png`;
+      const path = `${await temporaryFolder()}/canvas_share_${Date.now()}.png`;
       await writePassingFile(path, file);
       page.close();
       await share(path);

@@ -17,18 +17,19 @@ import { showSheet } from '../ui/dialogs.tsx';
 import { showIconToast, showOverlayToast } from '../ui/notices.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
 import { usePage } from '../ui/PageStackView.tsx';
-import { copyShareLink, shareText, shareToQQ, shareToWeChat } from './channels.ts';
+import { copyShareLink, shareText, shareToQQ, shareToWeChat } from './sharing.ts';
 import type { SharePosterData } from './poster.ts';
 import type { ShareContent } from './shareContent.ts';
+import { ShareEntry, type ShareEntryProps } from './ShareEntry.tsx';
 import styles from './ShareSheet.module.css';
 
 const PosterSheet = onDemand(async () => (await import('./PosterSheet.tsx')).PosterSheet);
 
 export interface ShareSheetOptions {
   readonly content: ShareContent;
-  /** What the shared picture shows; "loading" until the page knows it, nothing where there is none. */
+  /** The content of the share poster, or "loading" until the page has it. Without it, no poster is offered. */
   readonly poster?: SharePosterData | 'loading';
-  /** The page's own actions, in this order; each is offered where it is given. */
+  /** The page's own actions, shown in this order. */
   readonly onEdit?: (() => unknown) | undefined;
   readonly editLabel?: string;
   readonly onDelete?: (() => unknown) | undefined;
@@ -37,7 +38,7 @@ export interface ShareSheetOptions {
   readonly onUnblock?: (() => unknown) | undefined;
 }
 
-/** Offers all ways to share something, and what else can be done with it. */
+/** Offers ways to share something, and other actions. */
 export async function showShareSheet(options: ShareSheetOptions): Promise<void> {
   const run = (await showSheet(<ShareSheet {...options} />)) as (() => unknown) | undefined;
   await run?.();
@@ -67,8 +68,8 @@ function ShareSheet({ content, poster, editLabel = '编辑', ...actions }: Share
   );
 }
 
-/** Offers what can be done with something that isn't shared. */
-export async function showEntrySheet(title: string, entries: readonly EntryProps[]): Promise<void> {
+/** The same kind of sheet with any other actions. */
+export async function showEntrySheet(title: string, entries: readonly ShareEntryProps[]): Promise<void> {
   const run = (await showSheet(
     <Sheet title={title}>
       <div className={styles.row}>
@@ -89,27 +90,10 @@ const Sheet = ({ title, children }: { readonly title: string; readonly children:
   </div>
 );
 
-interface EntryProps {
-  /** The address of a picture, or a symbol. */
-  readonly icon: ReactNode;
-  readonly label: string;
-  /** Runs when the sheet has been closed. */
-  readonly onTap: () => unknown;
-}
-
-function Entry({ icon, label, onTap }: EntryProps) {
+/** Closes the sheet before it runs the action. */
+function Entry({ icon, label, onTap }: ShareEntryProps) {
   const page = usePage();
   return <ShareEntry icon={icon} label={label} onTap={() => page.close(onTap)} />;
-}
-
-/** A round symbol with its name below. */
-export function ShareEntry({ icon, label, onTap }: EntryProps) {
-  return (
-    <button className={styles.entry} onClick={onTap}>
-      <span className={styles.icon}>{typeof icon === 'string' ? <img src={icon} alt="" /> : icon}</span>
-      {label}
-    </button>
-  );
 }
 
 async function copyLink(content: ShareContent): Promise<void> {
@@ -121,7 +105,6 @@ async function showPoster(poster: SharePosterData | 'loading'): Promise<void> {
   else await showPosterSheet(poster);
 }
 
-/** Shows the picture by which something is shared, and the ways to send it. */
 async function showPosterSheet(poster: SharePosterData): Promise<void> {
   await showSheet(<PosterSheet poster={poster} />, { barrier: '#00000099' });
 }

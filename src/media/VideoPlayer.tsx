@@ -8,25 +8,24 @@ import { forgetVideo, loadVideo, type VideoSource } from './shortVideos.ts';
 import styles from './VideoPlayer.module.css';
 
 interface VideoPlayerProps extends VideoSource {
-  /** Shown until the film is there; may be empty. */
+  /** Shown until the video has loaded; may be empty. */
   readonly coverUrl: string;
-  /** Only an active player holds a film: of many in a row, the one that is seen. */
+  /** Only an active player loads its video. In a row of players, that is the visible one. */
   readonly isActive: boolean;
-  /** "controlled" has a bar to move in the film; the other one plays by itself. */
+  /** "controlled" has a seek bar; "autoplayMinimal" starts by itself. */
   readonly mode: 'autoplayMinimal' | 'controlled';
   readonly fit?: 'cover' | 'contain';
   readonly isLooping?: boolean;
   readonly autoplays?: boolean;
 }
 
-/** Every short film that people watch in the app. */
 export function AppVideoPlayer(props: VideoPlayerProps) {
   const { source, objectKey, coverUrl, isActive, mode, fit = 'contain', isLooping = false } = props;
   const playsAtOnce = props.autoplays || mode === 'autoplayMinimal';
-  const film = useRef<HTMLVideoElement>(null);
-  const { url, hasFailed, playsNot, retry } = useFilm({ source, objectKey }, isActive);
+  const player = useRef<HTMLVideoElement>(null);
+  const { url, hasFailed, onPlaybackError, retry } = useVideo({ source, objectKey }, isActive);
   const [readyUrl, setReadyUrl] = useState<string>();
-  // On iPhones, a film has no picture before it plays.
+  // On iPhones, a video shows nothing before it plays.
   const [seenUrl, setSeenUrl] = useState<string>();
   const [isPlaying, setIsPlaying] = useState(false);
   const isReady = url !== undefined && readyUrl === url;
@@ -35,8 +34,8 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
   const isCovered = useIsCovered();
   useEffect(() => {
     const follow = () => {
-      if (isCovered || document.visibilityState !== 'visible') film.current?.pause();
-      else if (isReady && playsAtOnce) play(film.current);
+      if (isCovered || document.visibilityState !== 'visible') player.current?.pause();
+      else if (isReady && playsAtOnce) play(player.current);
     };
     follow();
     document.addEventListener('visibilitychange', follow);
@@ -44,7 +43,7 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
   }, [isCovered, isReady, playsAtOnce]);
 
   const togglePlay = () => {
-    const video = film.current;
+    const video = player.current;
     if (!video || !isReady) return;
     if (!video.paused) {
       video.pause();
@@ -62,8 +61,8 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
       )}
       {url !== undefined && (
         <video
-          ref={film}
-          className={styles.film}
+          ref={player}
+          className={styles.video}
           style={{ objectFit: fit }}
           data-ready={isSeen || undefined}
           src={url}
@@ -73,7 +72,7 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
           disablePictureInPicture
           onLoadedMetadata={() => setReadyUrl(url)}
           onLoadedData={() => setSeenUrl(url)}
-          onError={() => void playsNot()}
+          onError={() => void onPlaybackError()}
           onPlay={() => setIsPlaying(true)}
           onPause={() => setIsPlaying(false)}
         />
@@ -103,11 +102,11 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
       {isActive && isReady && mode === 'controlled' && (
         <Controls
           key={url}
-          film={film}
+          player={player}
           isPlaying={isPlaying}
           onToggle={togglePlay}
           onSeek={(seconds) => {
-            if (film.current) film.current.currentTime = seconds;
+            if (player.current) player.current.currentTime = seconds;
           }}
         />
       )}
@@ -115,13 +114,13 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
   );
 }
 
-/** Browsers may want a tap first; the button is there for it. */
+/** The browser may refuse to play before the user has tapped. Then the play button stays visible. */
 function play(video: HTMLVideoElement | null): void {
   video?.play().catch(() => undefined);
 }
 
-/** Brings the film of an active player. A file that can't be played is fetched once more before the person is told. */
-function useFilm({ source, objectKey }: VideoSource, isActive: boolean) {
+/** Loads the video of an active player. If it can't be played, downloads it once more before giving up. */
+function useVideo({ source, objectKey }: VideoSource, isActive: boolean) {
   const [round, setRound] = useState({ count: 0, isFresh: false });
   const [outcome, setOutcome] = useState<{ readonly url?: string }>();
   useEffect(() => {
@@ -129,9 +128,9 @@ function useFilm({ source, objectKey }: VideoSource, isActive: boolean) {
     const stop = new AbortController();
     let url = '';
     loadVideo({ source, objectKey }, { isFresh: round.isFresh, signal: stop.signal }).then(
-      (film) => {
+      (file) => {
         if (stop.signal.aborted) return;
-        url = URL.createObjectURL(film);
+        url = URL.createObjectURL(file);
         setOutcome({ url });
       },
       (error: unknown) => {
@@ -148,7 +147,7 @@ function useFilm({ source, objectKey }: VideoSource, isActive: boolean) {
   }, [source, objectKey, isActive, round]);
 
   const next = (isFresh: boolean) => setRound(({ count }) => ({ count: count + 1, isFresh }));
-  const playsNot = async () => {
+  const onPlaybackError = async () => {
     await forgetVideo({ source, objectKey });
     if (round.isFresh || !source.startsWith('http')) {
       setOutcome({});
@@ -160,21 +159,26 @@ function useFilm({ source, objectKey }: VideoSource, isActive: boolean) {
     next(true);
   };
   const url = outcome?.url;
-  return { url, hasFailed: outcome !== undefined && url === undefined, playsNot, retry: () => next(false) };
+  return {
+    url,
+    hasFailed: outcome !== undefined && url === undefined,
+    onPlaybackError,
+    retry: () => next(false),
+  };
 }
 
 interface ControlsProps {
-  readonly film: RefObject<HTMLVideoElement | null>;
+  readonly player: RefObject<HTMLVideoElement | null>;
   readonly isPlaying: boolean;
   readonly onToggle: () => void;
   readonly onSeek: (seconds: number) => void;
 }
 
-function Controls({ film, isPlaying, onToggle, onSeek }: ControlsProps) {
+function Controls({ player, isPlaying, onToggle, onSeek }: ControlsProps) {
   const [place, setPlace] = useState({ time: 0, buffered: 0, duration: 0 });
   const { duration } = place;
   useEffect(() => {
-    const video = film.current!;
+    const video = player.current!;
     const follow = () => {
       const { buffered } = video;
       setPlace({
@@ -187,7 +191,7 @@ function Controls({ film, isPlaying, onToggle, onSeek }: ControlsProps) {
     const events = ['timeupdate', 'progress', 'seeking', 'durationchange'];
     for (const name of events) video.addEventListener(name, follow);
     return () => events.forEach((name) => video.removeEventListener(name, follow));
-  }, [film]);
+  }, [player]);
   const share = (seconds: number) => `${duration > 0 ? (seconds / duration) * 100 : 0}%`;
   return (
     <div className={styles.controls} data-drags onClick={(event) => event.stopPropagation()}>
@@ -213,7 +217,7 @@ function Controls({ film, isPlaying, onToggle, onSeek }: ControlsProps) {
   );
 }
 
-/** Minutes and seconds; an hour and more reads "59:59". */
+/** Minutes and seconds, at most "59:59". */
 function formatMediaDuration(milliseconds: number): string {
   const seconds = Math.min(3599, Math.max(0, Math.trunc(milliseconds / 1000)));
   return `${Math.trunc(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;

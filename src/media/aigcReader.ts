@@ -2,7 +2,7 @@ import { unzlibSync } from 'fflate';
 import { asJsonMap, type JsonMap } from '../core/json.ts';
 import { isPngBytes } from '../core/pixels/isPng.ts';
 
-/* Finds the label by which pictures say that an AI has made them, wherever other programs have put it. */
+/* Finds the label that marks a picture as made by AI. Programs store it in different places. */
 
 const labelFields = [
   'Label',
@@ -14,9 +14,9 @@ const labelFields = [
   'ContentPropagator',
 ];
 
-/** An inflated text is never longer, and no more are read, so that a small file can't fill the memory or take minutes. */
-const largestText = 1024 ** 2;
-const mostTexts = 50;
+/* Without limits, a small malicious file could fill the memory or take minutes. */
+const maxTextBytes = 1024 ** 2;
+const maxTexts = 50;
 
 export async function containsAigcMetadata(picture: Blob): Promise<boolean> {
   const bytes = new Uint8Array(await picture.arrayBuffer());
@@ -37,7 +37,7 @@ function readPngLabel(bytes: Uint8Array): boolean {
     if (type === 'IEND' || end + 4 > bytes.length) return false;
     const data = bytes.subarray(at + 8, end);
     if (type === 'tEXt' && readText(data)) return true;
-    if (type === 'iTXt' && texts < mostTexts) {
+    if (type === 'iTXt' && texts < maxTexts) {
       texts += 1;
       if (readInternationalText(data)) return true;
     }
@@ -53,7 +53,7 @@ function readText(data: Uint8Array): boolean {
   );
 }
 
-/** Keyword, two bytes on compression, language, the keyword in that language, and the text. */
+/** An iTXt chunk has a keyword, two bytes about compression, a language, the translated keyword, and the text. */
 function readInternationalText(data: Uint8Array): boolean {
   const end = data.indexOf(0);
   const keyword = latin1.decode(data.subarray(0, Math.max(0, end)));
@@ -65,7 +65,7 @@ function readInternationalText(data: Uint8Array): boolean {
   const content = data.subarray(translationEnd + 1);
   try {
     const text = utf8.decode(
-      data[end + 1] === 0 ? content : unzlibSync(content, { out: new Uint8Array(largestText) }),
+      data[end + 1] === 0 ? content : unzlibSync(content, { out: new Uint8Array(maxTextBytes) }),
     );
     return isXmp ? isLabelledXmp(text) : isLabelJson(text);
   } catch {
@@ -86,7 +86,7 @@ function readJpegLabel(bytes: Uint8Array): boolean {
       at += 1;
       continue;
     }
-    // The picture begins, or ends.
+    // Start of the image data, or end of the file.
     if (marker === 0xda || marker === 0xd9) return false;
     const size = (bytes[at + 2]! << 8) | bytes[at + 3]!;
     if (marker === 0 || size < 2) {
@@ -101,7 +101,7 @@ function readJpegLabel(bytes: Uint8Array): boolean {
 
 const wide = [new TextDecoder('utf-16le'), new TextDecoder('utf-16be')];
 
-/** The comment and the description of EXIF lie as plain text in the first part of a file; a comment may be in UTF-16. */
+/** EXIF comments and descriptions are plain text near the start of the file. Comments may be in UTF-16. */
 function readExifLabel(bytes: Uint8Array): boolean {
   const head = bytes.subarray(0, 256 * 1024);
   const text = latin1.decode(head);
@@ -123,7 +123,7 @@ function isLabelledXmp(text: string): boolean {
 
 const withoutCdata = (text: string) => between(text, /<!\[CDATA\[/, /\]\]>/) ?? text;
 
-/** Looks for each mark once: one pattern for both would begin again at every opening one of a hostile text. */
+/** Searches once for each mark. A single pattern for both would take quadratic time on malicious text. */
 function between(text: string, opening: RegExp, closing: RegExp): string | undefined {
   const found = opening.exec(text);
   if (!found) return undefined;
@@ -143,9 +143,9 @@ const entities: readonly (readonly [string, string])[] = [
 const unescapeXml = (text: string) =>
   entities.reduce((result, [entity, character]) => result.replaceAll(entity, character), text);
 
-/** Other programs may have written something before and after it. */
+/** There may be other text before and after the JSON. */
 function isLabelJson(text: string): boolean {
-  // Of thousands of texts in a file, few are worth an attempt.
+  // A file can contain thousands of texts, so don't parse them all.
   if (!labelFields.some((field) => text.includes(field))) return false;
   const inner = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1);
   return [text, inner].some((candidate) => {

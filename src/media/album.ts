@@ -6,13 +6,16 @@ import { showOverlayToast } from '../ui/notices.tsx';
 import { drawShareMarks, drawWatermark, hasWatermarkText, type WatermarkText } from './marks.ts';
 import { fetchPicture, imageExtensionOf } from './pictureBytes.ts';
 
-/* The album of the device: its permission, and what the app puts there. */
+/* Access to the device's photo album. */
 
 const appAlbum = 'Zenvo';
 
 let hasAsked = false;
 
-/** Whether the app may use the album. Who refuses hears where to allow it, and is led there the next time. */
+/**
+ * Asks for access to the album. If the user refuses, tells them where to allow it; the next time, offers to open the
+ * settings. Resolves to whether the app has access.
+ */
 export async function ensurePhotoPermission(): Promise<boolean> {
   if (await gallery.call('requestAccess', undefined, { timeout: Infinity })) {
     hasAsked = true;
@@ -31,28 +34,28 @@ export async function ensurePhotoPermission(): Promise<boolean> {
   return false;
 }
 
-/** Asks for access without a word of our own: who saves says what has become of it. */
-export async function ensureAlbumAccess(): Promise<boolean> {
+/** Like `ensurePhotoPermission`, but leaves it to the caller to tell the user about a refusal. */
+export async function requestAlbumAccess(): Promise<boolean> {
   return (await gallery.call('requestAccess', undefined, { timeout: Infinity })) === true;
 }
 
-/** Puts a picture or a film into the app's album; fails where the album does. */
+/** Saves a picture or video to the app's album. Throws on failure. */
 export async function saveToAppAlbum(path: string, kind: 'image' | 'video' = 'video'): Promise<void> {
   const method = kind === 'image' ? 'putImage' : 'putVideo';
   await gallery.call(method, { path, album: appAlbum }, { timeout: Infinity });
 }
 
 interface SavedMarks {
-  /** Without both of its texts there is none. */
+  /** Only drawn if both of its texts are set. */
   readonly watermark?: WatermarkText | undefined;
   readonly isAi?: boolean;
 }
 
 export const ShareImageService = {
-  /** Brings a picture from the network into the album, and answers whether it is there. */
+  /** Downloads a picture to the album. Resolves to whether that has worked. */
   async saveNetworkImage(url: string, marks: SavedMarks = {}): Promise<boolean> {
     try {
-      if (!(await ensureAlbumAccess())) return false;
+      if (!(await requestAlbumAccess())) return false;
       return await putMarked(await fetchPicture(url), marks);
     } catch (error) {
       AppLogger.error('[图片下载][ShareImageService.saveNetworkImage] 下载并保存网络图片失败', error);
@@ -60,10 +63,10 @@ export const ShareImageService = {
     }
   },
 
-  /** The same for a picture that is there already. */
+  /** The same for a picture in memory. */
   async saveImageBytesToAlbum(picture: Blob, marks: SavedMarks = {}): Promise<boolean> {
     try {
-      return picture.size > 0 && (await ensureAlbumAccess()) && (await putMarked(picture, marks));
+      return picture.size > 0 && (await requestAlbumAccess()) && (await putMarked(picture, marks));
     } catch (error) {
       AppLogger.error('[图片保存][ShareImageService.saveImageBytesToAlbum] 保存图片字节失败', error);
       return false;
@@ -71,7 +74,7 @@ export const ShareImageService = {
   },
 };
 
-/** A picture never leaves without the watermark that was asked for; the mark of AI may be missing. */
+/** If the marks can't be drawn, a picture without its AI mark is still saved, but never one without its watermark. */
 async function putMarked(picture: Blob, marks: SavedMarks): Promise<boolean> {
   const hasWatermark = marks.watermark !== undefined && hasWatermarkText(marks.watermark);
   const marked = hasWatermark || marks.isAi ? await addMarks(picture, marks) : picture;
@@ -100,7 +103,7 @@ async function addMarks(picture: Blob, { watermark, isAi = false }: SavedMarks):
 
 const putImage = async (picture: Blob) => putFile(picture, await imageExtensionOf(picture), 'image');
 
-/** Puts what isn't a file yet into the app's album. */
+/** Saves a blob to the app's album. */
 export async function putFile(content: Blob, extension: string, kind: 'image' | 'video'): Promise<void> {
   const folder = await openTemporaryFolder();
   try {

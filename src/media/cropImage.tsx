@@ -1,21 +1,9 @@
 import { pages } from '../core/navigation.ts';
 import { onDemand } from '../ui/onDemand.tsx';
 import { PageBoundary } from '../ui/PageBoundary.tsx';
+import type { CropOptions } from './CropPage.tsx';
 
 const CropPage = onDemand(async () => (await import('./CropPage.tsx')).CropPage);
-
-export interface CropOptions {
-  readonly title: string;
-  readonly confirmText: string;
-  /** Width to height. */
-  readonly aspect: number;
-  readonly isRound?: boolean;
-  /** The largest size of the result, in pixels. */
-  readonly maxWidth?: number;
-  readonly maxHeight?: number;
-  /** Of the JPEG, from 0 to 1. */
-  readonly quality: number;
-}
 
 const avatar: CropOptions = {
   title: '裁剪头像',
@@ -52,7 +40,7 @@ const cropWith = (options: CropOptions) => async (path: string) => {
   return (await pages.push({ content }).result) as string | undefined;
 };
 
-/* Each opens a page on which people frame a picture, and answers the path of what they keep, or nothing. */
+/* Each of these lets the user crop a picture and resolves to the new file's path, or to undefined if they cancel. */
 export const cropAvatarImage = cropWith(avatar);
 export const cropProfileBackgroundImage = cropWith(profileBackground);
 export const cropRoleImage = cropWith(roleImage);

@@ -7,14 +7,14 @@ interface ImageViewerOptions {
   /** Whether the author lets others save the pictures. */
   readonly allowDownload?: boolean;
   readonly showDownload?: boolean;
-  /** The author's public number, which a saved picture carries where the author wants it. */
+  /** The author's public id, for the watermark. */
   readonly authorPublicId?: string | null;
   readonly addWatermark?: boolean;
-  /** For each picture, whether an AI had a hand in it. */
+  /** For each picture, whether it was made with AI. */
   readonly aiFlags?: readonly boolean[];
 }
 
-/** Shows the pictures of a work, a comment or a message large. */
+/** Shows pictures full-screen. */
 export function openImageViewer(
   images: readonly string[],
   initialIndex: number,

@@ -4,11 +4,11 @@ import brandMark from '../assets/watermark-brand.svg';
 import { clamp, type Point, type Size } from '../core/pixels/geometry.ts';
 import { loadAsset } from './pictureBytes.ts';
 
-/* What is drawn on a picture that leaves the app: whose it is, and whether an AI had a hand in it. */
+/* Draws the author's watermark and the AI marks on pictures that leave the app. */
 
 type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
 
-/** For example "Zenvo号" and a person's number. Without one of the two nothing is drawn. */
+/** For example "Zenvo号" and a user's public id. Nothing is drawn unless both are set. */
 export interface WatermarkText {
   readonly label: string;
   readonly value: string;
@@ -20,7 +20,7 @@ export function hasWatermarkText({ label, value }: WatermarkText): boolean {
 
 const watermarkLabel = ({ label, value }: WatermarkText) => `${label.trim()}：${value.trim()}`;
 
-/** Sizes are made for a picture whose shorter side has so many pixels. */
+/** The sizes below are for a picture whose shorter side has this many pixels. */
 const designSide = 1080;
 const margin = 24;
 const logo = { width: 184, height: 40, gap: 8 };
@@ -37,13 +37,13 @@ export interface WatermarkLayout {
     readonly height: number;
   };
   readonly textOffset: Point;
-  /** From the top of the logo to the lower edge of the picture. */
+  /** From the top of the logo to the bottom of the picture. */
   readonly bandHeight: number;
-  /** The size that one unit of the design has. */
+  /** Relative to `designSide`. */
   readonly scale: number;
 }
 
-/** Where the brand and the label lie; `widthOf` measures the label at a font size. */
+/** Positions the logo and the label. `widthOf` measures the label at a font size. */
 export function layoutWatermark(
   text: WatermarkText,
   height: number,
@@ -72,7 +72,7 @@ export function layoutWatermark(
   };
 }
 
-/** Draws brand and label into the lower right corner, and answers what is taken there. */
+/** Draws the logo and the label in the lower right corner. */
 export async function drawWatermark(
   context: Context,
   text: WatermarkText,
@@ -100,24 +100,23 @@ export async function drawWatermark(
   return layout;
 }
 
-/** The size of a mark on a picture of some scale. */
 export function watermarkLogoSize(image: Size, scale: number) {
   const width = clamp(144 * scale, 48, 160);
   return { width, height: (width * image.height) / image.width };
 }
 
 export interface ShareMarks {
-  /** An AI had a hand in the picture. */
+  /** The picture was made with AI. */
   readonly ai?: boolean;
-  /** None had. */
+  /** The picture was made without AI. */
   readonly noAi?: boolean;
-  /** The number of the person whose picture it is. */
+  /** The author's public id. */
   readonly number?: string | undefined;
-  /** What a watermark takes of the lower edge. */
+  /** Height at the bottom that a watermark already uses. */
   readonly reserved?: number;
 }
 
-/** The marks that tell of AI, and the person's number. */
+/** Draws the AI marks and the author's public id. */
 export async function drawShareMarks(
   context: Context,
   { ai = false, noAi = false, number = '', reserved = 0 }: ShareMarks,

@@ -18,7 +18,7 @@ beforeAll(() => {
   host.channel<object, GalleryMethods>('zenva.art/gallery').answer({
     requestAccess: () => true,
     putImage: async ({ path }) => {
-      // The file is gone once it has been taken.
+      // Copy the file: it is deleted afterwards.
       album.push(new Blob([await (await readFile(path))!.arrayBuffer()]));
     },
   });
@@ -32,7 +32,7 @@ async function plainPicture(width: number, height: number): Promise<string> {
   return URL.createObjectURL(await canvas.convertToBlob());
 }
 
-/** Whether anything was drawn in a part of a plain picture. */
+/** Whether anything was drawn on this part of a plain picture. */
 async function isMarked(
   picture: Blob,
   x: number,
@@ -47,7 +47,7 @@ async function isMarked(
   return data.some((value, index) => index % 4 === 0 && value !== 0x33);
 }
 
-test('a saved picture carries the watermark and the mark of AI that were asked for, and only those', async () => {
+test('a saved picture has the requested marks and no others', async () => {
   const url = await plainPicture(540, 540);
   const number = { label: 'Zenvo号', value: '123456789' };
   for (const marks of [{}, { watermark: number }, { watermark: { ...number, value: ' ' }, isAi: true }]) {
@@ -67,13 +67,13 @@ test('a saved picture carries the watermark and the mark of AI that were asked f
   expect(await ShareImageService.saveNetworkImage('blob:gone', {})).toBe(false);
 });
 
-test('watermarks keep their place on every size', () => {
+test('watermarks scale with the picture', () => {
   const text = { label: 'Zenvo号', value: '1' };
   const place = (width: number, height: number, perPixel = 5) =>
     layoutWatermark(text, height, width, (size) => size * perPixel);
   expect(place(1080, 1920)).toMatchObject({ scale: 1, logoRect: { x: 872, width: 184, height: 40 } });
   expect(place(540, 540)?.scale).toBe(0.5);
-  // A label wider than the picture shrinks until it lies between the margins.
+  // A label wider than the picture shrinks to fit between the margins.
   expect(place(1080, 1080, 100)?.scale).toBeLessThan(0.4);
   expect(layoutWatermark({ label: 'a', value: '' }, 10, 10, () => 1)).toBeUndefined();
   expect([0.2, 1, 2].map((scale) => watermarkLogoSize({ width: 288, height: 88 }, scale).width)).toEqual([
@@ -94,12 +94,12 @@ const summerNight = {
   link: 'https://zenvo.example/work?id=42',
 } as const;
 
-test('a poster is as wide on every device, and comes without its pictures rather than not at all', async () => {
+test('a poster has the same width on every device, and is drawn even if its pictures can’t be loaded', async () => {
   const poster = await drawPoster({ ...summerNight, images: ['blob:gone'] });
   expect((await createImageBitmap(poster)).width).toBe(1125);
 });
 
-test('a poster has the picture that was on the screen, also when the network is gone', async () => {
+test('offline, a poster still has the picture that was on the screen', async () => {
   const canvas = new OffscreenCanvas(30, 40);
   const context = canvas.getContext('2d')!;
   context.fillStyle = '#ff0000';
@@ -124,7 +124,7 @@ test('lines break between Chinese characters and between Latin words, never befo
   expect(wrapText(widthOf, '一二三四五六七八', 3, 2)).toEqual(['一二三', '四五…']);
 });
 
-test('a link says whose work it is; a film keeps its key when its address is signed anew', () => {
+test('a shared link names the sharer; a video’s cache key ignores the URL’s signature', () => {
   const work = { id: 42, title: '', authorName: '小满', thumbnail: '' };
   expect(workShareContent({ ...work, sharerId: 7 }).shareText).toMatch(
     /^复制打开Zenvo，查看"Zenvo作品"https?:\/\/[^/]+\/work\?id=42&sid=7/,

@@ -7,26 +7,26 @@ import { ensurePhotoPermission } from './album.ts';
 import { pickFromStudio } from './studioPicks.ts';
 
 /*
- * Pictures and films that people choose. What they choose is copied at once; the copies stay as long as this tab, and
- * who wants to keep one for longer copies it on.
+ * Lets users choose pictures and videos. Chosen files are copied at once. The copies are deleted with the tab, so copy
+ * what must last longer.
  */
 
 let pickedFiles: Promise<{ readonly path: string }> | undefined;
 
-/** Where files lie that come into the app or leave it, as long as this tab. */
-export async function folderOfPicked(): Promise<string> {
+/** A folder for files that come into the app or leave it. It is deleted with the tab. */
+export async function temporaryFolder(): Promise<string> {
   pickedFiles ??= openTemporaryFolder();
   return (await pickedFiles).path;
 }
 
-/** Has the person choose from the album, after asking for leave; nothing where they choose nothing, or can't. */
+/** Lets the user choose files from the album. Resolves to an empty list if they cancel, or on failure. */
 export async function pickFromAlbum(maxCount: number, allowsVideos = false): Promise<readonly PickedFile[]> {
   return (await openAlbum(maxCount, allowsVideos)) ?? [];
 }
 
 /**
- * The same for those who have a word for who chooses nothing: `undefined` where the album stays closed or the device has
- * no room for the copies, of which the person has been told.
+ * Like `pickFromAlbum`, but resolves to undefined on failure, after telling the user why. An empty list always means
+ * that they have cancelled.
  */
 export async function openAlbum(
   maxCount: number,
@@ -42,7 +42,7 @@ export async function openAlbum(
     },
   });
   try {
-    const request = { maxCount, allowsVideos, folder: await folderOfPicked() };
+    const request = { maxCount, allowsVideos, folder: await temporaryFolder() };
     return await gallery.call('pick', request, { timeout: Infinity });
   } catch (error) {
     showFailure('图片没有添加', error);
@@ -53,12 +53,12 @@ export async function openAlbum(
   }
 }
 
-/** The paths of pictures from the album. */
+/** Lets the user choose pictures from the album. Resolves to their paths. */
 export async function pickImages(maxCount: number): Promise<readonly string[]> {
   return (await pickFromAlbum(maxCount)).map(({ path }) => path);
 }
 
-/** Asks where pictures come from, and has the person choose them there. Answers their paths. */
+/** Lets the user choose pictures from the studio or the album. Resolves to their paths. */
 export function chooseImages(maxCount: number): Promise<readonly string[]> {
   return new Promise((resolve, reject) => {
     const onStudio = () =>

@@ -1,7 +1,7 @@
 import { isLocalFile, readFile } from '../core/files.ts';
 import { transfer } from '../data/transfer.ts';
 
-/** A picture as it is, from an address or from the device. */
+/** Loads an original picture from a URL or a file. */
 export async function fetchPicture(source: string, timeout?: number): Promise<Blob> {
   if (isLocalFile(source)) {
     const file = await readFile(source);
@@ -15,7 +15,7 @@ export async function fetchPicture(source: string, timeout?: number): Promise<Bl
   return picture;
 }
 
-/** Waits until a picture can be drawn. It may be a vector graphic. */
+/** Loads an image that can be drawn at once. SVG works too. */
 export async function loadAsset(url: string): Promise<HTMLImageElement> {
   const image = new Image();
   image.src = url;
@@ -23,7 +23,7 @@ export async function loadAsset(url: string): Promise<HTMLImageElement> {
   return image;
 }
 
-/** The ending of a picture's file, by its first bytes. */
+/** Detected from the first bytes. */
 export async function imageExtensionOf(picture: Blob): Promise<'jpg' | 'png'> {
   const [first, second] = new Uint8Array(await picture.slice(0, 2).arrayBuffer());
   return first === 0xff && second === 0xd8 ? 'jpg' : 'png';

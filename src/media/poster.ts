@@ -8,16 +8,16 @@ import { fetchPicture, loadAsset } from './pictureBytes.ts';
 import { ellipsis, wrapText } from './posterText.ts';
 import { shareSite } from './shareContent.ts';
 
-/* The picture by which a work or a role is shared: the same on every device, 375 units wide at three pixels each. */
+/* Draws the poster that people share of a work or a role. It looks the same on every device. */
 
 interface PosterBase {
   readonly title: string;
   readonly description: string;
   readonly authorName: string;
   readonly authorAvatar: string;
-  /** The first one is shown. */
+  /** Only the first is shown. */
   readonly images: readonly string[];
-  /** As the service tells it; empty where there is none. */
+  /** As the service sends it; may be empty. */
   readonly date: string;
   readonly link: string;
 }
@@ -47,13 +47,12 @@ const inset = 16;
 const cardWidth = width - 2 * margin;
 const textWidth = cardWidth - 2 * inset;
 const family = '"PingFang SC", "Noto Sans CJK SC", "Noto Sans SC", sans-serif';
-/** A cover is never taller than that many times its width, so that the text below stays in sight. */
-const tallestCover = 1.6;
+/** Limits the cover's height relative to its width, so that the text below stays visible. */
+const maxCoverRatio = 1.6;
 
 const ink = '#111111';
 const shade = (percent: number) => `rgb(17 17 17 / ${percent}%)`;
 
-/** Draws the poster as it is seen, saved and sent. */
 export async function drawPoster(data: SharePosterData): Promise<Blob> {
   const [cover, avatar, brand] = await Promise.all([
     pictureOf(data.images[0]),
@@ -61,7 +60,7 @@ export async function drawPoster(data: SharePosterData): Promise<Blob> {
     loadAsset(wordmark),
   ]);
   const face = avatar ?? (await loadAsset(avatarPlaceholder));
-  // Nothing is seen of the first round, which tells how tall the poster becomes.
+  // The first pass only measures the height.
   const draft = new Poster(new OffscreenCanvas(1, 1));
   const height = draft.draw(data, { cover, face, brand }, 0);
   const canvas = new OffscreenCanvas(width * pixelRatio, Math.ceil(height * pixelRatio));
@@ -70,15 +69,15 @@ export async function drawPoster(data: SharePosterData): Promise<Blob> {
 }
 
 /**
- * A poster without a picture is better than none. An element says when its picture can't be decoded; a bitmap is just
- * blank then, in WebKit.
+ * Returns undefined on failure, since a poster without its picture is better than none. Loads an element and not a
+ * bitmap, because WebKit returns a blank bitmap if it can't decode a picture.
  */
 async function pictureOf(url: string | undefined): Promise<HTMLImageElement | undefined> {
   if (!url) return undefined;
   const use = new AbortController();
   let src = '';
   try {
-    // Most often it was on the screen a moment ago, so it is there without a network, too.
+    // The picture was usually on the screen a moment ago, so this works offline too.
     const request = { url, width: width * pixelRatio, businessTag: '分享海报' };
     const picture = await fetchPicture(await loadPicture(request, use.signal));
     src = URL.createObjectURL(picture);
@@ -100,7 +99,7 @@ interface Pictures {
 
 class Poster {
   readonly #context: OffscreenCanvasRenderingContext2D;
-  /** Where the next line goes. */
+  /** The top of the next line. */
   #y = margin;
 
   constructor(canvas: OffscreenCanvas) {
@@ -109,7 +108,7 @@ class Poster {
     this.#context.textBaseline = 'middle';
   }
 
-  /** Answers the height that it takes. */
+  /** Returns the poster's height. */
   draw(data: SharePosterData, pictures: Pictures, height: number): number {
     this.#drawGround(height);
     this.#drawCover(pictures.cover);
@@ -144,7 +143,7 @@ class Poster {
     const context = this.#context;
     const gap = cover ? 8 : 12;
     const side = cardWidth - 2 * gap;
-    const height = cover ? side * Math.min(tallestCover, cover.height / cover.width) : (side * 3) / 4;
+    const height = cover ? side * Math.min(maxCoverRatio, cover.height / cover.width) : (side * 3) / 4;
     const x = margin + gap;
     this.#y += gap;
     context.save();
@@ -155,7 +154,7 @@ class Poster {
     context.clip();
     context.imageSmoothingQuality = 'high';
     if (cover) {
-      // What doesn't fit goes at the lower edge, for faces and titles stand above.
+      // Crop at the bottom, since faces and titles are usually at the top.
       const seen = (cover.width * height) / side;
       context.drawImage(cover, 0, 0, cover.width, seen, x, this.#y, side, height);
     }
@@ -272,7 +271,7 @@ class Poster {
     const { data, size } = encode(link, { ecc: 'L', border: 0 });
     const side = box - 8;
     context.fillStyle = ink;
-    // Whole pixels, else fine lines show between the squares.
+    // Align to whole pixels, or thin lines show between the squares.
     const at = (index: number) => Math.round((4 + (index * side) / size) * pixelRatio) / pixelRatio;
     data.forEach((row, line) =>
       row.forEach((isDark, column) => {

@@ -1,7 +1,7 @@
-/** What stays together: words of other languages, and a character with the punctuation that ends after it. */
+/** Text that must stay on one line: a Latin word, or a character with the punctuation that follows. */
 const pieces = /[\p{Script=Latin}\d'’-]+|\s+|.[，。！？、；：”’）》…]*/gsu;
 
-/** Breaks a text into lines of a width: between any two characters of Chinese, between words of other languages. */
+/** Wraps text: between any two Chinese characters, and between words in other languages. */
 export function wrapText(
   widthOf: (text: string) => number,
   text: string,
@@ -26,7 +26,7 @@ export function wrapText(
   return [...kept.slice(0, -1), ellipsis(widthOf, `${kept.at(-1)}…`, width)];
 }
 
-/** The text, or as much of it as fits with an ellipsis. */
+/** Shortens text to the width, ending in "…". */
 export function ellipsis(widthOf: (text: string) => number, text: string, width: number): string {
   if (widthOf(text) <= width) return text;
   const characters = Array.from(

@@ -2,23 +2,23 @@ import tagCover from '../assets/share-tag-cover.svg';
 import { settings } from '../core/settings.ts';
 import { isProductionApi } from '../data/server.ts';
 
-/** One thing that can be shared, in the form that every channel takes. */
+/** What to share, in the form that all channels accept. */
 export interface ShareContent {
   readonly type: 'work' | 'role' | 'user' | 'tag';
   readonly title: string;
   readonly description: string;
-  /** The whole text for what takes only texts; the link stands in it. */
+  /** Text with the link in it, for apps that only accept text. */
   readonly shareText: string;
   readonly url: string;
-  /** An address, or the path of a file on the device; may be empty. */
+  /** A URL, or the path of a file on the device; may be empty. */
   readonly thumbnail: string;
 }
 
-/** Where the pages lie that shared links open: the address of this build, or a host of their own. */
+/** The origin of shared links. */
 export const shareSite =
   settings.shareHost === location.host ? location.origin : `https://${settings.shareHost}`;
 
-/** Links of a test server say so, since the same ids mean other things there. */
+/** Marks links from a test server, where the same ids belong to other content. */
 function appendEnvQuery(link: string): string {
   if (isProductionApi()) return link;
   return `${link}${link.includes('?') ? '&' : '?'}env=staging`;

@@ -2,29 +2,29 @@ import { isLocalFile, readFile } from '../core/files.ts';
 import { isHttpUrl } from '../core/links.ts';
 import { transfer } from '../data/transfer.ts';
 
-/* Short films from the network, which play from the device: it keeps the last few for a week. */
+/* Short videos are downloaded before they play. The last few stay cached for a week. */
 
 const cacheName = 'app_short_video_cache_v1';
 const maxStored = 8;
-const storedFor = 7 * 24 * 60 * 60_000;
+const maxAgeMs = 7 * 24 * 60 * 60_000;
 
 export interface VideoSource {
-  /** An address, or the path of a file on the device. */
+  /** A URL, or the path of a file on the device. */
   readonly source: string;
-  /** How the storage names the film, where its address changes with each signature. */
+  /** The video's key in the object storage. It stays the same when the URL is signed again. */
   readonly objectKey?: string | undefined;
 }
 
-/** The same film has the same key, whatever its address carries for this time alone. */
+/** Ignores the URL's query, which changes with each signature. */
 export function mediaCacheKey({ source, objectKey }: VideoSource): string {
   return objectKey ? `object:${objectKey}` : source.replace(/[?#].*$/, '');
 }
 
-/** Keys are stored as addresses, since the browser's cache knows no others. */
+/** The Cache API only takes URLs as keys. */
 const addressOf = (video: VideoSource) => `/short-video/${encodeURIComponent(mediaCacheKey(video))}`;
 const storedAt = (reply: Response) => Number(reply.headers.get('X-Stored-At'));
 
-/** The film as a file; one from the network is on the device from then on. `isFresh` has it fetched again. */
+/** Loads a video from the cache or the network. `isFresh` skips the cache. */
 export async function loadVideo(
   video: VideoSource,
   { isFresh = false, signal }: { readonly isFresh?: boolean; readonly signal?: AbortSignal } = {},
@@ -38,13 +38,13 @@ export async function loadVideo(
   if (!isHttpUrl(source)) return fetchVideo(source, signal);
   const cache = await caches.open(cacheName);
   const stored = isFresh ? undefined : await cache.match(addressOf(video));
-  if (stored && Date.now() - storedAt(stored) < storedFor) return stored.blob();
-  const film = await fetchVideo(source, signal);
-  const headers = { 'Content-Type': film.type, 'X-Stored-At': String(Date.now()) };
-  // A full device still shows the film.
-  await cache.put(addressOf(video), new Response(film, { headers })).catch(() => undefined);
+  if (stored && Date.now() - storedAt(stored) < maxAgeMs) return stored.blob();
+  const file = await fetchVideo(source, signal);
+  const headers = { 'Content-Type': file.type, 'X-Stored-At': String(Date.now()) };
+  // The video can still play if the device is full.
+  await cache.put(addressOf(video), new Response(file, { headers })).catch(() => undefined);
   await dropOldest(cache);
-  return film;
+  return file;
 }
 
 async function fetchVideo(url: string, signal: AbortSignal | undefined): Promise<Blob> {
@@ -62,7 +62,7 @@ async function dropOldest(cache: Cache): Promise<void> {
   for (const { key } of old) await cache.delete(key);
 }
 
-/** Forgets a film that can't be played, so that the next try fetches it. */
+/** Removes a video from the cache, for example because it can't be played. */
 export async function forgetVideo(video: VideoSource): Promise<void> {
   if (isHttpUrl(video.source)) await (await caches.open(cacheName)).delete(addressOf(video));
 }

@@ -1,15 +1,15 @@
 import { pageLink } from '../core/navigation.ts';
 
-/* The studio lies in a layer above: this is what its page for choosing is opened with, and what it answers. */
+/* Opens the studio's selection page, which is in a higher layer. */
 
 export interface LibraryPick {
   readonly canvasId: string;
-  /** A picture of the canvas at its full size. */
+  /** A full-size picture of the canvas. */
   readonly path: string;
   readonly title: string;
   readonly width: number;
   readonly height: number;
-  /** Whatever comes from the studio counts as made with an AI. */
+  /** Pictures from the studio always count as made with AI. */
   readonly isZenvaAi: boolean;
 }
 
@@ -18,7 +18,7 @@ export type PickedPicture = Pick<LibraryPick, 'path'> & Partial<LibraryPick>;
 
 export interface LibraryRequest {
   readonly maxCount: number;
-  /** A second tap takes the place of the first. */
+  /** Choosing another canvas replaces the first. */
   readonly isSingle?: boolean;
 }
 

@@ -1,27 +1,26 @@
 import { timelapse } from '../core/host/timelapse.ts';
 
-export const filmSize = { width: 1920, height: 1080 } as const;
-/** Frames a second. */
-const filmSpeed = 2;
+export const timelapseSize = { width: 1920, height: 1080 } as const;
+const framesPerSecond = 2;
 
-/** 0 while none is open. */
+/** 0 if no session is open. */
 let currentSessionId = 0;
 
 const end = (sessionId: number) => {
   if (sessionId === currentSessionId) currentSessionId = 0;
 };
 
-/** Has the host write a film, picture by picture. */
+/** The host writes the video, frame by frame. */
 export const TimelapseVideoEncoder = {
   async start(path: string): Promise<number> {
     currentSessionId += 1;
     const sessionId = currentSessionId;
-    await timelapse.call('start', { path, ...filmSize, fps: filmSpeed, sessionId });
+    await timelapse.call('start', { path, ...timelapseSize, fps: framesPerSecond, sessionId });
     return sessionId;
   },
 
   appendRgbaFrame: (bytes: Uint8Array<ArrayBuffer>, sessionId: number): Promise<void> =>
-    timelapse.call('appendRgbaFrame', { ...filmSize, bytes, sessionId }),
+    timelapse.call('appendRgbaFrame', { ...timelapseSize, bytes, sessionId }),
 
   async finish(sessionId: number): Promise<string> {
     const path = await timelapse.call('finish', { sessionId }, { timeout: Infinity });
@@ -30,7 +29,7 @@ export const TimelapseVideoEncoder = {
     return path;
   },
 
-  /** What was written is gone. */
+  /** Deletes what was written. */
   async cancel(sessionId: number): Promise<void> {
     end(sessionId);
     await timelapse.call('cancel', { sessionId }).catch(() => undefined);

@@ -1,32 +1,32 @@
 import { distance, type Point } from '../core/pixels/geometry.ts';
 
-/** What the fingers of a viewer do. The zoomed picture, the row of pages and the way out each take a part of it. */
+/** The elements that the gestures move, and what the viewer does in response. */
 export interface ViewerTarget {
   readonly frame: HTMLElement;
-  /** The row of pages, which lie side by side. */
+  /** The row of pages. */
   readonly track: HTMLElement;
   readonly index: () => number;
   readonly count: () => number;
-  /** The element of the shown page that zooms, or nothing where it can't. */
-  readonly zoomed: () => HTMLElement | undefined;
-  readonly turned: (index: number) => void;
-  /** From 0, where the page stands still, to 1, where nothing of its ground is left. */
-  readonly slid: (share: number) => void;
-  readonly closed: () => void;
+  /** The current page's element that can be zoomed, if there is one. */
+  readonly zoomable: () => HTMLElement | undefined;
+  readonly onPageChange: (index: number) => void;
+  /** From 0, at rest, to 1, where the background has faded out. */
+  readonly onSlide: (share: number) => void;
+  readonly onClose: () => void;
 }
 
-const dragStart = 8;
-const doubleTapTime = 280;
-const largestScale = 3;
-/** In pixels a millisecond. */
+const dragThreshold = 8;
+const doubleTapMs = 280;
+const maxScale = 3;
+/** In pixels per millisecond. */
 const flickSpeed = 0.4;
 const settle = 'transform 260ms cubic-bezier(0.2, 0.8, 0.2, 1)';
 
 type Action = 'none' | 'turn' | 'slide' | 'pan' | 'pinch';
 
 /**
- * Turns pages, zooms with two fingers or a double tap, and closes the viewer when it is slid up or down. A zoomed
- * picture is moved first; the page turns when its edge has been reached.
+ * Swiping sideways changes the page, swiping up or down closes the viewer, and pinching or a double tap zooms. Dragging
+ * a zoomed picture moves it, and changes the page only beyond the picture's edge.
  */
 export class ViewerGestures {
   readonly #target: ViewerTarget;
@@ -38,14 +38,14 @@ export class ViewerGestures {
   #lastTap: (Point & { readonly time: number }) | undefined;
   #scale = 1;
   #offset: Point = { x: 0, y: 0 };
-  /** How far the row is pulled aside. */
+  /** How far the row has been dragged sideways. */
   #pull = 0;
 
   constructor(target: ViewerTarget) {
     this.#target = target;
   }
 
-  /** Until the returned function is called. */
+  /** Call the returned function to stop. */
   listen(): () => void {
     const { frame } = this.#target;
     const stop = new AbortController();
@@ -58,7 +58,7 @@ export class ViewerGestures {
     return () => stop.abort();
   }
 
-  /** Goes to a page, and begins there without zoom. */
+  /** Goes to a page and resets the zoom. */
   show(index: number, isAnimated: boolean): void {
     this.#unzoom(false);
     this.#place(index, isAnimated);
@@ -74,7 +74,7 @@ export class ViewerGestures {
     if ((event.target as Element).closest('[data-drags], input') || event.button > 0) return;
     const point = { x: event.clientX, y: event.clientY };
     this.#fingers.set(event.pointerId, point);
-    if (this.#fingers.size === 2 && this.#target.zoomed() && this.#action !== 'slide') {
+    if (this.#fingers.size === 2 && this.#target.zoomable() && this.#action !== 'slide') {
       this.#action = 'pinch';
       return;
     }
@@ -94,8 +94,8 @@ export class ViewerGestures {
     const dx = point.x - this.#start.x;
     const dy = point.y - this.#start.y;
     if (this.#action === 'none') {
-      if (Math.hypot(dx, dy) < dragStart) return;
-      // From now on no button below the finger takes it for a tap.
+      if (Math.hypot(dx, dy) < dragThreshold) return;
+      // Keeps a button below the finger from taking this for a tap.
       this.#target.frame.setPointerCapture(event.pointerId);
       if (this.#scale > 1) this.#action = 'pan';
       else this.#action = Math.abs(dx) > Math.abs(dy) ? 'turn' : 'slide';
@@ -111,7 +111,7 @@ export class ViewerGestures {
     if (!this.#fingers.delete(event.pointerId)) return;
     const point = { x: event.clientX, y: event.clientY };
     if (this.#fingers.size > 0) {
-      // The finger that stays goes on from where it is.
+      // Continue with the remaining finger, from where it is.
       const [rest] = this.#fingers.values();
       this.#start = this.#last = rest!;
       if (this.#action === 'pinch') this.#action = this.#scale > 1 ? 'pan' : 'none';
@@ -132,9 +132,9 @@ export class ViewerGestures {
 
   #tap(point: Point, time: number): void {
     const last = this.#lastTap;
-    const isSecond = last !== undefined && time - last.time < doubleTapTime && distance(point, last) < 40;
+    const isSecond = last !== undefined && time - last.time < doubleTapMs && distance(point, last) < 40;
     this.#lastTap = isSecond ? undefined : { ...point, time };
-    if (!isSecond || !this.#target.zoomed()) return;
+    if (!isSecond || !this.#target.zoomable()) return;
     if (this.#scale > 1) this.#unzoom(true);
     else {
       this.#zoomAt(point, 2.5);
@@ -144,7 +144,7 @@ export class ViewerGestures {
 
   #wheel(event: WheelEvent): void {
     event.preventDefault();
-    if (!this.#target.zoomed()) return;
+    if (!this.#target.zoomable()) return;
     this.#zoomAt({ x: event.clientX, y: event.clientY }, this.#scale * Math.exp(-event.deltaY / 300));
     this.#keepInside(false);
   }
@@ -161,8 +161,8 @@ export class ViewerGestures {
     this.#zoomAt(middle, this.#scale * (reach(now) / reach(before)), 0.7, 3.5);
   }
 
-  /** What lies under the point stays there. */
-  #zoomAt(point: Point, wanted: number, least = 1, most = largestScale): void {
+  /** Zooms around a point, which stays where it is. */
+  #zoomAt(point: Point, wanted: number, least = 1, most = maxScale): void {
     const { frame } = this.#target;
     const box = frame.getBoundingClientRect();
     const scale = Math.min(most, Math.max(least, wanted));
@@ -179,7 +179,7 @@ export class ViewerGestures {
   #pan({ x, y }: Point): void {
     const free = this.#freedom();
     const wanted = this.#offset.x + x;
-    // What would go beyond the picture's edge turns the page.
+    // Dragging beyond the picture's edge moves the page instead.
     const inside = this.#pull === 0 ? Math.min(free.x, Math.max(-free.x, wanted)) : this.#offset.x;
     this.#offset = { x: inside, y: Math.min(free.y, Math.max(-free.y, this.#offset.y + y)) };
     const beyond = this.#pull === 0 ? wanted - inside : x;
@@ -191,44 +191,44 @@ export class ViewerGestures {
     const { index, count } = this.#target;
     const next = this.#pull + distance;
     const isEnd = (next > 0 && index() === 0) || (next < 0 && index() === count() - 1);
-    // Ends give way a little.
+    // Add resistance at the first and last page.
     this.#pull = isEnd ? this.#pull + distance / 3 : next;
     this.#place(index(), false);
   }
 
   #endTurn(speed: number, isReleased: boolean): void {
-    const { frame, index, count, turned } = this.#target;
+    const { frame, index, count, onPageChange } = this.#target;
     const pull = this.#pull;
     this.#pull = 0;
     const isFar =
       Math.abs(pull) > frame.clientWidth / 3 || (Math.abs(speed) > flickSpeed && pull * speed > 0);
     const next = Math.min(count() - 1, Math.max(0, index() - (isFar && isReleased ? Math.sign(pull) : 0)));
     if (next === index()) this.#place(next, true);
-    else turned(next);
+    else onPageChange(next);
   }
 
   #slideTo(distance: number): void {
-    const { frame, track, slid, index } = this.#target;
+    const { frame, track, onSlide, index } = this.#target;
     track.style.transition = 'none';
     track.style.transform = `translate(${-index() * 100}%, ${distance}px)`;
-    slid(Math.min(1, (Math.abs(distance) / frame.clientHeight) * 2));
+    onSlide(Math.min(1, (Math.abs(distance) / frame.clientHeight) * 2));
   }
 
   #endSlide(distance: number, time: number, isReleased: boolean): void {
-    const { frame, slid, closed, index } = this.#target;
+    const { frame, onSlide, onClose, index } = this.#target;
     const isFar = Math.abs(distance) > frame.clientHeight / 6 || Math.abs(distance) / time > flickSpeed;
     if (isFar && isReleased) {
-      closed();
+      onClose();
       return;
     }
-    slid(0);
+    onSlide(0);
     this.#place(index(), true);
   }
 
-  /** How far the picture can move to each side before its edge comes inside the screen. */
+  /** How far the picture can move in each direction without leaving a gap at its edge. */
   #freedom(): Point {
-    const { frame, zoomed } = this.#target;
-    const picture = zoomed();
+    const { frame, zoomable } = this.#target;
+    const picture = zoomable();
     const size = { x: picture?.clientWidth ?? 0, y: picture?.clientHeight ?? 0 };
     return {
       x: Math.max(0, (size.x * this.#scale - frame.clientWidth) / 2),
@@ -237,7 +237,7 @@ export class ViewerGestures {
   }
 
   #keepInside(isAnimated: boolean): void {
-    this.#scale = Math.min(largestScale, this.#scale);
+    this.#scale = Math.min(maxScale, this.#scale);
     const free = this.#freedom();
     this.#offset = {
       x: Math.min(free.x, Math.max(-free.x, this.#offset.x)),
@@ -253,7 +253,7 @@ export class ViewerGestures {
   }
 
   #draw(isAnimated: boolean): void {
-    const picture = this.#target.zoomed();
+    const picture = this.#target.zoomable();
     if (!picture) return;
     picture.style.transition = isAnimated ? settle : 'none';
     picture.style.transform = `translate(${this.#offset.x}px, ${this.#offset.y}px) scale(${this.#scale})`;

@@ -15,18 +15,18 @@ interface Notice {
   readonly look: 'plain' | 'picture' | 'icon' | 'big' | 'pill';
   readonly picture?: ReactNode;
   readonly message: string;
-  /** In milliseconds, the entrance included. */
-  readonly stay: number;
+  /** Includes the entrance animation. */
+  readonly durationMs: number;
 }
 
-const exitTime = { plain: 200, picture: 320, icon: 320, big: 320, pill: 320 };
+const exitMs = { plain: 200, picture: 320, icon: 320, big: 320, pill: 320 };
 
 interface ShownNotice extends Notice {
   readonly number: number;
   readonly isLeaving: boolean;
 }
 
-/** The one place for notices: a new one takes the place of the one that shows. */
+/** Shows one notice at a time. A new one replaces the current one. */
 class NoticeController extends Controller<ShownNotice | undefined> {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #count = 0;
@@ -39,9 +39,9 @@ class NoticeController extends Controller<ShownNotice | undefined> {
     this.#count += 1;
     const shown = { ...notice, number: this.#count, isLeaving: false };
     this.state = shown;
-    this.#after(notice.stay, () => {
+    this.#after(notice.durationMs, () => {
       this.state = { ...shown, isLeaving: true };
-      this.#after(exitTime[notice.look], () => (this.state = undefined));
+      this.#after(exitMs[notice.look], () => (this.state = undefined));
     });
   }
 
@@ -59,37 +59,41 @@ function show(notice: Notice): void {
 
 /** The app's main toast. */
 export function showOverlayToast(message: string): void {
-  show({ look: 'plain', message, stay: 2000 });
+  show({ look: 'plain', message, durationMs: 2000 });
 }
 
-/** Tells that something has succeeded. */
+/** For successes. */
 export function showOverlayNotice(message: string): void {
-  show({ look: 'picture', picture: <img src={toastSuccess} alt="" />, message, stay: 2500 });
+  show({ look: 'picture', picture: <img src={toastSuccess} alt="" />, message, durationMs: 2500 });
 }
 
-/** It stays for a while, in milliseconds. */
-export function showIconToast(message: string, icon?: ReactNode, stay = 2500): void {
-  show({ look: 'icon', picture: icon, message, stay });
+export function showIconToast(message: string, icon?: ReactNode, durationMs = 2500): void {
+  show({ look: 'icon', picture: icon, message, durationMs });
 }
 
 export function showCacheClearedToast(): void {
-  show({ look: 'big', picture: <img src={cacheCleared} alt="" />, message: '清理完成', stay: 2500 });
+  show({ look: 'big', picture: <img src={cacheCleared} alt="" />, message: '清理完成', durationMs: 2500 });
 }
 
 export function showFavoriteSuccessNotice(): void {
-  show({ look: 'pill', picture: <img src={favoriteSuccess} alt="" />, message: '收藏成功', stay: 2500 });
+  show({
+    look: 'pill',
+    picture: <img src={favoriteSuccess} alt="" />,
+    message: '收藏成功',
+    durationMs: 2500,
+  });
 }
 
-/** Ends what `showLoading` has begun, with a word on how it went. */
+/** Hides the loading indicator and shows a toast. */
 export function showToast(message: string): void {
   hideLoading();
   showOverlayToast(message);
 }
 
-/** The same for what has failed. */
+/** The same for failures. */
 export function showErrorToast(message: string): void {
   hideLoading();
-  show({ look: 'picture', picture: <MdClose size={40} />, message, stay: 2000 });
+  show({ look: 'picture', picture: <MdClose size={40} />, message, durationMs: 2000 });
 }
 
 /** Logs the error, and tells the user what has failed. */
@@ -98,17 +102,17 @@ export function showFailure(what: string, error: unknown): void {
   showErrorToast(`${what}: ${userMessage(error) ?? '请稍后重试'}`);
 }
 
-/** Between a notice and a field, in pixels. */
+/** In pixels. */
 const fieldGap = 12;
 
 const fields = 'textarea, input:not([type="range"], [type="radio"], [type="checkbox"], [type="file"])';
 
-/** A notice often asks for a correction: it makes way for the fields that it would lie on. */
+/** Notices often ask for a correction, so they must not cover the form's fields. */
 function moveOffFields(notice: HTMLElement | null): void {
   if (!notice) return;
   const { offsetTop, offsetHeight } = notice;
   const boxes = [...document.querySelectorAll(fields)]
-    // Covered or put away.
+    // Skip hidden and covered fields.
     .filter((field) => !field.closest('[inert]'))
     .map((field) => field.getBoundingClientRect());
   let top = offsetTop;
@@ -119,7 +123,7 @@ function moveOffFields(notice: HTMLElement | null): void {
   notice.style.translate = `0 ${Math.max(fieldGap, top) - offsetTop}px`;
 }
 
-/** Lies above everything and lets all touches through. */
+/** Shows notices above everything else. Touches pass through it. */
 export function NoticeSlot() {
   const notice = useValue(noticeProvider);
   return (

@@ -7,15 +7,17 @@ import type { ApiResult } from '../data/repository.ts';
 import { currentPage, loadingProvider, showLoading } from './loading.tsx';
 import { showOverlayToast } from './notices.tsx';
 
-/** Ends a submission with words for the person. */
+/** Throw it in `submit` to end the submission with a message for the user. */
 export class Refusal extends Problem {}
 
-/** Whether the service has said that there is no such thing, or not for this person. */
+/** Whether the service says that something doesn't exist, or that this user may not see it. */
 export const isNotFound = (error: unknown) => error instanceof Refusal && error.cause === 404;
 
 const signedOut = new StateError('The session has ended');
 
-/** What the service has answered. Where it refuses, the submission ends with its words, or with the given ones. */
+/**
+ * Returns a call's data. If the call has failed, throws a `Refusal` with the service's message or else the given one.
+ */
 export function dataOf<T>(result: ApiResult<T>, problem?: string): T {
   if (result.success) return result.data;
   throw result.errorKind === 'cancelled'
@@ -24,17 +26,17 @@ export function dataOf<T>(result: ApiResult<T>, problem?: string): T {
 }
 
 interface Submission {
-  /** What the person reads where nothing says better what has failed. */
+  /** Shown if the error has no message for the user. */
   readonly problem: string;
-  /** Stands on the screen meanwhile. */
+  /** Shown during the submission. */
   readonly waiting?: string | undefined;
-  /** Leaves the screen alone: another app has the word. */
+  /** Shows no loading indicator, for example because another app opens. */
   readonly isQuiet?: boolean;
 }
 
 let lastQuiet = -Infinity;
 
-/** Nothing keeps a second tap from the screen meanwhile. */
+/** Without a loading indicator, the second tap of a double tap would submit again. */
 function isRepeated(): boolean {
   const now = performance.now();
   if (now - lastQuiet < repeatTime) return true;
@@ -43,8 +45,9 @@ function isRepeated(): boolean {
 }
 
 /**
- * Does what the person has asked for: keeps them waiting, takes a second tap for the first, and tells what has failed.
- * Answers nothing where it wasn't done. Who leaves the page meanwhile hears no more of it, but it goes on.
+ * Runs an action that the user has started. Shows a loading indicator, ignores double taps, and tells the user if the
+ * action fails. Resolves to undefined if it wasn't done. If the user leaves the page, the action continues, but a
+ * failure is only logged.
  *
  *   const token = await submit({ waiting: '验证中...', problem: '验证失败' }, async () => dataOf(await verify(code)));
  *   if (token && page.isOpen) …

@@ -5,8 +5,8 @@ import { joinPath, openTemporaryFolder, readFile, removeFile, writePassingFile }
 import { logTaggedError } from '../../core/log.ts';
 import { Problem, userMessage } from '../../core/problem.ts';
 import { runTask } from '../../core/task.ts';
-import { shareFile } from '../../media/channels.ts';
-import { folderOfPicked } from '../../media/pickMedia.ts';
+import { shareFile } from '../../media/sharing.ts';
+import { temporaryFolder } from '../../media/pickMedia.ts';
 import { showLoading } from '../../ui/loading.tsx';
 import { Refusal } from '../../ui/submit.ts';
 import { drawingMemory } from '../model/memory.ts';
@@ -126,7 +126,7 @@ async function share(title: string, content: Uint8Array<ArrayBuffer>): Promise<b
   // Nobody could import it.
   if (content.length > largestDocument) throw new Refusal('这组笔刷的图片过多，请逐支导出');
   const name = title.replaceAll(/[^\w\-\u4E00-\u9FFF]+/g, '_').slice(0, 64) || 'brush';
-  const path = joinPath(await folderOfPicked(), name + documentExtension);
+  const path = joinPath(await temporaryFolder(), name + documentExtension);
   await writePassingFile(path, content);
   try {
     return await shareFile(path);

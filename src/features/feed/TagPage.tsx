@@ -9,7 +9,7 @@ import { parseIntLenient } from '../../core/json.ts';
 import { popOrGoHome } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';
-import { shareText } from '../../media/channels.ts';
+import { shareText } from '../../media/sharing.ts';
 import { tagShareContent } from '../../media/shareContent.ts';
 import { showShareSheet } from '../../media/ShareSheet.tsx';
 import { HeaderTabsPage } from '../../ui/HeaderTabsPage.tsx';

@@ -230,7 +230,7 @@ function Progress({ value }: { readonly value: number | undefined }) {
 }
 
 const loadSharing = codeLoader(() =>
-  Promise.all([import('../../media/channels.ts'), import('../../media/shareContent.ts')]),
+  Promise.all([import('../../media/sharing.ts'), import('../../media/shareContent.ts')]),
 );
 
 function SharePrompt({ work }: { readonly work: WorkViewModel }) {

@@ -18,7 +18,7 @@ import { openLocation, routeLocation } from '../../core/navigation.ts';
 import { userMessage } from '../../core/problem.ts';
 import { container } from '../../core/state.ts';
 import { displayAuthorName } from '../../data/user.ts';
-import { shareText } from '../../media/channels.ts';
+import { shareText } from '../../media/sharing.ts';
 import { userShareContent } from '../../media/shareContent.ts';
 import { showShareSheet } from '../../media/ShareSheet.tsx';
 import { AppButton } from '../../ui/AppButton.tsx';

@@ -1,8 +1,8 @@
 import type { ExportFormat, ExportMarks } from '../../../core/host/drawingPage/pictures.ts';
 import { joinPath, openTemporaryFolder, removeFile, writePassingFile } from '../../../core/files.ts';
 import { container } from '../../../core/state.ts';
-import { ensureAlbumAccess, saveToAppAlbum } from '../../../media/album.ts';
-import { shareFile } from '../../../media/channels.ts';
+import { requestAlbumAccess, saveToAppAlbum } from '../../../media/album.ts';
+import { shareFile } from '../../../media/sharing.ts';
 import { useSelected } from '../../../ui/hooks.ts';
 import { showToast } from '../../../ui/notices.tsx';
 import { Refusal, submit } from '../../../ui/submit.ts';
@@ -92,7 +92,7 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
 
 async function putIntoAlbum(path: string, kind: 'image' | 'video'): Promise<void> {
   try {
-    if (!(await ensureAlbumAccess())) throw new Refusal('相册权限未授权或保存失败');
+    if (!(await requestAlbumAccess())) throw new Refusal('相册权限未授权或保存失败');
     await saveToAppAlbum(path, kind);
   } finally {
     await removeFile(path);

@@ -6,7 +6,7 @@ import { AppLogger, logTaggedError } from '../../../core/log.ts';
 import { container } from '../../../core/state.ts';
 import { drawShareMarks, type ShareMarks } from '../../../media/marks.ts';
 import { imageExtensionOf } from '../../../media/pictureBytes.ts';
-import { folderOfPicked } from '../../../media/pickMedia.ts';
+import { temporaryFolder } from '../../../media/pickMedia.ts';
 import { embedAigc, queryAigcInfo } from './aigcLabel.ts';
 
 const kinds = {
@@ -27,7 +27,7 @@ export const exportRequests: Pick<ExportRequests, 'exportCanvasToAlbum'> = {
       // Even if the user has turned off the visible mark.
       const aigc = marks.hasAiContent ? await queryAigcInfo(canvasId, format) : undefined;
       if (aigc) picture = new Blob([embedAigc(new Uint8Array(await picture.arrayBuffer()), aigc)]);
-      const outputPath = joinPath(await folderOfPicked(), `nc_export_out_${Date.now()}.${extension}`);
+      const outputPath = joinPath(await temporaryFolder(), `nc_export_out_${Date.now()}.${extension}`);
       await writePassingFile(outputPath, picture);
       // Awaited, since the page removes the whole folder next.
       await removeFile(imagePath).catch(() => undefined);

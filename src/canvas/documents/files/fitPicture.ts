@@ -5,7 +5,7 @@ import { logTaggedInfo } from '../../../core/log.ts';
 import { drawScaled } from '../../../core/pixels/drawScaled.ts';
 import type { Rect, Size } from '../../../core/pixels/geometry.ts';
 import { EnginePluginChannels } from '../../../engine/plugin.ts';
-import { folderOfPicked } from '../../../media/pickMedia.ts';
+import { temporaryFolder } from '../../../media/pickMedia.ts';
 
 /* Scales pictures to a document, or to its visible part. */
 
@@ -63,7 +63,7 @@ export async function fitPicture(
         height: contentHeight,
       },
     });
-    const stem = joinPath(await folderOfPicked(), 'nc_insert');
+    const stem = joinPath(await temporaryFolder(), 'nc_insert');
     const end = `${canvasId}_${Date.now()}.png`;
     const paths = { docPngPath: `${stem}_doc_${end}`, previewPngPath: `${stem}_preview_${end}` };
     await writeFile(paths.docPngPath, await whole.convertToBlob({ type: 'image/png' }));

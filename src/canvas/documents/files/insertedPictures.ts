@@ -6,7 +6,7 @@ import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../../c
 import { logTaggedError, logTaggedWarning } from '../../../core/log.ts';
 import type { Size } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
-import { folderOfPicked, pickImages } from '../../../media/pickMedia.ts';
+import { temporaryFolder, pickImages } from '../../../media/pickMedia.ts';
 import { LayerImageService } from '../../layers/layerImages.ts';
 import { LayerInfo } from '../../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers } from '../../layers/layerStore.ts';
@@ -92,7 +92,10 @@ export const pictureRequests: PictureRequests = {
     if (!picture) return refuse('源图片不存在');
     if (picture.length === 0) return refuse('应用图片数据为空');
     try {
-      const enhancedImagePath = joinPath(await folderOfPicked(), `nc_ai_apply_${canvasId}_${Date.now()}.png`);
+      const enhancedImagePath = joinPath(
+        await temporaryFolder(),
+        `nc_ai_apply_${canvasId}_${Date.now()}.png`,
+      );
       await writeFile(enhancedImagePath, await enlargePicture(picture, { width, height }));
       const document = { documentWidth: width, documentHeight: height };
       const { taskId = null } = container.read(generationProvider(canvasId));

@@ -16,7 +16,7 @@ import { Problem, userMessage } from '../../../core/problem.ts';
 import type { JsonMap } from '../../../core/json.ts';
 import { logTaggedError } from '../../../core/log.ts';
 import { runTask } from '../../../core/task.ts';
-import { folderOfPicked } from '../../../media/pickMedia.ts';
+import { temporaryFolder } from '../../../media/pickMedia.ts';
 import { checkpointSlotPath, findLayerPng, imageFolderOf, readFiles } from '../../layers/layerImages.ts';
 import { LayerInfo, newLayerId } from '../../layers/layerRecord.ts';
 import { loadCanvasLayers, resetCanvasLayerStore } from '../../layers/layerStore.ts';
@@ -83,7 +83,7 @@ export const projectRequests: ProjectRequests = {
 async function buildProjectFile(canvasId: string): Promise<string> {
   const canvas = await CanvasStorage.findCanvasById(canvasId);
   if (!canvas) throw new Problem('作品不存在，无法导出工程文件');
-  const path = joinPath(await folderOfPicked(), `${exportFileName(canvas.name)}.zenva`);
+  const path = joinPath(await temporaryFolder(), `${exportFileName(canvas.name)}.zenva`);
   // `readFiles` keeps saves out, so that records and pictures match.
   const archive = await readFiles(canvasId, async () =>
     inArchive<Blob>({ action: 'pack', entries: await entriesOf(canvas) }),

@@ -5,17 +5,17 @@ import { HostError } from '../../../core/host/channel.ts';
 import { logTaggedError } from '../../../core/log.ts';
 import type { Rect } from '../../../core/pixels/geometry.ts';
 import { drawShareMarks } from '../../../media/marks.ts';
-import { folderOfPicked } from '../../../media/pickMedia.ts';
-import { filmSize, TimelapseVideoEncoder } from '../../../media/timelapse.ts';
+import { temporaryFolder } from '../../../media/pickMedia.ts';
+import { timelapseSize, TimelapseVideoEncoder } from '../../../media/timelapse.ts';
 import { showLoading } from '../../../ui/loading.tsx';
 import { marksOf } from '../files/exportImage.ts';
 import { archiveRootOf, framePathOf, loadAiTimeline, readFrameCount } from './archive.ts';
 
 /* Makes a film of how a drawing was made, with AI pictures beside it. */
 
-const whole: Rect = { left: 0, top: 0, ...filmSize };
-const aiPane: Rect = { left: 0, top: 0, width: 1000, height: filmSize.height };
-const canvasPane: Rect = { left: 1020, top: 0, width: 900, height: filmSize.height };
+const whole: Rect = { left: 0, top: 0, ...timelapseSize };
+const aiPane: Rect = { left: 0, top: 0, width: 1000, height: timelapseSize.height };
+const canvasPane: Rect = { left: 1020, top: 0, width: 900, height: timelapseSize.height };
 
 const noFrames = '暂无可导出的回放帧，请先在画布上绘制后再试';
 
@@ -53,7 +53,7 @@ async function exportFilm(root: string, count: number, marks: ExportMarks) {
     const events = (await loadAiTimeline(root)).filter(({ picture }) => picture !== undefined);
     await painter.prepare();
     session = await TimelapseVideoEncoder.start(
-      joinPath(await folderOfPicked(), `playback_${Date.now()}.mp4`),
+      joinPath(await temporaryFolder(), `playback_${Date.now()}.mp4`),
     );
     const append = async (frame: ImageBitmap, aiPicture: string | undefined) => {
       await TimelapseVideoEncoder.appendRgbaFrame(await painter.paint(frame, aiPicture), session!);
@@ -97,7 +97,7 @@ async function readPicture(path: string): Promise<ImageBitmap | undefined> {
 /** Composes the frames of one film. */
 class FramePainter {
   readonly #marks: ExportMarks;
-  readonly #context = new OffscreenCanvas(filmSize.width, filmSize.height).getContext('2d', {
+  readonly #context = new OffscreenCanvas(timelapseSize.width, timelapseSize.height).getContext('2d', {
     willReadFrequently: true,
   })!;
   #ground: ImageBitmap | undefined;
@@ -110,7 +110,7 @@ class FramePainter {
 
   /** Draws what all frames have in common. */
   async prepare(): Promise<void> {
-    const canvas = new OffscreenCanvas(filmSize.width, filmSize.height);
+    const canvas = new OffscreenCanvas(timelapseSize.width, timelapseSize.height);
     const context = canvas.getContext('2d')!;
     paintPlaybackGrid(context);
     this.#ground = canvas.transferToImageBitmap();
@@ -131,7 +131,7 @@ class FramePainter {
       drawImageContained(context, frame, canvasPane);
     }
     context.drawImage(this.#overlay!, 0, 0);
-    return new Uint8Array(context.getImageData(0, 0, filmSize.width, filmSize.height).data.buffer);
+    return new Uint8Array(context.getImageData(0, 0, timelapseSize.width, timelapseSize.height).data.buffer);
   }
 
   close(): void {
@@ -143,7 +143,7 @@ const gridCell = 24;
 
 /** The dotted background of the drawing page. */
 function paintPlaybackGrid(context: OffscreenCanvasRenderingContext2D): void {
-  const { width, height } = filmSize;
+  const { width, height } = timelapseSize;
   context.fillStyle = '#111';
   context.fillRect(0, 0, width, height);
   context.fillStyle = '#ffffff33';

@@ -3,8 +3,8 @@ import { fileExtension, readFile, writeFile } from '../../../core/files.ts';
 import { formatByteSize } from '../../../core/format.ts';
 import type { PickedFile } from '../../../core/host/gallery.ts';
 import { AppLogger } from '../../../core/log.ts';
-import { readFilmFacts } from '../../../media/filmFacts.ts';
-import { folderOfPicked } from '../../../media/pickMedia.ts';
+import { readVideoInfo } from '../../../media/videoInfo.ts';
+import { temporaryFolder } from '../../../media/pickMedia.ts';
 
 /* Which pictures and films a role can have. */
 
@@ -124,8 +124,8 @@ export async function lookAtPicture(file: Blob): Promise<Facts> {
 }
 
 async function lookAtFilm(file: Blob): Promise<Facts> {
-  const { width, height, duration, picture } = await readFilmFacts(file, coverSize);
-  const cover = `${await folderOfPicked()}/cover_${crypto.randomUUID()}.jpg`;
+  const { width, height, duration, picture } = await readVideoInfo(file, coverSize);
+  const cover = `${await temporaryFolder()}/cover_${crypto.randomUUID()}.jpg`;
   await writeFile(cover, picture);
   return { type: 'video', cover, width, height, durationSeconds: Math.floor(duration) };
 }

@@ -4,7 +4,7 @@ import wechatIcon from '../../../assets/provider-wechat.svg';
 import { TrackingService } from '../../../core/analytics.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { qq, wechat } from '../../../core/host/socialSdks.ts';
-import { ShareEntry } from '../../../media/ShareSheet.tsx';
+import { ShareEntry } from '../../../media/ShareEntry.tsx';
 import { copyText } from '../../../ui/copyText.ts';
 import { showSheet } from '../../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';

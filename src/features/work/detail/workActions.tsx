@@ -7,7 +7,7 @@ import { askToDeleteWork } from '../../../community/works/deleteWork.ts';
 import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { RecommendTracker } from '../../../community/works/recommendTracker.ts';
 import { container } from '../../../core/state.ts';
-import { shareText } from '../../../media/channels.ts';
+import { shareText } from '../../../media/sharing.ts';
 import type { SharePosterData } from '../../../media/poster.ts';
 import { workShareContent, workShareUrl } from '../../../media/shareContent.ts';
 import { showShareSheet } from '../../../media/ShareSheet.tsx';

@@ -7,10 +7,10 @@ import { copyText } from '../ui/copyText.ts';
 import { hideLoading, showLoading } from '../ui/loading.tsx';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { fetchPicture } from './pictureBytes.ts';
-import { folderOfPicked } from './pickMedia.ts';
+import { temporaryFolder } from './pickMedia.ts';
 import type { ShareContent } from './shareContent.ts';
 
-/* The ways out of the app, for links and for pictures. What an app that isn't installed can't take, the system shares. */
+/* Shares links and pictures to other apps. If an app isn't installed, the system's share sheet opens instead. */
 
 type Event = Parameters<typeof TrackingService.track>[0];
 
@@ -24,10 +24,10 @@ function trackShareEvent(channel: string, contentType: string): void {
   TrackingService.track(event, { channel, content_type: contentType });
 }
 
-/** Tablets show the system's sheet beside this. */
+/** Tablets show the system's share sheet beside this rectangle. */
 const anchor = () => ({ x: innerWidth / 2 - 0.5, y: innerHeight * 0.4 - 0.5, width: 1, height: 1 });
 
-/** Answers whether the system has taken it. */
+/** Resolves to whether the system's share sheet has opened. */
 async function shareSafely(
   what: { text?: string; files?: readonly string[] },
   label: string,
@@ -55,7 +55,7 @@ export async function copyShareLink(content: ShareContent): Promise<boolean> {
   return isCopied;
 }
 
-/* Links. Each answers whether the other app has taken it. */
+/* Links. Each function resolves to whether the link was shared. */
 
 const wechatEvents = {
   session: { event: 'share_wechat_session', channel: 'wechat_session', label: '微信好友' },
@@ -78,7 +78,7 @@ export async function shareToWeChat(scene: WechatScene, content: ShareContent): 
     const card = { url, title, description, scene, ...bytes };
     const isTaken = await wechat.call('shareWebPage', card, { timeout: Infinity });
     hideLoading();
-    if (!isTaken) tellRefusal();
+    if (!isTaken) showWechatFailure();
     report(event, channel, content.type);
     return isTaken;
   } catch (error) {
@@ -89,7 +89,7 @@ export async function shareToWeChat(scene: WechatScene, content: ShareContent): 
   }
 }
 
-function tellRefusal(): void {
+function showWechatFailure(): void {
   AppLogger.error('微信分享失败');
   showOverlayToast('微信分享失败');
 }
@@ -114,25 +114,25 @@ export async function shareToQQ(scene: QqScene, content: ShareContent): Promise<
     report(event, channel, content.type);
     return true;
   } catch (error) {
-    return tellQqFailure(error);
+    return handleQqFailure(error);
   }
 }
 
-function tellQqFailure(error: unknown): false {
+function handleQqFailure(error: unknown): false {
   hideLoading();
   AppLogger.error(`QQ分享异常: ${String(error)}`, error);
   showOverlayToast('QQ分享失败');
   return false;
 }
 
-/* Pictures that lie in a file. */
+/* Picture files. */
 
 export async function sharePosterToWeChat(scene: WechatScene, path: string): Promise<void> {
   const { event, channel, label } = wechatEvents[scene];
   try {
     if (!(await wechat.call('isInstalled'))) return await sharePosterToSystem(path);
     const isTaken = await wechat.call('shareImage', { path, scene }, { timeout: Infinity });
-    if (!isTaken) tellRefusal();
+    if (!isTaken) showWechatFailure();
     report(event, `${channel}_image`, 'image');
   } catch (error) {
     AppLogger.error(`${label}图片分享异常: ${String(error)}`, error);
@@ -149,7 +149,7 @@ export async function sharePosterToQQ(scene: QqScene, path: string): Promise<voi
     else await qq.call('shareImage', { scene, imageUri: path, appName: 'Zenvo', extInt: 0 }, patience);
     report(event, `${channel}_image`, 'image');
   } catch (error) {
-    tellQqFailure(error);
+    handleQqFailure(error);
   }
 }
 
@@ -158,17 +158,17 @@ async function sharePosterToSystem(path: string): Promise<void> {
   await shareSafely({ files: [path] }, '图片系统分享');
 }
 
-/* The small picture on a link's card. */
+/* The thumbnail on a link's card. */
 
 const thumbnailSide = 300;
-const largestThumbnail = 32 * 1024;
-const thumbnailTimeout = 5000;
+const maxThumbnailBytes = 32 * 1024;
+const thumbnailTimeoutMs = 5000;
 
-/** A small JPEG, or nothing: a card goes out without its picture rather than not at all. */
+/** Returns undefined on failure. The link is then shared without a thumbnail. */
 async function loadShareThumbnail(source: string): Promise<Blob | undefined> {
   if (source === '') return undefined;
   try {
-    const bitmap = await createImageBitmap(await fetchPicture(source, thumbnailTimeout));
+    const bitmap = await createImageBitmap(await fetchPicture(source, thumbnailTimeoutMs));
     const scale = Math.min(1, thumbnailSide / Math.min(bitmap.width, bitmap.height));
     const canvas = new OffscreenCanvas(Math.ceil(bitmap.width * scale), Math.ceil(bitmap.height * scale));
     const context = canvas.getContext('2d')!;
@@ -178,7 +178,7 @@ async function loadShareThumbnail(source: string): Promise<Blob | undefined> {
     bitmap.close();
     for (let quality = 0.6; ; quality -= 0.1) {
       const thumbnail = await canvas.convertToBlob({ type: 'image/jpeg', quality });
-      if (thumbnail.size <= largestThumbnail || quality < 0.15) return thumbnail;
+      if (thumbnail.size <= maxThumbnailBytes || quality < 0.15) return thumbnail;
     }
   } catch {
     return undefined;
@@ -188,7 +188,7 @@ async function loadShareThumbnail(source: string): Promise<Blob | undefined> {
 async function writeQqThumbnail(source: string): Promise<string | undefined> {
   const thumbnail = await loadShareThumbnail(source);
   if (!thumbnail) return undefined;
-  const path = `${await folderOfPicked()}/qq_share_thumb_${Date.now()}.jpg`;
+  const path = `${await temporaryFolder()}/qq_share_thumb_${Date.now()}.jpg`;
   await writeFile(path, thumbnail);
   return path;
 }
