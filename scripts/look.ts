@@ -1,7 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright';
-import { findBrowser, quietBrowserArgs } from './browser.ts';
+import { browserPath, quietBrowserArgs } from './browser.ts';
+import { signIn } from './bench/pages.ts';
 import { placeOf } from './mainRoad/person.ts';
 
 /*
@@ -45,7 +46,6 @@ const {
   PERSON,
   FRESH,
 } = process.env;
-const { TEST_CODE = '123456' } = process.env;
 const sizes: Readonly<Record<string, string>> = { phone: '390x844', tablet: '1180x820' };
 const [name = 'look', ...steps] = process.argv.slice(2);
 
@@ -90,22 +90,12 @@ async function draw(page: Page, points: readonly string[]): Promise<void> {
   await page.mouse.up();
 }
 
-async function signIn(page: Page, phone: string): Promise<void> {
+async function signInOnce(page: Page, phone: string): Promise<void> {
   await page.goto(APP);
-  await tap(page, '工作室');
-  // Guests see the login page here, and others their canvases.
+  await tap(page, '我的');
   const login = page.getByText('手机登录');
-  const studio = page.getByText('创建画布');
-  await login.or(studio).first().waitFor();
-  if (!(await login.isVisible())) return;
-  await tap(page, '手机登录');
-  await type(page, '请输入手机号', phone);
-  await tap(page, '验证码获取');
-  await page.getByText('s后重发').waitFor();
-  await type(page, '请输入验证码', TEST_CODE);
-  await tap(page, '下一步');
-  await tap(page, '同意并进入');
-  await studio.waitFor();
+  await login.or(page.getByText('Zenvo号')).first().waitFor();
+  if (await login.isVisible()) await signIn(page, phone);
 }
 
 /** The same number each time for the same person. */
@@ -159,10 +149,10 @@ function namesOnScreen(): string {
   );
 }
 
-async function look(size: string, executablePath: string): Promise<void> {
+async function look(size: string): Promise<void> {
   const profile = PERSON && join(OUT, 'people', `${PERSON}-${size}-${new URL(APP).host.replace(':', '-')}`);
   const context = await chromium.launchPersistentContext(profile ?? '', {
-    executablePath,
+    executablePath: browserPath(),
     args: quietBrowserArgs,
     viewport: viewportOf(size),
     hasTouch: true,
@@ -188,7 +178,7 @@ async function look(size: string, executablePath: string): Promise<void> {
   };
   let current = 'signing in';
   try {
-    if (PERSON) await signIn(page, phoneOf(PERSON + size));
+    if (PERSON) await signInOnce(page, phoneOf(PERSON + size));
     for (current of steps[0]?.startsWith('/') ? steps : ['/', ...steps]) {
       if (current.startsWith('shot ')) await shoot(current.slice(5));
       else await take(page, current);
@@ -205,6 +195,4 @@ async function look(size: string, executablePath: string): Promise<void> {
 }
 
 mkdirSync(OUT, { recursive: true });
-const browser = findBrowser();
-if (!browser) throw new Error('No browser found');
-for (const size of SIZE.split(',')) await look(size, browser);
+for (const size of SIZE.split(',')) await look(size);

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { chromium } from 'playwright';
 import sharp from 'sharp';
-import { findBrowser, quietBrowserArgs } from './browser.ts';
+import { browserPath, quietBrowserArgs } from './browser.ts';
 
 /*
  * Has the engine draw the sample strokes of the brushes that come with the app, so that the panel has them from the
@@ -18,9 +18,7 @@ const folder = new URL('../src/assets/strokes/', import.meta.url);
 rmSync(folder, { recursive: true, force: true });
 mkdirSync(folder);
 
-const executablePath = findBrowser();
-if (!executablePath) throw new Error('No browser found');
-const browser = await chromium.launch({ executablePath, args: quietBrowserArgs });
+const browser = await chromium.launch({ executablePath: browserPath(), args: quietBrowserArgs });
 const page = await browser.newPage();
 await page.goto(APP);
 const strokes = await page.evaluate(async () => {

@@ -7,12 +7,12 @@ import { join, resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright';
 import { build } from 'vite';
-import { findBrowser, quietBrowserArgs } from '../browser.ts';
+import { browserPath, quietBrowserArgs } from '../browser.ts';
 import { compressed } from '../compressed.ts';
 
 const repository = resolve(import.meta.dirname, '../..');
 
-/** Builds the app, or a page that runs just the given script, and serves it as the app is served. */
+/** Builds and serves the app, or a page that runs only this script. */
 export async function servePage(script?: string): Promise<{ readonly url: string; stop: () => void }> {
   const folder = mkdtempSync(join(tmpdir(), 'zenvo-bench-'));
   const root = script ? join(repository, 'scripts/bench') : repository;
@@ -23,7 +23,7 @@ export async function servePage(script?: string): Promise<{ readonly url: string
   try {
     await build({
       root,
-      // The app's own settings name its pages.
+      // The app's config lists the app's own pages.
       ...(script
         ? { configFile: false, plugins: [react(), compressed()] }
         : { configFile: join(root, 'vite.config.ts') }),
@@ -43,7 +43,7 @@ export async function servePage(script?: string): Promise<{ readonly url: string
   };
 }
 
-/** Runs the service as people do, with what lies in this folder. */
+/** Starts the service in this folder, which holds its `dist` and `data`. */
 export async function runService(
   folder: string,
 ): Promise<{ readonly url: string; readonly processId: number; stop: () => void }> {
@@ -69,12 +69,6 @@ export async function freePort(): Promise<number> {
   return port;
 }
 
-export function browserPath(): string {
-  const path = findBrowser();
-  if (!path) throw new Error('No browser found');
-  return path;
-}
-
 export async function withBrowser<T>(action: (browser: Browser) => Promise<T>): Promise<T> {
   const browser = await chromium.launch({ executablePath: browserPath(), args: quietBrowserArgs });
   try {
@@ -84,7 +78,7 @@ export async function withBrowser<T>(action: (browser: Browser) => Promise<T>): 
   }
 }
 
-/** A window with a profile on the disk, as people have; in the others, files lie behind slow messages. */
+/** Uses a profile on disk, as real users have. In incognito windows, file access is much slower. */
 export async function withProfile<T>(action: (context: BrowserContext) => Promise<T>): Promise<T> {
   const folder = mkdtempSync(join(tmpdir(), 'zenvo-profile-'));
   const viewport = { width: 1180, height: 820 };
@@ -101,7 +95,7 @@ export async function withProfile<T>(action: (context: BrowserContext) => Promis
   }
 }
 
-/** Whoever has the number, or somebody new, as people do it; ends on the first tab. */
+/** Signs in or registers through the app's own screens, and returns to the home tab. */
 export async function signIn(tab: Page, phone: string): Promise<void> {
   const tap = (name: string) => tab.getByRole('button', { name, exact: true }).last().click();
   await tap('我的');

@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { chromium } from 'playwright';
 import { WebSocket } from 'ws';
-import { quietBrowserArgs } from '../browser.ts';
-import { browserPath, median, servePage, signIn } from './pages.ts';
+import { browserPath, quietBrowserArgs } from '../browser.ts';
+import { median, servePage, signIn } from './pages.ts';
 
 const runs = 25;
 

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Browser, type Page } from 'playwright';
-import { findBrowser, quietBrowserArgs } from '../browser.ts';
+import { browserPath, quietBrowserArgs } from '../browser.ts';
 
 /** A browser that can be ended without warning, and started again with what lies on its disk. */
 export class MortalBrowser {
@@ -20,8 +20,6 @@ export class MortalBrowser {
   }
 
   async #start(): Promise<Browser> {
-    const executable = findBrowser();
-    if (!executable) throw new Error('No browser found');
     const args = [
       ...quietBrowserArgs,
       '--headless=new',
@@ -30,7 +28,7 @@ export class MortalBrowser {
       `--user-data-dir=${this.#folder}`,
     ];
     // A group of its own, so that all its processes end together.
-    const child = spawn(executable, args, { stdio: ['ignore', 'ignore', 'pipe'], detached: true });
+    const child = spawn(browserPath(), args, { stdio: ['ignore', 'ignore', 'pipe'], detached: true });
     this.#process = child;
     const address = await new Promise<string>((resolve, reject) => {
       let text = '';
