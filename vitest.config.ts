@@ -43,7 +43,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           globalSetup: './scripts/testService.ts',
-          setupFiles: './scripts/emptyBrowser.ts',
+          setupFiles: './scripts/clearBrowser.ts',
           // On a busy machine seconds are soon over, and a test that draws loads the whole engine first.
           testTimeout: 90_000,
           // A busy machine can spoil a gesture. The run ends with a list of the tests that needed it: each hides a race.

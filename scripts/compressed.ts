@@ -5,10 +5,10 @@ import { brotliCompress, constants } from 'node:zlib';
 import type { Plugin } from 'vite';
 
 const compress = promisify(brotliCompress);
-/** Nearly as small as can be, in a tenth of the time. */
+// Almost as small as quality 11, in a tenth of the time.
 const options = { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } };
 
-/** Lays a compressed file beside each text of a build, so that the service needn't compress it for every visitor. */
+/** Writes a Brotli copy of each text file of a build, so that the service needn't compress it per request. */
 export const compressed = (): Plugin => ({
   name: 'compressed',
   apply: 'build',

@@ -4,8 +4,8 @@ import sharp from 'sharp';
 import { browserPath, quietBrowserArgs } from './browser.ts';
 
 /*
- * Has the engine draw the sample strokes of the brushes that come with the app, so that the panel has them from the
- * start. To be run after a change of these brushes or of how the engine draws, while `npm run dev` runs:
+ * Draws the preview strokes of the built-in brushes with the app's engine. Run it after changing these brushes or the
+ * way the engine draws, while `npm run dev` is running:
  *
  *   npx tsx scripts/make-brush-strokes.ts
  *
@@ -14,7 +14,7 @@ import { browserPath, quietBrowserArgs } from './browser.ts';
 const { APP = 'http://localhost:3000' } = process.env;
 const folder = new URL('../src/assets/strokes/', import.meta.url);
 
-// The app draws only what isn't there.
+// The app only draws missing previews.
 rmSync(folder, { recursive: true, force: true });
 mkdirSync(folder);
 

@@ -1,6 +1,6 @@
 import type { Tokens } from '../service/sessions.ts';
 
-/** One installation of the app, as the service sees it. */
+/** A device that calls the service's API. */
 export class TestDevice {
   readonly origin: string;
   readonly #headers: Record<string, string>;
@@ -16,7 +16,7 @@ export class TestDevice {
     };
   }
 
-  /** What the envelope carries, or the code of the refusal. */
+  /** Resolves to the answer's data, or to its error code. */
   async call(path: string, body?: object, accessToken = this.tokens?.accessToken): Promise<unknown> {
     const { code, data } = await this.ask(path, body, accessToken);
     return code === 0 ? data : code;
@@ -32,7 +32,7 @@ export class TestDevice {
     return (await response.json()) as { code: number; message: string; data: unknown };
   }
 
-  /** For answers that come in no envelope. */
+  /** Resolves to the raw response, for answers without the usual envelope. */
   send(
     path: string,
     method = 'GET',
@@ -46,7 +46,7 @@ export class TestDevice {
     });
   }
 
-  /** Signs in to a new account, or to that of another device. */
+  /** Signs in to a new account, or to another device's account. */
   async signIn(other?: { readonly id: number }): Promise<{ readonly id: number }> {
     const account = (await this.call('/test/accounts', { id: other?.id })) as Tokens & { id: number };
     this.tokens = account;

@@ -1,4 +1,4 @@
 import { createRoot } from 'react-dom/client';
 
-/** The least that a page with React needs. */
+/** The baseline for the startup benchmark. */
 createRoot(document.querySelector('#root')!).render(<nav>首页</nav>);

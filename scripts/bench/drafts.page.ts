@@ -10,11 +10,11 @@ import {
 import { folders, joinPath, readText, writeFile } from '../../src/core/files.ts';
 import { container } from '../../src/core/state.ts';
 
-/* Writes a post without its editor. The title counts the changes, and each picture tells which one has brought it. */
+/* Edits a post without the editor. The title is the number of the last change; each picture contains the change that added it. */
 
 const pictureOf = (version: number) => `${version} `.repeat(100_000);
 
-/** The draft that the last tab has left, or a new one. */
+/** Resumes the draft of the previous tab, or starts one. */
 async function open() {
   await container.ready(authControllerProvider);
   if (container.read(currentUserIdProvider) === undefined) await signInByPhone();
@@ -24,7 +24,7 @@ async function open() {
 }
 
 export const drafts = {
-  /** Writes until the tab ends; tells which changes are kept. */
+  /** Edits until the tab is killed, and reports each change that was saved. */
   async write(tell: (version: number) => Promise<void>): Promise<void> {
     let { draft, post } = await open();
     for (let version = Number(post.title) + 1; ; version += 1) {
@@ -47,7 +47,7 @@ export const drafts = {
     }
   },
 
-  /** The last change that was kept, and what is wrong with the draft. */
+  /** The last saved change, and what is wrong with the draft. */
   async look(): Promise<{ readonly version: number; readonly problem: string | undefined }> {
     const { draft, post } = await open();
     const texts = await Promise.all(imagesOf(post).map(({ imagePath }) => readText(imagePath)));

@@ -22,7 +22,7 @@ import { paintLayer } from './paintedLayer.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import '../../src/ui/theme.css';
 
-/* The pages that people draw on, without the app around them. */
+/* The drawing pages without the rest of the app. */
 
 const size = { width: 1024, height: 768 };
 const large = { width: 2048, height: 2048 };
@@ -34,13 +34,13 @@ export const drawing = {
     return (await createCanvasDocument({ name: 'A', source: 'test', ...size })).id;
   },
 
-  /** A large canvas with eight layers full of paint. */
+  /** Eight full layers of 2048 × 2048. */
   async createLarge(): Promise<string> {
     CanvasStorage.bindAccount(7);
     const { id: canvasId } = await createCanvasDocument({ name: 'A', source: 'test', ...large });
     const dirtyLayers = layerIds.map((layerId) => ({ layerId, imagePath: `/temporary/layer${layerId}.png` }));
     for (const { layerId, imagePath } of dirtyLayers) {
-      // As the engine writes its files, which are read more quickly than others.
+      // Written like the engine's own files, which are faster to read than the browser's.
       await writeFile(imagePath, writePng(readPng(await paintLayer(2048, layerId))!));
     }
     await saveCheckpoint({
@@ -51,7 +51,7 @@ export const drawing = {
     return canvasId;
   },
 
-  /** A PSD file with eight layers full of paint, from the file to the canvas. */
+  /** Imports a PSD file with eight full layers. */
   async importPsd() {
     const { initializeCanvas, writePsdUint8Array } = await import('ag-psd');
     initializeCanvas(
@@ -77,7 +77,6 @@ export const drawing = {
     return { megabytes: psd.length / 1e6, time: performance.now() - start, longestPause };
   },
 
-  /** On the page of the host, or on the app's own. */
   async open(canvasId: string, place: DrawingPlace = 'host'): Promise<void> {
     CanvasStorage.bindAccount(7);
     if (place === 'host') {
@@ -88,7 +87,7 @@ export const drawing = {
     await closeOpenCanvas();
   },
 
-  /** How long it takes from now until the records of a canvas show new pixels, in milliseconds. */
+  /** Milliseconds until new pixels of this canvas are stored. */
   async untilSaved(canvasId: string): Promise<number> {
     const start = performance.now();
     const paths = async () =>
@@ -98,7 +97,7 @@ export const drawing = {
     return performance.now() - start;
   },
 
-  /** Where there is paint in the stored canvas: the middles of its spots, and what was wrong with it. */
+  /** The centres of all dots on the stored canvas, and any notice about damage. */
   async look(canvasId: string) {
     CanvasStorage.bindAccount(7);
     const { notice, layers } = await CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
@@ -113,7 +112,7 @@ export interface Spot {
   readonly y: number;
 }
 
-/** Every spot is far enough from the others not to touch them. */
+/** Finds the dots, which never touch each other. */
 function spotsOf(data: Uint8ClampedArray): Spot[] {
   const spots: { left: number; right: number; top: number; bottom: number }[] = [];
   for (let i = 0; i < data.length; i += 4) {

@@ -3,7 +3,7 @@ import type { CDPSession, Page } from 'playwright';
 import type { EngineBench } from './engine.page.ts';
 import { median, servePage, withProfile } from './pages.ts';
 
-/** How quickly the drawing engine follows, with 8 full layers of 2048 × 2048. */
+/** Speed and memory of the drawing engine, with 8 full layers of 2048 × 2048. */
 export default async function measureEngine() {
   const served = await servePage('engine.page.ts');
   try {
@@ -22,9 +22,9 @@ export default async function measureEngine() {
         ) as Promise<Awaited<ReturnType<EngineBench[M]>>>;
 
       await call('openEmpty');
-      const empty = await memoryOf(page);
+      const empty = await megabytesOf(page);
       await call('openFull');
-      const full = await memoryOf(page);
+      const full = await megabytesOf(page);
 
       await call('useBrush', 24);
       await pen.strokes(6);
@@ -50,26 +50,26 @@ export default async function measureEngine() {
         downs.push((await call('takeDelays'))[0] ?? Number.NaN);
       }
       await pen.strokes(180, 30);
-      const remembered = await memoryOf(page);
-      // Last, for it leaves garbage that would count as the document's.
+      const remembered = await megabytesOf(page);
+      // Last, since its garbage would count as the document's memory.
       const frames = await call('frames');
 
       const ms = (value: number | undefined) => `${(value ?? Number.NaN).toFixed(1)} ms`;
       const mb = (value: number) => `${value.toFixed(0)} MB`;
       return {
-        '8 dabs of 128 pixels, laid down and composed': ms(median(frames)),
-        'from a point of the pen to its frame, median': ms(median(delays)),
-        'the same for 95 % of the points': ms(delays[Math.floor(delays.length * 0.95)]),
-        'median with the processor slowed 4 times': ms(median(slowDelays)),
-        'the same for 95 % of the points, slowed': ms(slowDelays[Math.floor(slowDelays.length * 0.95)]),
+        'to draw and compose 8 dabs of 128 pixels': ms(median(frames)),
+        'from a pen event to its frame, median': ms(median(delays)),
+        'the same, 95th percentile': ms(delays[Math.floor(delays.length * 0.95)]),
+        'median with a CPU 4 times slower': ms(median(slowDelays)),
+        '95th percentile with a CPU 4 times slower': ms(slowDelays[Math.floor(slowDelays.length * 0.95)]),
         'from pen down to its frame': ms(median(downs)),
         'from undo to its frame': ms(median(undos)),
-        'selecting by wand': ms(median(selections)),
+        'to select with the wand': ms(median(selections)),
         'between frames of a transform, median': ms(median(steps)),
-        'the same for 95 % of the frames': ms(steps[Math.floor(steps.length * 0.95)]),
-        'PNG of a full layer': ms(median(reads)),
+        'between frames of a transform, 95th percentile': ms(steps[Math.floor(steps.length * 0.95)]),
+        'to encode a full layer as PNG': ms(median(reads)),
         'memory of 8 full layers': mb(full - empty),
-        'memory of 200 strokes to undo': mb(remembered - full),
+        'memory of 200 undo steps': mb(remembered - full),
       };
     });
   } finally {
@@ -77,7 +77,7 @@ export default async function measureEngine() {
   }
 }
 
-/** Sends points as fast as a real pen does, through the browser's own protocol. */
+/** Sends pen events at the rate of a real pen. Playwright has no pens, so this uses the DevTools protocol. */
 class Pen {
   readonly #page: Page;
   readonly #session: CDPSession;
@@ -130,8 +130,7 @@ class Pen {
   }
 }
 
-/** In megabytes, all of what the page's process takes up. */
-async function memoryOf(page: Page): Promise<number> {
+async function megabytesOf(page: Page): Promise<number> {
   await page.waitForTimeout(1500);
   const session = await page.context().browser()!.newBrowserCDPSession();
   const { processInfo } = await session.send('SystemInfo.getProcessInfo');

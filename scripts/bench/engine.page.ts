@@ -7,7 +7,7 @@ import { Compositor } from '../../src/core/pixels/compositor.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import { paintLayer } from './paintedLayer.ts';
 
-/* A document of 2048 × 2048 with 8 full layers and several blend modes, and what the bench does with it. */
+/* The engine with a document of 2048 × 2048: 8 full layers in several blend modes. */
 
 const side = 2048;
 const blends = [0, 1, 3, 0, 11, 2, 9, 10];
@@ -17,7 +17,7 @@ element.style.cssText = 'position: fixed; inset: 0';
 const engine = openEngine();
 const { tools } = engine;
 
-/** What each frame showed: when it was drawn, by the page's clock, and the newest point of the pen in it. */
+/** When each frame was drawn, and the time of the newest pen event in it. */
 const frames: { readonly time: number; readonly newestPoint: number }[] = [];
 const points: number[] = [];
 
@@ -61,7 +61,6 @@ const bench = {
     await tools.brush.setColor([200, 100, 50]);
   },
 
-  /** From asking for it to the frame that shows it. */
   async undo(): Promise<number> {
     const start = performance.now();
     const frame = nextFrame();
@@ -76,7 +75,7 @@ const bench = {
     return performance.now() - start;
   },
 
-  /** From the wand's tap to the frame after it, for an area that fills most of the document. */
+  /** Selects an area that fills most of the document. */
   async selectSimilar(): Promise<number> {
     const { activeId } = await tools.document.snapshot();
     const start = performance.now();
@@ -91,7 +90,7 @@ const bench = {
     return taken;
   },
 
-  /** Between the frames that show a full layer on its way, while a finger turns and moves it. */
+  /** Rotates and moves a full layer; returns the times between frames. */
   async transform(): Promise<number[]> {
     const { activeId } = await tools.document.snapshot();
     await tools.warp.begin([activeId]);
@@ -107,7 +106,7 @@ const bench = {
     return times.slice(1).map((time, i) => time - times[i]!);
   },
 
-  /** How long it takes to lay 8 dabs of 128 pixels on the middle one of the layers, and to put all together. */
+  /** Times 8 dabs of 128 pixels on a middle layer, including the composition of all layers. */
   frames(): number[] {
     const layers = blends.map((blend, id) => {
       const surface = new Surface(side, side);
@@ -121,7 +120,7 @@ const bench = {
     const before = new Surface(side, side);
     before.copy(surface, surface.whole);
     const compositor = new Compositor(side, side);
-    // A document that opens is put together whole.
+    // As when a document opens.
     compositor.compose(stack, 4, surface.whole);
     const images = {
       head: maskOf({ width: 128, height: 128, data: new Uint8ClampedArray(128 * 128 * 4).fill(255) }),
@@ -139,7 +138,7 @@ const bench = {
     });
     const pen = { pressure: 1, tilt: 0, azimuth: 0, twist: 0 };
     return Array.from({ length: 60 }, (_, i) => {
-      // Along a circle, eight steps of a tenth of the brush each time.
+      // Along a circle, eight dabs at a time.
       const angle = (i * 8 * 12.8) / 700;
       const [x, y] = [1024 + 700 * Math.cos(angle), 1024 + 700 * Math.sin(angle)];
       const start = performance.now();
@@ -150,7 +149,7 @@ const bench = {
     });
   },
 
-  /** How long each point of the pen took to the frame that shows it, since the last call. */
+  /** The time from each pen event to its frame, since the last call. */
   takeDelays(): number[] {
     const delays = points.flatMap((point) => {
       const frame = frames.find(({ newestPoint }) => newestPoint >= point);

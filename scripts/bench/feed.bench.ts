@@ -7,7 +7,7 @@ interface Feed {
 }
 type FeedWindow = Window & { feed?: Feed };
 
-/** What a feed of 2,000 works costs on a phone: to scroll, to like, to keep. */
+/** Scrolling, likes and memory in a feed of 2,000 works on a phone. */
 export default async function measureFeed() {
   const page = await servePage('feed.page.tsx');
   try {
@@ -20,18 +20,18 @@ export default async function measureFeed() {
       const scroll = (distance: number) =>
         tab.evaluate((pixels) => (window as FeedWindow).feed!.scroll(pixels), distance);
       await scroll(20_000);
-      const before = await memoryOf(tab);
+      const before = await heapSizeOf(tab);
       const times = await scroll(200_000);
-      const after = await memoryOf(tab);
+      const after = await heapSizeOf(tab);
       const likes = await tab.evaluate(() => (window as FeedWindow).feed!.like());
       const total = times.reduce((sum, time) => sum + time, 0);
       const late = times.filter((time) => time > 25).length;
       return {
-        'frames a second, scrolling through 1,500 cards': ((1000 * times.length) / total).toFixed(1),
-        'frames that came too late': `${late} of ${times.length}`,
-        'more memory after these cards': `${((after - before) / 1024 ** 2).toFixed(1)} MB`,
-        'from a like to the page that shows it': `${median(likes.map(({ time }) => time)).toFixed(2)} ms`,
-        'cards that change for it': String(median(likes.map(({ changed }) => changed))),
+        'frames per second, scrolling through 1,500 cards': ((1000 * times.length) / total).toFixed(1),
+        'late frames': `${late} of ${times.length}`,
+        'additional memory after these cards': `${((after - before) / 1024 ** 2).toFixed(1)} MB`,
+        'to render a like': `${median(likes.map(({ time }) => time)).toFixed(2)} ms`,
+        'cards rendered for a like': String(median(likes.map(({ changed }) => changed))),
       };
     });
   } finally {
@@ -39,8 +39,7 @@ export default async function measureFeed() {
   }
 }
 
-/** What the page holds once nothing is left that nobody needs, in bytes. */
-async function memoryOf(tab: Page): Promise<number> {
+async function heapSizeOf(tab: Page): Promise<number> {
   const session = await tab.context().newCDPSession(tab);
   await session.send('HeapProfiler.collectGarbage');
   const { usedSize } = await session.send('Runtime.getHeapUsage');

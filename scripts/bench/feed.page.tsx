@@ -13,7 +13,6 @@ import { WaterfallList } from '../../src/ui/WaterfallList.tsx';
 import '../../src/ui/theme.css';
 import { connectBrowserHost } from '../../host/browser.ts';
 
-/** The feed of somebody who has scrolled for a long time. */
 const count = 2000;
 const titles = ['晚风里的猫', '第一次画水彩，求轻拍', '今日速写', '给朋友画的角色立绘，终于赶在生日前完成了'];
 const sizes = [
@@ -33,7 +32,7 @@ const works = Array.from({ length: count }, (_, index): WorkViewModel => {
   return { ...toWorkCard(work), ...tag, coverUrl: covers[index % covers.length], coverWidth, coverHeight };
 });
 
-/** As the service sends it: as wide as a card. */
+/** A cover in the size that the service sends. */
 async function paint(index: number): Promise<string> {
   const [width, height] = sizes[index % sizes.length]!;
   const context = new OffscreenCanvas(width, height).getContext('2d')!;
@@ -65,10 +64,9 @@ pages.push({ content: feed });
 document.querySelector<HTMLElement>('#root')!.style.height = '100%';
 createRoot(document.querySelector('#root')!).render(<AppScreen />);
 
-/** A finger's quick way down, in pixels a frame. */
-const speed = 45;
+const pixelsPerFrame = 45;
 
-/** Scrolls through a part of the feed, and answers how long each frame took, in milliseconds. */
+/** Scrolls this far; returns the duration of each frame in milliseconds. */
 async function scroll(distance: number): Promise<readonly number[]> {
   const frame = () => new Promise<number>(requestAnimationFrame);
   const scroller = document.querySelector('[class*=scroller]')!;
@@ -76,7 +74,7 @@ async function scroll(distance: number): Promise<readonly number[]> {
   const times: number[] = [];
   let last = await frame();
   while (scroller.scrollTop < end) {
-    scroller.scrollTop += speed;
+    scroller.scrollTop += pixelsPerFrame;
     const now = await frame();
     times.push(now - last);
     last = now;
@@ -84,7 +82,7 @@ async function scroll(distance: number): Promise<readonly number[]> {
   return times;
 }
 
-/** Likes what is on the screen; answers how long each takes to show, and how many cards have changed for it. */
+/** Likes each work on the screen; returns how long rendering took, and how many cards were rendered. */
 function like(): readonly { readonly time: number; readonly changed: number }[] {
   const changes = new MutationObserver(() => undefined);
   changes.observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true });

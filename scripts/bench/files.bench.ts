@@ -2,7 +2,7 @@ import { median, servePage, withProfile } from './pages.ts';
 
 declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
 
-/** Works of 2048 × 2048 with 8 full layers, on their way out of the app and into it. */
+/** Export and import of canvases with 8 full layers of 2048 × 2048. */
 export default async function measureFiles() {
   const served = await servePage('drawing.page.tsx');
   try {
@@ -32,12 +32,12 @@ export default async function measureFiles() {
       await closed;
       const psd = await page.evaluate(() => drawing.importPsd());
       return {
-        'from the tap to the PNG file': png,
-        'the same for a JPEG': jpeg,
-        'the same for a project file': project,
+        'to export a PNG file': png,
+        'to export a JPEG file': jpeg,
+        'to export a project file': project,
         'size of a PSD file': `${psd.megabytes.toFixed(0)} MB`,
-        'until it is a canvas': `${psd.time.toFixed(0)} ms`,
-        'for which the page stands still at most': `${psd.longestPause.toFixed(0)} ms`,
+        'to import it': `${psd.time.toFixed(0)} ms`,
+        'longest freeze of the page meanwhile': `${psd.longestPause.toFixed(0)} ms`,
       };
     });
   } finally {

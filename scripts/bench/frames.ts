@@ -1,7 +1,7 @@
-/** How long each frame took, in milliseconds. */
+/** Duration of each frame, in milliseconds. */
 export type Frames = readonly number[];
 
-/** Watches the frames of a page while something is done. */
+/** Times the page's frames until the work is done. */
 export async function watchFrames(work: () => Promise<void>): Promise<Frames> {
   const times: number[] = [];
   let isDone = false;

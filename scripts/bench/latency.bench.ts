@@ -5,25 +5,23 @@ import { median, servePage, withProfile } from './pages.ts';
 declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
 
 const strokes = 20;
-/** Where each stroke begins, how far it goes, and between which heights they lie. */
+/** The part of the screen that the strokes fill. */
 const [left, length, top, bottom] = [330, 480, 130, 740];
 const pointsPerSecond = 120;
 const pageWidth = 1180;
-/** Any of the pen's colour; the paper is white. */
-const darkest = 150;
+/** Ink is darker than this, and paper lighter. */
+const inkBrightness = 150;
 
 interface Shot {
-  /** When it was on the screen, by the wall's clock. */
   readonly time: number;
   readonly picture: Buffer;
 }
 
-/** A point of the pen as the page heard of it. */
 type Point = readonly [time: number, x: number];
 
 /**
- * How long the line of a pen takes to the screen, seen from outside: from the time of each of its events to the first
- * picture of the whole page that has ink in that place. It says something only while the machine has nothing else to do.
+ * Latency of the pen, measured from outside: from each pointer event to the first screencast frame with ink at its
+ * position. Only meaningful on an idle machine.
  */
 export default async function measureLatency() {
   const served = await servePage('drawing.page.tsx');
@@ -42,17 +40,17 @@ function measure(url: string, place: 'host' | 'own') {
     const canvasId = await page.evaluate(() => drawing.create());
     await page.evaluate(([id, on]) => void drawing.open(id, on), [canvasId, place] as const);
     await page.waitForSelector('canvas');
-    // On the own page it begins open, and lies where the strokes go.
+    // On the app's own page, this panel starts open and covers the strokes.
     if (place === 'own') await page.getByRole('button', { name: '收起 AI 面板' }).click();
     await page.waitForTimeout(2000);
     const camera = await Camera.start(page);
     const delays: number[][] = [];
     for (let stroke = 0; stroke < strokes; stroke += 1) {
-      // Strokes that begin at other moments of a frame see other delays.
+      // Start each stroke at a different point within a frame.
       await page.waitForTimeout(150 + ((stroke * 7) % 17));
       delays.push(await camera.film(top + ((bottom - top) * stroke) / strokes));
     }
-    // Nobody waits for the code to be compiled but once.
+    // The first strokes also wait for the code to be compiled.
     delays.splice(0, 4);
     const all = delays.flat().toSorted((a, b) => a - b);
     const medians = delays
@@ -62,9 +60,9 @@ function measure(url: string, place: 'host' | 'own') {
     const ms = (value: number | undefined) => `${(value ?? Number.NaN).toFixed(1)} ms`;
     const where = place === 'host' ? '' : ', on the app’s own page';
     return {
-      [`from a point of the hard pen to the screen, median${where}`]: ms(median(all)),
-      [`the same for 95 % of the points${where}`]: ms(all[Math.floor(all.length * 0.95)]),
-      [`median of the quickest stroke${where}`]: ms(medians[0]),
+      [`from a pen event to the screen, median${where}`]: ms(median(all)),
+      [`the same, 95th percentile${where}`]: ms(all[Math.floor(all.length * 0.95)]),
+      [`median of the fastest stroke${where}`]: ms(medians[0]),
       [`median of the slowest stroke${where}`]: ms(medians.at(-1)),
     };
   });
@@ -87,7 +85,7 @@ class Camera {
       camera.#shots.push({ time: metadata.timestamp! * 1000, picture: Buffer.from(data, 'base64') });
       void session.send('Page.screencastFrameAck', { sessionId });
     });
-    // Small pictures, so that the camera takes little of the time that it measures.
+    // Small pictures, since the screencast slows the page down.
     const size = { maxWidth: 590, maxHeight: 410 };
     await session.send('Page.startScreencast', { format: 'jpeg', quality: 50, everyNthFrame: 1, ...size });
     await page.evaluate(() => {
@@ -103,7 +101,7 @@ class Camera {
     return camera;
   }
 
-  /** Draws a level line, and answers how long each of its points took. */
+  /** Draws a horizontal line; returns the latency of each of its points. */
   async film(y: number): Promise<number[]> {
     this.#shots = [];
     await this.#pen('mousePressed', left, y);
@@ -135,12 +133,12 @@ class Camera {
   }
 }
 
-/** How far the line on a row of the page has come. */
+/** The x of the rightmost ink in this row of the page. */
 async function tipOf(picture: Buffer, y: number): Promise<number> {
   const { data, info } = await sharp(picture).greyscale().raw().toBuffer({ resolveWithObject: true });
   const scale = info.width / pageWidth;
   const row = Math.round(y * scale) * info.width;
   let x = left + length;
-  while (x >= left && data[row + Math.round(x * scale)]! > darkest) x -= 1;
+  while (x >= left && data[row + Math.round(x * scale)]! > inkBrightness) x -= 1;
   return x;
 }

@@ -1,9 +1,8 @@
 import { readdirSync } from 'node:fs';
 
 /*
- * Prints figures, no verdicts: npm run bench [NAME …]
- * Each NAME.bench.ts in this folder has one function as its default export, which measures and answers what it
- * has found: a line each, with what the figure means.
+ * Runs the benchmarks and prints their results: npm run bench [NAME …]
+ * Each NAME.bench.ts in this folder exports a function that returns its figures by description.
  */
 export type Bench = () => Promise<Readonly<Record<string, string>>>;
 

@@ -1,4 +1,4 @@
-/** A square picture painted all over: soft spots of many colours, with the fine noise that brushes leave. */
+/** A PNG full of soft, overlapping spots, which compresses about as badly as a real painting. */
 export async function paintLayer(side: number, seed: number): Promise<Uint8Array<ArrayBuffer>> {
   const canvas = new OffscreenCanvas(side, side);
   const context = canvas.getContext('2d')!;

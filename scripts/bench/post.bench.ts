@@ -5,7 +5,7 @@ type PostWindow = Window & {
   publish?: () => Promise<{ readonly preparing: Frames; readonly sending: Frames }>;
 };
 
-/** How smoothly the app goes on while nine canvases of 2048 × 2048 are put together and sent. */
+/** Frame times while nine canvases of 2048 × 2048 are composed and published. */
 export default async function measurePost() {
   const page = await servePage('post.page.tsx');
   try {
@@ -16,7 +16,7 @@ export default async function measurePost() {
       await tab.waitForFunction(isReady, undefined, { timeout: 120_000 });
       return tab.evaluate(() => (window as PostWindow).publish!());
     });
-    return { ...figuresOf('putting them together', preparing), ...figuresOf('sending them', sending) };
+    return { ...figuresOf('composing the pictures', preparing), ...figuresOf('uploading them', sending) };
   } finally {
     page.stop();
   }

@@ -18,13 +18,12 @@ import { connectBrowserHost } from '../../host/browser.ts';
 import { watchFrames } from './frames.ts';
 import { paintLayer } from './paintedLayer.ts';
 
-/** Somebody who publishes nine large canvases at once. */
 const side = 2048;
 
 connectBrowserHost();
 await signInByPhone();
 CanvasStorage.bindAccount(container.read(currentUserIdProvider)!);
-// As the engine stores them: pictures of the browser take several times as long to read.
+// Written like the engine's own files, which are faster to read than the browser's.
 const layers = await Promise.all(
   [1, 2].map(async (seed) => writePng(readPng(await paintLayer(side, seed))!)),
 );

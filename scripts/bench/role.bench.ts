@@ -3,7 +3,7 @@ import { servePage, withProfile } from './pages.ts';
 
 type RoleWindow = Window & { save?: () => Promise<Frames> };
 
-/** How smoothly the page goes on while a role with twelve photos and a film is sent. */
+/** Frame times while a role with twelve photos and a video is saved. */
 export default async function measureRole() {
   const page = await servePage('role.page.tsx');
   try {
@@ -14,7 +14,7 @@ export default async function measureRole() {
       await tab.waitForFunction(isReady, undefined, { timeout: 120_000 });
       return tab.evaluate(() => (window as RoleWindow).save!());
     });
-    return figuresOf('saving it', frames);
+    return figuresOf('saving a role', frames);
   } finally {
     page.stop();
   }

@@ -14,7 +14,6 @@ import '../../src/ui/theme.css';
 import { watchFrames } from './frames.ts';
 import { paintLayer } from './paintedLayer.ts';
 
-/** Somebody who saves a role with as much as people give one. */
 const side = 2048;
 const filmSize = 30 * 1024 ** 2;
 

@@ -7,8 +7,8 @@ import { saveCheckpoint } from '../../src/canvas/documents/save.ts';
 import { paintLayer } from './paintedLayer.ts';
 
 /*
- * Works on stored canvases without a drawing page. Each picture tells by its colour, its size and its place which
- * layer it belongs to and how often that was painted, so that any mix-up shows.
+ * Saves canvases without a drawing page. The colour, size and position of each picture encode its layer and version,
+ * so that any mix-up shows.
  */
 
 const size = { width: 1200, height: 900 };
@@ -16,13 +16,13 @@ const size = { width: 1200, height: 900 };
 interface Layer {
   readonly layerId: number;
   readonly stableLayerId: string;
-  /** Tells the layer apart from all others, of other canvases too; it is also its name. */
+  /** Unique across all canvases; also the layer's name. */
   readonly mark: number;
-  /** How often it was painted; 0 for an empty layer. */
+  /** Counts the changes; 0 for an empty layer. */
   readonly version: number;
 }
 
-/** What a canvas shows, the bottom layer first. */
+/** A canvas as text, bottom layer first. */
 export type Picture = readonly string[];
 
 const describe = ({ mark, version }: Pick<Layer, 'mark' | 'version'>) => `${mark}:${version}`;
@@ -44,7 +44,7 @@ export const saves = {
     return [(await create('A')).id, (await create('B')).id];
   },
 
-  /** Draws and saves until the tab ends. Tells what it is about to save, and when that is done. */
+  /** Changes and saves the canvas until the tab is killed. Reports each state before and after saving it. */
   async draw(
     canvasId: string,
     tell: (event: { picture: Picture; isSaved: boolean }) => Promise<void>,
@@ -78,7 +78,6 @@ export const saves = {
     }
   },
 
-  /** What is stored, or what is wrong with it. */
   async look(canvasId: string): Promise<{ readonly picture: Picture; readonly notice: string | undefined }> {
     const { layers, notice } = await CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
     const picture = layers.map(async ({ name, imgPath, offsetX, offsetY }) => {
@@ -98,7 +97,7 @@ export const saves = {
   },
 };
 
-/** How long it takes to save one of eight painted layers of 2048 × 2048, to read the canvas, and to list 500. */
+/** Times saving one of eight full layers of 2048 × 2048, reading that canvas, and listing 500 canvases. */
 export async function measureStore() {
   CanvasStorage.bindAccount(7);
   const side = 2048;

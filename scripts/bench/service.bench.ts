@@ -6,13 +6,14 @@ import { currentPeriod } from '../../service/community/roleRecords.ts';
 import type { Device } from '../../service/sessions.ts';
 
 /*
- * How long the service works on a request when many people have been there for long. It does one thing at a time, so
- * all others wait as long: no request may take more than 50 ms.
+ * CPU time per request on a large database. The service handles one request at a time, so none may take longer than
+ * 50 ms.
  */
 
+/** SQL for a random integer from 1. */
 const dice = (sides: number) => `1 + abs(random()) % ${sides}`;
 
-/** So many characters, some of which stand nearly everywhere. */
+/** SQL for random text of this length. A few characters are very frequent. */
 const words = (length: number) =>
   Array.from(
     { length },
@@ -20,8 +21,8 @@ const words = (length: number) =>
   ).join(' || ');
 
 /**
- * Fills the tables: 100,000 people and works, a million likes, a million follows. "numbers" has each n from 1 to
- * 100,000; "viewer" is the account that asks. Work 1 has 10,000 comments, author 1 has 5,000 works.
+ * 100,000 users and works, a million likes and follows. Work 1 has 10,000 comments, user 1 has 5,000 works. The table
+ * "numbers" has each n from 1 to 100,000; "viewer" is the account that sends the requests.
  */
 const filling = (viewer: number): readonly string[] => [
   `insert into users (id, nickname, zenva_id, created_at, last_login_at)
@@ -70,13 +71,12 @@ const filling = (viewer: number): readonly string[] => [
   `insert into seen_works select ${viewer}, id, 1 from works order by heat desc limit 200`,
 ];
 
-/** A place in the middle of a list by "heat" or "fresh". */
+/** A cursor in the middle of the feed. */
 const middle = 1_770_000_000_000_000;
 
-/** What is asked for, and with which body where something is sent. */
 const requests = (viewer: number): Readonly<Record<string, readonly [path: string, body?: object]>> => ({
   'signing in': ['/auth/login/oauth', { provider: 'WECHAT', token: 'test:小林' }],
-  'the own record': ['/users/me'],
+  'my account': ['/users/me'],
   'a work': ['/community/works/50000'],
   'recommended works': ['/community/works/feed'],
   'recommended works, further down': [`/community/works/feed?cursor=${middle}`],
@@ -85,23 +85,23 @@ const requests = (viewer: number): Readonly<Record<string, readonly [path: strin
   'the hot works of a tag': ['/community/works/feed?tagId=1&sort=0'],
   'the latest works of a tag': ['/community/works/feed?tagId=1&sort=1'],
   'an author of 5,000 works': ['/community/users/1/works'],
-  'the own 5,000 likes': [`/community/users/${viewer}/likes`],
-  'the own 5,000 collected works': [`/community/users/${viewer}/collects`],
+  'my 5,000 liked works': [`/community/users/${viewer}/likes`],
+  'my 5,000 collected works': [`/community/users/${viewer}/collects`],
   '10,000 comments': ['/community/comments?workId=1'],
   '50,000 followers': [`/community/users/${viewer}/followers`],
-  'who of 1,000 followed people has published lately': [`/community/users/${viewer}/following/updated`],
-  'the rank of 100,000 roles': ['/community/search/role-rank?period=week&limit=30'],
+  'which of 1,000 followed people have published lately': [`/community/users/${viewer}/following/updated`],
+  'the ranking of 100,000 roles': ['/community/search/role-rank?period=week&limit=30'],
   '10,000 notifications': ['/community/notifications?type=1'],
-  'how many of them are new': ['/community/notifications/unread'],
-  'a search for what all works have': ['/community/search?type=content&keyword=作品'],
+  'the number of unread notifications': ['/community/notifications/unread'],
+  'a search that matches all works': ['/community/search?type=content&keyword=作品'],
   'a search for one character': ['/community/search?type=content&keyword=一'],
-  'a search for two that stand in texts alone': ['/community/search?type=content&keyword=丁七'],
-  'a search for the latest': ['/community/search?type=content&keyword=一&sort=latest'],
-  'a search for what nobody has written': [`/community/search?type=content&keyword=${'画'.repeat(60)}`],
-  'a search for people whose names are much alike': ['/community/search?type=user&keyword=创作者'],
+  'a search for two characters that only occur in texts': ['/community/search?type=content&keyword=丁七'],
+  'a search, latest first': ['/community/search?type=content&keyword=一&sort=latest'],
+  'a search without results': [`/community/search?type=content&keyword=${'画'.repeat(60)}`],
+  'a search for people with similar names': ['/community/search?type=user&keyword=创作者'],
   'a search for roles': ['/community/search?type=role&keyword=一'],
   'a search for tags': ['/community/search?type=tag&keyword=tag1'],
-  'what a search begins with': ['/community/search/discovery'],
+  'the start page of the search': ['/community/search/discovery'],
 });
 
 export default async function measureService() {
@@ -117,7 +117,7 @@ export default async function measureService() {
 
     store.run(`create temp table numbers as with recursive numbers (n) as
       (select 1 union all select n + 1 from numbers where n < 100000) select n from numbers`);
-    // Triggers count each row as it comes; here the counts are known.
+    // Without the triggers, which update the counts row by row.
     const triggers = store.all<{ readonly name: string; readonly sql: string }>(
       "select name, sql from sqlite_master where type = 'trigger'",
     );
@@ -134,16 +134,16 @@ export default async function measureService() {
           headers,
           ...(body && { method: 'POST', body: JSON.stringify(body) }),
         });
-        // Time of the processor, so that other programs don't count.
+        // CPU time, so that other programs don't matter.
         const { user, system } = process.cpuUsage(start);
         times.push((user + system) / 1000);
         const { code } = (await response.json()) as { readonly code: number };
-        if (code !== 0) throw new Error(`${path} is refused: ${code}`);
+        if (code !== 0) throw new Error(`${path} failed with code ${code}`);
       }
-      // The first ones compile the code.
+      // Without the first requests, which include compiling the code.
       const sorted = times.slice(20).toSorted((a, b) => a - b);
       const at = (part: number) => `${sorted[Math.floor((sorted.length - 1) * part)]!.toFixed(1)} ms`;
-      figures[`${meaning} (95 %: ${at(0.95)}, longest: ${at(1)})`] = at(0.5);
+      figures[`${meaning} (95th percentile: ${at(0.95)}, longest: ${at(1)})`] = at(0.5);
     }
     return figures;
   } finally {

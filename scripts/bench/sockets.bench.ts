@@ -7,28 +7,27 @@ import { openService } from '../../service/api.ts';
 import { median, runService } from './pages.ts';
 
 const people = 10_000;
-/** So many knock at the same time. */
-const together = 200;
+const connectionsAtOnce = 200;
 
-/** What it costs the service that many people have the app in front of them, and how soon one of them hears. */
+/** Memory of the service with many open sockets, and the delay of a push message. */
 export default async function measureSockets() {
   const folder = mkdtempSync(join(tmpdir(), 'zenvo-bench-'));
   const { ids, tokens, follower } = signInMany(join(folder, 'data'));
-  // No page is asked for.
+  // The service won't start without a built app.
   mkdirSync(join(folder, 'dist'));
   writeFileSync(join(folder, 'dist/index.html'), '');
   const service = await runService(folder);
   const sockets: WebSocket[] = [];
   try {
-    const before = memoryOf(service.processId);
+    const before = megabytesOf(service.processId);
     const address = `${service.url.replace('http', 'ws')}api/v1/push/ws`;
-    for (let first = 0; first < people; first += together) {
-      const some = tokens.slice(first, first + together);
+    for (let first = 0; first < people; first += connectionsAtOnce) {
+      const some = tokens.slice(first, first + connectionsAtOnce);
       const opened = some.map((token) => new WebSocket(address, ['bearer', token]));
       await Promise.all(opened.map((socket) => once(socket, 'open')));
       sockets.push(...opened);
     }
-    const after = memoryOf(service.processId);
+    const after = megabytesOf(service.processId);
 
     const times: number[] = [];
     for (let count = 0; count < 50; count += 1) {
@@ -41,14 +40,14 @@ export default async function measureSockets() {
         headers: { 'X-Device-Id': follower.deviceId, Authorization: `Bearer ${follower.token}` },
       });
       const { code } = (await answer.json()) as { readonly code: number };
-      if (code !== 0) throw new Error(`Following is refused: ${code}`);
+      if (code !== 0) throw new Error(`Following failed with code ${code}`);
       await heard;
       times.push(performance.now() - start);
     }
     return {
       'memory of the service with 10,000 open sockets': `${after.toFixed(0)} MB`,
       'without them': `${before.toFixed(0)} MB`,
-      'from a follow to the device that hears of it': `${median(times).toFixed(1)} ms`,
+      'from a follow to the push message about it': `${median(times).toFixed(1)} ms`,
     };
   } finally {
     for (const socket of sockets) socket.terminate();
@@ -79,8 +78,7 @@ function signInMany(dataFolder: string) {
   }
 }
 
-/** What a process holds, in megabytes. */
-function memoryOf(processId: number): number {
+function megabytesOf(processId: number): number {
   const [, size] = /VmRSS:\s+(\d+) kB/.exec(readFileSync(`/proc/${processId}/status`, 'utf8'))!;
   return Number(size) / 1024;
 }

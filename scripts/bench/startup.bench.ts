@@ -13,8 +13,7 @@ import { median, servePage, signIn } from './pages.ts';
 const runs = 25;
 
 /**
- * How much and how long it takes until somebody who has used the app before, but has no copy of it, sees a tab. The feed
- * that they saw last is there to show.
+ * Time until a returning user sees the first tab. The browser cache is empty, but the last feed is stored on the device.
  */
 export default async function measureStartup() {
   const [app, bare] = [await servePage(), await servePage('bare.page.tsx')];
@@ -22,13 +21,13 @@ export default async function measureStartup() {
   await signInFor(profile, app.url);
   const browser = await startUnwatchedBrowser(profile);
   try {
-    // A browser keeps what it stores for each address apart, so both people can take turns in one.
+    // Storage is separate per origin, so member and guest can share a browser.
     const pages = { member: app.url, guest: app.url.replace('localhost', '127.0.0.1'), bare: bare.url };
-    await browser.open(pages.member, feedIsKept);
-    await browser.open(pages.guest, feedIsKept);
+    await browser.open(pages.member, feedIsStored);
+    await browser.open(pages.guest, feedIsStored);
     const times = { member: [] as number[], guest: [] as number[], bare: [] as number[] };
     let scripts: readonly string[] = [];
-    // In turns, so that all meet the same moods of the machine. The first time is for the browser to come to itself.
+    // In turns, so that load on the machine affects all alike. The first run is a warm-up.
     for (let run = 0; run <= runs; run += 1) {
       for (const name of ['member', 'guest', 'bare'] as const) {
         const opened = await browser.open(pages[name]);
@@ -42,16 +41,16 @@ export default async function measureStartup() {
     const bareTime = median(times.bare);
     const figure = (time: number) => `${time.toFixed(0)} ms, ${(time / bareTime).toFixed(2)} ×`;
     return {
-      'scripts that the first screen needs, gzipped': `${(sizes.reduce((a, b) => a + b, 0) / 1024).toFixed(1)} KiB`,
-      'until a bare React page shows something': `${bareTime.toFixed(0)} ms`,
-      'until a guest sees the first tab, and as a multiple': figure(median(times.guest)),
+      'scripts of the first screen, gzipped': `${(sizes.reduce((a, b) => a + b, 0) / 1024).toFixed(1)} KiB`,
+      'until a bare React page renders': `${bareTime.toFixed(0)} ms`,
+      'until a guest sees the first tab, and as a multiple of the bare page': figure(median(times.guest)),
       'the same for somebody who is signed in': figure(median(times.member)),
     };
   } finally {
     app.stop();
     bare.stop();
     await browser.stop();
-    // Its other processes write for a moment longer.
+    // The browser's other processes still write for a moment.
     await rm(profile, { recursive: true, force: true, maxRetries: 10 });
   }
 }
@@ -80,7 +79,7 @@ interface Answer {
   readonly error?: { readonly message: string };
 }
 
-/** Runs in the page, before all else. */
+/** Runs in the page before its own scripts. */
 const watchForTab = `
   localStorage.setItem('zenvo.has_agreed_privacy', 'true');
   globalThis.firstTab = new Promise((resolve) => {
@@ -92,8 +91,8 @@ const watchForTab = `
     })();
   });`;
 
-/** The feed is stored when it comes, at the same time as its pictures are shown. */
-const feedIsKept = `
+/** Resolves once the feed is on the screen, and so stored. */
+const feedIsStored = `
   new Promise((resolve) => {
     (function look() {
       const hasFeed = [...document.images].some(({ src, complete }) => src.startsWith('blob:') && complete);
@@ -102,8 +101,8 @@ const feedIsKept = `
   })`;
 
 /**
- * As people have it. The driver of our tests listens to all that a page logs and requests, and the browser then looks
- * up where in the scripts each comes from: that alone doubles the time of a start.
+ * Starts a browser without Playwright, which listens to every log line and request of a page. The browser then looks
+ * up the source position of each, and that alone doubles the startup time.
  */
 async function startUnwatchedBrowser(profile: string) {
   const args = ['--headless=new', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${profile}`];
@@ -142,7 +141,7 @@ async function startUnwatchedBrowser(profile: string) {
   };
   const other = await newPage();
   return {
-    async open(url: string, lastThing?: string): Promise<Opened> {
+    async open(url: string, waitFor?: string): Promise<Opened> {
       await send('Network.clearBrowserCache', {}, other.sessionId);
       const { targetId, sessionId } = await newPage();
       await send('Page.enable', {}, sessionId);
@@ -150,7 +149,7 @@ async function startUnwatchedBrowser(profile: string) {
       await send('Page.navigate', { url }, sessionId);
       const wait = { expression: 'firstTab', awaitPromise: true, returnByValue: true };
       const { result } = await send<{ result: { value: Opened } }>('Runtime.evaluate', wait, sessionId);
-      if (lastThing) await send('Runtime.evaluate', { expression: lastThing, awaitPromise: true }, sessionId);
+      if (waitFor) await send('Runtime.evaluate', { expression: waitFor, awaitPromise: true }, sessionId);
       await send('Target.closeTarget', { targetId });
       return result.value;
     },

@@ -6,7 +6,7 @@ declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
 
 const ms = (times: readonly number[]) => `${median(times).toFixed(1)} ms`;
 
-/** How long people wait for stored canvases, and how soon what they draw is safe. */
+/** Times to open and save canvases. */
 export default async function measure() {
   return withProfile(async (context) => ({
     ...(await measureDrawing(context)),
@@ -45,8 +45,8 @@ async function measureDrawing(context: BrowserContext) {
       await page.close();
     }
     return {
-      'to open 8 full layers of 2048 × 2048 to draw on': ms(opening),
-      'to save a stroke on them': ms(saving),
+      'to open a canvas with 8 full layers of 2048 × 2048': ms(opening),
+      'to save a stroke on it': ms(saving),
     };
   } finally {
     served.stop();
@@ -61,8 +61,8 @@ async function measureAlone(context: BrowserContext) {
     await page.waitForFunction(() => 'measureStore' in globalThis);
     const { saving, reading, listing } = await page.evaluate(() => measureStore());
     return {
-      'the same for a whole new layer, without the page': ms(saving),
-      'to read the records of such a canvas': ms(reading),
+      'to save a full layer, without the drawing page': ms(saving),
+      'to read such a canvas': ms(reading),
       'to list 500 canvases': ms(listing),
     };
   } finally {

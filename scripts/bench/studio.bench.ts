@@ -2,7 +2,7 @@ import { median, servePage, withBrowser } from './pages.ts';
 
 type StudioWindow = Window & { scrollStudio?: () => Promise<readonly number[]> };
 
-/** How smoothly a studio with 500 canvases scrolls, on a phone. */
+/** Scrolling through a studio with 500 canvases on a phone. */
 export default async function measureStudio() {
   const page = await servePage('studio.page.tsx');
   try {
@@ -17,9 +17,9 @@ export default async function measureStudio() {
     const total = times.reduce((sum, time) => sum + time, 0);
     const late = times.filter((time) => time > 25).length;
     return {
-      'frames a second, scrolling through 500 canvases': ((1000 * times.length) / total).toFixed(1),
-      'a frame in the middle': `${median(times).toFixed(1)} ms`,
-      'frames that came too late': `${late} of ${times.length}`,
+      'frames per second, scrolling through 500 canvases': ((1000 * times.length) / total).toFixed(1),
+      'median frame': `${median(times).toFixed(1)} ms`,
+      'late frames': `${late} of ${times.length}`,
     };
   } finally {
     page.stop();

@@ -12,7 +12,6 @@ import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import '../../src/ui/theme.css';
 import { connectBrowserHost } from '../../host/browser.ts';
 
-/** The studio of somebody who draws a lot. */
 const count = 500;
 const sizes = [
   [768, 1024],
@@ -41,7 +40,7 @@ for (const [index, canvas] of canvases.entries()) {
   } else await copyFile(thumbnailPathOf(like.id), thumbnailPathOf(canvas.id));
 }
 
-/** As hard to unpack as a painting. */
+/** A picture that takes as long to decode as a real painting. */
 async function paint(index: number): Promise<Uint8Array<ArrayBuffer>> {
   const [width, height] = sizes[index % sizes.length]!;
   const context = new OffscreenCanvas(width, height).getContext('2d')!;
@@ -59,17 +58,16 @@ pages.push({ content: <CompositionPage /> });
 document.querySelector<HTMLElement>('#root')!.style.height = '100%';
 createRoot(document.querySelector('#root')!).render(<AppScreen />);
 
-/** A finger's quick way down, in pixels a frame. */
-const speed = 45;
+const pixelsPerFrame = 45;
 
-/** Scrolls through all of it, and answers how long each frame took, in milliseconds. */
+/** Scrolls to the end; returns the duration of each frame in milliseconds. */
 async function scroll(): Promise<readonly number[]> {
   const frame = () => new Promise<number>(requestAnimationFrame);
   const scroller = document.querySelector('main [class*=scroller]')!;
   const times: number[] = [];
   let last = await frame();
   while (scroller.scrollTop < scroller.scrollHeight - scroller.clientHeight - 1) {
-    scroller.scrollTop += speed;
+    scroller.scrollTop += pixelsPerFrame;
     const now = await frame();
     times.push(now - last);
     last = now;

@@ -2,13 +2,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright';
 import { servePage, signIn, withBrowser } from './pages.ts';
 
-/** So long after a tap nothing new comes to the screen, in milliseconds. */
-const rest = 900;
+/** By then, the screen has settled after a tap. */
+const settleMs = 900;
 
 const back = 'back';
 
-/** Every kind of screen once, as somebody on a phone meets them. */
-const walk: readonly (string | readonly [screen: string, button: string | RegExp])[] = [
+/** One screen of each kind. */
+const tour: readonly (string | readonly [screen: string, button: string | RegExp])[] = [
   ['a feed', '推荐'],
   ['a work', '云比山还高的那天'],
   ['comments', /^评论，/],
@@ -44,7 +44,7 @@ const walk: readonly (string | readonly [screen: string, button: string | RegExp
 
 type TapWindow = Window & { slowestAnswer?: number };
 
-/** How long a tap waits until something changes on the screen: the slowest of the walk. */
+/** Time from a tap to the first change on the screen, for the slowest taps of a tour through the app. */
 export default async function measureTaps() {
   const app = await servePage();
   try {
@@ -61,12 +61,12 @@ export default async function measureTaps() {
         await tab.addInitScript(watchAnswers);
         await tab.goto(app.url);
         await signIn(tab, `1380000000${slowdown}`);
-        await wait(rest);
+        await wait(settleMs);
         const session = await tab.context().newCDPSession(tab);
         await session.send('Emulation.setCPUThrottlingRate', { rate: slowdown });
-        return walkThrough(tab);
+        return takeTour(tab);
       });
-      const machine = slowdown === 1 ? '' : `, with a processor ${slowdown} times slower`;
+      const machine = slowdown === 1 ? '' : `, with a CPU ${slowdown} times slower`;
       for (const [screen, time] of answers.toSorted((a, b) => b[1] - a[1]).slice(0, 5)) {
         figures[`from the tap to ${screen}${machine}`] = `${time} ms`;
       }
@@ -88,26 +88,26 @@ function watchAnswers(): void {
   }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit);
 }
 
-/** From each touch until the screen has changed, in milliseconds; the browser rounds it to 8. */
-async function walkThrough(tab: Page): Promise<readonly (readonly [screen: string, time: number])[]> {
+/** Times are in milliseconds; the browser rounds them to 8. */
+async function takeTour(tab: Page): Promise<readonly (readonly [screen: string, time: number])[]> {
   const answers: [string, number][] = [];
-  for (const step of walk) {
+  for (const step of tour) {
     if (typeof step === 'string') {
       await tab.goBack();
-      await wait(rest);
+      await wait(settleMs);
       continue;
     }
     const [screen, name] = step;
     await tab.evaluate(() => delete (window as TapWindow).slowestAnswer);
     await tapOn(tab, name);
-    await wait(rest);
+    await wait(settleMs);
     const time = await tab.evaluate(() => (window as TapWindow).slowestAnswer ?? 0);
     answers.push([screen, time]);
   }
   return answers;
 }
 
-/** Pages that lie below and tabs beside have buttons of the same names. */
+/** Taps the button that is on the screen: covered pages and other tabs have buttons of the same name. */
 async function tapOn(tab: Page, name: string | RegExp): Promise<void> {
   const [button, link, part] = (['button', 'link', 'tab'] as const).map((role) =>
     tab.getByRole(role, { name, exact: true }),
@@ -122,5 +122,5 @@ async function tapOn(tab: Page, name: string | RegExp): Promise<void> {
     await tab.touchscreen.tap(x, y);
     return;
   }
-  throw new Error(`Nothing on the screen is called ${String(name)}`);
+  throw new Error(`Not on the screen: ${String(name)}`);
 }

@@ -1,53 +1,39 @@
-import type { Page } from 'playwright';
-import type { KillRun } from './main.ts';
-import { isEnd, wait, type MortalBrowser } from './mortalBrowser.ts';
+import { isCrash, wait, type KillableBrowser } from './killableBrowser.ts';
+import { KillRun, type Victim } from './killRun.ts';
 
-/** What the page offers. */
 declare const drafts: (typeof import('../bench/drafts.page.ts'))['drafts'];
 declare const tell: (version: number) => Promise<void>;
 
-/** Writes a post without a pause. What was kept must be there, with all of its pictures. */
-export class DraftsRun implements KillRun {
-  readonly #browser: MortalBrowser;
-  readonly #url: string;
-  readonly longestLoss = 0;
-
-  constructor(browser: MortalBrowser, url: string) {
-    this.#browser = browser;
-    this.#url = url;
+/** Edits a post without pause. Saved changes must survive, with all their pictures. */
+export class DraftsRun extends KillRun {
+  constructor(browser: KillableBrowser, url: string) {
+    super(browser, url, 'drafts');
   }
 
-  async moment(end: 'tab' | 'browser'): Promise<string | undefined> {
-    const page = await this.#open();
+  async run(victim: Victim): Promise<string | undefined> {
+    const page = await this.openPage();
     const failures: string[] = [];
-    let kept = 0;
+    let saved = 0;
     let begin!: () => void;
     const hasBegun = new Promise<void>((resolve) => (begin = resolve));
     await page.exposeFunction('tell', (version: number) => {
-      kept = version;
+      saved = version;
       begin();
     });
     page
       .evaluate(() => drafts.write(tell))
       .catch((error: unknown) => {
-        if (!isEnd(error)) failures.push(String(error));
+        if (!isCrash(error)) failures.push(String(error));
       });
     await hasBegun;
     await wait(Math.random() * 1500);
-    if (end === 'browser') await this.#browser.endAll();
-    else await this.#browser.endTab(page);
+    await this.kill(victim, page);
 
-    const next = await this.#open();
+    const next = await this.openPage();
     const { version, problem } = await next.evaluate(() => drafts.look());
     if (problem) failures.push(problem);
-    if (version < kept) failures.push(`Change ${kept} was kept, and ${version} is the last one there`);
+    if (version < saved) failures.push(`Change ${saved} was saved, but the last one found is ${version}`);
     await next.close();
     return failures.join('\n') || undefined;
-  }
-
-  async #open(): Promise<Page> {
-    const page = await this.#browser.open(this.#url);
-    await page.waitForFunction(() => 'drafts' in globalThis);
-    return page;
   }
 }

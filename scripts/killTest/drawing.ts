@@ -1,11 +1,10 @@
 import type { Page } from 'playwright';
-import type { KillRun } from './main.ts';
-import { isEnd, wait, type MortalBrowser } from './mortalBrowser.ts';
+import { isCrash, wait, type KillableBrowser } from './killableBrowser.ts';
+import { KillRun, type Victim } from './killRun.ts';
 
-/** What the page offers. */
 declare const drawing: (typeof import('../bench/drawing.page.tsx'))['drawing'];
 
-/** Dots lie in a grid on the screen, clear of the tools. */
+/** The dots form a grid on the screen, clear of the tools. */
 const columns = 20;
 const rows = 14;
 const gap = 42;
@@ -15,69 +14,67 @@ const placeOf = (cell: number) => ({
   y: top + Math.floor(cell / columns) * gap,
 });
 
-/** What the canvas shows after each thing that was done. */
-interface Moment {
+/** What the canvas shows at some time. */
+interface State {
   readonly time: number;
   readonly cells: readonly number[];
   readonly layers: number;
 }
 
-/** By when a change must be saved: the device may rest from the last save, and the save itself takes some time. */
-const longest = 1500 + 5000;
+/** Changes older than this must be saved: the pause between two saves, and the time that a save takes. */
+const maxLossMs = 1500 + 5000;
 
 /**
- * Draws dots as people do: quickly, with pauses, on new layers, taking some back, on either page. The canvas must show exactly what it
- * showed at one moment, and that must not lie too far back.
+ * Draws dots with pauses, new layers and undo, on either drawing page. The stored canvas must match one of its former
+ * states, and a recent one.
  */
-export class DrawingRun implements KillRun {
-  readonly #browser: MortalBrowser;
-  readonly #url: string;
-  longestLoss = 0;
+export class DrawingRun extends KillRun {
   #canvasId = '';
-  #stored: Moment = { time: 0, cells: [], layers: 1 };
+  #stored: State = { time: 0, cells: [], layers: 1 };
   #nextCell = 0;
-  /** From pixels of the document to those of the screen. */
   #toScreen = (place: { readonly x: number; readonly y: number }) => place;
 
-  constructor(browser: MortalBrowser, url: string) {
-    this.#browser = browser;
-    this.#url = url;
+  constructor(browser: KillableBrowser, url: string) {
+    super(browser, url, 'drawing');
   }
 
-  async moment(end: 'tab' | 'browser'): Promise<string | undefined> {
-    const page = await this.#open();
-    if (!this.#canvasId || this.#nextCell > columns * rows - 60) await this.#begin(page);
+  async run(victim: Victim): Promise<string | undefined> {
+    const page = await this.openPage();
+    if (!this.#canvasId || this.#nextCell > columns * rows - 60) await this.#createCanvas(page);
     const place = Math.random() < 0.5 ? 'host' : 'own';
     const closed = page
       .evaluate(([id, on]) => drawing.open(id, on), [this.#canvasId, place] as const)
       .catch((error: unknown) => error);
-    const seen: Moment[] = [this.#stored];
-    const work = this.#draw(page, seen).catch((error: unknown) => (isEnd(error) ? undefined : String(error)));
+    const seen: State[] = [this.#stored];
+    const work = this.#draw(page, seen).catch((error: unknown) =>
+      isCrash(error) ? undefined : String(error),
+    );
     await wait(1000 + 14_000 * Math.random() ** 2);
-    const endTime = Date.now();
-    if (end === 'browser') await this.#browser.endAll();
-    else await this.#browser.endTab(page);
+    const killedAt = Date.now();
+    await this.kill(victim, page);
     const [problem, answer] = await Promise.all([work, closed]);
     if (problem) return problem;
-    if (!isEnd(answer)) return `the page has closed: ${String(answer)}`;
+    if (!isCrash(answer)) return `the page has closed by itself: ${String(answer)}`;
 
-    const next = await this.#open();
+    const next = await this.openPage();
     const { notice, cells, layers } = await this.#look(next);
     await next.close();
-    const left = seen.findLastIndex((one) => one.layers === layers && one.cells.join() === cells.join());
-    const safe = seen.findLastIndex((_, i) => seen[i]!.time + longest < endTime);
+    const left = seen.findLastIndex(
+      (state) => state.layers === layers && state.cells.join() === cells.join(),
+    );
+    const safe = seen.findLastIndex((_, i) => seen[i]!.time + maxLossMs < killedAt);
     this.#stored = { time: 0, cells, layers };
     if (left < Math.max(0, safe) || notice) {
       const expected = JSON.stringify(seen.slice(Math.max(0, safe)));
-      return `on the page of ${place}: ${layers} layers with ${cells.join(' ')} ${notice ?? ''} instead of ${expected}`;
+      return `on the ${place} page: ${layers} layers with ${cells.join(' ')} ${notice ?? ''} instead of ${expected}`;
     }
     const firstLost = seen[left + 1];
-    if (firstLost) this.longestLoss = Math.max(this.longestLoss, endTime - firstLost.time);
+    if (firstLost) this.longestLossMs = Math.max(this.longestLossMs, killedAt - firstLost.time);
     return undefined;
   }
 
-  /** A new canvas. Two dots tell where the document lies on the screen. */
-  async #begin(page: Page): Promise<void> {
+  /** Creates a canvas, with two dots to find out where it lies on the screen. */
+  async #createCanvas(page: Page): Promise<void> {
     this.#canvasId = await page.evaluate(() => drawing.create());
     const closed = page.evaluate((id) => drawing.open(id), this.#canvasId);
     await isReady(page);
@@ -97,9 +94,9 @@ export class DrawingRun implements KillRun {
     this.#stored = { time: 0, cells: [0, columns * rows - 1], layers: 1 };
   }
 
-  async #draw(page: Page, seen: Moment[]): Promise<undefined> {
+  async #draw(page: Page, seen: State[]): Promise<undefined> {
     await isReady(page);
-    // On the app's own page it may be open, and the document lies elsewhere then.
+    // On the app's own page, this panel may be open and shift the canvas.
     const panel = page.getByRole('button', { name: '收起 AI 面板' });
     await panel.click({ timeout: 1500 }).catch(() => undefined);
     await wait(500);
@@ -107,7 +104,7 @@ export class DrawingRun implements KillRun {
     for (;;) {
       const now = steps.at(-1)!;
       const kind = Math.random();
-      const show = (moment: Omit<Moment, 'time'>) => seen.push({ ...moment, time: Date.now() });
+      const show = (state: Omit<State, 'time'>) => seen.push({ ...state, time: Date.now() });
       if (kind < 0.06) await wait(2000 + Math.random() * 3000);
       else if (kind < 0.12 && steps.length > 1) {
         steps.pop();
@@ -139,12 +136,6 @@ export class DrawingRun implements KillRun {
       return isOff ? Number.NaN : Math.round(row) * columns + Math.round(column);
     });
     return { ...rest, cells: cells.toSorted((a, b) => a - b) };
-  }
-
-  async #open(): Promise<Page> {
-    const page = await this.#browser.open(this.#url);
-    await page.waitForFunction(() => 'drawing' in globalThis);
-    return page;
   }
 }
 

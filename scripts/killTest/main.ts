@@ -1,16 +1,19 @@
 import { servePage } from '../bench/pages.ts';
 import { DraftsRun } from './drafts.ts';
 import { DrawingRun } from './drawing.ts';
-import { MortalBrowser } from './mortalBrowser.ts';
+import { KillableBrowser } from './killableBrowser.ts';
 import { SavesRun } from './saves.ts';
 
 /*
- * Ends the app at random moments while somebody draws, and looks at what is left: npm run kill-test [MOMENTS]
- * Mostly the tab ends, every tenth time the whole browser. With "saves" as another word, only the saves run, without
- * a drawing page, one after the other; with "drafts", a post is written instead.
+ * Kills the app at random moments while it draws, then looks for lost or damaged pictures:
+ *
+ *   npm run kill-test [COUNT] [saves|drafts]
+ *
+ * Every tenth time it kills the whole browser, otherwise the tab. "saves" saves canvases without a drawing page;
+ * "drafts" edits a post.
  */
 const words = process.argv.slice(2);
-const moments = Number(words.find((word) => Number(word)) ?? 200);
+const count = Number(words.find((word) => Number(word)) ?? 200);
 const runs = {
   drawing: ['drawing.page.tsx', DrawingRun],
   saves: ['saves.page.ts', SavesRun],
@@ -19,40 +22,32 @@ const runs = {
 const [pageName, Run] =
   runs[words.includes('saves') ? 'saves' : words.includes('drafts') ? 'drafts' : 'drawing'];
 
-/** So many browsers work at the same time. */
-const lanes = 4;
-
-export interface KillRun {
-  /** Of work that was rightly not saved yet, in milliseconds. */
-  readonly longestLoss: number;
-  /** Works on a canvas until the app ends. Answers what is wrong with what is left. */
-  moment(end: 'tab' | 'browser'): Promise<string | undefined>;
-}
+const browsersAtOnce = 4;
 
 const served = await servePage(pageName);
 const failures: string[] = [];
-let [begun, done, longestLoss] = [0, 0, 0];
-const lane = async () => {
-  const browser = new MortalBrowser();
+let [started, done, longestLossMs] = [0, 0, 0];
+const runInBrowser = async () => {
+  const browser = new KillableBrowser();
   try {
-    const run: KillRun = new Run(browser, served.url);
-    while (begun < moments) {
-      begun += 1;
-      const name = `moment ${begun}`;
-      const failure = await run.moment(begun % 10 === 0 ? 'browser' : 'tab');
+    const run = new Run(browser, served.url);
+    while (started < count) {
+      started += 1;
+      const name = `run ${started}`;
+      const failure = await run.run(started % 10 === 0 ? 'browser' : 'tab');
       if (failure) failures.push(`${name}: ${failure}`);
       done += 1;
-      longestLoss = Math.max(longestLoss, run.longestLoss);
-      process.stdout.write(`\r${done} of ${moments}, ${failures.length} failed `);
+      longestLossMs = Math.max(longestLossMs, run.longestLossMs);
+      process.stdout.write(`\r${done} of ${count}, ${failures.length} failed `);
     }
   } finally {
     await browser.remove();
   }
 };
 try {
-  await Promise.all(Array.from({ length: lanes }, lane));
+  await Promise.all(Array.from({ length: browsersAtOnce }, runInBrowser));
 } finally {
   served.stop();
 }
-console.log(`\nAt most the last ${(longestLoss / 1000).toFixed(1)} s were lost\n${failures.join('\n')}`);
+console.log(`\nAt most the last ${(longestLossMs / 1000).toFixed(1)} s were lost\n${failures.join('\n')}`);
 process.exitCode = failures.length > 0 ? 1 : 0;

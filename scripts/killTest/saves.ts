@@ -1,28 +1,22 @@
-import type { Page } from 'playwright';
 import type { Picture } from '../bench/saves.page.ts';
-import type { KillRun } from './main.ts';
-import { isEnd, wait, type MortalBrowser } from './mortalBrowser.ts';
+import { isCrash, wait, type KillableBrowser } from './killableBrowser.ts';
+import { KillRun, type Victim } from './killRun.ts';
 
-/** What the page offers. */
 declare const saves: (typeof import('../bench/saves.page.ts'))['saves'];
 declare const tell: (event: Told) => Promise<void>;
 type Told = Parameters<Parameters<(typeof saves)['draw']>[1]>[0];
 
-/** Saves two canvases in turns, without a pause. What was saved must be there, in the picture of one moment. */
-export class SavesRun implements KillRun {
-  readonly #browser: MortalBrowser;
-  readonly #url: string;
+/** Saves two canvases in turn, without pause. Each must show a state that was completely saved. */
+export class SavesRun extends KillRun {
   readonly #stored = new Map<string, Picture>();
-  readonly longestLoss = 0;
   #count = 0;
 
-  constructor(browser: MortalBrowser, url: string) {
-    this.#browser = browser;
-    this.#url = url;
+  constructor(browser: KillableBrowser, url: string) {
+    super(browser, url, 'saves');
   }
 
-  async moment(end: 'tab' | 'browser'): Promise<string | undefined> {
-    const page = await this.#open();
+  async run(victim: Victim): Promise<string | undefined> {
+    const page = await this.openPage();
     const failures: string[] = [];
     if (this.#stored.size === 0) {
       for (const id of await page.evaluate(() => saves.begin())) {
@@ -30,7 +24,7 @@ export class SavesRun implements KillRun {
       }
     }
     const canvasId = [...this.#stored.keys()][(this.#count += 1) % 2]!;
-    /** What may be left: what was saved last, and what was about to be. */
+    // The last saved state, and those being saved.
     let possible = [this.#stored.get(canvasId)!];
     let begin!: () => void;
     const hasBegun = new Promise<void>((resolve) => (begin = resolve));
@@ -41,14 +35,13 @@ export class SavesRun implements KillRun {
     page
       .evaluate((id) => saves.draw(id, tell), canvasId)
       .catch((error: unknown) => {
-        if (!isEnd(error)) failures.push(String(error));
+        if (!isCrash(error)) failures.push(String(error));
       });
     await hasBegun;
     await wait(Math.random() * 1500);
-    if (end === 'browser') await this.#browser.endAll();
-    else await this.#browser.endTab(page);
+    await this.kill(victim, page);
 
-    const next = await this.#open();
+    const next = await this.openPage();
     for (const [id, before] of this.#stored) {
       const { picture, notice } = await next.evaluate((one) => saves.look(one), id);
       const allowed = id === canvasId ? possible : [before];
@@ -59,11 +52,5 @@ export class SavesRun implements KillRun {
     }
     await next.close();
     return failures.join('\n') || undefined;
-  }
-
-  async #open(): Promise<Page> {
-    const page = await this.#browser.open(this.#url);
-    await page.waitForFunction(() => 'saves' in globalThis);
-    return page;
   }
 }

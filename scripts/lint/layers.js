@@ -1,11 +1,8 @@
 import { dirname, join, relative } from 'node:path';
 
-/*
- * Which folder may import from which. Code imports from the folders before its own; a lower layer reaches a higher one
- * through a hook that app/main.tsx sets.
- */
+/* The lint rule for imports between folders. ARCHITECTURE.md explains the layers. */
 
-/** Folders of src/, the lowest first; those on one line don't know each other. */
+/** Folders of src/, lowest first. Folders on the same line can't import each other. */
 const layers = [
   ['core'],
   ['data'],
@@ -20,7 +17,7 @@ const layers = [
   ['app'],
 ];
 
-/** What only the interface may know. */
+/** These may not import React. */
 const belowViews = new Set(['core', 'data']);
 
 /** The engine knows the core alone; the host's pages show plain views, too. The workbench shows what it likes. */
@@ -37,7 +34,7 @@ function placeOf(path) {
 function faultOf(from, to) {
   if (from.program === 'service') {
     return to.program === 'src' || to.program === 'host'
-      ? 'The service and the app only share HTTP.'
+      ? 'The service and the app share no code, only HTTP.'
       : undefined;
   }
   if (from.program === 'host') {
@@ -51,26 +48,26 @@ function faultOf(from, to) {
   }
   if (from.program !== 'src' || from.rank < 0) return undefined;
   if (to.program === 'host' || to.program === 'service')
-    return 'Only the entry files know what stands in for a host or a service.';
+    return 'Only the entry files import the browser host. The service is reached over HTTP.';
   if (from.layer === 'features' && to.layer === 'features' && from.feature !== to.feature) {
-    return "No feature imports another: what two of them need moves down a layer, another's page is opened by its location.";
+    return "Features can't import each other. Move shared code down a layer, or open the other feature's page by its location.";
   }
   const isAbove = to.rank > from.rank || (to.rank === from.rank && to.layer !== from.layer);
   return isAbove
-    ? `${from.layer} lies below ${to.layer}, or beside it: ${layers.map((names) => names.join(', ')).join(' < ')}.`
+    ? `${from.layer} can't import ${to.layer}. From low to high: ${layers.map((names) => names.join(', ')).join(' < ')}.`
     : undefined;
 }
 
 const order = {
   create(context) {
     const file = context.filename;
-    // Tests, and what helps them (`testPage.tsx`), put all together.
+    // Tests and their helpers (`testPage.tsx`) may import anything.
     if (/\.test\.tsx?$|\/test[A-Z]\w*\.tsx?$/.test(file)) return {};
     const from = placeOf(file);
     const check = (source) => {
       if (typeof source?.value !== 'string') return;
       if (source.value.startsWith('react') && from.program === 'src' && belowViews.has(from.layer)) {
-        context.report({ node: source, message: 'Nothing below a view knows React.' });
+        context.report({ node: source, message: "src/core and src/data can't import React." });
       }
       if (!source.value.startsWith('.')) return;
       const message = faultOf(from, placeOf(join(dirname(file), source.value)));

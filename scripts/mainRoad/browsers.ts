@@ -6,20 +6,17 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { freePort } from '../bench/pages.ts';
 
-/*
- * Firefox and WebKit as Debian has them. Both know the commands of WebDriver: Firefox over a socket of its own, WebKit
- * over HTTP.
- */
+/* Drives Debian's Firefox and WebKit with WebDriver commands: Firefox over a socket, WebKit over HTTP. */
 
 export const windowSize = { width: 1180, height: 820 };
 
-/** What a command is called in each. */
+/** The names of each command in Firefox and in WebKit. */
 const commands = {
   open: ['WebDriver:Navigate', 'POST url'],
   reload: ['WebDriver:Refresh', 'POST refresh'],
   run: ['WebDriver:ExecuteAsyncScript', 'POST execute/async'],
   act: ['WebDriver:PerformActions', 'POST actions'],
-  picture: ['WebDriver:TakeScreenshot', 'GET screenshot'],
+  screenshot: ['WebDriver:TakeScreenshot', 'GET screenshot'],
 } as const;
 
 export interface Browser {
@@ -27,12 +24,12 @@ export interface Browser {
   close: () => Promise<void>;
 }
 
-/** Programs with a home of their own, which end together with all that they have started. */
+/** Starts programs with a temporary home folder, and kills them together with their child processes. */
 class Programs {
   readonly home = mkdtempSync(join(tmpdir(), 'zenvo-road-'));
   readonly #running: { readonly id: number; readonly end: Promise<unknown> }[] = [];
 
-  /** Waits until the program prints something like this, and answers the first group of it. */
+  /** Waits until the program's output matches `sign`, and returns its first group. */
   async start(
     command: string,
     args: readonly string[],
@@ -55,7 +52,7 @@ class Programs {
       child.stdout.on('data', read);
       child.stderr.on('data', read);
       child.once('error', reject);
-      child.once('exit', () => reject(new Error(`${command} has ended: ${output}`)));
+      child.once('exit', () => reject(new Error(`${command} has exited: ${output}`)));
     });
   }
 
@@ -64,7 +61,7 @@ class Programs {
       try {
         process.kill(-id, 'SIGKILL');
       } catch {
-        // It has ended by itself.
+        // It has already exited.
       }
       await end;
     }
@@ -74,7 +71,7 @@ class Programs {
 
 export async function startFirefox(): Promise<Browser> {
   const programs = new Programs();
-  // It takes a free port and tells which.
+  // Firefox picks a free port and prints it.
   writeFileSync(join(programs.home, 'user.js'), 'user_pref("marionette.port", 0);\n');
   const port = await programs.start(
     'firefox-esr',
@@ -88,7 +85,7 @@ export async function startFirefox(): Promise<Browser> {
   socket.on('data', (part) => {
     unread = Buffer.concat([unread, part]);
     for (;;) {
-      // Each message comes after its length and a colon.
+      // Format: length, colon, message.
       const start = unread.indexOf(':') + 1;
       const end = start + Number(unread.subarray(0, start - 1).toString());
       if (start === 0 || unread.length < end) return;
@@ -118,7 +115,7 @@ export async function startFirefox(): Promise<Browser> {
   };
 }
 
-/** What Safari has on, and this build has off. */
+/** On by default in Safari, but off in this build. */
 const features = ['StorageAPI', 'FileSystem', 'AccessHandle', 'FileSystemWritableStream'];
 
 export async function startWebKit(): Promise<Browser> {

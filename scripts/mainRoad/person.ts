@@ -6,10 +6,10 @@ interface Point {
   readonly y: number;
 }
 
-/** What takes longer on the busiest machine has failed. */
-const patience = 60_000;
+/** Enough for the busiest machine. */
+const timeoutMs = 60_000;
 
-/** Finds, taps and types what somebody in front of the screen would. */
+/** Uses the app like a person: only what is on the screen can be tapped. */
 export class Person {
   readonly #browser: Browser;
 
@@ -17,7 +17,7 @@ export class Person {
     this.#browser = browser;
   }
 
-  /** Runs a function in the page; it can use nothing from outside. */
+  /** Runs a function in the page. It can't use variables from outside. */
   async run<A extends readonly unknown[], T>(action: (...args: A) => T, ...args: A): Promise<Awaited<T>> {
     const script = `globalThis.__name = (f) => f; const done = arguments[arguments.length - 1];
       Promise.resolve((${String(action)})(...arguments[0])).then((value) => done([value]), (error) => done(String(error)));`;
@@ -35,11 +35,11 @@ export class Person {
   }
 
   async until<T>(what: string, look: () => Promise<T | undefined | null | false>): Promise<T> {
-    const end = Date.now() + patience;
+    const end = Date.now() + timeoutMs;
     for (;;) {
       const found = await look();
       if (found) return found;
-      if (Date.now() > end) throw new Error(`Nowhere to be seen: ${what}`);
+      if (Date.now() > end) throw new Error(`Timed out waiting for ${what}`);
       await wait(100);
     }
   }
@@ -48,18 +48,17 @@ export class Person {
     return this.run(placeOf, name);
   }
 
-  /** Where something with this name, a regular expression, is on the screen, once it has come to rest and nothing covers it. */
+  /** Waits until this is on the screen, uncovered, and has stopped moving. The name is a regular expression. */
   async find(name: string): Promise<Point> {
     let last: Point | undefined;
     return this.until(name, async () => {
       const place = await this.placeOf(name);
-      const isAtRest = place && last?.x === place.x && last.y === place.y;
+      const isStill = place && last?.x === place.x && last.y === place.y;
       last = place ?? undefined;
-      return isAtRest && place;
+      return isStill && place;
     });
   }
 
-  /** Waits for a text like this. */
   async see(pattern: RegExp): Promise<void> {
     const isThere = () => this.run((text) => new RegExp(text).test(document.body.innerText), pattern.source);
     await this.until(pattern.source, isThere);
@@ -93,15 +92,15 @@ export class Person {
     await this.#browser.send('act', { actions: [pointer] });
   }
 
-  /** The screen as a PNG file. */
-  async look(): Promise<Buffer> {
-    return Buffer.from((await this.#browser.send('picture')) as string, 'base64');
+  /** Returns a PNG file. */
+  async screenshot(): Promise<Buffer> {
+    return Buffer.from((await this.#browser.send('screenshot')) as string, 'base64');
   }
 }
 
 export function placeOf(name: string): Point | undefined {
   const pattern = new RegExp(`^(${name})$`);
-  // The innermost: what lies around it may have no other text.
+  // In reverse, so that the innermost match comes first.
   for (const element of [...document.querySelectorAll('body *')].toReversed()) {
     const names = [element.ariaLabel, (element as HTMLInputElement).placeholder, element.textContent];
     if (!names.some((text) => pattern.test(text?.trim() ?? '')) || element.matches(':disabled')) continue;

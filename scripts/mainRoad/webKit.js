@@ -3,8 +3,8 @@ import Gtk from 'gi://Gtk?version=3.0';
 import WebKit from 'gi://WebKit2?version=4.1';
 
 /*
- * WebKit in a bare window, for GJS. The browser that comes with its driver opens only private windows when it is
- * driven, and those keep no files. Arguments: a folder for the profile, the window's width and height, and the features to turn on.
+ * A minimal WebKit browser, run by GJS. The one that comes with WebKitWebDriver only opens private windows under
+ * automation, and those can't store files. Arguments: profile folder, window width and height, features to enable.
  */
 const [folder, width, height, ...wanted] = ARGV;
 Gtk.init(null);

@@ -1,11 +1,11 @@
 import { vi } from 'vitest';
 
-/** The last file may still be letting go of what it has held; on a busy machine that takes a while. */
+// The previous test file may still hold locks on its files and databases.
 const patience = { timeout: 20_000 };
 
-// Files of a test run follow one another in the same browser. Each begins as on a new device.
+// Test files share one browser. Each starts as on a new device.
 localStorage.clear();
-// The question about notifications comes once, whatever a test is doing just then.
+// Otherwise the app asks about notifications in the middle of some test.
 localStorage.setItem('zenvo.notification_permission_prompt_shown_v1', 'true');
 for (const { name } of await indexedDB.databases()) {
   const removal = indexedDB.deleteDatabase(name!);

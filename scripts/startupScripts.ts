@@ -1,11 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import type { Plugin } from 'vite';
 
-/* What makes the scripts of the first screen smaller, and has them work while they are on their way. */
+/* Vite plugins that make the app start faster. */
 
 const iconModule = 'react-icons/md';
 
-/** Each icon as a module of its own. Together they would all come with the first screen, which shows a few. */
+/** Splits the icon library into one module per icon. Otherwise the first screen would load every icon of the app. */
 export function singleIcons(): Plugin {
   const icons = new Map<string, string>();
   const prefix = `\0${iconModule}/`;
@@ -36,7 +36,7 @@ export function singleIcons(): Plugin {
   };
 }
 
-/** Runs a small script of its own as soon as it is there, while the browser still reads the large ones. */
+/** Loads this entry first, so that it runs while the browser is still parsing the large scripts. */
 export const readAhead = (file: string, page: string): Plugin => ({
   name: 'read-ahead',
   apply: 'build',

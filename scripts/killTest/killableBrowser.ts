@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { chromium, type Browser, type Page } from 'playwright';
 import { browserPath, quietBrowserArgs } from '../browser.ts';
 
-/** A browser that can be ended without warning, and started again with what lies on its disk. */
-export class MortalBrowser {
+/** A browser that can be killed and then restarted with the same profile. */
+export class KillableBrowser {
   readonly #folder = mkdtempSync(join(tmpdir(), 'zenvo-kill-'));
   #process: ChildProcess | undefined;
   #browser: Browser | undefined;
@@ -27,7 +27,7 @@ export class MortalBrowser {
       '--remote-debugging-port=0',
       `--user-data-dir=${this.#folder}`,
     ];
-    // A group of its own, so that all its processes end together.
+    // In its own process group, so that all its processes can be killed together.
     const child = spawn(browserPath(), args, { stdio: ['ignore', 'ignore', 'pipe'], detached: true });
     this.#process = child;
     const address = await new Promise<string>((resolve, reject) => {
@@ -42,16 +42,16 @@ export class MortalBrowser {
     return chromium.connectOverCDP(address);
   }
 
-  async endTab(page: Page): Promise<void> {
+  async crashTab(page: Page): Promise<void> {
     const session = await page.context().newCDPSession(page);
-    const end = page.waitForEvent('crash');
-    // It never answers.
+    const crash = page.waitForEvent('crash');
+    // This command never gets an answer.
     session.send('Page.crash').catch(() => undefined);
-    await end;
+    await crash;
     await page.close();
   }
 
-  async endAll(): Promise<void> {
+  async kill(): Promise<void> {
     const child = this.#process!;
     const end = new Promise((resolve) => child.once('exit', resolve));
     process.kill(-child.pid!, 'SIGKILL');
@@ -60,12 +60,11 @@ export class MortalBrowser {
   }
 
   async remove(): Promise<void> {
-    if (this.#browser) await this.endAll();
+    if (this.#browser) await this.kill();
     rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
-/** What a page says that has ended. */
-export const isEnd = (error: unknown) => /crash|closed|disconnected/i.test(String(error));
+export const isCrash = (error: unknown) => /crash|closed|disconnected/i.test(String(error));
 
 export const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
