@@ -204,7 +204,7 @@ export function RootShell() {
               // Nothing of one account's pages stays for the next.
               key={tab === home ? tab.path : `${tab.path} ${userId}`}
               className={styles.tab}
-              data-hidden={!isShown || undefined}
+              data-covered={!isShown || undefined}
               inert={!isShown}
             >
               <PageBoundary>

@@ -26,7 +26,7 @@ test('the browser’s way back and the stack follow each other, and a covered pa
 
   const detail = stack.push({ name: '/detail', motion: quick, content: <button>详情</button> });
   await expect.element(browserPage.getByText('详情')).toBeVisible();
-  await expect.poll(() => list.checkVisibility({ contentVisibilityAuto: true })).toBe(false);
+  await expect.poll(() => list.checkVisibility({ visibilityProperty: true })).toBe(false);
   history.back();
   await expect(detail.result).resolves.toBeUndefined();
   await expect.poll(() => list.checkVisibility()).toBe(true);
