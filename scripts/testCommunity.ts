@@ -10,10 +10,10 @@ import type { Ticket } from '../service/uploads.ts';
 import { TestDevice } from './testDevice.ts';
 import { testControls } from './testService.ts';
 
-/** A work or a comment as lists carry it, as far as tests look at it. */
+/** An item of a list, such as a work or a comment. */
 export type Item = { readonly id: number } & Readonly<Record<string, unknown>>;
 
-/** Somebody who takes part in the community. */
+/** A user of the community. */
 export class Member extends TestDevice {
   id = 0;
 
@@ -25,13 +25,13 @@ export class Member extends TestDevice {
     return (await this.call(`/community${path}`, body)) as Record<string, unknown>;
   }
 
-  /** What the answer carries, or the code of the refusal. */
+  /** The answer's data, or the code of the refusal. */
   async put(path: string, body: object): Promise<unknown> {
     const { code, data } = await this.ask(`/community${path}`, body, undefined, 'PUT');
     return code === 0 ? data : code;
   }
 
-  /** The ids on one page of a list, or on several. */
+  /** The ids on the first page of a list, or on several pages. */
   async ids(path: string, pages = 1, limit = 20): Promise<readonly number[]> {
     const ids: number[] = [];
     for (let cursor = '', page = 0; page < pages; page += 1) {
@@ -46,7 +46,7 @@ export class Member extends TestDevice {
     return ids;
   }
 
-  /** Uploads a picture, or gives the address of the one that it has uploaded. */
+  /** Uploads a picture, and resolves to its address. */
   async picture(kind = 'works'): Promise<string> {
     const ticket = (await this.post(`/${kind}/upload-url`, {
       contentType: 'image/png',
@@ -100,7 +100,7 @@ export class Member extends TestDevice {
     };
   }
 
-  /** Opens the push socket of an app that is open, or with its push name that of a device where it isn't. */
+  /** Opens the push socket of an open app or, with a push name, that of a device with the app closed. */
   async listen(pushName?: string): Promise<{ readonly messages: Item[]; readonly close: () => void }> {
     const [path, protocols] = pushName
       ? ['devices/ws', ['device', pushName]]
@@ -126,7 +126,7 @@ type Several<Count extends number, Found extends Member[] = []> = Found['length'
   ? Found
   : Several<Count, [...Found, Member]>;
 
-/** Has the tests of a file share a service with an empty community. */
+/** Starts a service with an empty community for the tests of a file. */
 export function testCommunity() {
   const folder = mkdtempSync(join(tmpdir(), 'zenvo-community-'));
   let server: RunningServer;
@@ -149,7 +149,7 @@ export function testCommunity() {
     service: () => server.service,
     join: <Count extends number>(count: Count) =>
       Promise.all(Array.from({ length: count }, () => signIn(guest()))) as Promise<Several<Count>>,
-    /** The same person on another device. */
+    /** The same user on a tablet. */
     tabletOf: (member: Member) => signIn(guest('android-pad'), member),
   };
 }

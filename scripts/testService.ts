@@ -10,12 +10,12 @@ import { deviceOf } from '../service/sessions.ts';
 
 declare module 'vitest' {
   export interface ProvidedContext {
-    /** Where the service of this test run answers. */
+    /** The address of the service for this test run. */
     readonly serviceUrl: string;
   }
 }
 
-/** Starts the real service for a test run, on a free port and with a database of its own. */
+/** Starts the real service for a test run, on a free port with an empty database. */
 export default async function setUp(project: TestProject): Promise<() => Promise<void>> {
   const dataFolder = await mkdtemp(join(tmpdir(), 'zenvo-test-'));
   const server = await startServer({ port: 0, dataFolder, families: [testControls] });
@@ -28,7 +28,7 @@ export default async function setUp(project: TestProject): Promise<() => Promise
 
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-/** What tests need and no real client may ask for. */
+/** Endpoints for tests only. */
 export const testControls: Family = ({ users, sessions, store }, { guests }) => {
   guests
     .post('/test/accounts', async (context) => {
@@ -46,7 +46,7 @@ export const testControls: Family = ({ users, sessions, store }, { guests }) => 
       store.run('update sessions set access_ends = 0 where user_id = ?', sessions.userId(context));
       return ok(context);
     })
-    // Tells who asks, as the token says when the request comes; it may take its time to do so.
+    // Returns the sender's id, after an optional delay. The token is checked before the delay.
     .get('/test/who', async (context) => {
       try {
         return ok(context, sessions.userId(context));
@@ -54,7 +54,7 @@ export const testControls: Family = ({ users, sessions, store }, { guests }) => 
         await wait(Number(context.req.query('delay') ?? 0));
       }
     })
-    // Works are reviewed at once: 0 puts one under review, 1 lets it pass, 2 is a violation.
+    // Sets the state of a review: 0 is pending, 1 accepted, 2 rejected.
     .post('/test/reviews', async (context) => {
       const { workId, status, reason } = await bodyOf(
         context,
@@ -80,7 +80,7 @@ export const testControls: Family = ({ users, sessions, store }, { guests }) => 
       await wait(Number(context.req.query('delay') ?? 0));
       return context.body('the package');
     })
-    // Answers what it is told to.
+    // Returns the given answer.
     .post('/test/answers', async (context) => {
       const { status, body, delay } = await bodyOf(
         context,
@@ -94,16 +94,16 @@ export const testControls: Family = ({ users, sessions, store }, { guests }) => 
       return typeof body === 'string' ? context.text(body, status) : context.json(body as object, status);
     })
     /*
-     * A picture of one pixel, and a smaller copy of it. What becomes of each stands in its place in the path: a
-     * status, "text" for what is no picture, "slow", or "later" for one that comes when it is asked for again.
+     * A picture of one pixel, and its resized copy. The path says how to answer for each: with a status, "text" instead of a
+     * picture, "slow", or "later", which fails the first time.
      */
     .get('/test/pictures/:original/:copy/:name', async (context) => {
       const { original, copy, name } = context.req.param();
       const answer = context.req.query('x-oss-process') === undefined ? original : copy;
       if (answer === 'slow') await wait(1000);
       if (answer === 'text') return context.text('no picture');
-      if (answer === 'later' && !askedFor.has(name)) {
-        askedFor.add(name);
+      if (answer === 'later' && !requested.has(name)) {
+        requested.add(name);
         return context.body(null, 500);
       }
       if (Number(answer) >= 400) return context.body(null, answer === '403' ? 403 : 404);
@@ -111,7 +111,7 @@ export const testControls: Family = ({ users, sessions, store }, { guests }) => 
     });
 };
 
-const askedFor = new Set<string>();
+const requested = new Set<string>();
 const onePixel = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
   'base64',

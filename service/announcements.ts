@@ -5,10 +5,10 @@ import { Refusal } from './reply.ts';
 
 const folder = new URL('announcements/', import.meta.url);
 
-/** The web pages that the app shows in a frame: its agreements and rules. */
+/** The agreements and rules, as web pages that the app shows in a frame. */
 export function announcements(): Hono {
   const pages = new Hono();
-  // The app reads them itself, also where it lies at another address.
+  // The app also fetches them, possibly from another host.
   pages.use(cors());
   for (const name of readdirSync(folder)) {
     const text = readFileSync(new URL(name, folder), 'utf8');
@@ -53,7 +53,7 @@ const style = `
   h1 { margin: 0 0 12px; font-size: 24px; line-height: 1.4; font-weight: 600; }
   .lead { margin: 0 0 8px; padding: 14px 16px; border-radius: 12px; background: #72b3ff1f; }
   h2 { margin: 28px 0 8px; font-size: 17px; line-height: 1.5; font-weight: 600; }
-  /* WebKit would shorten all lines for it. */
+  /* In WebKit, this makes every line shorter. */
   @supports not (-webkit-nbsp-mode: space) { p, li { text-wrap: pretty; } }
   p { margin: 8px 0; }
   ul, ol { margin: 8px 0; padding-left: 22px; }

@@ -54,11 +54,11 @@ export function createApi(service: Service, more: readonly Family[] = []): Hono 
 
   const api = new Hono();
   api.use(cors({ origin: '*', maxAge: 86_400 }));
-  // Whatever is sent gets parsed, and deep nesting takes its time.
+  // Parsing deeply nested JSON takes long.
   api.use(bodyLimit({ maxSize: 256 * 1024, onError: refuseLarge }));
-  // Before each endpoint, not before them all: who asks for one that doesn't exist needn't sign in for it.
+  // On each endpoint rather than on all paths: an unknown path is a 404, not a request to sign in.
   for (const { method, path, handler } of routes.members.routes) {
-    api.on(method, path, knowMember(service.sessions), handler);
+    api.on(method, path, requireMember(service.sessions), handler);
   }
   api.route('/', routes.guests);
   api.all('*', () => {
@@ -67,7 +67,7 @@ export function createApi(service: Service, more: readonly Family[] = []): Hono 
   return api;
 }
 
-const knowMember =
+const requireMember =
   (sessions: Sessions): MiddlewareHandler<Member> =>
   async (context, next) => {
     context.set('userId', sessions.userId(context));
@@ -75,7 +75,7 @@ const knowMember =
   };
 
 function refuseLarge(context: Context): never {
-  // What is still on its way isn't read any more.
+  // The rest of the body is never read.
   context.header('Connection', 'close');
   throw new Refusal(413, '请求内容过大', 413);
 }

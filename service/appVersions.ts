@@ -11,7 +11,7 @@ interface Release {
   readonly url: string;
 }
 
-/** Tells the app whether there is a newer version. A release is a row that whoever runs the service adds. */
+/** Tells the app whether there is a newer version. Operators add releases to the table by hand. */
 export const appVersions: Family = ({ store }, { guests }) => {
   store.migrate('releases');
 

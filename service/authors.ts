@@ -1,14 +1,14 @@
 import type { Context } from 'hono';
 import type { Service } from './service.ts';
 
-/** Somebody as others see them beside what they have made. */
+/** A person as shown beside their works and comments. */
 export interface Author {
   readonly id: number;
   readonly nickname: string;
   readonly avatar: string;
   readonly bio: string;
   readonly zenvaId: string;
-  /** How the viewer follows them. */
+  /** Whether the viewer follows this person. */
   readonly followState: 'none' | 'followed' | 'mutual';
 }
 
@@ -22,7 +22,7 @@ interface Row {
   readonly follows_back: 0 | 1;
 }
 
-/** The people of a whole page, by their ids, in one query. */
+/** Loads the people of a whole page in one query. */
 export function authorsOf(
   { store, uploads }: Service,
   context: Context,

@@ -18,7 +18,7 @@ interface Follow {
   readonly followed_id: number;
 }
 
-/** Lists as the community has them: one by age, one by a value that many rows share. */
+/** One list sorted by age, one by a value that many rows share. */
 const lists: Family = (service, { members, guests }) => {
   const { store } = service;
   members.get('/test/follows', (context) => {
@@ -77,7 +77,7 @@ async function readAll<Item>(device: TestDevice, path: string): Promise<readonly
   }
 }
 
-test('pages of a list follow each other without a gap or a repetition', async () => {
+test('pages follow each other without gaps or duplicates', async () => {
   const device = newDevice();
   const { id: viewer } = await device.signIn();
   const { store, users } = server.service;
@@ -100,7 +100,7 @@ test('pages of a list follow each other without a gap or a repetition', async ()
   expect(users.find(viewer)).toMatchObject({ following_count: 5, follower_count: 1 });
 });
 
-test('what no list has given out is refused, and guests are told to sign in', async () => {
+test('made-up cursors are refused, and guests are asked to sign in', async () => {
   const device = newDevice();
   const token = (place: unknown) => Buffer.from(JSON.stringify(place)).toString('base64url');
   for (const query of [

@@ -2,12 +2,12 @@ import { resolve } from 'node:path';
 import { startServer } from './server.ts';
 
 /*
- * One program at one address: the app, its API and what people upload.
+ * Serves the app, its API and uploaded files at one address.
  *   PORT  the port (default 3000)
- *   DATA  the folder for the database and the uploads (default data/)
- *   SAMPLES  "no" leaves an empty database empty (samples/samples.ts)
- *   TEST_CODE  what lets people sign in without text messages (account/testAccess.ts)
- *   AI_SERVER, AI_WORKFLOWS  a generation server of one's own (ai/generationServer.ts)
+ *   DATA  folder of the database and the uploads (default data/)
+ *   SAMPLES  "no" starts with an empty community (samples/samples.ts)
+ *   TEST_CODE  the code of every text message (account/testAccess.ts)
+ *   AI_SERVER, AI_WORKFLOWS  your own generation server (ai/generationServer.ts)
  *   --dev serves the app from its source and reloads it on changes
  */
 const port = Number(process.env.PORT ?? 3000);

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { badRequest, queryOf } from './reply.ts';
 import type { Store, Value } from './store.ts';
 
-const largestPage = 50;
+const maxPageSize = 50;
 
 const query = v.object({
   limit: v.optional(v.pipe(v.string(), v.toNumber(), v.integer(), v.minValue(1)), '20'),
@@ -16,13 +16,13 @@ export interface Page<Item> {
   readonly hasMore: boolean;
   /** 0 after the last page. */
   readonly nextCursor: number;
-  /** For lists whose place takes more than a number; empty after the last page. */
+  /** Used instead when a position in the list takes several numbers. Empty after the last page. */
   readonly nextCursorToken?: string;
 }
 
 /**
- * One page of a list, as far as the request has come. A place in the list is told by the columns that it is ordered
- * by, the last of them unique; "start" lies before the first row:
+ * Reads the page of a list that the request asks for. A position in the list is given by the columns that it is sorted by,
+ * the last of which must be unique. `start` is the position before the first row:
  *
  *   const page = readPage(context, { likes: Infinity, id: Infinity }, ({ likes, id }, limit) =>
  *     store.all<WorkRow>('select * from works where (likes, id) < (?, ?) order by likes desc, id desc limit ?',
@@ -35,7 +35,7 @@ export function readPage<Place extends Readonly<Record<string, number>>, Row ext
   read: (after: Place, limit: number) => readonly Row[],
 ): Page<Row> {
   const { limit: wanted, cursor, cursorToken } = queryOf(context, query);
-  const limit = Math.min(wanted, largestPage);
+  const limit = Math.min(wanted, maxPageSize);
   const columns = Object.keys(start);
   const place = cursorToken ? placeOf(cursorToken) : cursor ? [cursor] : undefined;
   if (place && place.length !== columns.length) throw badRequest();
@@ -51,9 +51,9 @@ export function readPage<Place extends Readonly<Record<string, number>>, Row ext
 }
 
 /**
- * The same for lists of works, people or roles, by their ids. The SQL selects "id" and "place", a number by which the list
- * is ordered, the largest first; ?1 is the viewer, ?2 the place below which the page begins, ?3 the limit, and the
- * values follow.
+ * The same for lists of works, people or roles, which are loaded by their ids. The SQL selects `id` and `place`, a unique
+ * number by which it sorts in descending order. Its parameters: ?1 is the viewer, ?2 the place after which the page
+ * begins, ?3 the limit; the given values follow.
  */
 export function readIds(
   store: Store,

@@ -5,33 +5,33 @@ import type { Every } from './every.ts';
 import type { Session, Sessions } from './sessions.ts';
 
 const path = '/api/v1/push/ws';
-/** Where devices wait for what comes while nobody looks at the app, in the place of a push provider. */
+/** Stands in for a push provider: devices connect here to get messages while the app is closed. */
 const devicePath = '/api/v1/push/devices/ws';
 const heartbeat = 30_000;
 
-/** The close code at which the app renews its tokens; where it can't, it hears there why. */
+/** The close code that makes the app renew its tokens. If that fails, the refusal says why. */
 const tokenRefused = 4001;
 
-/** What is sent, with the addresses in it as a device reaches them. */
+/** Builds a message, with addresses that work for the receiving device. */
 type Message = (origin: string) => object;
 
-interface Line {
+interface Connection {
   readonly client: WebSocket;
-  /** Where the device reaches the service. */
+  /** The address at which the device reaches the service. */
   readonly origin: string;
 }
 
-interface Connection extends Line {
+interface UserConnection extends Connection {
   readonly session: Session;
 }
 
-/** The open connections of all who have the app in front of them, and of devices that wait. */
+/** The push connections: of open apps, by user, and of devices whose app is closed, by push name. */
 export class PushHub {
   readonly #sessions: Sessions;
-  readonly #byUser = new Map<number, Set<Connection>>();
-  readonly #byDevice = new Map<string, Set<Line>>();
-  /** Those who have answered since they were last asked whether they are there. */
-  readonly #present = new WeakSet<WebSocket>();
+  readonly #byUser = new Map<number, Set<UserConnection>>();
+  readonly #byDevice = new Map<string, Set<Connection>>();
+  /** Clients that have answered the last ping. */
+  readonly #alive = new WeakSet<WebSocket>();
   readonly #server = new WebSocketServer({
     noServer: true,
     maxPayload: 64 * 1024,
@@ -43,72 +43,74 @@ export class PushHub {
     every(heartbeat, () => this.#checkAll());
   }
 
-  /** Takes an upgrade request over, if it is for the push socket. */
+  /** Handles an upgrade request for a push socket. Returns false for any other. */
   accept(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
-    const asked = request.url?.split('?')[0] ?? '';
-    if (asked !== path && asked !== devicePath) return false;
+    const requested = request.url?.split('?')[0] ?? '';
+    if (requested !== path && requested !== devicePath) return false;
     this.#server.handleUpgrade(request, socket, head, (client) => {
       client.on('error', () => client.terminate());
-      client.on('pong', () => this.#present.add(client));
-      this.#present.add(client);
+      client.on('pong', () => this.#alive.add(client));
+      this.#alive.add(client);
       const protocol = request.headers['x-forwarded-proto'] === 'https' ? 'https' : 'http';
-      const line = { client, origin: `${protocol}://${request.headers.host}` };
+      const connection = { client, origin: `${protocol}://${request.headers.host}` };
       try {
-        if (asked === devicePath) keep(this.#byDevice, secretOf(request, 'device'), line);
+        if (requested === devicePath) add(this.#byDevice, secretOf(request, 'device'), connection);
         else {
           const session = this.#sessions.byAccessToken(secretOf(request, 'bearer'));
-          keep(this.#byUser, session.user_id, { ...line, session });
+          add(this.#byUser, session.user_id, { ...connection, session });
         }
       } catch {
-        // Only now, for a browser tells its pages nothing of an upgrade that is refused.
+        // Refusing the upgrade itself would hide the reason from pages.
         client.close(tokenRefused);
       }
     });
     return true;
   }
 
-  /** Sends a message to all of a person's devices that have the app in front; tells whether there is one. */
+  /** Sends to every open app of this user. Returns false if there is none. */
   send(userId: number, message: Message): boolean {
     const live = [...(this.#byUser.get(userId) ?? [])].filter((connection) => this.#isLive(connection));
     sendTo(live, message);
     return live.length > 0;
   }
 
-  /** Sends a message to a device that waits, by the name that its push SDK has for it. */
+  /** Sends to a device whose app is closed, by its id at the push provider. */
   sendToDevice(name: string, message: Message): void {
     sendTo(this.#byDevice.get(name) ?? [], message);
   }
 
   #checkAll(): void {
-    for (const own of this.#byUser.values()) for (const connection of own) this.#isLive(connection);
+    for (const connections of this.#byUser.values()) {
+      for (const connection of connections) this.#isLive(connection);
+    }
     for (const client of this.#server.clients) {
-      if (!this.#present.delete(client)) client.terminate();
+      if (!this.#alive.delete(client)) client.terminate();
       else client.ping();
     }
   }
 
-  /** Closes the connection of a session that has ended. */
-  #isLive({ client, session }: Connection): boolean {
+  /** Closes the connection if its session has ended. */
+  #isLive({ client, session }: UserConnection): boolean {
     const isLive = this.#sessions.isLive(session.id);
     if (!isLive) client.close(tokenRefused);
     return isLive;
   }
 }
 
-function keep<K, L extends Line>(lines: Map<K, Set<L>>, key: K, line: L): void {
-  const own = lines.get(key) ?? new Set();
-  lines.set(key, own.add(line));
-  line.client.on('close', () => {
-    own.delete(line);
-    if (own.size === 0 && lines.get(key) === own) lines.delete(key);
+function add<K, C extends Connection>(connections: Map<K, Set<C>>, key: K, connection: C): void {
+  const own = connections.get(key) ?? new Set();
+  connections.set(key, own.add(connection));
+  connection.client.on('close', () => {
+    own.delete(connection);
+    if (own.size === 0 && connections.get(key) === own) connections.delete(key);
   });
 }
 
-function sendTo(lines: Iterable<Line>, message: Message): void {
-  for (const { client, origin } of lines) client.send(JSON.stringify(message(origin)));
+function sendTo(connections: Iterable<Connection>, message: Message): void {
+  for (const { client, origin } of connections) client.send(JSON.stringify(message(origin)));
 }
 
-/** A browser can't set headers here, and names its secret as a second protocol: ['bearer', token]. */
+/** Browsers can't set headers on a socket, so they send the secret as a second protocol: `['bearer', token]`. */
 function secretOf({ headers }: IncomingMessage, kind: 'bearer' | 'device'): string {
   const given = headers.authorization ?? headers['sec-websocket-protocol'] ?? '';
   const [, name, secret] = /^(\w+)[ ,]+([\w-]{8,})$/.exec(given.trim()) ?? [];

@@ -19,7 +19,7 @@ const receipt = v.object({
   event: v.picklist(['clientReceived', 'displayed', 'clicked']),
 });
 
-/** Which installations hear of news, and what they tell of its arrival. */
+/** Registers devices for push messages. */
 export const pushDevices: Family = ({ store, users }, { members }) => {
   store.migrate('push devices');
   users.onEnd((userId) => store.run('delete from push_devices where user_id = ?', userId));
@@ -27,7 +27,7 @@ export const pushDevices: Family = ({ store, users }, { members }) => {
   members
     .post('/push/devices', async (context) => {
       const { appDeviceId, ...details } = await bodyOf(context, device);
-      // Whoever was signed in there before may have left it without a connection.
+      // The person who used this device before may have signed out offline.
       store.run(
         "delete from push_devices where details ->> 'providerDeviceId' = ? and user_id <> ?",
         details.providerDeviceId || null,
@@ -51,7 +51,7 @@ export const pushDevices: Family = ({ store, users }, { members }) => {
       );
       return ok(context, { success: true });
     })
-    // Nothing is sent again: what was missed waits in the list of messages.
+    // Receipts aren't stored: nothing is sent twice, and the list of messages has whatever was missed.
     .post('/push/deliveries/receipt', async (context) => {
       await bodyOf(context, receipt);
       return ok(context, { accepted: true });

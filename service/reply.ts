@@ -2,12 +2,12 @@ import type { Context } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import * as v from 'valibot';
 
-/** Every answer of the API lies in this envelope; codes other than 0 are refusals. */
+/** The envelope of every API answer. Any other code than 0 is a refusal. */
 export function ok(context: Context, data: unknown = null): Response {
   return context.json({ code: 0, message: 'success', data });
 }
 
-/** Thrown anywhere in a request: becomes an envelope with the code and the words for the user. */
+/** Throw this in an endpoint to refuse the request. The app shows the message to the user. */
 export class Refusal extends Error {
   readonly code: number;
   readonly status: ContentfulStatusCode;
@@ -22,24 +22,24 @@ export class Refusal extends Error {
 export const badRequest = (message = '请求参数错误') => new Refusal(400, message);
 export const notFound = (message = '请求的内容不存在或已删除') => new Refusal(404, message);
 
-/** What came in a request's body, if it has the form that the endpoint takes. */
+/** The parsed body. Refuses a request whose body doesn't match the schema. */
 export async function bodyOf<T>(context: Context, schema: v.GenericSchema<unknown, T>): Promise<T> {
   return read(schema, await context.req.json().catch(() => undefined));
 }
 
-/** The same for the address; all its values are texts. */
+/** The parsed query. Its values are strings until the schema converts them. */
 export function queryOf<T>(context: Context, schema: v.GenericSchema<unknown, T>): T {
   return read(schema, context.req.query());
 }
 
-/** Where whoever has sent this request reaches the service. */
+/** The address at which the sender reaches the service. */
 export function originOf(context: Context): string {
   const url = new URL(context.req.url);
   if (context.req.header('X-Forwarded-Proto') === 'https') url.protocol = 'https';
   return url.origin;
 }
 
-/** The number that stands for ":id{\\d+}" in the path. */
+/** The id in the path, for `:id{\\d+}`. */
 export function idOf(context: Context, name = 'id'): number {
   const id = Number(context.req.param(name));
   if (!Number.isSafeInteger(id)) throw notFound();

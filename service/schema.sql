@@ -1,7 +1,5 @@
--- The service's database as it is today: every table with its indexes and triggers. Nothing runs this file. Databases
--- get here by the steps in `migrations/`, and a test compares the result with what stands here.
---
--- `search_tokens` is a function of ours (searchTokens.ts).
+-- All tables of the service's database, with their indexes and triggers. This file is for reading: databases are built by
+-- the steps in `migrations/`, and a test checks that both agree. `search_tokens` is defined in searchTokens.ts.
 
 
 -- People --------------------------------------------------------------------------------------------------------
@@ -85,7 +83,7 @@ create trigger follows_unnotify after delete on follows begin
     where actor_id = old.follower_id and type = 5 and target_id = old.follower_id and user_id = old.followed_id;
 end;
 
--- Hides two people from each other, whoever of them has blocked the other.
+-- Blocking hides both people from each other.
 create table blocks (
   id integer primary key,
   blocker_id integer not null,
@@ -106,7 +104,7 @@ end;
 
 -- Signing in ----------------------------------------------------------------------------------------------------
 
--- One for each kind of device. Tokens are stored as digests.
+-- One per user and kind of device. Tokens are stored as digests.
 create table sessions (
   id integer primary key autoincrement,
   user_id integer not null,
@@ -122,7 +120,7 @@ create table sessions (
 create index sessions_of_user on sessions (user_id);
 create index sessions_by_end on sessions (refresh_ends);
 
--- The ways to sign in to an account: a phone number, or the id that a social network has given.
+-- The ways to sign in to an account: a phone number, or the id at a social network.
 create table identities (
   kind text not null,
   key text not null,
@@ -145,7 +143,7 @@ create table sms_codes (
 );
 create index sms_codes_of_device on sms_codes (device_id, mobile);
 
--- Counted to limit how often a device or an address may try something.
+-- Limits how often a device or an address may try something.
 create table attempts (
   kind text not null,
   about text not null,
@@ -157,7 +155,7 @@ create index attempts_of_device on attempts (device_id, kind);
 create index attempts_of_address on attempts (address, kind);
 create index attempts_about on attempts (about, kind);
 
--- People who have proved who they are, and have no account yet.
+-- People who have proved their identity, but have no account yet.
 create table registrations (
   token text primary key,
   device_id text not null,
@@ -437,7 +435,7 @@ create trigger collects_unnotify after delete on collects begin
     where type = 2 and target_type = 1 and target_id = old.work_id and actor_id = old.user_id;
 end;
 
--- What a person has seen lately stands lower in the recommended feed.
+-- Works that a user has seen lately rank lower in the recommended feed.
 create table seen_works (
   user_id integer not null,
   work_id integer not null,
@@ -701,7 +699,7 @@ create trigger work_roles_end after delete on work_roles when old.counts begin
         union all select 'total' as period);
 end;
 
--- Ranks by week, month and all time: a like brings 1, a place in a library 2, a public work 3.
+-- The rankings of the week, the month and all time. A like counts 1, a library 2, a public work 3.
 create table role_heat (
   period text not null,
   role_id integer not null,
@@ -775,14 +773,14 @@ create virtual table tags_search using fts5 (name, tokenize = 'unicode61 remove_
 
 -- Everything else -----------------------------------------------------------------------------------------------
 
--- Pictures that a generation server has made. Files that leave the app have to say so.
+-- Pictures made by a generation server. Exported files must be labelled as such.
 create table ai_generated (
   file_name text primary key,
   user_id integer not null
 ) without rowid;
 create index ai_generated_of_user on ai_generated (user_id);
 
--- Read by whoever runs the service.
+-- Read by operators, like feedback.
 create table reports (
   id integer primary key,
   user_id integer not null,
@@ -794,7 +792,6 @@ create table reports (
 );
 create index reports_of_user on reports (user_id);
 
--- Read by whoever runs the service.
 create table feedback (
   id integer primary key autoincrement,
   user_id integer not null,
@@ -806,7 +803,7 @@ create table feedback (
 );
 create index feedback_of_user on feedback (user_id);
 
--- Filled by whoever runs the service, like tutorials and releases.
+-- Filled by operators, like tutorials and releases.
 create table banners (
   id integer primary key,
   title text not null,

@@ -1,22 +1,22 @@
 const chinese = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]`;
 const letter = String.raw`(?:(?!${chinese})[\p{L}\p{N}])`;
-/** What the app leaves out of a keyword. */
+/** Punctuation, which the app strips from keywords. */
 const sign = String.raw`(?:(?!${chinese})[^\s\p{L}\p{N}])`;
 const signs = new RegExp(sign, 'gu');
 const run = new RegExp(`(${chinese}(?:${sign}*${chinese})*)|${letter}+`, 'gu');
 const words = new RegExp(`${letter}+(?:${sign}+${letter}+)*`, 'gu');
 
-/** Marks that are heaped upon one letter: to put them in order takes longer than everything else together. */
-const heaps = /(\p{M}{8})\p{M}+/gu;
-/** More than a work can hold, but for characters that stand for whole sentences. */
-const longestText = 100_000;
-/** More than anybody looks for; each takes its time where many texts hold it. */
-const mostRuns = 10;
+/** Many combining marks on one letter: normalizing them takes longer than all the rest. */
+const stackedMarks = /(\p{M}{8})\p{M}+/gu;
+/** Longer than any work, unless characters expand when normalized: some stand for whole sentences. */
+const maxTextLength = 100_000;
+/** Nobody searches for more, and each one costs time. */
+const maxRuns = 10;
 
 const normalize = (text: string) =>
-  text.replace(heaps, '$1').normalize('NFKC').toLowerCase().slice(0, longestText);
+  text.replace(stackedMarks, '$1').normalize('NFKC').toLowerCase().slice(0, maxTextLength);
 
-/** The runs of a text as its index has them: pairs of neighbouring characters, or a word or number as it is. */
+/** Splits a text into runs: Chinese becomes pairs of neighbouring characters, a word or number stays whole. */
 function runsOf(text: string): readonly (readonly string[])[] {
   return Array.from(normalize(text).matchAll(run), ([whole, pairs]) => {
     if (pairs === undefined) return [whole];
@@ -26,8 +26,8 @@ function runsOf(text: string): readonly (readonly string[])[] {
 }
 
 /**
- * A text as the full-text index takes it. Chinese has no spaces to tell its words by, and most have two characters.
- * "K-ON" is found by each of its words, and by "kon".
+ * The tokens of a text for the full-text index. Chinese has no spaces between words, and most words have two characters,
+ * hence the pairs. "K-ON" can be found by "k", "on" and "kon".
  */
 export function searchTokens(text: string): string {
   const compounds = Array.from(normalize(text).matchAll(words), ([given]) => {
@@ -38,12 +38,12 @@ export function searchTokens(text: string): string {
 }
 
 /**
- * What finds all runs of a keyword in the index; nothing where it has neither letters nor digits. One character finds
- * each pair that begins with it, and the beginning of a word the word.
+ * The full-text query for a keyword, or undefined if that has neither letters nor digits. A single character matches every
+ * pair that starts with it, and the start of a word matches the word.
  */
 export function searchMatch(keyword: string): string | undefined {
   const phrases = runsOf(keyword)
-    .slice(0, mostRuns)
+    .slice(0, maxRuns)
     .map((tokens) => {
       const whole = tokens.length > 1 ? tokens.slice(0, -1) : tokens;
       return `"${whole.join(' ')}"${tokens.length > 1 ? '' : ' *'}`;

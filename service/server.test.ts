@@ -28,7 +28,7 @@ afterAll(() => {
 
 const newDevice = (kind?: 'android-pad') => new TestDevice(origin, kind);
 
-test('a data folder has one service at a time, and outlives one that was killed', async () => {
+test('a data folder is locked for one service, but not after that was killed', async () => {
   await expect(startServer({ port: 0, dataFolder: folder })).rejects.toThrow(`port ${server.port}`);
   const orphaned = mkdtempSync(join(folder, 'orphaned-'));
   writeFileSync(join(orphaned, 'port'), '1');
@@ -36,7 +36,7 @@ test('a data folder has one service at a time, and outlives one that was killed'
 });
 
 describe('sessions', () => {
-  test('an account is signed in once on each kind of device, and the others hear why', async () => {
+  test('an account has one session per kind of device, and a replaced one is told why', async () => {
     const [phone, tablet, newPhone] = [newDevice(), newDevice('android-pad'), newDevice()];
     const account = await phone.signIn();
     await tablet.signIn(account);
@@ -45,7 +45,7 @@ describe('sessions', () => {
     expect(await Promise.all([phone.who(), phone.renew()])).toEqual([401_011, 401_011]);
   });
 
-  test('guests, unknown tokens and tokens of other devices are told apart', async () => {
+  test('guests, unknown tokens and other devices’ tokens get different codes', async () => {
     const [device, thief] = [newDevice(), newDevice()];
     await device.signIn();
     const { accessToken, refreshToken } = device.tokens!;
@@ -56,7 +56,7 @@ describe('sessions', () => {
     expect(await thief.renew('made-up')).toBe(401_010);
   });
 
-  test('a renewal whose answer was lost can be asked for again, until the new tokens are in use', async () => {
+  test('tokens can be renewed again after a lost answer, until the new ones are used', async () => {
     const device = newDevice();
     const account = await device.signIn();
     const first = device.tokens!;
@@ -68,7 +68,7 @@ describe('sessions', () => {
     expect(await device.renew()).toMatchObject({ accessToken: expect.any(String) });
   });
 
-  test('a new database repeats no account of an old one', () => {
+  test('a new database doesn’t reuse the account ids of an old one', () => {
     const ids = ['a.db', 'b.db'].map((name) => new Users(new Store(join(folder, name))).create('小林').id);
     expect(new Set(ids).size).toBe(2);
     expect(ids.every((id) => Number.isSafeInteger(id) && id > 2 ** 32)).toBe(true);
@@ -89,7 +89,7 @@ describe('uploads', () => {
 
   const put = async (url: string, body: BodyInit) => (await fetch(url, { method: 'PUT', body })).status;
 
-  test('a picture comes back as it was sent, and smaller on demand', async () => {
+  test('a picture is returned unchanged, or resized on request', async () => {
     const { uploadUrl, fileUrl, objectKey } = await ticketFor();
     const sent = await picture();
     // The second time, as after a lost answer.
@@ -108,7 +108,7 @@ describe('uploads', () => {
     ]);
   });
 
-  test('a strip of pictures that is taller than the format allows comes a little smaller', async () => {
+  test('a resized picture is never taller than WebP allows', async () => {
     const { uploadUrl, fileUrl } = await ticketFor();
     const strip = { width: 400, height: 20_000, channels: 3, background: '#72b3ff' } as const;
     expect(await put(uploadUrl, await sharp({ create: strip }).png().toBuffer())).toBe(200);
@@ -116,7 +116,7 @@ describe('uploads', () => {
     expect(await sharp(await smaller.arrayBuffer()).metadata()).toMatchObject({ width: 328, height: 16_383 });
   });
 
-  test('of a damaged picture comes what can be read', async () => {
+  test('a damaged picture is still resized', async () => {
     const { uploadUrl, fileUrl } = await ticketFor();
     const sent = await picture();
     expect(await put(uploadUrl, sent.subarray(0, sent.length - 200))).toBe(200);
@@ -124,10 +124,10 @@ describe('uploads', () => {
     expect(smaller.status).toBe(200);
   });
 
-  test('a film comes in the pieces that are asked for', async () => {
+  test('a video can be read in ranges', async () => {
     const { uploadUrl, fileUrl } = await ticketFor('video/mp4');
-    const film = Buffer.concat([Buffer.from('0000ftypisom'), Buffer.alloc(3_000_000, 'film')]);
-    expect(await put(uploadUrl, film)).toBe(200);
+    const video = Buffer.concat([Buffer.from('0000ftypisom'), Buffer.alloc(3_000_000, 'film')]);
+    expect(await put(uploadUrl, video)).toBe(200);
     const part = async (range: string) => {
       const answer = await fetch(fileUrl, { headers: { Range: range } });
       const bytes = Buffer.from(await answer.arrayBuffer());
@@ -138,7 +138,7 @@ describe('uploads', () => {
         bytes.toString('latin1', 0, 4),
       ];
     };
-    const { length } = film;
+    const { length } = video;
     expect(await part('bytes=0-1')).toEqual([206, `bytes 0-1/${length}`, 2, '00']);
     expect(await part('bytes=4-7')).toEqual([206, `bytes 4-7/${length}`, 4, 'ftyp']);
     expect(await part(`bytes=${length - 4}-`)).toEqual([
@@ -151,7 +151,7 @@ describe('uploads', () => {
     expect(await part('bytes=-9')).toEqual([200, null, length, '0000']);
   });
 
-  test('a file is closed again when whoever has asked for it is gone before it comes', async () => {
+  test('a file is closed if the client disconnects before it is sent', async () => {
     const { uploadUrl, fileUrl, objectKey } = await ticketFor();
     const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
     const large = { width: 2000, height: 2000, channels: 3, background: '#72b3ff', noise } as const;
@@ -159,7 +159,7 @@ describe('uploads', () => {
     const leaving = new AbortController();
     const smaller = `${fileUrl}?x-oss-process=image/resize,w_1200/quality,q_80/format,webp`;
     const asked = fetch(smaller, { signal: leaving.signal });
-    // The smaller copy is being made: the request was heard, and has no answer yet.
+    // The resized copy is being made, so the request has arrived, but has no answer yet.
     const copies = join(folder, 'smaller', 'w1200');
     await expect.poll(() => existsSync(copies), { interval: 2 }).toBe(true);
     leaving.abort();
@@ -177,7 +177,7 @@ describe('uploads', () => {
     await expect.poll(isOpen).toBe(false);
   });
 
-  test('a picture of a few bytes a frame holds nobody up with its frames', async () => {
+  test('an animation with too many frames is refused', async () => {
     const frame = Buffer.from('21f90400010000002c0000000001000100000202440100', 'hex');
     const moving = (frames: number) => {
       const start = Buffer.from('47494638396101000100800000000000ffffff', 'hex');
@@ -188,7 +188,7 @@ describe('uploads', () => {
     expect(await put(uploadUrl, moving(3))).toBe(200);
   });
 
-  test('only what was agreed on is taken', async () => {
+  test('only signed uploads of the right format are accepted', async () => {
     const { uploadUrl, fileUrl } = await ticketFor();
     const { uploadUrl: otherUrl } = await ticketFor('image/jpeg');
     const sent = await picture();
@@ -208,7 +208,7 @@ describe('uploads', () => {
   });
 });
 
-test('a release is offered to older versions, and forced on those that no longer work', async () => {
+test('older versions are offered an update, which is mandatory below the minimum version', async () => {
   server.service.store.run("insert into releases (version, min_version) values ('1.10', '1.2.1')");
   const ask = (version: string) => newDevice().call(`/community/app-version/check?currentVersion=${version}`);
   const offers = {
@@ -233,7 +233,7 @@ describe('the push socket', () => {
     return { socket, closed };
   };
 
-  test('carries messages to whom they are for, until the session ends', async () => {
+  test('delivers messages to their user until the session ends', async () => {
     const device = newDevice();
     const account = await device.signIn();
     const { socket, closed } = open(device.tokens!.accessToken);

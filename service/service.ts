@@ -29,7 +29,7 @@ export interface Member {
 export interface Routes {
   /** For signed-in people only. */
   readonly members: Hono<Member>;
-  /** For everybody. `sessions.visitorId()` tells whether the caller is signed in. */
+  /** For everybody. `sessions.viewerId()` tells whether the caller is signed in. */
   readonly guests: Hono;
 }
 

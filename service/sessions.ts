@@ -5,10 +5,9 @@ import type { Store, Value } from './store.ts';
 
 const hour = 3_600_000;
 
-/** How long tokens last, in milliseconds. The app renews them when the first has 2 minutes left, or the second 4 days. */
-const life = { access: 2 * hour, refresh: 30 * 24 * hour };
+/** The app renews both tokens when the access token has 2 minutes left, or the refresh token 4 days. */
+const lifetime = { access: 2 * hour, refresh: 30 * 24 * hour };
 
-/** What the app gets when somebody signs in, and again whenever it renews its tokens. */
 export interface Tokens {
   readonly accessToken: string;
   readonly refreshToken: string;
@@ -26,14 +25,14 @@ export interface Session {
   readonly is_replaced: 0 | 1;
 }
 
-// The app tells these apart by their codes: at the second it renews its tokens, at the others it signs out.
+// The app renews its tokens at 401001, and signs out at the other codes.
 const missing = () => new Refusal(401_000, '请先登录');
 const expired = () => new Refusal(401_001, '登录已过期，请重新登录');
 const unknown = () => new Refusal(401_010, '登录已过期，请重新登录');
 const replaced = () => new Refusal(401_011, '账号已在其他设备登录');
 const moved = () => new Refusal(401_012, '设备环境发生变化，请重新登录');
 
-/** Who is signed in, and where: once on each kind of device. The database holds only digests of the tokens. */
+/** A user has one session for each kind of device. Tokens are stored as digests. */
 export class Sessions {
   readonly #store: Store;
 
@@ -42,12 +41,11 @@ export class Sessions {
     store.migrate('sessions');
   }
 
-  /** Signs a person in on a device. */
   open({ id, kind }: Device, userId: number): Tokens {
     return this.#store.transaction(() => {
       this.#store.run('delete from sessions where refresh_ends < ?', Date.now());
       this.#store.run('delete from sessions where user_id = ? and device_id = ?', userId, id);
-      // Kept, so that the other device hears why it is signed out.
+      // The row stays, so that the other device is told why it was signed out.
       this.#store.run(
         'update sessions set is_replaced = 1 where user_id = ? and device_kind = ?',
         userId,
@@ -76,12 +74,12 @@ export class Sessions {
     return { userId: session.user_id, tokens: this.#issue(session.id, given) };
   }
 
-  /** Signs out where this refresh token belongs, also while it is being replaced. */
+  /** Ends the session of a refresh token, even if the token is just being replaced. */
   end(refreshToken: string): void {
     this.#store.run('delete from sessions where refresh = ?1 or former_refresh = ?1', digest(refreshToken));
   }
 
-  /** Signs out everywhere but on the device that has sent the request. */
+  /** Signs out every device but the sender's. */
   endOthers(context: Context, userId: number): void {
     this.#store.run(
       'delete from sessions where user_id = ? and device_id <> ?',
@@ -94,15 +92,15 @@ export class Sessions {
     this.#store.run('delete from sessions where user_id = ?', userId);
   }
 
-  /** Whose request it is; refuses a guest's. */
+  /** The sender of a request. Refuses guests. */
   userId(context: Context): number {
-    const userId = this.visitorId(context);
+    const userId = this.viewerId(context);
     if (userId === undefined) throw missing();
     return userId;
   }
 
-  /** Whose request it is, where guests may ask too. A token that no longer counts is refused all the same. */
-  visitorId(context: Context): number | undefined {
+  /** The sender of a request, or undefined for a guest. An expired token is refused, not taken for a guest. */
+  viewerId(context: Context): number | undefined {
     const token = /^Bearer (.+)$/.exec(context.req.header('Authorization') ?? '')?.[1];
     if (token === undefined) return undefined;
     const session = this.byAccessToken(token);
@@ -119,7 +117,7 @@ export class Sessions {
     return session;
   }
 
-  /** For connections that outlast the request that opened them. */
+  /** For connections that outlive the request that opened them. */
   isLive(sessionId: number): boolean {
     return (
       this.#store.get('select 1 from sessions where id = ? and is_replaced = 0', sessionId) !== undefined
@@ -133,12 +131,12 @@ export class Sessions {
   }
 
   /**
-   * The refresh token that was given in counts until one of the new ones is used: the answer that carries them may
-   * be lost on its way, and the person would be signed out for it.
+   * The old refresh token stays valid until one of the new tokens is used. Otherwise a lost answer would sign the user
+   * out.
    */
-  #issue(sessionId: number, givenIn: string | null): Tokens {
+  #issue(sessionId: number, formerRefresh: string | null): Tokens {
     const [accessToken, refreshToken] = [makeToken(), makeToken()];
-    const [accessEnds, refreshEnds] = [Date.now() + life.access, Date.now() + life.refresh];
+    const [accessEnds, refreshEnds] = [Date.now() + lifetime.access, Date.now() + lifetime.refresh];
     this.#store.run(
       `update sessions set access = ?, access_ends = ?, refresh = ?, refresh_ends = ?, former_refresh = ?
        where id = ?`,
@@ -146,7 +144,7 @@ export class Sessions {
       accessEnds,
       digest(refreshToken),
       refreshEnds,
-      givenIn,
+      formerRefresh,
       sessionId,
     );
     return {
@@ -168,7 +166,7 @@ export interface Device {
   readonly kind: 'phone' | 'tablet';
 }
 
-/** The one that has sent the request. */
+/** The device that has sent the request. */
 export function deviceOf(context: Context): Device {
   const id = context.req.header('X-Device-Id') ?? '';
   if (!/^[\w-]{8,64}$/.test(id)) throw badRequest('缺少设备标识');
@@ -176,5 +174,5 @@ export function deviceOf(context: Context): Device {
 }
 
 export const makeToken = () => randomBytes(32).toString('base64url');
-/** Tables keep this of a token, which opens nothing to whoever reads them. */
+/** What tables store of a token, so that reading them gives no access. */
 export const digest = (token: string) => createHash('sha256').update(token).digest('base64url');

@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { bodyOf, ok } from './reply.ts';
 import type { Family } from './service.ts';
 
-/** Who asks below a path may upload a file of this kind. */
+/** Where the app asks for a ticket, and the folder that the file goes to. */
 const kinds = {
   'community/works': 'works',
   'community/roles': 'roles',
@@ -15,7 +15,7 @@ const kinds = {
 
 const file = v.object({ contentType: v.string() });
 
-/** Hands out leave to upload pictures and films. */
+/** Issues the tickets with which the app uploads pictures and videos. */
 export const uploadTickets: Family = ({ uploads }, { members }) => {
   for (const [path, kind] of Object.entries(kinds)) {
     members.post(`/${path}/upload-url`, async (context) => {

@@ -10,27 +10,27 @@ import { Hono, type Context } from 'hono';
 import { cors } from 'hono/cors';
 import sharp from 'sharp';
 import { badRequest, originOf, Refusal } from './reply.ts';
-import { Turns } from './turns.ts';
+import { FairQueue } from './fairQueue.ts';
 
-// Else it keeps the last hundred files open: of a large JPEG, each can hold hundreds of megabytes.
+// By default sharp keeps the last hundred files open, and a large JPEG can take hundreds of megabytes.
 sharp.cache(false);
 
 const megabyte = 1024 ** 2;
-const largest = { picture: 50 * megabyte, film: 100 * megabyte };
-/** What one account may send on one day, lest it fill the disk for everybody. */
-const largestDay = 2000 * megabyte;
-const largestPicture = { limitInputPixels: 100_000_000 };
-/** In pixels of all its frames. Of larger ones, smaller copies show the first frame: packing them takes too long. */
-const largestAnimation = 20_000_000;
-/** The smallest frame takes as long as one of so many pixels. */
-const smallestFrame = 10_000;
-/** More take minutes to be counted, in a file of some megabytes. */
-const mostFrames = 5000;
-/** In pixels; WebP knows no longer side. */
-const longestCopy = 16_383;
-const ticketLife = 15 * 60_000;
+const maxFileSize = { picture: 50 * megabyte, video: 100 * megabyte };
+/** For one account, so that nobody fills the disk. */
+const maxDailyUploads = 2000 * megabyte;
+const pictureLimits = { limitInputPixels: 100_000_000 };
+/** Pixels of all frames together. Resizing more takes too long: then copies show the first frame only. */
+const maxAnimationPixels = 20_000_000;
+/** Even a tiny frame takes as long as one of this many pixels. */
+const minFramePixels = 10_000;
+/** A small file can hold so many frames that counting them takes minutes. */
+const maxFrames = 5000;
+/** The longest side that WebP supports. */
+const maxWebpSide = 16_383;
+const ticketLifetime = 15 * 60_000;
 
-/** What people may upload; the formats of pictures are named as the picture library names them. */
+/** What people may upload. Picture formats have the names that sharp uses. */
 const formats = new Map([
   ['image/jpeg', 'jpeg'],
   ['image/png', 'png'],
@@ -41,12 +41,12 @@ const formats = new Map([
 ]);
 const types = new Map([...formats].map(([type, format]) => [format, type]));
 const ownerOf = (key: string) => Number(key.split('/')[1]);
-const isFilm = (path: string) => /\.(mp4|mov)$/.test(path);
+const isVideo = (path: string) => /\.(mp4|mov)$/.test(path);
 
 const keyPattern = /\/uploads\/([a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]+)$/;
 const resizePattern = /^image\/resize,w_(360|480|720|1080|1200)\/quality,q_80\/format,webp$/;
 
-/** Leave to put one file into the storage. */
+/** Permission to upload one file. */
 export interface Ticket {
   readonly uploadUrl: string;
   readonly objectKey: string;
@@ -54,36 +54,36 @@ export interface Ticket {
 }
 
 /**
- * The object storage: files come in by signed addresses, and pictures go out as wide as they are asked for. Tables
- * keep the keys of files and answers carry their addresses, since the service may move to another one.
+ * The object storage. Files are uploaded to signed addresses, and pictures can be requested in several widths. Tables store
+ * the keys of files, answers carry addresses: the service may move to another host.
  */
 export class Uploads {
   readonly #folder: string;
-  /** A new work's picture is asked for by many at once. */
-  readonly #copiesInMaking = new Map<string, Promise<void>>();
-  /** Pictures are read two at a time: more would take all the threads of files, and everybody would wait. */
-  readonly #turns = new Turns(2);
-  /** How much has come today, by account. */
+  /** Resized copies that are being made: many people request a new work's picture at once. */
+  readonly #pendingCopies = new Map<string, Promise<void>>();
+  /** More than two pictures at a time would take all of Node's file threads. */
+  readonly #queue = new FairQueue(2);
+  /** Bytes uploaded today, by account. */
   #received = { day: 0, sizes: new Map<string, number>() };
-  /** Tickets count for as long as the service runs. */
+  /** Signs tickets, which therefore expire when the service restarts. */
   readonly #secret = randomBytes(32);
 
   constructor(dataFolder: string) {
     this.#folder = dataFolder;
   }
 
-  /** The kind names the folder: "works", "comments". */
+  /** `kind` is the folder, such as "works". */
   ticket(context: Context, kind: string, userId: number, contentType: string): Ticket {
     const format = formats.get(contentType);
     if (!format) throw badRequest('不支持的文件格式');
     const objectKey = `${kind}/${userId}/${randomBytes(16).toString('hex')}.${format}`;
     const fileUrl = this.urlOf(context, objectKey);
-    const Expires = String(Date.now() + ticketLife);
+    const Expires = String(Date.now() + ticketLifetime);
     const query = new URLSearchParams({ Expires, Signature: this.#sign(objectKey, Expires).toString('hex') });
     return { uploadUrl: `${fileUrl}?${query}`, objectKey, fileUrl };
   }
 
-  /** Where whoever has sent this request finds the file. */
+  /** The file's address for the sender of a request. */
   urlOf(context: Context, objectKey: string): string {
     return this.urlAt(originOf(context), objectKey);
   }
@@ -93,14 +93,14 @@ export class Uploads {
   }
 
   /**
-   * The picture behind an address that somebody has sent back; nothing where they haven't uploaded it here. Those of
-   * others go with their accounts.
+   * The key of a picture, from an address that the app sends back. Undefined unless this user has uploaded it: somebody
+   * else's would vanish with their account.
    */
   keyOf(url: string, userId: number): string | undefined {
-    return isFilm(url) ? undefined : this.#ownKey(url, userId);
+    return isVideo(url) ? undefined : this.#ownKey(url, userId);
   }
 
-  /** The same for all pictures of something that somebody sends, which is refused where one isn't there. */
+  /** The same for several pictures. Refuses the request if any is missing. */
   keysOf(urls: readonly string[], userId: number): readonly string[] {
     return urls.map((url) => {
       const key = this.keyOf(url, userId);
@@ -109,20 +109,20 @@ export class Uploads {
     });
   }
 
-  /** The same for a film. */
-  filmKeyOf(url: string, userId: number): string | undefined {
-    return isFilm(url) ? this.#ownKey(url, userId) : undefined;
+  /** The same for a video. */
+  videoKeyOf(url: string, userId: number): string | undefined {
+    return isVideo(url) ? this.#ownKey(url, userId) : undefined;
   }
 
-  /** Where a file lies that somebody has uploaded; nothing for those of others. */
+  /** The path of an uploaded file, or undefined unless this user has uploaded it. */
   fileOf(objectKey: string, userId: number): string | undefined {
-    // Exactly a key, with nothing before it: it becomes a path, and part of an address.
+    // It must be nothing but a key, since it becomes part of a path.
     const isKey = this.#ownKey(`/uploads/${objectKey}`, userId) === objectKey;
     return isKey ? this.#pathOf(objectKey) : undefined;
   }
 
-  /** Stores a PNG picture that was made here for somebody, and answers its key. */
-  async keep(kind: string, userId: number, png: Uint8Array): Promise<string> {
+  /** Stores a PNG that the service has made for a user. Resolves to its key. */
+  async save(kind: string, userId: number, png: Uint8Array): Promise<string> {
     const objectKey = `${kind}/${userId}/${randomBytes(16).toString('hex')}.png`;
     const file = this.#pathOf(objectKey);
     await mkdir(dirname(file), { recursive: true });
@@ -130,7 +130,7 @@ export class Uploads {
     return objectKey;
   }
 
-  /** Deletes the files of a kind that were stored so long ago, in milliseconds. */
+  /** Deletes the files of a kind that are older than this, in milliseconds. */
   async removeOlder(kind: string, age: number): Promise<void> {
     const folder = join(this.#folder, 'uploads', kind);
     for (const name of await readdir(folder, { recursive: true }).catch(() => [])) {
@@ -140,13 +140,13 @@ export class Uploads {
     }
   }
 
-  /** How large a stored picture is shown. */
+  /** A picture's size as displayed, after rotation. */
   async sizeOf(objectKey: string): Promise<{ readonly width: number; readonly height: number }> {
-    const { autoOrient } = await sharp(this.#pathOf(objectKey), largestPicture).metadata();
+    const { autoOrient } = await sharp(this.#pathOf(objectKey), pictureLimits).metadata();
     return { width: autoOrient.width, height: autoOrient.height };
   }
 
-  /** Deletes all that somebody has uploaded. */
+  /** Deletes everything that a user has uploaded. */
   async removeOf(userId: number): Promise<void> {
     const namesIn = (folder: string) => readdir(join(this.#folder, folder)).catch(() => []);
     const sizes = await namesIn('smaller');
@@ -157,7 +157,7 @@ export class Uploads {
     }
   }
 
-  /** What answers below "/uploads/". */
+  /** The routes below `/uploads/`. */
   routes(): Hono {
     const routes = new Hono();
     routes.use(cors());
@@ -166,7 +166,7 @@ export class Uploads {
     return routes;
   }
 
-  /** The file, or the part of it that is asked for: films are read piece by piece. */
+  /** Sends a file, or the requested range of it: browsers load videos in pieces. */
   async #send(context: Context, path: string): Promise<Response> {
     const { size } = await stat(path);
     const range = /^bytes=(\d+)-(\d*)$/.exec(context.req.header('Range') ?? '');
@@ -179,7 +179,7 @@ export class Uploads {
     context.header('Cache-Control', 'public, max-age=31536000, immutable');
     context.header('X-Content-Type-Options', 'nosniff');
     const { outgoing } = context.env as HttpBindings;
-    // Nobody would read the file to its end, or close it.
+    // The client has gone, and nothing else would close the file.
     if (outgoing.destroyed) return context.body(null);
     const file = createReadStream(path, { start, end });
     outgoing.once('close', () => file.destroy());
@@ -197,17 +197,17 @@ export class Uploads {
 
     const file = this.#pathOf(key);
     const { body } = context.req.raw;
-    // What is sent again, because the first answer was lost, lies there already.
+    // A repeated upload, after a lost answer.
     if (existsSync(file) || !body) return context.body(null);
     const partial = `${file}.${randomBytes(4).toString('hex')}`;
     await mkdir(dirname(file), { recursive: true });
     try {
       await pipeline(Readable.fromWeb(body as ReadableStream), this.#limit(key), createWriteStream(partial));
-      const isTaken = await this.#turns.take(ownerOf(key), () => isSound(partial, key));
-      if (!isTaken) throw new Refusal(400, '文件无法读取', 400);
+      const isAccepted = await this.#queue.run(ownerOf(key), () => isSound(partial, key));
+      if (!isAccepted) throw new Refusal(400, '文件无法读取', 400);
       await rename(partial, file);
     } catch (error) {
-      // What is still on its way isn't read any more.
+      // The rest of the body is never read.
       context.header('Connection', 'close');
       throw error;
     } finally {
@@ -216,7 +216,7 @@ export class Uploads {
     return context.body(null);
   }
 
-  /** The path of the file that is asked for, or of a smaller copy of the picture, which is made once. */
+  /** The path of the requested file, or of its resized copy, which is made at the first request. */
   async #find(context: Context): Promise<string> {
     const key = this.#storedKey(context.req.path);
     if (key === undefined) throw new Refusal(404, '文件不存在', 404);
@@ -224,31 +224,31 @@ export class Uploads {
     const process = context.req.query('x-oss-process');
     if (process === undefined) return file;
     const width = resizePattern.exec(process)?.[1];
-    if (width === undefined || isFilm(key)) throw new Refusal(400, '不支持的图片处理参数', 400);
+    if (width === undefined || isVideo(key)) throw new Refusal(400, '不支持的图片处理参数', 400);
     const copy = join(this.#folder, 'smaller', `w${width}`, `${key}.webp`);
     if (existsSync(copy)) return copy;
-    const making =
-      this.#copiesInMaking.get(copy) ??
-      this.#turns.take(ownerOf(key), () => makeCopy(file, Number(width), copy));
-    this.#copiesInMaking.set(copy, making);
-    await making.finally(() => this.#copiesInMaking.delete(copy));
+    const pending =
+      this.#pendingCopies.get(copy) ??
+      this.#queue.run(ownerOf(key), () => makeCopy(file, Number(width), copy));
+    this.#pendingCopies.set(copy, pending);
+    await pending.finally(() => this.#pendingCopies.delete(copy));
     return copy;
   }
 
-  /** Counts what comes, for what a request says of its length needn't be true. */
+  /** Counts the bytes that arrive, since Content-Length may lie. */
   #limit(key: string) {
     const day = Math.floor(Date.now() / 86_400_000);
     if (this.#received.day !== day) this.#received = { day, sizes: new Map() };
     const { sizes } = this.#received;
     const [, userId = ''] = key.split('/');
-    const largestFile = isFilm(key) ? largest.film : largest.picture;
+    const maxSize = isVideo(key) ? maxFileSize.video : maxFileSize.picture;
     return async function* (parts: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {
       let size = 0;
       for await (const part of parts) {
         size += part.length;
-        if (size > largestFile) throw new Refusal(413, '文件过大', 413);
+        if (size > maxSize) throw new Refusal(413, '文件过大', 413);
         const today = (sizes.get(userId) ?? 0) + part.length;
-        if (today > largestDay) throw new Refusal(429, '今日上传已达上限，请明天再试', 429);
+        if (today > maxDailyUploads) throw new Refusal(429, '今日上传已达上限，请明天再试', 429);
         sizes.set(userId, today);
         yield part;
       }
@@ -277,27 +277,27 @@ export class Uploads {
 async function makeCopy(file: string, width: number, copy: string): Promise<void> {
   const partial = `${copy}.${randomBytes(4).toString('hex')}`;
   await mkdir(dirname(copy), { recursive: true });
-  const { width: frameWidth, height: frameHeight, pages = 1 } = await sharp(file, largestPicture).metadata();
-  const animated = Math.max(frameWidth * frameHeight, smallestFrame) * pages <= largestAnimation;
-  // Of a damaged file, what can be read: browsers show that, too.
-  await sharp(file, { ...largestPicture, animated, failOn: 'none' })
+  const { width: frameWidth, height: frameHeight, pages = 1 } = await sharp(file, pictureLimits).metadata();
+  const animated = Math.max(frameWidth * frameHeight, minFramePixels) * pages <= maxAnimationPixels;
+  // Like browsers, show whatever can be read of a damaged file.
+  await sharp(file, { ...pictureLimits, animated, failOn: 'none' })
     .autoOrient()
-    .resize({ width, height: longestCopy, fit: 'inside', withoutEnlargement: true })
+    .resize({ width, height: maxWebpSide, fit: 'inside', withoutEnlargement: true })
     .webp({ quality: 80 })
     .toFile(partial);
   await rename(partial, copy);
 }
 
-/** Whether the file is what its name says, and can be shown. */
+/** Whether the file has the format that its name claims, and can be displayed. */
 async function isSound(path: string, key: string): Promise<boolean> {
-  if (isFilm(key)) {
+  if (isVideo(key)) {
     const file = await open(path);
     const { buffer } = await file.read(Buffer.alloc(8)).finally(() => file.close());
     return buffer.toString('latin1', 4) === 'ftyp';
   }
   try {
-    const { format, pages = 1 } = await sharp(path, { ...largestPicture, animated: true }).metadata();
-    return key.endsWith(`.${format}`) && pages <= mostFrames;
+    const { format, pages = 1 } = await sharp(path, { ...pictureLimits, animated: true }).metadata();
+    return key.endsWith(`.${format}`) && pages <= maxFrames;
   } catch {
     return false;
   }

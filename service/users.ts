@@ -3,11 +3,11 @@ import { setImmediate } from 'node:timers/promises';
 import { notFound, Refusal } from './reply.ts';
 import type { Store } from './store.ts';
 
-/** What everybody may know of a person, and how the account stands. */
+/** A row of `users`. */
 export interface User {
   readonly id: number;
   readonly nickname: string;
-  /** Keys of uploaded pictures, or empty. */
+  /** This and the background are keys of uploads, or empty. */
   readonly avatar: string;
   readonly background: string;
   readonly bio: string;
@@ -18,7 +18,7 @@ export interface User {
   /** "active", "BANNED" or "DELETED". */
   readonly status: string;
   readonly ban_reason: string | null;
-  /** Times are texts in ISO 8601. */
+  /** ISO 8601, like the other times. */
   readonly banned_until: string | null;
   readonly created_at: string;
   readonly last_login_at: string;
@@ -28,7 +28,7 @@ export interface User {
 
 export class Users {
   readonly #store: Store;
-  readonly #endings: ((userId: number) => unknown)[] = [];
+  readonly #endActions: ((userId: number) => unknown)[] = [];
 
   constructor(store: Store) {
     this.#store = store;
@@ -37,8 +37,8 @@ export class Users {
   }
 
   create(nickname: string): User {
-    // Drawings lie on the devices under the id of their owner. Counted ids would begin again with a new database,
-    // and somebody new would open a stranger's works.
+    // Devices store drawings under their owner's id. Sequential ids would start again with a new database, and new users
+    // would open the drawings of strangers.
     const id = randomInt(2 ** 40, 2 ** 48);
     const now = new Date().toISOString();
     this.#store.run(
@@ -56,32 +56,32 @@ export class Users {
     return this.#store.get('select * from users where id = ?', id);
   }
 
-  /** Refuses ids of nobody, and of accounts that have ended. */
-  findPresent(id: number): User {
+  /** Refuses unknown ids and ended accounts. */
+  findExisting(id: number): User {
     const user = this.find(id);
     if (!user || user.status === 'DELETED') throw notFound('用户不存在或已注销');
     return user;
   }
 
-  /** Refuses what a restricted account wants to do in the community. */
+  /** Refuses restricted accounts. */
   checkMayAct(id: number): void {
     const user = this.find(id);
     if (user && isRestricted(user)) throw new Refusal(400_741, '账号当前处于限制状态，暂不支持此操作');
   }
 
   /**
-   * Has an account's end take along what belongs to it. An action that leaves a part for later, so that nobody has to
-   * wait for it, answers true and is called again.
+   * Registers an action that deletes an account's data when the account ends. To keep other requests fast, an action may
+   * delete only a part and return true: then it is called again.
    */
   onEnd(action: (userId: number) => unknown): void {
-    this.#endings.push(action);
+    this.#endActions.push(action);
   }
 
-  /** Leaves nothing of the person, but the account's id for what refers to it. Nobody can be this person from now on. */
+  /** Erases a person's data. The row and its id stay, since other rows refer to them. */
   async end(id: number): Promise<void> {
-    const takeAlong = (actions: readonly ((userId: number) => unknown)[]) =>
+    const run = (actions: readonly ((userId: number) => unknown)[]) =>
       this.#store.transaction(() => actions.filter((action) => action(id) === true));
-    let unfinished = takeAlong(this.#endings);
+    let unfinished = run(this.#endActions);
     this.#store.run(
       `update users set nickname = '已注销用户', avatar = '', background = '', bio = '', gender = '', birthday = '',
        status = 'DELETED' where id = ?`,
@@ -89,7 +89,7 @@ export class Users {
     );
     while (unfinished.length > 0) {
       await setImmediate();
-      unfinished = takeAlong(unfinished);
+      unfinished = run(unfinished);
     }
   }
 
@@ -101,7 +101,7 @@ export class Users {
   }
 }
 
-/** A restriction ends by itself when its time is over. */
+/** A restriction with an end date expires by itself. */
 export function isRestricted({ status, banned_until: end }: User): boolean {
   return status === 'BANNED' && (end === null || Date.parse(end) > Date.now());
 }

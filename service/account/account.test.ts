@@ -26,8 +26,8 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** Only the clock: the server runs in this process, and its timers must go on. */
-function later(time: number): void {
+/** Fakes only the date: the server runs in this process and needs its timers. */
+function advanceClock(time: number): void {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + time });
 }
 
@@ -44,7 +44,7 @@ class Client extends TestDevice {
     super(`http://localhost:${server.port}`, kind, address);
   }
 
-  /** What the person reads where the service refuses, else nothing. */
+  /** The message of the refusal, or undefined if the request succeeds. */
   async refusal(path: string, body: object = {}): Promise<string | undefined> {
     const answer = await this.ask(path, body);
     return answer.code === 0 ? undefined : answer.message;
@@ -82,50 +82,50 @@ class Client extends TestDevice {
   }
 }
 
-describe('the code of a text message', () => {
+describe('a text message code', () => {
   const login = (device: Client, mobile: string, typed = code) =>
     device.refusal('/auth/login/mobile', { mobile, code: typed });
   const send = (device: Client, mobile: string) =>
     device.refusal('/auth/sms/send', { mobile, scene: 'LOGIN' });
 
-  test('counts once, for five minutes and five tries', async () => {
+  test('works once, within five minutes and five tries', async () => {
     const [device, mobile] = [new Client(), newMobile()];
     expect(await login(device, mobile)).toBe('请先获取验证码');
     await send(device, mobile);
     for (let count = 0; count < 5; count += 1)
       expect(await login(device, mobile, '000000')).toBe('验证码错误');
     expect(await login(device, mobile)).toBe('验证码错误次数过多，请重新获取');
-    later(61_000);
+    advanceClock(61_000);
     await send(device, mobile);
-    later(5 * 60_000 + 1);
+    advanceClock(5 * 60_000 + 1);
     expect(await login(device, mobile)).toBe('验证码已过期，请重新获取');
     await send(device, mobile);
     expect(await login(device, mobile)).toBeUndefined();
     expect(await login(device, mobile)).toBe('验证码已使用，请重新获取');
   });
 
-  test('is sent once a minute, and ten times a day to those who never use it', async () => {
+  test('can be requested once a minute, and ten times a day if it is never used', async () => {
     const [device, mobile] = [new Client(), newMobile()];
     expect(await send(device, mobile)).toBeUndefined();
     expect(await send(device, mobile)).toBe('验证码发送过于频繁，请稍后再试');
     await login(device, mobile);
     expect(await send(device, mobile)).toBeUndefined();
     for (let count = 0; count < 9; count += 1) {
-      later(61_000);
+      advanceClock(61_000);
       expect(await send(device, mobile)).toBeUndefined();
     }
-    later(61_000);
+    advanceClock(61_000);
     expect(await send(device, mobile)).toBe('今日获取验证码次数已达上限，请明天再试');
-    later(day);
+    advanceClock(day);
     expect(await send(device, mobile)).toBeUndefined();
   });
 
-  test('comes to its owner whatever strangers ask for and guess', async () => {
+  test('reaches its owner even if strangers request and guess codes for the number', async () => {
     const [owner, mobile] = [new Client(), newMobile()];
     await owner.login(mobile);
     const newcomer = new Client();
     await send(newcomer, mobile);
-    // Each time as another device. Each address is stopped, and those that come late are stopped sooner.
+    // Each time from a new device. Every address has a limit, which is lower for the later ones.
     const answers: (string | undefined)[] = [];
     for (let count = 0; count < 44; count += 1) {
       const stranger = new Client(undefined, `203.0.113.${Math.floor(count / 11)}`);
@@ -133,7 +133,7 @@ describe('the code of a text message', () => {
       await login(stranger, mobile, '000000');
     }
     expect(answers.filter((answer) => answer === undefined)).toHaveLength(31);
-    // Also on a device, and in a place, that nobody knows yet.
+    // Even on a new device at a new address.
     const elsewhere = new Client(undefined, '198.51.100.9');
     expect(await send(elsewhere, mobile)).toBeUndefined();
     expect(await login(elsewhere, mobile)).toBeUndefined();
@@ -143,8 +143,7 @@ describe('the code of a text message', () => {
   });
 });
 
-test('nobody can try out which numbers are registered, or which invitations count', async () => {
-  /** How often it could be tried. */
+test('registered numbers and invitation codes can’t be found by trying', async () => {
   const tries = async (newDevice: () => Client, path: string, bodyOf: (count: number) => object) => {
     for (let count = 0; ; count += 1) {
       if ((await newDevice().refusal(path, bodyOf(count)))?.endsWith('请明天再试')) return count;
@@ -153,7 +152,7 @@ test('nobody can try out which numbers are registered, or which invitations coun
   const check = () => ({ mobile: newMobile() });
   const device = new Client(undefined, '198.51.100.1');
   expect(await tries(() => device, '/auth/mobile/registration/check', check)).toBe(20);
-  // A network of the new kind gives each of its devices as many addresses as it likes.
+  // One IPv6 network has as many addresses as an attacker could want.
   const hydra = () =>
     new Client(undefined, `2001:db8:0:7::${Math.floor(Math.random() * 65_536).toString(16)}`);
   expect(await tries(hydra, '/auth/mobile/registration/check', check)).toBe(100);
@@ -174,7 +173,7 @@ describe('a registration', () => {
     return invitation;
   };
 
-  test('ends in one account, also when its last answer was lost', async () => {
+  test('creates one account, even if the last request is repeated', async () => {
     const [device, mobile] = [new Client(), newMobile()];
     await device.call('/auth/sms/send', { mobile, scene: 'LOGIN' });
     const { registerToken } = (await device.call('/auth/login/mobile', { mobile, code })) as Login;
@@ -186,11 +185,11 @@ describe('a registration', () => {
     expect(second!.user.id).toBe(first!.user.id);
     expect((await new Client().login(mobile)).user.id).toBe(first!.user.id);
     expect(await new Client().refusal('/auth/register/complete', body)).toBe('注册验证已失效，请重新登录');
-    later(2 * 60_000 + 1);
+    advanceClock(2 * 60_000 + 1);
     expect(await device.refusal('/auth/register/complete', body)).toBe('注册验证已失效，请重新登录');
   });
 
-  test('takes an invitation once', async () => {
+  test('accepts an invitation code only once', async () => {
     newInvitation('ABC123');
     const register = async (invitationCode: string) => {
       const device = new Client();
@@ -208,7 +207,7 @@ describe('a registration', () => {
     expect(await register('ZENVO')).toBeUndefined();
   });
 
-  test('of a social account can bind a free number, which then signs in too', async () => {
+  test('with a social account can add a free phone number, which then signs in, too', async () => {
     const [device, mobile, taken] = [new Client(), newMobile(), newMobile()];
     await new Client().login(taken);
     const { registerToken } = (await device.call('/auth/login/oauth', {
@@ -226,7 +225,7 @@ describe('a registration', () => {
     expect((await new Client().login(mobile)).user.id).toBe(user.id);
   });
 
-  test('goes on without a number that somebody else has taken meanwhile', async () => {
+  test('continues without a phone number that somebody else has taken in the meantime', async () => {
     const [device, mobile] = [new Client(), newMobile()];
     const { registerToken } = (await device.call('/auth/login/oauth', {
       provider: 'QQ',
@@ -242,7 +241,7 @@ describe('a registration', () => {
 });
 
 describe('ways to sign in', () => {
-  test('a number or a social account of somebody else is named, and only the social one can be taken', async () => {
+  test('somebody else’s social account can be taken over by force, a phone number can’t', async () => {
     const [owner, other, mobile] = [new Client(), new Client(), newMobile()];
     const { user } = await owner.login(mobile);
     await owner.call('/users/me/bind-wechat', { token: 'test:小满', force: false });
@@ -261,7 +260,7 @@ describe('ways to sign in', () => {
     expect(await third.call('/users/me')).toMatchObject({ hasBoundWechat: true, wechatNickname: '小满' });
   });
 
-  test('the last one stays', async () => {
+  test('the last one can’t be removed', async () => {
     const device = new Client();
     await device.loginWithWechat('独行');
     const unbind = () => device.refusal('/auth/unbind', { identityType: 'WECHAT' });
@@ -270,7 +269,7 @@ describe('ways to sign in', () => {
     expect(await unbind()).toBeUndefined();
   });
 
-  test('a number is changed by whoever holds both, once in 30 days', async () => {
+  test('changing the phone number takes codes for both numbers, and works once in 30 days', async () => {
     const [device, old, next] = [new Client(), newMobile(), newMobile()];
     const { user } = await device.login(old);
     const verifyOld = async () => {
@@ -289,8 +288,8 @@ describe('ways to sign in', () => {
   });
 });
 
-describe('the deletion of an account', () => {
-  test('signs out the other devices at once', async () => {
+describe('deleting an account', () => {
+  test('signs out the other devices right away', async () => {
     const [phone, tablet, mobile] = [new Client(), new Client('android-pad'), newMobile()];
     await phone.login(mobile);
     await tablet.login(mobile);
@@ -302,7 +301,7 @@ describe('the deletion of an account', () => {
     expect(await tablet.call('/users/me/account-deletion/status')).toMatchObject({ status: 'PENDING' });
   });
 
-  test('frees the number after a week, and takes along what the person has uploaded', async () => {
+  test('frees the phone number and deletes uploads after a week', async () => {
     const [device, mobile] = [new Client(), newMobile()];
     const { user } = await device.login(mobile);
     const file = { contentType: 'image/png' };
@@ -313,13 +312,13 @@ describe('the deletion of an account', () => {
     await fetch(uploadUrl, { method: 'PUT', body });
     expect((await fetch(fileUrl)).status).toBe(200);
     expect(await device.requestDeletion()).toMatchObject({ status: 'PENDING' });
-    later(7 * day + 1);
+    advanceClock(7 * day + 1);
     expect((await new Client().login(mobile)).user.id).not.toBe(user.id);
     expect(await device.call('/users/me')).toBe(401_001);
     await expect.poll(async () => (await fetch(fileUrl)).status).toBe(404);
   });
 
-  test('is taken back by a word, or by whoever signs in again and stays', async () => {
+  test('can be cancelled by a request, or by signing in again and staying signed in', async () => {
     const [device, mobile] = [new Client(), newMobile()];
     const { user } = await device.login(mobile);
     await device.requestDeletion();
@@ -328,11 +327,11 @@ describe('the deletion of an account', () => {
     await device.requestDeletion();
     await device.login(mobile);
     expect(await device.call('/users/me/account-deletion/status')).toMatchObject({ status: 'PENDING' });
-    later(7 * day + 1);
+    advanceClock(7 * day + 1);
     expect((await new Client().login(mobile)).user.id).toBe(user.id);
   });
 
-  test('needs the code of the bound number', async () => {
+  test('needs a code for the account’s phone number', async () => {
     const device = new Client();
     await device.login(newMobile());
     const confirm = (verificationToken: string) =>
@@ -341,7 +340,7 @@ describe('the deletion of an account', () => {
   });
 });
 
-test('what was done already, but its answer lost, can be asked for again', async () => {
+test('requests can be repeated after a lost answer', async () => {
   const [device, mobile, next] = [new Client(), newMobile(), newMobile()];
   const twice = async (path: string, body: object) => {
     await device.call(path, body);
@@ -367,7 +366,7 @@ test('what was done already, but its answer lost, can be asked for again', async
   expect(await twice('/users/me/account-deletion/confirm', proof)).toMatchObject({ status: 'PENDING' });
 });
 
-test('a restriction shows in the own record, and ends by itself', async () => {
+test('a restriction shows in the own record, and expires', async () => {
   const device = new Client();
   const { id } = (await device.login(newMobile())).user;
   const { store, users } = server.service;
@@ -375,11 +374,11 @@ test('a restriction shows in the own record, and ends by itself', async () => {
   store.run("update users set status = 'BANNED', banned_until = ? where id = ?", end, id);
   expect(await device.call('/users/me')).toMatchObject({ status: 'BANNED', estimatedUnbanAt: end });
   expect(() => users.checkMayAct(id)).toThrow('账号当前处于限制状态，暂不支持此操作');
-  later(day + 1);
+  advanceClock(day + 1);
   expect(() => users.checkMayAct(id)).not.toThrow();
 });
 
-test('people choose a name, a picture and, once, a number of their own', async () => {
+test('people can change their name and picture, and once their Zenvo id', async () => {
   const [device, other] = [new Client(), new Client()];
   await device.login(newMobile());
   await other.login(newMobile());
@@ -393,7 +392,7 @@ test('people choose a name, a picture and, once, a number of their own', async (
     .toBuffer();
   await fetch(uploadUrl, { method: 'PUT', body });
   const chosen = { nickname: '青石_01', avatar, bio: '画猫的人', zenvaId: 'Qing_Shi' };
-  // The answer may have been lost.
+  // The second time, as after a lost answer.
   for (let times = 0; times < 2; times += 1) {
     expect(await device.call('/users/profile', chosen)).toMatchObject({
       user: { ...chosen, isZenvaIdModified: true },

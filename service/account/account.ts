@@ -11,7 +11,7 @@ import { Proofs } from './proofs.ts';
 import { Registrations } from './registrations.ts';
 import { SmsCodes } from './smsCodes.ts';
 
-/** Everything from the first login to the end of an account. */
+/** Signing in, the account's own data, and deleting the account. */
 export const account: Family = (service, routes) => {
   const { store, users } = service;
   const attempts = new Attempts(service);

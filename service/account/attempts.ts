@@ -12,14 +12,14 @@ interface Limits {
   readonly ofAddress: number;
   readonly aboutOne?: {
     readonly ofAddress: number;
-    /** Once so many attempts are about it, each address has just a few: strangers use up their own, not its owner's. */
+    /** From this many attempts on, each address gets only a few, so that strangers can't use up the owner's share. */
     readonly many: number;
     readonly ofAddressAmongMany: number;
     readonly ofAll: number;
   };
 }
 
-/** How often a day people may try what strangers would try without end. */
+/** How often a day something may be tried that could be abused. */
 const limits = {
   smsCode: {
     message: '今日获取验证码次数已达上限，请明天再试',
@@ -34,8 +34,8 @@ const limits = {
 type Kind = keyof typeof limits;
 
 /**
- * Counts by device and by address, so that nobody uses up what others may do. A device's id is only its word: the
- * limit of its address holds where it takes a new one each time.
+ * Limits attempts by device and by address, so that nobody uses up the share of others. Devices choose their ids
+ * themselves, so the limit by address catches those that keep changing theirs.
  */
 export class Attempts {
   readonly #store: Service['store'];
@@ -46,7 +46,10 @@ export class Attempts {
     every(day / 24, () => store.run('delete from attempts where made_at < ?', Date.now() - day));
   }
 
-  /** Counts one, or refuses it. What it is about is known to be the sender's own: others' attempts don't hold it up. */
+  /**
+   * Counts an attempt, or refuses it. Pass `isOwn` if `about`, such as a phone number, is known to be the sender's own:
+   * then the attempts of others don't matter.
+   */
   count(context: Context, kind: Kind, about: string, isOwn = false): void {
     const { message, ofDevice, ofAddress, aboutOne }: Limits = limits[kind];
     const [deviceId, address, now] = [deviceOf(context).id, addressOf(context), Date.now()];
@@ -72,17 +75,17 @@ export class Attempts {
     this.#store.run('insert into attempts values (?, ?, ?, ?, ?)', kind, about, deviceId, address, now);
   }
 
-  /** Takes back what a device has tried with a thing, once it has succeeded. */
+  /** Forgets a device's attempts after it has succeeded. */
   forgive(context: Context, about: string): void {
     this.#store.run('delete from attempts where about = ? and device_id = ?', about, deviceOf(context).id);
   }
 }
 
-/** Where a request comes from: an address, or a whole network of the new kind, which one person can have alone. */
+/** The sender's IP address. Of an IPv6 address only the network, since one person can have a whole one. */
 function addressOf(context: Context): string {
   const { remoteAddress = '' } = (context.env as HttpBindings).incoming.socket;
   const direct = remoteAddress.replace(/^::ffff:/, '');
-  // A proxy on the same machine, such as one that adds HTTPS, tells who has asked it: last, behind what others claim.
+  // Trust a proxy on this machine. It appends the client's address, behind whatever the client itself has claimed.
   const isLocal = direct === '::1' || direct.startsWith('127.');
   const forwarded = isLocal ? context.req.header('X-Forwarded-For')?.split(',').at(-1)?.trim() : undefined;
   const address = forwarded ?? direct;

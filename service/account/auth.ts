@@ -12,7 +12,7 @@ import { socialAccount } from './testAccess.ts';
 
 const mobileTaken = () => new Refusal(400, '该手机号已被其他账号绑定，请更换手机号');
 
-/** Signing in and out, and the registration of those who do it for the first time. */
+/** Signing in and out, and registration. */
 export function authRoutes(accounts: Accounts): Hono {
   const { attempts, identities, codes, registrations, sessions, store, users } = accounts;
 
@@ -24,8 +24,8 @@ export function authRoutes(accounts: Accounts): Hono {
     });
   };
 
-  /** Signs in whoever has proved to be this, or begins a registration. */
-  const welcome = (context: Context, identity: Identity) => {
+  /** Signs in the account with this identity, or starts a registration. */
+  const signInOrRegister = (context: Context, identity: Identity) => {
     accounts.deletions.finish();
     const holder = identities.holderOf(identity.kind, identity.key);
     if (holder) return signIn(context, holder.user_id);
@@ -38,7 +38,7 @@ export function authRoutes(accounts: Accounts): Hono {
   const createAccount = (registration: Registration) =>
     store.transaction(() => {
       const { kind, key, name, mobile } = registration;
-      // Somebody else may have been faster.
+      // Another device may have registered it since.
       if (identities.holderOf(kind, key)) throw new Refusal(400, '该账号已注册，请直接登录');
       const { id } = users.create(kind === 'MOBILE' ? `创作者${randomInt(1000, 10_000)}` : name);
       identities.bind(id, { kind, key, name });
@@ -51,7 +51,7 @@ export function authRoutes(accounts: Accounts): Hono {
     const registration = registrations.find(context, token);
     const { mobile, user_id: userId } = registration;
     if (mobile !== null && userId === null && identities.holderOf('MOBILE', mobile)) {
-      // Taken meanwhile: the registration can go on without it, or with another one.
+      // The number was taken since. The registration can go on without it, or with another one.
       registrations.bindMobile(registration, null);
       throw mobileTaken();
     }
@@ -79,23 +79,23 @@ export function authRoutes(accounts: Accounts): Hono {
     .post('/login/mobile', async (context) => {
       const { mobile, code } = await bodyOf(context, v.object({ mobile: mobileField, code: v.string() }));
       codes.use(context, mobile, 'LOGIN', code);
-      return welcome(context, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) });
+      return signInOrRegister(context, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) });
     })
     .post('/login/oauth', async (context) => {
       const { provider, token } = await bodyOf(
         context,
         v.object({ provider: v.picklist(socialKinds), token: v.string() }),
       );
-      return welcome(context, { kind: provider, ...socialAccount(token) });
+      return signInOrRegister(context, { kind: provider, ...socialAccount(token) });
     })
     .post('/register/complete', async (context) => {
       const { registerToken, invitationCode } = await bodyOf(context, invitationBody);
-      registrations.invite(context, registrations.find(context, registerToken), invitationCode);
+      registrations.useInvitation(context, registrations.find(context, registerToken), invitationCode);
       return complete(context, registerToken);
     })
     .post('/register/v2/bind-invitation', async (context) => {
       const { registerToken, invitationCode } = await bodyOf(context, invitationBody);
-      registrations.invite(context, registrations.find(context, registerToken), invitationCode);
+      registrations.useInvitation(context, registrations.find(context, registerToken), invitationCode);
       return ok(context, { success: true });
     })
     .post('/register/v2/bind-mobile', async (context) => {
@@ -104,7 +104,7 @@ export function authRoutes(accounts: Accounts): Hono {
         v.object({ ...tokenBody.entries, mobile: mobileField, code: v.string() }),
       );
       const registration = registrations.find(context, registerToken);
-      // Asked again, for the answer was lost, the same code would be refused.
+      // If this repeats a request whose answer was lost, the code has been used already.
       if (registration.mobile !== mobile) {
         codes.use(context, mobile, 'LOGIN', code);
         if (identities.holderOf('MOBILE', mobile)) throw mobileTaken();

@@ -13,11 +13,11 @@ interface Deletion {
   readonly ends_at: number;
   readonly canceled_at: number | null;
   readonly finalized_at: number | null;
-  /** The newest session of all when it was asked for. */
+  /** The latest session id of all users at the time of the request. */
   readonly last_session: number;
 }
 
-/** Accounts whose owners have asked for their deletion. It can be taken back for a week. */
+/** Accounts that are to be deleted. Their owners can cancel that for a week. */
 export class Deletions {
   readonly #store: Store;
   readonly #users: Users;
@@ -53,7 +53,6 @@ export class Deletions {
     this.#cancel(userId);
   }
 
-  /** As the app is told of it. */
   statusOf(userId: number) {
     const deletion = this.#of(userId);
     if (!deletion) return { status: 'NONE' };
@@ -67,7 +66,7 @@ export class Deletions {
     };
   }
 
-  /** Deletes the accounts whose week is over. Whoever has signed in since, and stayed, has come back. */
+  /** Deletes accounts after their week. Signing in again, and staying signed in, cancels the deletion. */
   finish(): void {
     const due = this.#store.all<Deletion>(
       'select * from deletions where canceled_at is null and finalized_at is null and ends_at <= ?',
@@ -85,7 +84,7 @@ export class Deletions {
     }
   }
 
-  /** What it leaves unfinished is taken up again with the next call of finish(). */
+  /** If this fails, the next call of `finish` tries again. */
   async #finalize(userId: number): Promise<void> {
     this.#ending.add(userId);
     try {
@@ -108,7 +107,7 @@ export class Deletions {
   }
 }
 
-/** The app shows this text as it comes. */
+/** The app shows this text as it is. */
 function dayText(time: number): string {
   return new Intl.DateTimeFormat('zh-CN', {
     dateStyle: 'long',

@@ -3,7 +3,7 @@ import { testCommunity } from '../../scripts/testCommunity.ts';
 
 const { join, service } = testCommunity();
 
-/** The first says when the account ended, the second is emptied twice a second. */
+/** Deletions stay on record, and recounts are cleared twice a second anyway. */
 const kept = ['deletions', 'recounts'];
 
 interface Column {
@@ -13,7 +13,7 @@ interface Column {
   readonly dflt_value: string | null;
 }
 
-test('an ended account leaves nothing of its own in any table', async () => {
+test('deleting an account empties every table with a user_id', async () => {
   const [person] = await join(1);
   const { store, users } = service();
   const tables = store

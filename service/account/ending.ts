@@ -5,7 +5,7 @@ import type { Member } from '../service.ts';
 import type { Accounts } from './accounts.ts';
 import { maskMobile } from './smsCodes.ts';
 
-/** How people end their account: a code proves that it is theirs, and for a week they can take it back. */
+/** Deleting the own account: confirmed by a text message code, and cancellable for a week. */
 export function endingRoutes(accounts: Accounts): Hono<Member> {
   const { identities, codes, proofs, deletions, sessions, users } = accounts;
 
@@ -22,20 +22,20 @@ export function endingRoutes(accounts: Accounts): Hono<Member> {
       const { userId } = context.var;
       const { code } = await bodyOf(context, v.object({ code: v.string() }));
       codes.use(context, identities.mobileOf(userId).key, 'ACCOUNT_DELETION', code);
-      const { token, expiresAt } = proofs.give(userId, 'deletion');
+      const { token, expiresAt } = proofs.issue(userId, 'deletion');
       return ok(context, { verificationToken: token, expiresAt });
     })
     .post('/users/me/account-deletion/confirm', async (context) => {
       const { userId } = context.var;
       const { verificationToken } = await bodyOf(context, v.object({ verificationToken: v.string() }));
-      // Whoever asks again, for the answer was lost, has no proof any more.
+      // A repeated request, after a lost answer, has no proof left.
       if (!deletions.isPending(userId)) {
         users.checkMayAct(userId);
         if (identities.find(userId, 'MOBILE')) proofs.check(userId, 'deletion', verificationToken);
         deletions.request(userId);
-        // Whoever signs in again is asked whether the account shall stay.
+        // After signing in again, the app asks whether to keep the account.
         sessions.endOthers(context, userId);
-        proofs.spend(userId, 'deletion');
+        proofs.revoke(userId, 'deletion');
       }
       return ok(context, deletions.statusOf(userId));
     })

@@ -17,11 +17,11 @@ export interface Identity {
 
 interface IdentityRow extends Identity {
   readonly user_id: number;
-  /** When it took the place of another one. */
+  /** Set if it has replaced another one of its kind. */
   readonly changed_at: number | null;
 }
 
-/** The ways to sign in to each account: at most one of a kind, and each leads to one account. */
+/** The ways to sign in. An account has at most one of each kind, and each belongs to one account. */
 export class Identities {
   readonly #store: Store;
 
@@ -42,14 +42,14 @@ export class Identities {
     return this.of(userId).find((identity) => identity.kind === kind);
   }
 
-  /** For what only an account with a phone number can do. */
+  /** Refuses accounts without a phone number. */
   mobileOf(userId: number): IdentityRow {
     const mobile = this.find(userId, 'MOBILE');
     if (!mobile) throw new Refusal(400, '当前账号未绑定手机号');
     return mobile;
   }
 
-  /** Takes the identity from whoever has it, and the place of the one that the account has had. */
+  /** Takes the identity from any other account, and replaces the one of its kind that this account had. */
   bind(userId: number, { kind, key, name }: Identity): void {
     this.#store.transaction(() => {
       this.#store.run('delete from identities where kind = ? and key = ?', kind, key);

@@ -10,11 +10,11 @@ import { socialAccount } from './testAccess.ts';
 
 const rebindInterval = 30 * 24 * 3_600_000;
 
-/** The own account, and the ways to sign in to it. */
+/** The own account and its ways to sign in. */
 export function meRoutes(accounts: Accounts): Hono<Member> {
   const { identities, codes, proofs, uploads, users } = accounts;
 
-  /** Tells whose it is, where it has to stay with them. */
+  /** If another account has the identity, it is taken only by force. The answer names that account. */
   const bind = (context: Context, userId: number, identity: Identity, isForced: boolean) => {
     const holder = identities.holderOf(identity.kind, identity.key);
     if (holder && holder.user_id !== userId && !isForced) {
@@ -48,7 +48,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
         return {
           identityType: kind,
           bound: identity !== undefined,
-          // Providers' ids mean nothing to people.
+          // A social network's id means nothing to people.
           identifier: kind === 'MOBILE' ? (identity?.key ?? '') : '',
           name: identity?.name ?? '',
         };
@@ -66,14 +66,14 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
         if (token !== undefined && proofs.isValid(userId, 'rebind', token)) {
           throw new Refusal(400, '新手机号不能与当前手机号相同');
         }
-        // Asked again, for the answer was lost.
+        // A repeated request, after a lost answer.
         return ok(context, { success: true });
       }
       if (token !== undefined) proofs.check(userId, 'rebind', token);
       else if (own) throw new Refusal(400, '当前账号已绑定手机号');
       codes.use(context, mobile, token === undefined ? 'LOGIN' : 'MOBILE_REBIND_NEW', code);
       const answer = bind(context, userId, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) }, false);
-      if (identities.find(userId, 'MOBILE')?.key === mobile) proofs.spend(userId, 'rebind');
+      if (identities.find(userId, 'MOBILE')?.key === mobile) proofs.revoke(userId, 'rebind');
       return answer;
     })
     .post('/mobile-rebind/verify-old-code', async (context) => {
@@ -84,7 +84,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
         throw new Refusal(400, '一个账号30天内只能更换一次手机号');
       }
       codes.use(context, key, 'MOBILE_REBIND_OLD', code);
-      return ok(context, { success: true, token: proofs.give(userId, 'rebind').token });
+      return ok(context, { success: true, token: proofs.issue(userId, 'rebind').token });
     })
     .post('/bind-wechat', bindSocial('WECHAT', '微信'))
     .post('/bind-qq', bindSocial('QQ', 'QQ'))

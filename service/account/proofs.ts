@@ -4,9 +4,9 @@ import type { Store } from '../store.ts';
 
 type Purpose = 'rebind' | 'deletion';
 
-const proofLife = 10 * 60_000;
+const proofLifetime = 10 * 60_000;
 
-/** Tokens for those who have just proved that the account is theirs, for one grave step. */
+/** Tokens for users who have just confirmed a text message code. Each allows one sensitive step. */
 export class Proofs {
   readonly #store: Store;
 
@@ -15,9 +15,9 @@ export class Proofs {
     store.migrate('proofs');
   }
 
-  give(userId: number, purpose: Purpose): { readonly token: string; readonly expiresAt: string } {
+  issue(userId: number, purpose: Purpose): { readonly token: string; readonly expiresAt: string } {
     const token = makeToken();
-    const ends = Date.now() + proofLife;
+    const ends = Date.now() + proofLifetime;
     this.#store.run(
       'insert or replace into proofs values (?, ?, ?, ?)',
       userId,
@@ -43,7 +43,7 @@ export class Proofs {
     if (!this.isValid(userId, purpose, token)) throw new Refusal(400, '身份验证已过期，请重新验证');
   }
 
-  spend(userId: number, purpose: Purpose): void {
+  revoke(userId: number, purpose: Purpose): void {
     this.#store.run('delete from proofs where user_id = ? and purpose = ?', userId, purpose);
   }
 }

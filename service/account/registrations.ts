@@ -6,20 +6,20 @@ import type { Attempts } from './attempts.ts';
 import type { Identity, IdentityKind } from './identities.ts';
 import { testInvitation } from './testAccess.ts';
 
-const registrationLife = 30 * 60_000;
-/** Once there is an account, the token signs in to it: just long enough to ask again for a lost answer. */
-const repeatLife = 2 * 60_000;
+const registrationLifetime = 30 * 60_000;
+/** Once the account exists, the token signs in to it, so this is just long enough to repeat a request. */
+const retryLifetime = 2 * 60_000;
 
-/** Somebody who has proved who they are, and has no account yet. */
+/** Somebody who has proved their identity, but has no account yet. */
 export interface Registration {
   readonly token: string;
   readonly kind: IdentityKind;
   readonly key: string;
   readonly name: string;
-  /** A number that a social account has bound on the way. */
+  /** Bound during the registration with a social account. */
   readonly mobile: string | null;
   readonly invitation: string;
-  /** The account that has come of it. */
+  /** The account, once it has been created. */
   readonly user_id: number | null;
 }
 
@@ -43,12 +43,12 @@ export class Registrations {
       kind,
       key,
       name,
-      Date.now() + registrationLife,
+      Date.now() + registrationLifetime,
     );
     return token;
   }
 
-  /** The token counts for its device only, and until its time is over. */
+  /** The token is valid on its own device only. */
   find(context: Context, token: string): Registration {
     const registration = this.#store.get<Registration>(
       'select * from registrations where token = ? and device_id = ? and ends_at > ?',
@@ -60,9 +60,9 @@ export class Registrations {
     return registration;
   }
 
-  /** People may come without an invitation, but not with one that doesn't count. */
-  invite(context: Context, { token, user_id: userId }: Registration, code: string): void {
-    // Asked again, for the answer was lost: the invitation has done its part.
+  /** An invitation is optional, but an invalid one is refused. */
+  useInvitation(context: Context, { token, user_id: userId }: Registration, code: string): void {
+    // A repeated request, after a lost answer: the invitation is used up.
     if (userId !== null) return;
     const invitation = code.trim().toUpperCase();
     if (invitation !== '') this.#attempts.count(context, 'invitation', invitation);
@@ -86,7 +86,7 @@ export class Registrations {
     this.#store.run(
       'update registrations set user_id = ?, ends_at = ? where token = ?',
       userId,
-      Date.now() + repeatLife,
+      Date.now() + retryLifetime,
       token,
     );
   }

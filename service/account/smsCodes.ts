@@ -12,10 +12,10 @@ export type Scene = 'LOGIN' | 'MOBILE_REBIND_OLD' | 'MOBILE_REBIND_NEW' | 'ACCOU
 
 const minute = 60_000;
 const day = 24 * 60 * minute;
-const codeLife = 5 * minute;
+const codeLifetime = 5 * minute;
 const maxTries = 5;
-/** How long a device that has proved a number is known for it. */
-const acquaintance = 180 * day;
+/** For how long a device that has confirmed a number counts as its owner's. */
+const trustedTime = 180 * day;
 
 interface SentCode {
   readonly id: number;
@@ -26,8 +26,8 @@ interface SentCode {
 }
 
 /**
- * The codes that prove that a phone number is somebody's. Each belongs to the device that has asked for it: what others
- * ask for or guess doesn't touch it. There is no text message: the terminal shows them.
+ * Text message codes. Each belongs to the device that has requested it, so requests and guesses of others don't affect it.
+ * No message is sent: the code is printed to the terminal.
  */
 export class SmsCodes {
   readonly #store: Store;
@@ -39,7 +39,7 @@ export class SmsCodes {
     store.migrate('smsCodes');
     every(60 * minute, () => {
       const now = Date.now();
-      store.run('delete from sms_codes where sent_at < ?', now - acquaintance);
+      store.run('delete from sms_codes where sent_at < ?', now - trustedTime);
       store.run('delete from sms_codes where sent_at < ? and is_used = 0', now - day);
     });
   }
@@ -69,7 +69,7 @@ export class SmsCodes {
     if (!process.env.VITEST) console.log(`短信验证码 ${maskMobile(mobile)}: ${code}`);
   }
 
-  /** Refuses every code but the last one that this device has asked for, and that one when it comes late or again. */
+  /** Accepts only the latest code that this device has requested, once, and for five minutes. */
   use(context: Context, mobile: string, scene: Scene, code: string): void {
     const sent = this.#store.get<SentCode>(
       'select * from sms_codes where device_id = ? and mobile = ? and scene = ? order by id desc limit 1',
@@ -79,7 +79,7 @@ export class SmsCodes {
     );
     if (!sent) throw new Refusal(400, '请先获取验证码');
     if (sent.is_used) throw new Refusal(400, '验证码已使用，请重新获取');
-    if (Date.now() - sent.sent_at > codeLife) throw new Refusal(400, '验证码已过期，请重新获取');
+    if (Date.now() - sent.sent_at > codeLifetime) throw new Refusal(400, '验证码已过期，请重新获取');
     if (sent.tries >= maxTries) throw new Refusal(400, '验证码错误次数过多，请重新获取');
     if (sent.code !== code) {
       this.#store.run('update sms_codes set tries = tries + 1 where id = ?', sent.id);
@@ -89,7 +89,6 @@ export class SmsCodes {
     this.#attempts.forgive(context, mobile);
   }
 
-  /** Of a number whose account has ended. */
   forget(mobile: string): void {
     this.#store.run('delete from sms_codes where mobile = ?', mobile);
   }

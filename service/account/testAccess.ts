@@ -1,12 +1,11 @@
 import { Refusal } from '../reply.ts';
 
 /*
- * What lets people sign in on a service that sends no text messages and knows no social networks. One setting,
- * TEST_CODE, is the code of every message; empty it takes all of this away.
+ * Lets people sign in although no text messages are sent and no social networks are connected. The setting TEST_CODE is
+ * the code of every message. Empty, it turns everything here off.
  */
 const testCode = process.env.TEST_CODE ?? '123456';
 
-/** Somebody as a social network knows them. */
 interface SocialAccount {
   readonly key: string;
   readonly name: string;
@@ -14,10 +13,10 @@ interface SocialAccount {
 
 export const fixedCode = testCode || undefined;
 
-/** Counts as often as it is used. */
+/** Can be used any number of times. */
 export const testInvitation = testCode ? 'ZENVO' : undefined;
 
-/** Whom the provider's token stands for; a real provider would be asked here. "test:小满" is somebody of that name. */
+/** The account behind a social network's token. A real network would be asked here; "test:小满" stands for 小满. */
 export function socialAccount(token: string): SocialAccount {
   const name = /^test:(.{1,20})$/.exec(token)?.[1];
   if (!testCode || name === undefined) throw new Refusal(400, '授权已失效，请重新授权');

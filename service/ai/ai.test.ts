@@ -32,7 +32,7 @@ const task = (objectKey: string, workflowId: string, params: object = {}) => ({
   params: { prompt: '', width: 400, height: 300, cfgScale: 0.5, ...params },
 });
 
-/** All that the stream tells until it ends. */
+/** All events of the stream. */
 async function follow(member: Member, taskId: string): Promise<readonly Record<string, unknown>[]> {
   const response = await member.send(`/comfy/stream/sse?taskId=${taskId}`);
   return [...(await response.text()).matchAll(/^data: (.*)$/gm)].map(
@@ -53,7 +53,7 @@ async function pixelsOf(url: unknown) {
   return (x: number, y: number) => [...data.subarray((y * info.width + x) * 4, (y * info.width + x) * 4 + 4)];
 }
 
-test('dabs of colour fill their shapes, not what lies around them, nor through a gap', async () => {
+test('dabs of colour fill their own shapes, without leaking through gaps', async () => {
   const [member] = await join(1);
   const picture = drawing(`<g fill="none" stroke="#222" stroke-width="5">
       <rect x="40" y="60" width="140" height="180"/>
@@ -65,12 +65,12 @@ test('dabs of colour fill their shapes, not what lies around them, nor through a
   const at = await pixelsOf(outputUrl);
   const near = (color: readonly number[]) => color.map((value) => expect.closeTo(value, -1.2));
   expect(at(160, 220)).toEqual(near([224, 64, 48, 255]));
-  // Also where the dark dab had its edge, which is no line.
+  // Also at the edge of the dark dab, which isn't a line.
   for (const y of [80, 142, 150]) expect(at(285, y)).toEqual(near([91, 58, 46, 255]));
   expect(at(200, 20)[3]).toBe(0);
 });
 
-test('only lines are left of a sketch', async () => {
+test('cleaning up a sketch leaves only lines', async () => {
   const [member] = await join(1);
   const picture = drawing(`<rect width="400" height="300" fill="#d8d2c4"/>
     <path d="M40 150H360" stroke="#555" stroke-width="4"/><path d="M40 250H360" stroke="#c9c6c0" stroke-width="2"/>`);
@@ -80,7 +80,7 @@ test('only lines are left of a sketch', async () => {
   expect([at(200, 80)[3], at(200, 250)[3]]).toEqual([0, 0]);
 });
 
-test('another light leaves the lines of a drawing', async () => {
+test('changing the light keeps the lines of a drawing', async () => {
   const [member] = await join(1);
   const picture = drawing(`<rect width="400" height="300" fill="#f90"/>
     <path d="M40 150H360" stroke="#111" stroke-width="2"/><path d="M40 250H360" stroke="#36f" stroke-width="2"/>`);
@@ -93,7 +93,7 @@ test('another light leaves the lines of a drawing', async () => {
   for (const y of [150, 250]) expect(at(200, y)[0]).toBeLessThan(red! / 2);
 });
 
-test('what can not be made ends with a sentence that says why', async () => {
+test('a task that can’t be done fails with a message that says why', async () => {
   const [member, other] = await join(2);
   const [blank, drawn] = await Promise.all([
     upload(member, drawing('')),
@@ -106,7 +106,7 @@ test('what can not be made ends with a sentence that says why', async () => {
   expect(await run(member, task(uncoloured, 'flat-colours'))).toMatchObject({
     errorMsg: expect.stringContaining('还没有可以铺开的颜色'),
   });
-  // Who draws in real time is still at it.
+  // In real time, an unfinished drawing is no error.
   await member.call('/comfy/realtime', { enabled: true, workflowId: 'flat-colours' });
   expect(await run(member, task(uncoloured, 'flat-colours'))).toMatchObject({ status: 'completed' });
   expect(await run(member, task(drawn, 'repair'))).toMatchObject({
@@ -122,7 +122,7 @@ test('what can not be made ends with a sentence that says why', async () => {
   expect(await follow(member, 'unknown')).toMatchObject([{ errorMsg: '任务已失效，请重新生成' }]);
 });
 
-test('a request that is sent again makes nothing twice, and a result can be asked for again', async () => {
+test('a repeated request starts no second task, and a result can be read twice', async () => {
   const [member, other] = await join(2);
   const body = task(await upload(member, drawing('<circle cx="200" cy="150" r="60"/>')), 'manga');
   const [first, second] = (await Promise.all([1, 2].map(() => member.call('/comfy/tasks', body)))) as {
@@ -134,7 +134,7 @@ test('a request that is sent again makes nothing twice, and a result can be aske
   expect(await follow(other, first!.taskId)).toMatchObject([{ errorCode: 'TASK_NOT_FOUND' }]);
 });
 
-test('who sends many tasks keeps nobody else waiting', async () => {
+test('a user with many tasks doesn’t hold up others', async () => {
   const tasks = new Tasks();
   const begun: number[] = [];
   const start = (userId: number) =>
@@ -149,7 +149,7 @@ test('who sends many tasks keeps nobody else waiting', async () => {
   await expect.poll(() => begun).toEqual([1, 2, 1, 1, 1, 1]);
 });
 
-test('a server that never answers keeps waiting only those who have asked it', async () => {
+test('a server that never answers holds up only its own tasks', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const tasks = new Tasks();
@@ -157,13 +157,13 @@ test('a server that never answers keeps waiting only those who have asked it', a
     const follow = (id: string) => tasks.follow(1, id, '', (event) => events.push(event), vi.fn());
     const never = (_: unknown, signal: AbortSignal) =>
       new Promise<string>((_, reject) => signal.addEventListener('abort', () => reject(new Error('ended'))));
-    follow(tasks.start(1, 'never', never, 'server'));
-    follow(tasks.start(1, 'quick', async () => 'made', 'here'));
+    follow(tasks.start(1, 'never', never, 'remote'));
+    follow(tasks.start(1, 'quick', async () => 'made', 'local'));
     await vi.advanceTimersByTimeAsync(1);
     expect(events.at(-1)).toMatchObject({ status: 'completed', outputUrl: 'made' });
     await vi.advanceTimersByTimeAsync(250_000);
     expect(events.at(-1)).toMatchObject({ errorMsg: '生成超时，请稍后重试' });
-    follow(tasks.start(1, 'next', async () => 'made too', 'server'));
+    follow(tasks.start(1, 'next', async () => 'made too', 'remote'));
     await vi.advanceTimersByTimeAsync(1);
     expect(events.at(-1)).toMatchObject({ outputUrl: 'made too' });
   } finally {
@@ -171,7 +171,7 @@ test('a server that never answers keeps waiting only those who have asked it', a
   }
 });
 
-test('the three views of a role begin with its picture, also on a canvas that is still empty', async () => {
+test('the sheet with three views starts with the role’s picture, even on an empty canvas', async () => {
   const [member] = await join(1);
   const [canvas, role] = await Promise.all(
     ['', '<rect x="160" y="30" width="80" height="240" fill="#c02030"/>'].map((shapes) =>

@@ -3,12 +3,12 @@ import * as v from 'valibot';
 import { badRequest, bodyOf, ok, originOf, queryOf, Refusal } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { readWorkflows, serverMaker } from './generationServer.ts';
-import { callPainter, paint } from './ownMaker.ts';
+import { wakePainter, paint } from './localMaker.ts';
 import { TaskProblem, Tasks, type Maker, type Work } from './tasks.ts';
-import { ownWorkflows } from './workflows.ts';
+import { localWorkflows } from './workflows.ts';
 
 const key = v.pipe(v.string(), v.maxLength(200));
-/** The app sends pictures of 1360 at most. */
+/** The app sends 1360 at most. */
 const side = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(2048));
 const taskSchema = v.object({
   objectKey: key,
@@ -31,31 +31,31 @@ const fileSchema = v.object({ contentType: v.picklist(['image/png', 'image/webp'
 const realtimeSchema = v.object({ enabled: v.boolean(), workflowId: v.string() });
 const fileNameSchema = v.object({ fileName: v.string() });
 
-/** In milliseconds. Proxies and the app take a silent stream for a broken one. */
+/** Proxies and the app take a silent stream for a broken one. */
 const pingInterval = 15_000;
 const hour = 3_600_000;
 
 /**
- * Makes pictures of people's drawings. Two settings hand workflows on to a generation server: AI_SERVER has its address,
- * AI_WORKFLOWS the folder of its workflows. One with the id of our own takes its place.
+ * Turns drawings into pictures. With the settings AI_SERVER (an address) and AI_WORKFLOWS (a folder), a generation server
+ * offers its workflows, too. One with the id of a local workflow replaces that.
  */
 export const ai: Family = ({ store, users, uploads, sessions, every }, { members, guests }) => {
   const address = process.env.AI_SERVER?.replace(/\/$/, '');
   const folder = process.env.AI_WORKFLOWS;
-  const handedOn = address && folder ? readWorkflows(folder) : [];
-  const isHandedOn = (id: string) => handedOn.some(({ workflow }) => workflow.id === id);
-  const own = ownWorkflows.filter(({ id }) => !isHandedOn(id));
-  const workflows = [...own, ...handedOn.map(({ workflow }) => workflow)];
+  const remote = address && folder ? readWorkflows(folder) : [];
+  const isRemote = (id: string) => remote.some(({ workflow }) => workflow.id === id);
+  const local = localWorkflows.filter(({ id }) => !isRemote(id));
+  const workflows = [...local, ...remote.map(({ workflow }) => workflow)];
   const makers = new Map<string, Maker>([
-    ...own.map(({ id }) => [id, paint] as const),
-    ...handedOn.map(({ workflow, template }) => [workflow.id, serverMaker(address!, template)] as const),
+    ...local.map(({ id }) => [id, paint] as const),
+    ...remote.map(({ workflow, template }) => [workflow.id, serverMaker(address!, template)] as const),
   ]);
   const tasks = new Tasks();
-  /** Whose tasks follow their pen. */
+  /** Users who draw in real time. */
   const drawingLive = new Set<number>();
 
-  // In real time, a picture comes and another goes every few seconds. By then the app has taken over what was made, and
-  // what it sends once more it finds missing.
+  // Drawing in real time produces a picture every few seconds. The app downloads results at once, and uploads a missing
+  // picture again.
   every(hour, () => {
     for (const kind of ['sent', 'made']) void uploads.removeOlder(kind, 24 * hour);
   });
@@ -70,11 +70,11 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
       return ok(context, uploads.ticket(context, 'sent', context.var.userId, contentType));
     })
     .post('/comfy/realtime', async (context) => {
-      // The app draws in real time by many small tasks, the first of which comes at once.
+      // In real time the app sends many small tasks, the first one right away.
       const { enabled } = await bodyOf(context, realtimeSchema);
       if (enabled) {
         drawingLive.add(context.var.userId);
-        callPainter();
+        wakePainter();
       } else drawingLive.delete(context.var.userId);
       return ok(context);
     })
@@ -100,18 +100,18 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
       };
       const origin = originOf(context);
       const work: Work = async (onProgress, signal) => {
-        const result = await uploads.keep(
+        const result = await uploads.save(
           taskType === 3 ? 'ai' : 'made',
           userId,
           await maker(job, onProgress, signal),
         );
-        if (isHandedOn(workflowId)) {
+        if (isRemote(workflowId)) {
           store.run('insert into ai_generated values (?, ?)', result.split('/').at(-1)!, userId);
         }
         return uploads.urlAt(origin, result);
       };
       try {
-        const place = isHandedOn(workflowId) ? 'server' : 'here';
+        const place = isRemote(workflowId) ? 'remote' : 'local';
         return ok(context, { taskId: tasks.start(userId, clientNonce, work, place) });
       } catch (error) {
         throw error instanceof TaskProblem ? new Refusal(429, error.message) : error;
@@ -128,7 +128,7 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
       return ok(context, isGenerated ? { AIGC: label } : null);
     });
 
-  // Whoever reads a stream sees the status, and no envelope.
+  // The readers of streams see only the HTTP status, not the envelope.
   guests.get('/comfy/stream/sse', (context) => {
     let userId: number;
     try {

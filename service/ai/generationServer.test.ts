@@ -11,8 +11,8 @@ import { serverMaker } from './generationServer.ts';
 import type { Job } from './tasks.ts';
 
 /*
- * A server that answers as generation servers do: it keeps what is uploaded, and gives back the picture that the graph
- * names, in negative, so that the right bytes must have gone both ways.
+ * Answers like a generation server. The result is the uploaded picture that the graph names, inverted, which proves that
+ * the right bytes went both ways.
  */
 const files = new Map<string, Buffer>();
 const calls: string[] = [];
@@ -102,7 +102,7 @@ const make = (
     signal,
   );
 
-test('a picture goes to the server, and comes back as what has become of it', async () => {
+test('a picture is uploaded to the server, and its result comes back', async () => {
   const onProgress = vi.fn();
   const result = await make({}, undefined, onProgress);
   expect((await sharp(result).metadata()).format).toBe('png');
@@ -110,19 +110,19 @@ test('a picture goes to the server, and comes back as what has become of it', as
   expect(onProgress).toHaveBeenCalledWith(0.25);
 });
 
-test('a server that answers nonsense only fails the task', async () => {
+test('nonsense from the server fails only the task', async () => {
   answersNonsense = true;
   await expect(make()).rejects.toThrow('生成服务器没有返回图片');
   answersNonsense = false;
 });
 
-test('a task that nobody waits for is taken from the server, too', async () => {
+test('an abandoned task is cancelled on the server, too', async () => {
   stays = true;
   const ending = new AbortController();
   await expect(make({}, ending.signal, () => ending.abort())).rejects.toThrow('任务已取消');
   expect(calls.slice(-3)).toEqual(['POST /queue', 'GET /queue', 'POST /interrupt']);
 });
 
-test('a workflow that has no place for other pictures says so', async () => {
+test('a workflow without inputs for references says so', async () => {
   await expect(make({ references: [picture] })).rejects.toThrow('参考图工作流缺少 title=image1');
 });

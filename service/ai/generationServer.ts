@@ -9,8 +9,8 @@ import { TaskProblem, type Job, type Maker } from './tasks.ts';
 import type { Workflow } from './workflows.ts';
 
 /*
- * Hands tasks on to a generation server of one's own. A folder has a file for each workflow: what people read of it, and
- * the server's own graph as its page exports it. In the graph, the titles of nodes say where what goes in.
+ * Passes tasks on to your own generation server. Each workflow is a JSON file with what the app shows and the server's
+ * graph, as exported from its page. The titles of the graph's nodes say where the inputs go: see `fill`.
  */
 
 const node = v.looseObject({
@@ -74,8 +74,8 @@ const historySchema = v.record(
   }),
 );
 
-/** Asks the server until the signal says that nobody waits any longer: some never answer. */
-const asking = (address: string, signal: AbortSignal) => {
+/** Requests to the server. They need a signal, since some servers never answer. */
+const requestsTo = (address: string, signal: AbortSignal) => {
   const fetchFrom = async (path: string, init?: RequestInit): Promise<Response> => {
     const response = await fetch(address + path, { ...init, signal }).catch(() => undefined);
     if (!response) throw new TaskProblem('生成服务器无法连接，请稍后重试');
@@ -95,7 +95,7 @@ const asking = (address: string, signal: AbortSignal) => {
 
 export function serverMaker(address: string, template: Graph): Maker {
   return async (job, onProgress, signal) => {
-    const { fetchFrom, ask, post } = asking(address, signal);
+    const { fetchFrom, ask, post } = requestsTo(address, signal);
     const upload = async (path: string) => {
       const form = new FormData();
       form.append('image', new Blob([await readFile(path)]), `${randomUUID()}-${basename(path)}`);
@@ -110,19 +110,21 @@ export function serverMaker(address: string, template: Graph): Maker {
     const socket = new WebSocket(`${address.replace(/^http/, 'ws')}/ws?clientId=${clientId}`);
     let id: string | undefined;
     try {
-      // What happens before the task is known to be ours is told once more by the history.
+      // Messages that arrive before we know the task's id are ignored: the history has the result.
       const finished = new Promise<void>((resolve, reject) => {
-        const fail = (words: string) => reject(new TaskProblem(words));
+        const fail = (message: string) => reject(new TaskProblem(message));
         signal.addEventListener('abort', () => fail('任务已取消'));
         socket.on('error', () => fail('生成服务器无法连接，请稍后重试'));
         socket.on('close', () => fail('生成服务器中断了连接，请重试'));
-        socket.on('message', (message: Buffer, isBinary) => {
+        socket.on('message', (data: Buffer, isBinary) => {
           if (isBinary) return;
-          const news = v.safeParse(messageSchema, message.toString());
-          if (!news.success || (news.output.data.prompt_id ?? id) !== id) return;
-          const { type, data } = news.output;
-          if (type === 'progress' && data.max) onProgress(Math.min(1, (data.value ?? 0) / data.max));
-          if (type === 'execution_success' || (type === 'executing' && data.node === null)) resolve();
+          const message = v.safeParse(messageSchema, data.toString());
+          if (!message.success || (message.output.data.prompt_id ?? id) !== id) return;
+          const { type, data: details } = message.output;
+          if (type === 'progress' && details.max) {
+            onProgress(Math.min(1, (details.value ?? 0) / details.max));
+          }
+          if (type === 'execution_success' || (type === 'executing' && details.node === null)) resolve();
           if (type === 'execution_error' || type === 'execution_interrupted') fail('生成服务器未能完成任务');
         });
       });
@@ -145,7 +147,6 @@ export function serverMaker(address: string, template: Graph): Maker {
   };
 }
 
-/** Whatever the server says that it is. */
 async function asPng(picture: ArrayBuffer): Promise<Uint8Array> {
   try {
     return await sharp(picture).png({ compressionLevel: 4 }).toBuffer();
@@ -154,12 +155,12 @@ async function asPng(picture: ArrayBuffer): Promise<Uint8Array> {
   }
 }
 
-/** In milliseconds: the next task waits meanwhile. */
-const patienceAtEnd = 5000;
+/** The next task waits meanwhile. */
+const abandonTimeout = 5000;
 
-/** Takes the task out of the queue, and stops it where it is the one at work: others may use the server too. */
+/** Cancels a task on the server. Only if it is running: an interrupt would hit whichever task is. */
 async function abandon(id: string, address: string): Promise<void> {
-  const { ask, post } = asking(address, AbortSignal.timeout(patienceAtEnd));
+  const { ask, post } = requestsTo(address, AbortSignal.timeout(abandonTimeout));
   try {
     await post('/queue', { delete: [id] });
     const queue = JSON.stringify(

@@ -9,12 +9,12 @@ import { takeColours, turnaroundSheet } from './pictures/references.ts';
 import { repair } from './pictures/repair.ts';
 import type { Job } from './tasks.ts';
 
-/* A thread of its own for the arithmetic on pictures: one job at a time, answered with a PNG or with why there is none. */
+/* The worker that makes pictures by arithmetic. It answers each job with a PNG, or with a message for the user. */
 
-// Loading the library here has turned it on again for the whole service (uploads.ts).
+// Loading sharp in this worker has turned its cache on again for the whole process (see uploads.ts).
 sharp.cache(false);
 
-/** Said to whoever has asked. */
+/** Its message is shown to the user. */
 class Refusal extends Error {}
 
 parentPort!.on('message', (job: Job) => {
@@ -48,11 +48,11 @@ async function make(job: Job): Promise<Picture> {
       if (!job.mask) throw new Refusal('请先用选区工具圈出要修补的地方');
       return repair(picture, await readMask(job.mask, picture), strength);
     case 'ref-dev': {
-      // One after the other: each may take much memory until it is smaller.
+      // Not in parallel: each may need much memory until it is resized.
       const references: Picture[] = [];
       for (const path of job.references) references.push(await read(path));
       if (prompt.includes('三视图')) {
-        // A canvas that was opened for them is still empty: the role's own pictures come with it.
+        // On a canvas that is still empty, the role's own pictures come as references.
         const figures = [picture, ...references].filter((figure) => !isBlank(figure));
         if (figures.length === 0) throw new Refusal('请先画出角色的正面，或添加角色形象图片');
         return turnaroundSheet(figures, job.size);
@@ -96,16 +96,16 @@ function isBlank({ data }: Picture): boolean {
   return true;
 }
 
-/** Of a damaged file, what can be read: browsers show that, too. */
+/** Like browsers, accept whatever can be read of a damaged file. */
 const readable = { limitInputPixels: 100_000_000, failOn: 'none' } as const;
 
-/** As large as the app sends pictures; others come from elsewhere. */
-const longestSide = 1360;
+/** The largest size that the app sends. References may be larger. */
+const maxSide = 1360;
 
 async function read(path: string): Promise<Picture> {
   const { data, info } = await sharp(path, readable)
     .autoOrient()
-    .resize(longestSide, longestSide, { fit: 'inside', withoutEnlargement: true })
+    .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })
     .flatten({ background: '#ffffff' })
     .toColourspace('srgb')
     .ensureAlpha()
@@ -118,7 +118,7 @@ async function read(path: string): Promise<Picture> {
   };
 }
 
-/** The mask has the document's size, and is clear where the picture is to be painted again. */
+/** The mask has the document's size, and is transparent where the picture is to be repaired. */
 async function readMask(path: string, { width, height }: Size): Promise<Uint8Array> {
   const alpha = await sharp(path, readable)
     .ensureAlpha()

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { Turns } from '../turns.ts';
+import { FairQueue } from '../fairQueue.ts';
 import type { Size } from './pictures/planes.ts';
 
-/** One picture to be made. All places are paths of files. */
+/** One picture to make. All pictures are paths of files. */
 export interface Job {
   readonly workflowId: string;
   readonly prompt: string;
@@ -12,21 +12,21 @@ export interface Job {
   readonly picture: string;
   readonly mask: string | undefined;
   readonly references: readonly string[];
-  /** Made after each stroke: what is missing yet may come with the next. */
+  /** Sent after each stroke, so an unfinished drawing is no error. */
   readonly isLive: boolean;
 }
 
-/** Who makes pictures: the arithmetic on this machine, or a generation server. It ends early when the signal says so. */
+/** Makes pictures, either on this machine or on a generation server. Resolves to a PNG. */
 export type Maker = (
   job: Job,
   onProgress: (part: number) => void,
   signal: AbortSignal,
 ) => Promise<Uint8Array>;
 
-/** Where tasks are worked on: each place has one at a time, and a slow server keeps nobody here waiting. */
-type Place = 'here' | 'server';
+/** Each place runs one task at a time, so a slow server doesn't hold up local tasks. */
+type Place = 'local' | 'remote';
 
-/** Ends a task with words for the person. */
+/** Fails a task with a message for the user. */
 export class TaskProblem extends Error {}
 
 export type TaskEvent = { readonly eventId: string } & (
@@ -35,7 +35,7 @@ export type TaskEvent = { readonly eventId: string } & (
   | { readonly errorCode: string; readonly errorMsg: string }
 );
 
-/** Answers where the picture lies. */
+/** Resolves to the picture's address. */
 export type Work = (onProgress: (part: number) => void, signal: AbortSignal) => Promise<string>;
 
 type News<Event = TaskEvent> = Event extends TaskEvent ? Omit<Event, 'eventId'> : never;
@@ -52,29 +52,32 @@ interface Task {
   leaving: NodeJS.Timeout | undefined;
 }
 
-/** Nobody waits for a task that has had no listener for so long; the app comes back after 1, 2 and 4 seconds. */
-const patience = 10_000;
-/** Shorter than the app would wait for any. */
-const longestWork = 4 * 60_000;
-/** Longer than that. */
-const remembered = 10 * 60_000;
-const longestQueue = 30;
-/** So many of them may be one person's, who has some devices, and ends some runs. */
-const mostOfOne = 4;
+/** Cancels a task after this long without a listener. The app reconnects after 1, 2 and 4 seconds. */
+const abandonTime = 10_000;
+/** Shorter than the app's own timeout. */
+const maxRunTime = 4 * 60_000;
+/** For how long the events of a task can be read. */
+const keepTime = 10 * 60_000;
+const maxWaiting = 30;
+/** A user may have several devices, and cancel and restart tasks. */
+const maxWaitingOfUser = 4;
 
-/** Tasks wait here for their turn, and tell whoever follows them what becomes of them. */
+/** Queues tasks, and reports their progress to listeners. */
 export class Tasks {
   readonly #tasks = new Map<string, Task>();
-  readonly #turns: Readonly<Record<Place, Turns>> = { here: new Turns(1), server: new Turns(1) };
+  readonly #queues: Readonly<Record<Place, FairQueue>> = {
+    local: new FairQueue(1),
+    remote: new FairQueue(1),
+  };
 
-  /** Answers the task's id; the same for a request that is sent again. */
-  start(userId: number, nonce: string, work: Work, place: Place = 'here'): string {
+  /** Returns the task's id. A repeated request, which has the same nonce, gets the same task. */
+  start(userId: number, nonce: string, work: Work, place: Place = 'local'): string {
     const all = [...this.#tasks.values()];
     const known = all.find((task) => task.userId === userId && task.nonce === nonce);
     if (known) return known.id;
     const waiting = all.filter((task) => !task.hasBegun && !task.isOver);
     const own = waiting.filter((task) => task.userId === userId);
-    if (own.length >= mostOfOne || waiting.length >= longestQueue)
+    if (own.length >= maxWaitingOfUser || waiting.length >= maxWaiting)
       throw new TaskProblem('前面还有任务，请稍候');
     const task: Task = {
       id: randomUUID(),
@@ -88,13 +91,13 @@ export class Tasks {
       leaving: undefined,
     };
     this.#tasks.set(task.id, task);
-    setTimeout(() => this.#tasks.delete(task.id), remembered).unref();
+    setTimeout(() => this.#tasks.delete(task.id), keepTime).unref();
     this.#awaitListener(task);
-    void this.#turns[place].take(userId, () => this.#run(task, work));
+    void this.#queues[place].run(userId, () => this.#run(task, work));
     return task.id;
   }
 
-  /** Tells all that came after an event, and what comes; `onEnd` follows the last one. */
+  /** Reports all events after the given one, past and future. `onEnd` is called after the last. Returns how to stop. */
   follow(
     userId: number,
     id: string,
@@ -109,7 +112,7 @@ export class Tasks {
       return () => undefined;
     }
     const last = task.events.findIndex(({ eventId }) => eventId === lastEventId);
-    // The end is told again to whoever has missed what followed it.
+    // A finished task repeats its last event, in case the app has missed the answer.
     for (const event of task.isOver ? task.events.slice(-1) : task.events.slice(last + 1)) onEvent(event);
     if (task.isOver) {
       onEnd();
@@ -129,7 +132,7 @@ export class Tasks {
 
   #awaitListener(task: Task): void {
     clearTimeout(task.leaving);
-    task.leaving = setTimeout(() => this.#end(task, 'TASK_ABANDONED', '任务已取消'), patience).unref();
+    task.leaving = setTimeout(() => this.#end(task, 'TASK_ABANDONED', '任务已取消'), abandonTime).unref();
   }
 
   #end(task: Task, errorCode: string, errorMsg: string): void {
@@ -142,7 +145,7 @@ export class Tasks {
     task.hasBegun = true;
     const limit = setTimeout(
       () => this.#end(task, 'TASK_TIMEOUT', '生成超时，请稍后重试'),
-      longestWork,
+      maxRunTime,
     ).unref();
     try {
       this.#tell(task, { status: 'running', progress: 0 });

@@ -1,20 +1,20 @@
-/** What people can have made of a picture. */
+/** An effect that the app offers. */
 export interface Workflow {
   readonly id: string;
   readonly name: string;
-  /** 1 takes the whole picture, 2 what is selected of it, 3 also other pictures. */
+  /** 1 works on the whole picture, 2 on the selection, 3 takes reference pictures, too. */
   readonly taskType: 1 | 2 | 3;
   readonly realTimeDrawSupported: boolean;
   readonly defaultPrompt: string;
-  /** The strength to begin with, 0 to 1. */
+  /** The initial strength, 0 to 1. */
   readonly denoise: number;
   readonly generationNotice: string;
-  /** What it makes is clear in places, and shown over the drawing that it was made for. */
+  /** The result is partly transparent, and shown over the drawing. */
   readonly liesOverDrawing?: true;
 }
 
-/** By arithmetic on this machine: nothing here invents what isn't drawn. */
-export const ownWorkflows: readonly Workflow[] = [
+/** Done by arithmetic on this machine. They invent nothing that isn't drawn. */
+export const localWorkflows: readonly Workflow[] = [
   {
     id: 'clean-lines',
     name: '线稿整理',

@@ -6,7 +6,7 @@ import type { Family } from '../service.ts';
 
 export const targetUser = v.object({ targetUserId: v.pipe(v.number(), v.safeInteger()) });
 
-/** Whom people have blocked. It holds in both directions: neither finds anything of the other. */
+/** Blocking works in both directions: neither person sees anything of the other. */
 export const blacklist: Family = (service, { members }) => {
   const { store, users } = service;
   store.migrate('blacklist');
@@ -17,7 +17,7 @@ export const blacklist: Family = (service, { members }) => {
       const { userId } = context.var;
       const { targetUserId } = await bodyOf(context, targetUser);
       if (targetUserId === userId) throw badRequest('不能拉黑自己');
-      users.findPresent(targetUserId);
+      users.findExisting(targetUserId);
       store.transaction(() => {
         store.run(
           'insert or ignore into blocks (blocker_id, blocked_id) values (?, ?)',

@@ -16,7 +16,7 @@ export interface CommentRow {
   readonly reply_count: number;
   readonly is_deleted: 0 | 1;
   readonly content: string;
-  /** Keys, as JSON. */
+  /** A JSON array of keys. */
   readonly images: string;
 }
 
@@ -24,7 +24,7 @@ interface ShownRow extends CommentRow {
   readonly is_liked: 0 | 1;
   readonly is_liked_by_author: 0 | 1;
   readonly first_reply: number | null;
-  /** Whom it answers, and with what; empty when that is gone or hidden from the viewer. */
+  /** The comment that it replies to. Null if that was deleted or is hidden from the viewer. */
   readonly answered_user: number | null;
   readonly answered_content: string | null;
   readonly answered_images: string | null;
@@ -33,11 +33,11 @@ interface ShownRow extends CommentRow {
 /** The same answer for a comment that doesn't exist and one that the viewer may not see. */
 export const noComment = () => notFound('评论不存在或已删除');
 
-/** For SQL on comments: what the viewer, ?1, may read. A thread is hidden with whoever has begun it. */
+/** SQL condition for the comments that the viewer, ?1, may read. Hiding a person hides the threads that they started. */
 export const readableComments = `(comments.user_id not in ${hiddenPeople} and not exists (
   select 1 from comments thread where thread.id = comments.parent_id and thread.user_id in ${hiddenPeople}))`;
 
-/** A comment that the viewer may see, with its work; a deleted one is still there while it has replies. */
+/** Refuses comments that are deleted, or that the viewer may not see. */
 export function visibleComment(service: Service, viewerId: number | undefined, id: number): CommentRow {
   const comment = service.store.get<CommentRow>(
     `select * from comments where id = ?2 and not is_deleted and ${readableComments}`,
@@ -49,7 +49,7 @@ export function visibleComment(service: Service, viewerId: number | undefined, i
   return comment;
 }
 
-/** Comments as the app reads them, in the order of their ids; each with its first reply. */
+/** Loads comments with their first replies, in the order of the ids. */
 export function commentsOf(
   service: Service,
   context: Context,

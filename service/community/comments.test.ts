@@ -3,14 +3,14 @@ import { testCommunity, type Item } from '../../scripts/testCommunity.ts';
 
 const { join, guest, service } = testCommunity();
 
-test('a conversation stays whole when parts of it are deleted', async () => {
+test('threads stay intact when comments are deleted', async () => {
   const [author, one, other] = await join(3);
   const workId = await author.publish();
   const say = async (who: typeof one, content: string, more: object = {}) =>
     (await who.post('/comments', { workId, content, ...more })).id as number;
   const first = await say(one, '好看', { imageUrls: [await one.picture('comments')] });
   const reply = await say(other, '同感', { parentId: first, replyToCommentId: first });
-  // Whoever answers a reply stays in its thread.
+  // A reply to a reply belongs to the same thread.
   const second = await say(author, '谢谢', { parentId: first, replyToCommentId: reply });
   await author.post('/interactions/like', { targetId: first, targetType: 2 });
 
@@ -34,7 +34,7 @@ test('a conversation stays whole when parts of it are deleted', async () => {
     { id: first, isDeleted: true, content: '', imageUrls: [], replyCount: 2 },
   ]);
   expect(await one.post('/interactions/like', { targetId: first, targetType: 2 })).toBe(404);
-  // The work's author deletes what others say there; a second time changes nothing.
+  // The author of the work may delete any comment on it. Deleting again changes nothing.
   for (let times = 0; times < 2; times += 1) await author.post(`/comments/${reply}/delete`);
   expect(await list(`&parentId=${first}`)).toMatchObject([
     { id: second, replyTo: { deleted: true, content: '' } },
@@ -44,7 +44,7 @@ test('a conversation stays whole when parts of it are deleted', async () => {
   expect(service().store.all('select * from comments')).toEqual([]);
 });
 
-test('comments come once, the ones that move people first, and the one that was asked for', async () => {
+test('comments are sorted by popularity, without duplicates, with the highlighted one first', async () => {
   const [author, reader] = await join(2);
   const workId = await author.publish();
   const ids: number[] = [];
@@ -65,7 +65,7 @@ test('comments come once, the ones that move people first, and the one that was 
   expect(tries[0]).toEqual(tries[1]);
 });
 
-test('nobody pushes away what others say with empty lines', async () => {
+test('long runs of line breaks are shortened', async () => {
   const [reader] = await join(1);
   const workId = await reader.publish();
   const content = `${'\n'.repeat(500)}  一\r\n\n\u2028\n二${'\n三'.repeat(500)}`;
@@ -76,7 +76,7 @@ test('nobody pushes away what others say with empty lines', async () => {
   expect(lines).toHaveLength(20);
 });
 
-test('people whom somebody has blocked say nothing there, and nobody speaks of what they may not see', async () => {
+test('blocking hides a person’s comments and threads, and invisible works and comments can’t be answered', async () => {
   const [author, one, other] = await join(3);
   const [workId, secret] = [await author.publish(), await author.publish({ visibility: 2 })];
   const id = (await other.post('/comments', { workId, content: '路过' })).id as number;
@@ -84,7 +84,7 @@ test('people whom somebody has blocked say nothing there, and nobody speaks of w
   expect(await one.ids(`/comments?workId=${workId}`)).toEqual([]);
   expect(await author.ids(`/comments?workId=${workId}`)).toEqual([id]);
   expect(await one.post('/comments', { workId, content: '回复', parentId: id })).toBe(404);
-  // Others may answer them: their threads stay hidden, and elsewhere nobody hears whom an answer is for.
+  // Replies of others to them: their own threads stay hidden, and elsewhere the reply doesn't name them.
   const reply = await author.post('/comments', { workId, content: '欢迎', parentId: id });
   const thread = (await author.post('/comments', { workId, content: '大家好' })).id as number;
   const answered = await other.post('/comments', { workId, content: '你好', parentId: thread });

@@ -27,26 +27,26 @@ const newComment = v.object({
   imageUrls: v.optional(v.pipe(v.array(v.string()), v.maxLength(9)), []),
   parentId: v.nullish(integer),
   replyToCommentId: v.nullish(integer),
-  /** The same with each try, so that a comment whose answer was lost isn't there twice. */
+  /** The same for each attempt, so that a comment isn't posted twice after a lost answer. */
   requestId: v.optional(v.pipe(v.string(), v.maxLength(64))),
 });
 
-const mostLines = 20;
+const maxLines = 20;
 
-/** Empty lines, and ever new ones, would push what others say off the screen. */
-function inFewLines(text: string): string {
+/** Keeps long runs of line breaks from pushing other comments off the screen. */
+function limitLines(text: string): string {
   const lines = text
     .split(/\r\n|[\n\r\v\f\u0085\u2028\u2029]/)
     .filter((line, index, all) => line.trim() !== '' || all[index - 1]?.trim());
-  return [...lines.slice(0, mostLines - 1), lines.slice(mostLines - 1).join(' ')].join('\n').trimEnd();
+  return [...lines.slice(0, maxLines - 1), lines.slice(maxLines - 1).join(' ')].join('\n').trimEnd();
 }
 
-/** What people say of a work, and the replies to it, which hang on the first comment of their thread. */
+/** Comments on works, and their replies. Every reply belongs to the first comment of its thread. */
 export const comments: Family = (service, { guests, members }) => {
   const { store, users, sessions, uploads } = service;
   store.migrate('comments');
 
-  /** One with replies stays as a place for them, and goes with the last. */
+  /** A comment with replies stays as an empty row until the last of them is deleted. */
   const remove = ({ id, parent_id: parentId }: CommentRow) => {
     store.run(`update comments set is_deleted = 1, content = '', images = '[]' where id = ?`, id);
     store.run('delete from comments where id in (?, ?) and is_deleted and reply_count = 0', id, parentId);
@@ -59,10 +59,10 @@ export const comments: Family = (service, { guests, members }) => {
   });
 
   guests.get('/community/comments', (context) => {
-    const viewerId = sessions.visitorId(context);
+    const viewerId = sessions.viewerId(context);
     const { workId, parentId, highlightCommentId: highlighted, cursor } = queryOf(context, query);
     checkWorkVisible(service, viewerId, workId);
-    // Comments by how much they move people, replies as they were said.
+    // Comments by popularity, replies by age.
     const [place, order] = parentId === 0 ? ['heat <', 'heat desc'] : ['id >', 'id'];
     const start = { place: parentId === 0 ? Infinity : 0 };
     const page = readPage(context, start, ({ place: after }, limit) =>
@@ -113,7 +113,7 @@ export const comments: Family = (service, { guests, members }) => {
           answered?.id ?? null,
           answered?.user_id ?? null,
           Date.now(),
-          inFewLines(content),
+          limitLines(content),
           JSON.stringify(images),
         ).id;
       });
@@ -127,7 +127,7 @@ export const comments: Family = (service, { guests, members }) => {
            where comments.id = ? and not is_deleted`,
           idOf(context),
         );
-        // One that is gone already may have been deleted by a request whose answer was lost.
+        // Deleting again is no error: the first answer may have been lost.
         if (!comment) return;
         if (userId !== comment.user_id && userId !== comment.author) throw noComment();
         remove(comment);

@@ -17,7 +17,7 @@ import { search } from './search.ts';
 import { tags } from './tags.ts';
 import { works } from './works.ts';
 
-/** The community. Later families build on the tables of earlier ones. */
+/** Keep the order: later migrations refer to the tables of earlier families. */
 export const community: readonly Family[] = [
   blacklist,
   tags,

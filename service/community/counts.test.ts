@@ -3,7 +3,7 @@ import { testCommunity, type Member } from '../../scripts/testCommunity.ts';
 
 const { join, service } = testCommunity();
 
-/** What the tables say that differs from what their counters say, or speaks of what is gone. */
+/** Counters that differ from the rows they count, and rows that refer to deleted ones. */
 const faults: Readonly<Record<string, string>> = {
   likes: `select id from works where like_count <> (select count(*) from work_likes where work_id = works.id)`,
   collections: `select id from works where collect_count <> (select count(*) from collects where work_id = works.id)`,
@@ -32,9 +32,9 @@ const faults: Readonly<Record<string, string>> = {
   'words of deleted works': 'select rowid as id from works_search where rowid not in (select id from works)',
 };
 
-test('counts, orders and notifications stay right whatever people do', async () => {
+test('counts, sort keys and notifications stay right through random actions', async () => {
   const people = await join(5);
-  // The same acts each time.
+  // A fixed seed, so that failures can be repeated.
   let seed = 7;
   const random = (below: number) => {
     seed = (seed * 48_271) % 2_147_483_647;

@@ -9,12 +9,12 @@ import { openTags, type Tag } from './tagRecords.ts';
 const limitQuery = (wanted: number) =>
   v.optional(v.pipe(v.string(), v.toNumber(), v.integer(), v.minValue(1), v.maxValue(50)), String(wanted));
 
-/** What is offered to those who look for nothing yet: popular tags and roles, and people to follow. */
+/** Suggestions on the search page: popular tags and roles, and people to follow. */
 export const discovery: Family = (service, { guests }) => {
   const { store, sessions } = service;
 
   const rankOf = (context: Context, period: 'week' | 'month' | 'total', limit: number) => {
-    const viewerId = sessions.visitorId(context);
+    const viewerId = sessions.viewerId(context);
     const rank = store.all<{ readonly id: number; readonly heat: number }>(
       `select roles.id, heat from role_heat join roles on roles.id = role_id
        where period = ${currentPeriod[period]} and heat > 0 and privacy = 'public' and ${visibleRoles} order by heat desc limit ?2`,
@@ -56,7 +56,7 @@ export const discovery: Family = (service, { guests }) => {
       return ok(context, { items, generatedAt: new Date().toISOString() });
     })
     .get('/community/search/user-recommendations', (context) => {
-      const viewerId = sessions.visitorId(context);
+      const viewerId = sessions.viewerId(context);
       const { limit } = queryOf(context, v.object({ limit: limitQuery(5) }));
       const people = store.all<{ readonly id: number }>(
         `select id from users where status = 'active' and id is not ?1 and id not in ${hiddenPeople}

@@ -28,7 +28,7 @@ const suggestion = v.object({
   clientTime: text,
 });
 
-/** What people would like to be better. Whoever runs the service reads it in the table. */
+/** Suggestions from users. Operators read them in the table. */
 export const feedback: Family = ({ store, users, uploads }, { guests, members }) => {
   store.migrate('feedback');
   users.onEnd((userId) => store.run('delete from feedback where user_id = ?', userId));

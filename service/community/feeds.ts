@@ -9,11 +9,11 @@ import { visibleWorks, worksOf } from './workRecords.ts';
 const minute = 60_000;
 const day = 24 * 60 * minute;
 
-/** By how much a work that the person has seen lately stands lower in the recommended feed. */
-const seenBefore = 3 * day;
-const memory = { works: 200, time: 7 * day };
+/** In the recommended feed, works that the viewer has seen rank as if they were this much older. */
+const seenPenalty = 3 * day;
+const seenLimits = { works: 200, time: 7 * day };
 
-/** For how long after its publication the author finds the own work outlined among the latest. */
+/** For how long after publishing the latest feed highlights the author's own work. */
 const highlightTime = 5 * minute;
 
 const tagQuery = v.object({
@@ -24,25 +24,25 @@ const tagQuery = v.object({
 const event = v.object({ eventId: v.string(), workId: v.nullish(v.pipe(v.number(), v.safeInteger())) });
 const events = v.object({ events: v.pipe(v.array(event), v.maxLength(500)) });
 
-/** The lists of works that people scroll through. */
+/** The feeds: recommended, latest, followed, by tag and by author. */
 export const feeds: Family = (service, { guests, members }) => {
   const { store, sessions, users, every } = service;
   store.migrate('feeds');
   users.onEnd((userId) => store.run('delete from seen_works where user_id = ?', userId));
-  every(day, () => store.run('delete from seen_works where at < ?', Date.now() - memory.time));
+  every(day, () => store.run('delete from seen_works where at < ?', Date.now() - seenLimits.time));
 
   const answer = (context: Context, viewerId: number | undefined, page: Page<number>, more?: object) =>
     ok(context, { ...page, ...more, items: worksOf(service, context, viewerId, page.items) });
 
   /**
-   * When each person has begun to read the recommended feed from its top. What they have seen since then keeps its
-   * place, or it would come again further down.
+   * When each user last loaded the first page of the recommended feed. Works that they have seen since keep their place,
+   * or else they would appear again further down.
    */
-  const begun = new Map<number, number>();
+  const firstPageTimes = new Map<number, number>();
 
   const recommended = (context: Context, viewerId: number | undefined): Page<number> => {
     const page = readPage(context, { place: Infinity }, ({ place }, limit) => {
-      if (viewerId !== undefined && place === Infinity) begun.set(viewerId, Date.now());
+      if (viewerId !== undefined && place === Infinity) firstPageTimes.set(viewerId, Date.now());
       return store.all<{ readonly id: number; readonly place: number }>(
         `select * from (
            select id, heat as place from works
@@ -58,8 +58,8 @@ export const feeds: Family = (service, { guests, members }) => {
         viewerId ?? null,
         place,
         limit,
-        begun.get(viewerId ?? 0) ?? 0,
-        seenBefore * 1000,
+        firstPageTimes.get(viewerId ?? 0) ?? 0,
+        seenPenalty * 1000,
       );
     });
     return { ...page, items: page.items.map((row) => row.id) };
@@ -78,7 +78,7 @@ export const feeds: Family = (service, { guests, members }) => {
 
   guests
     .get('/community/works/feed', (context) => {
-      const viewerId = sessions.visitorId(context);
+      const viewerId = sessions.viewerId(context);
       const { tagId, sort } = queryOf(context, tagQuery);
       if (tagId === undefined) return answer(context, viewerId, recommended(context, viewerId));
       const counts = store.get<object>(
@@ -89,9 +89,9 @@ export const feeds: Family = (service, { guests, members }) => {
       return answer(context, viewerId, page, counts ?? { tagViewCount: 0, tagInteractionCount: 0 });
     })
     .get('/community/works/latest-feed', (context) => {
-      const viewerId = sessions.visitorId(context);
+      const viewerId = sessions.viewerId(context);
       const page = readPage(context, { fresh: Infinity, id: Infinity }, ({ fresh, id }, limit) =>
-        // Authors also find there what is under review, or hasn't passed it.
+        // Authors also see their own works that are under review or were rejected.
         store.all<{ readonly fresh: number; readonly id: number }>(
           `select * from (
              select fresh, id from works
@@ -114,15 +114,15 @@ export const feeds: Family = (service, { guests, members }) => {
         viewerId,
         page.items.map((row) => row.id),
       );
-      const isNews = (work: (typeof works)[number]) =>
+      const isNew = (work: (typeof works)[number]) =>
         work.userId === viewerId && Date.parse(work.publishedAt) > Date.now() - highlightTime;
       return ok(context, {
         ...page,
-        items: works.map((work) => ({ ...work, shouldHighlight: isNews(work) })),
+        items: works.map((work) => ({ ...work, shouldHighlight: isNew(work) })),
       });
     })
     .post('/community/recommend/events', async (context) => {
-      const userId = sessions.visitorId(context);
+      const userId = sessions.viewerId(context);
       const { events: given } = await bodyOf(context, events);
       if (userId !== undefined) {
         const seen = given.flatMap(({ workId }) => workId ?? []);
@@ -138,16 +138,15 @@ export const feeds: Family = (service, { guests, members }) => {
             `delete from seen_works where user_id = ?1 and work_id in (
                select work_id from seen_works where user_id = ?1 order by at desc limit -1 offset ?2)`,
             userId,
-            memory.works,
+            seenLimits.works,
           );
         });
       }
       return ok(context, { accepted: given.length, rejected: 0, rejectedEventIds: [] });
     });
 
-  // The author sees all of the own works there, others what is open to them.
   guests.get('/community/users/:id{\\d+}/works', (context) => {
-    const viewerId = sessions.visitorId(context);
+    const viewerId = sessions.viewerId(context);
     const page = readIds(
       store,
       context,
@@ -161,7 +160,7 @@ export const feeds: Family = (service, { guests, members }) => {
 
   members.get('/community/works/follow-feed', (context) => {
     const { userId } = context.var;
-    // The next works can only come from those whose own next works are the newest.
+    // Only look at the authors whose next works are the newest: the page can't contain any others.
     const page = readIds(
       store,
       context,

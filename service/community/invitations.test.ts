@@ -3,13 +3,13 @@ import { testCommunity, type Item } from '../../scripts/testCommunity.ts';
 
 const { join, guest, service } = testCommunity();
 
-test('a work from the studio earns an invitation, with which one other person can join', async () => {
+test('an AI work from the studio earns an invitation for one other person', async () => {
   const [author] = await join(1);
   const page = async () => (await author.call('/engagement/invite-page')) as Record<string, unknown>;
   expect(await page()).toMatchObject({ inviteCode: '', weeklyGranted: 0, publishAiWorkCount: 0 });
   await author.publish({ source: 'studio', aiUsed: true });
   const { inviteCode } = await page();
-  // Asking again earns nothing.
+  // Loading the page again earns nothing.
   expect(await page()).toMatchObject({ inviteCode, unusedInviteCodeCount: 1, weeklyGranted: 1 });
   for (let count = 0; count < 7; count += 1) await author.publish({ source: 'studio', aiUsed: true });
   expect(await page()).toMatchObject({ unusedInviteCodeCount: 5, weeklyGranted: 5, weeklyLimit: 5 });
@@ -33,7 +33,7 @@ test('a work from the studio earns an invitation, with which one other person ca
   expect(await page()).toMatchObject({ inviteCode: '', usedInviteCodeCount: 1 });
 });
 
-test('feedback takes what its page offers', async () => {
+test('feedback accepts the categories that it offers', async () => {
   const [person] = await join(1);
   const { categories } = (await person.get('/feedback/categories')) as { categories: { code: string }[] };
   const images = [await person.picture('feedback')];

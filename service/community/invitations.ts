@@ -7,10 +7,10 @@ import { workTotals } from './workRecords.ts';
 
 const hour = 3_600_000;
 const day = 24 * hour;
-const life = 7 * day;
+const lifetime = 7 * day;
 const weeklyLimit = 5;
 
-/** Without letters and digits that look alike. */
+/** Without characters that look alike. */
 const alphabet = 'ABCDEFGHJKMNPQRSTUVWXYZ23456789';
 const newCode = () => Array.from({ length: 8 }, () => alphabet[randomInt(alphabet.length)]).join('');
 
@@ -22,7 +22,7 @@ interface Invitation {
   readonly nickname: string | null;
 }
 
-/** For SQL: where an invitation stands; ?2 is the time. */
+/** SQL conditions; ?2 is the current time. */
 const states = {
   ALL: 'true',
   ACTIVE: 'used_by is null and ends_at > ?2',
@@ -30,46 +30,42 @@ const states = {
   EXPIRED: 'used_by is null and ends_at <= ?2',
 };
 
-/**
- * What earns an invitation, once for each work: publishing a picture that was made with AI in the studio, and five
- * likes.
- */
-const deeds = {
+/** What earns an invitation, once for each work: publishing an AI picture from the studio, and getting five likes. */
+const achievements = {
   publishAiWorkCount: "source = 'studio' and statement ->> 'aiUsed'",
   work5LikesCount: 'like_count >= 5',
 };
 
-/** Said here, so that it reads the same wherever the app shows an invitation. */
 function remainingText(endsAt: number, now: number): string {
   const hours = Math.ceil((endsAt - now) / hour);
   return `有效期：剩余${hours > 24 ? `${Math.ceil(hours / 24)}天` : `${hours}小时`}`;
 }
 
-/** Invitations that people have earned; with one, somebody new can join (account/registrations.ts). */
+/** Invitations that users have earned. New people can register with one (account/registrations.ts). */
 export const invitations: Family = (service, { members }) => {
   const { store, users, uploads } = service;
   store.migrate('invitations');
   users.onEnd((userId) => store.run('delete from invitations where owner_id = ?', userId));
 
-  /** Gives out what has been earned since the last time, as far as the week allows. */
-  const giveEarned = (userId: number, now: number) =>
+  /** Creates the invitations earned since the last call, up to the weekly limit. */
+  const createEarned = (userId: number, now: number) =>
     store.transaction(() => {
-      for (const [deed, condition] of Object.entries(deeds)) {
-        const earned = store.all<{ readonly deed: string }>(
-          `select ?2 || id as deed from works where user_id = ?1 and ${condition}
+      for (const [name, condition] of Object.entries(achievements)) {
+        const earned = store.all<{ readonly reason: string }>(
+          `select ?2 || id as reason from works where user_id = ?1 and ${condition}
              and not exists (select 1 from invitations where owner_id = ?1 and earned_by = ?2 || works.id)
            limit max(0, ?3 - (select count(*) from invitations where owner_id = ?1 and created_at > ?4))`,
           userId,
-          deed,
+          name,
           weeklyLimit,
-          now - life,
+          now - lifetime,
         );
-        for (const { deed: reason } of earned) {
+        for (const { reason } of earned) {
           store.run(
             'insert into invitations (code, owner_id, ends_at, created_at, earned_by) values (?, ?, ?, ?, ?)',
             newCode(),
             userId,
-            now + life,
+            now + lifetime,
             now,
             reason,
           );
@@ -81,18 +77,18 @@ export const invitations: Family = (service, { members }) => {
     .get('/engagement/invite-page', (context) => {
       const { userId } = context.var;
       const now = Date.now();
-      giveEarned(userId, now);
+      createEarned(userId, now);
       const { nickname, avatar } = users.find(userId)!;
       const counts = store.get<object>(
         `select (select count(*) from invitations where owner_id = ?1 and ${states.ACTIVE}) as unusedInviteCodeCount,
            (select count(*) from invitations where owner_id = ?1 and ${states.USED}) as usedInviteCodeCount,
            (select count(*) from invitations where owner_id = ?1 and created_at > ?3) as weeklyGranted,
-           ${Object.entries(deeds)
-             .map(([deed, done]) => `(select count(*) from works where user_id = ?1 and ${done}) as ${deed}`)
+           ${Object.entries(achievements)
+             .map(([name, done]) => `(select count(*) from works where user_id = ?1 and ${done}) as ${name}`)
              .join(', ')}`,
         userId,
         now,
-        now - life,
+        now - lifetime,
       );
       const current = store.get<Invitation>(
         `select * from invitations where owner_id = ? and ${states.ACTIVE} order by ends_at limit 1`,

@@ -24,8 +24,8 @@ interface Tutorial {
 }
 
 /**
- * What whoever runs the service shows everybody: banners above the feeds and lessons for new creators. Each is a row
- * that they add; pictures and films are addresses, or keys of uploaded files.
+ * Banners above the feeds, and lessons for new creators. Operators add the rows by hand. Pictures and videos are
+ * addresses, or keys of uploads.
  */
 export const noticeboard: Family = ({ store, users, uploads }, { guests, members }) => {
   store.migrate('noticeboard');
@@ -74,7 +74,7 @@ export const noticeboard: Family = ({ store, users, uploads }, { guests, members
       return ok(context, { found: items.length > 0, items });
     });
 
-  // The guide through publishing is shown until somebody has read it.
+  // The app shows the guide to publishing until the user has read it.
   members
     .get('/community/publish/config', (context) => {
       const hasRead = store.get('select 1 from read_guides where user_id = ?', context.var.userId);

@@ -1,6 +1,6 @@
 /*
- * The numbers by which notifications are stored and sent. Triggers write the rows (`schema.sql`), so a notification can't
- * be forgotten, and goes when what it tells of is undone.
+ * The numbers by which notifications are stored and sent. Triggers insert the rows, and delete them when the like, follow
+ * or comment is undone: see `schema.sql`.
  */
 
 /** What has happened: `notifications.type`. */

@@ -7,18 +7,18 @@ const { join, guest, origin } = testCommunity();
 
 const list = async (member: Member, type: number) =>
   (await member.get(`/notifications?type=${type}&limit=20`)).items as Item[];
-/** Likes, collections, comments, follows and official messages that wait to be read. */
+/** Unread likes, collections, comments, follows and official messages. */
 const unread = async (member: Member) => {
   const counts = await member.get('/notifications/unread');
   return ['like', 'collect', 'comment', 'follow', 'official'].map((kind) => counts[`${kind}UnreadCount`]);
 };
 
-test('the app has the same numbers for all kinds', () => {
+test('the app and the service use the same numbers for notifications', () => {
   // `npm run check` compares them.
   expectTypeOf(kind).toEqualTypeOf<typeof NotificationType>();
 });
 
-test('people hear of what others do, once, and no longer when it is taken back', async () => {
+test('people get one notification for each action, until it is undone', async () => {
   const [author, reader] = await join(2);
   const workId = await author.publish({ title: '晚风' });
   const like = (targetId: number, targetType: 1 | 2, who = reader) =>
@@ -30,7 +30,7 @@ test('people hear of what others do, once, and no longer when it is taken back',
   const reply = { workId, content: '谢谢', parentId: comment, replyToCommentId: comment };
   const { id: answer } = (await author.post('/comments', reply)) as { id: number };
   await like(comment, 2, author);
-  // Nobody hears of what they do themselves.
+  // Own actions don't count.
   await like(workId, 1, author);
 
   expect(await unread(author)).toEqual([1, 1, 1, 1, 0]);
@@ -62,7 +62,7 @@ test('people hear of what others do, once, and no longer when it is taken back',
   expect(await unread(reader)).toEqual([0, 0, 0, 0, 0]);
 });
 
-test('whoever is blocked hears nothing of what others say below the blocker’s works', async () => {
+test('blocked people get no notifications about comments on the blocker’s works', async () => {
   const [author, reader, other] = await join(3);
   const workId = await author.publish({ title: '晚风' });
   const { id: comment } = await reader.post('/comments', { workId, content: '好看' });
@@ -73,7 +73,7 @@ test('whoever is blocked hears nothing of what others say below the blocker’s 
   expect(await list(reader, 4)).toEqual([]);
 });
 
-test('an open app hears of it at once, and authors of a review that has gone against them', async () => {
+test('open apps get notifications right away, including rejected reviews', async () => {
   const [author, reader] = await join(2);
   const workId = await author.publish({ title: '晚风' });
   const { messages: heard, close } = await author.listen();
@@ -92,7 +92,7 @@ test('an open app hears of it at once, and authors of a review that has gone aga
       },
       { type: 'system', title: '作品未通过审核' },
     ]);
-  // What is unread no more is counted anew, too.
+  // Undoing an action updates the unread counts.
   const tells = async (types: readonly string[]) => {
     await expect.poll(() => heard.map((message) => message.type ?? message.op)).toEqual(types);
     heard.length = 0;
@@ -102,7 +102,7 @@ test('an open app hears of it at once, and authors of a review that has gone aga
   await tells(['follow']);
   await reader.post('/users/follow', { targetUserId: author.id });
   await tells(['unread']);
-  // Who does so again and again isn't announced each time.
+  // Repeating it isn't announced again.
   await reader.post('/users/follow', { targetUserId: author.id });
   await tells(['unread']);
   await reader.post('/blacklist/add', { targetUserId: author.id });
@@ -116,7 +116,7 @@ test('an open app hears of it at once, and authors of a review that has gone aga
   expect(await unread(author)).toEqual([1, 0, 0, 0, 0]);
 });
 
-test('a device that waits hears only what is for whoever has signed in there last', async () => {
+test('a device with the app closed gets messages only for the last user who signed in', async () => {
   const [former, owner, other] = await join(3);
   const name = crypto.randomUUID();
   for (const member of [former, owner]) {
@@ -138,7 +138,7 @@ test('a device that waits hears only what is for whoever has signed in there las
   expect(heard()).toHaveLength(1);
 });
 
-test('a profile tells others what they may know', async () => {
+test('a profile shows others only what they may see', async () => {
   const [person, other] = await join(2);
   await person.publish();
   const workId = await person.publish();

@@ -8,12 +8,12 @@ import { workTotals } from './workRecords.ts';
 
 const noUser = () => notFound('用户不存在或已注销');
 
-/** People as others see them, and who follows whom. */
+/** Profiles and follows. */
 export const people: Family = (service, { guests, members }) => {
   const { store, users, sessions, uploads } = service;
 
   guests.get('/community/users/:id{\\d+}/profile', (context) => {
-    const viewerId = sessions.visitorId(context);
+    const viewerId = sessions.viewerId(context);
     const userId = idOf(context);
     const user = users.find(userId);
     const blocks = store.all<{ readonly blocker_id: number }>(
@@ -67,7 +67,7 @@ export const people: Family = (service, { guests, members }) => {
     return ok(context, { following });
   });
 
-  /** Whose list it is, ?4, comes after what `readIds` hands in. */
+  /** Adds a list of people. The SQL follows the rules of `readIds`; ?4 is the person whose list it is. */
   const list = (path: string, sql: string) =>
     members.get(`/community/users/:id{\\d+}/${path}`, (context) => {
       const { userId } = context.var;
@@ -87,7 +87,7 @@ export const people: Family = (service, { guests, members }) => {
      where followed_id = ?4 and place < ?2 and follower_id not in ${hiddenPeople} and ?4 not in ${hiddenPeople}
      order by place desc limit ?3`,
   );
-  // Those who have published nothing come last: their places are smaller than those of any work.
+  // People without works come last: their `place` is a row id, which is smaller than any time.
   list(
     'following/updated',
     `select id, place from (

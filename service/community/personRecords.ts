@@ -2,15 +2,12 @@ import type { Context } from 'hono';
 import { authorsOf } from '../authors.ts';
 import type { Service } from '../service.ts';
 
-/**
- * For the SQL of whatever people see of each other: those between whom and the viewer, ?1, one has blocked the other.
- * A guest, null, has nobody.
- */
+/** SQL subquery: everybody whom the viewer, ?1, has blocked, or who has blocked the viewer. Empty for guests, who are null. */
 export const hiddenPeople = `(
   select blocked_id from blocks where blocker_id = ?1 union all
   select blocker_id from blocks where blocked_id = ?1)`;
 
-/** People as the lists of follows show them, in the order of their ids. */
+/** Loads people for lists, in the order of the ids. */
 export function peopleOf(
   service: Service,
   context: Context,

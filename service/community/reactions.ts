@@ -21,7 +21,7 @@ const workLikes: Reaction = { table: 'work_likes', target: 'work', counter: 'lik
 const collects: Reaction = { table: 'collects', target: 'work', counter: 'collect_count' };
 const commentLikes: Reaction = { table: 'comment_likes', target: 'comment', counter: 'like_count' };
 
-/** Likes and collections. A request doesn't say which state it wants: it toggles, and the answer tells the new state. */
+/** Likes and collections. Requests toggle the state, and the answer has the new one. */
 export const reactions: Family = (service, { members }) => {
   const { store, users } = service;
   store.migrate('reactions');

@@ -4,7 +4,7 @@ import type { Family } from '../service.ts';
 import { visibleComment } from './commentRecords.ts';
 import { checkWorkVisible } from './workRecords.ts';
 
-/** The type is 1 for a work, 2 for a comment, 3 for a person. */
+/** `targetType`: 1 is a work, 2 a comment, 3 a person. */
 const report = v.object({
   targetId: v.pipe(v.number(), v.safeInteger()),
   targetType: v.picklist([1, 2, 3]),
@@ -12,7 +12,7 @@ const report = v.object({
   images: v.optional(v.pipe(v.array(v.string()), v.maxLength(3)), []),
 });
 
-/** What people tell of works, comments and each other. Whoever runs the service reads it in the table. */
+/** Reports of works, comments and people. Operators read them in the table. */
 export const reports: Family = (service, { members }) => {
   const { store, users, uploads } = service;
   store.migrate('reports');
@@ -23,7 +23,7 @@ export const reports: Family = (service, { members }) => {
     const { targetId, targetType, reason, images } = await bodyOf(context, report);
     if (targetType === 1) checkWorkVisible(service, userId, targetId);
     else if (targetType === 2) visibleComment(service, userId, targetId);
-    else users.findPresent(targetId);
+    else users.findExisting(targetId);
     const { id } = store.run(
       `insert into reports (user_id, target_type, target_id, reason, images, created_at) values (?, ?, ?, ?, ?, ?)`,
       userId,

@@ -7,7 +7,7 @@ import { hiddenPeople } from './personRecords.ts';
 import { checkRoleVisible, openRoles, rolesOf, visibleRoles } from './roleRecords.ts';
 import { visibleWorks, worksOf } from './workRecords.ts';
 
-/** One page of roles, whose SQL is that of `readIds`. */
+/** Loads a page of roles. The SQL follows the rules of `readIds`. */
 function rolePage(
   service: Service,
   context: Context,
@@ -19,7 +19,7 @@ function rolePage(
   return { ...page, items: rolesOf(service, context, viewerId, page.items) };
 }
 
-/** The roles that somebody has liked, or taken into the library. */
+/** The roles that a user has liked, or added to their library. */
 export const keptRoles = (
   service: Service,
   context: Context,
@@ -34,7 +34,7 @@ export const keptRoles = (
      where ${table}.user_id = ?1 and ${table}.id < ?2 and ${visibleRoles} order by ${table}.id desc limit ?3`,
   );
 
-/** The lists of roles that people scroll through, and of the works that show one. */
+/** Lists of roles, and of the works that show a role. */
 export const roleLists: Family = (service, { guests, members }) => {
   const { store, sessions } = service;
 
@@ -42,10 +42,10 @@ export const roleLists: Family = (service, { guests, members }) => {
     .get('/community/users/:id{\\d+}/roles', (context) => {
       const sql = `select id, id as place from roles where user_id = ?4 and id < ?2
         and ${openRoles} and user_id not in ${hiddenPeople} order by id desc limit ?3`;
-      return ok(context, rolePage(service, context, sessions.visitorId(context), sql, idOf(context)));
+      return ok(context, rolePage(service, context, sessions.viewerId(context), sql, idOf(context)));
     })
     .get('/community/roles/:id{\\d+}/works', (context) => {
-      const viewerId = sessions.visitorId(context);
+      const viewerId = sessions.viewerId(context);
       const roleId = idOf(context);
       checkRoleVisible(service, viewerId, roleId);
       const { tab } = queryOf(context, v.object({ tab: v.optional(v.literal('mine')) }));

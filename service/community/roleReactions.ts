@@ -3,14 +3,14 @@ import { bodyOf, idOf, ok, Refusal } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { checkRoleVisible, isRoleVisible, roleOf, rolesOf } from './roleRecords.ts';
 
-/** What people do with the roles of others: like them, keep them in their library, and draw them. */
+/** Liking other people's roles, adding them to the library, and drawing them. */
 export const roleReactions: Family = (service, { members }) => {
   const { store, users } = service;
 
-  /** Who has lost sight of a role can still take back what they have done with it. */
-  const keep = (table: string, userId: number, roleId: number, isKept: boolean) => {
+  /** Removing works even if the role is no longer visible to the user. */
+  const set = (table: string, userId: number, roleId: number, isSet: boolean) => {
     users.checkMayAct(userId);
-    if (isKept) {
+    if (isSet) {
       checkRoleVisible(service, userId, roleId);
       store.run(
         `insert into ${table} (user_id, role_id, at) values (?, ?, ?) on conflict do nothing`,
@@ -28,33 +28,33 @@ export const roleReactions: Family = (service, { members }) => {
       const { userId } = context.var;
       const { liked } = await bodyOf(context, v.object({ liked: v.boolean() }));
       const roleId = idOf(context);
-      keep('role_likes', userId, roleId, liked);
+      set('role_likes', userId, roleId, liked);
       const [role] = isRoleVisible(service, userId, roleId)
         ? rolesOf(service, context, userId, [roleId])
         : [];
       return ok(context, { liked, likeCount: role?.stats.likeCount });
     })
     .post('/community/roles/:id{\\d+}/library', (context) => {
-      keep('role_library', context.var.userId, idOf(context), true);
+      set('role_library', context.var.userId, idOf(context), true);
       return ok(context, { role: roleOf(service, context, context.var.userId, idOf(context)) });
     })
     .post('/community/roles/:id{\\d+}/library/remove', (context) => {
       const { userId } = context.var;
       const roleId = idOf(context);
-      keep('role_library', userId, roleId, false);
+      set('role_library', userId, roleId, false);
       if (isRoleVisible(service, userId, roleId))
         return ok(context, { role: roleOf(service, context, userId, roleId) });
-      // To who doesn't see it, it is gone.
+      // The role is hidden from the user, so they learn no more than that it is gone.
       const role = { roleId: String(roleId), status: 'deleted', permissions: { canView: false } };
       return ok(context, { role });
     })
     .post('/community/roles/:id{\\d+}/cocreate/canvas', (context) => {
       const { userId } = context.var;
       checkRoleVisible(service, userId, idOf(context));
-      const [role] = rolesOf(service, context, userId, [idOf(context)]);
-      if (!role!.permissions.canCocreate) throw new Refusal(400, '该角色暂不支持共创');
-      const pictures = [role!.threeView, ...role!.media.filter((item) => item.mediaType === 'image')];
+      const role = roleOf(service, context, userId, idOf(context));
+      if (!role.permissions.canCocreate) throw new Refusal(400, '该角色暂不支持共创');
+      const pictures = [role.threeView, ...role.media.filter((item) => item.mediaType === 'image')];
       const referenceImageUrls = pictures.flatMap((item) => item?.url ?? []);
-      return ok(context, { roleId: role!.roleId, referenceImageUrls, canvasWidth: 0, canvasHeight: 0, role });
+      return ok(context, { roleId: role.roleId, referenceImageUrls, canvasWidth: 0, canvasHeight: 0, role });
     });
 };

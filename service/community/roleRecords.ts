@@ -5,14 +5,14 @@ import { notFound } from '../reply.ts';
 import type { Service } from '../service.ts';
 import { hiddenPeople } from './personRecords.ts';
 
-/** For SQL on roles: those that are there for everybody. */
+/** SQL condition for public roles. */
 export const openRoles = `(roles.privacy = 'public' and roles.status in ('published', 'revision_reviewing'))`;
 
-/** For SQL on roles: those that the viewer, ?1, may see. A deleted one is seen by nobody. */
+/** SQL condition for the roles that the viewer, ?1, may see. */
 export const visibleRoles = `(${openRoles} and roles.user_id not in ${hiddenPeople}
   or roles.user_id = ?1 and roles.status <> 'deleted')`;
 
-/** Those that the viewer may name in a work. */
+/** SQL condition for the roles that the viewer may add to a work. */
 const usableRoles = `(${openRoles}
   and (roles.user_id = ?1 or roles.cocreate_enabled and roles.user_id not in ${hiddenPeople}))`;
 
@@ -33,7 +33,6 @@ export function checkRoleVisible(service: Service, viewerId: number | undefined,
   if (!isRoleVisible(service, viewerId, roleId)) throw noRole();
 }
 
-/** What a role can hold, and how many can be named in one work. */
 export const limits = {
   nameMaxLength: 20,
   oneLinerMaxLength: 50,
@@ -57,9 +56,9 @@ interface Row {
   readonly name: string;
   readonly one_liner: string;
   readonly description: string;
-  /** A key, or empty. */
+  /** The key of an upload, or empty. */
   readonly avatar: string;
-  /** As JSON, in its order; the one of type "three_view" stands apart in answers. */
+  /** A JSON array of `Media`. Answers carry the one of type "three_view" separately. */
   readonly media: string;
   readonly heat: number | null;
   readonly is_liked: 0 | 1;
@@ -78,7 +77,7 @@ export const mediaItem = v.object({
 });
 export type Media = v.InferOutput<typeof mediaItem>;
 
-/** Roles as the app reads them, in the order of their ids. Who may see them is settled before. */
+/** Loads the roles of a whole page, in the order of the ids. Doesn't check whether the viewer may see them. */
 export function rolesOf(
   service: Service,
   context: Context,
@@ -150,7 +149,7 @@ export function roleOf(service: Service, context: Context, viewerId: number | un
   return rolesOf(service, context, viewerId, [id])[0]!;
 }
 
-/** Of these roles, the ones that somebody may name in a work, in their order. */
+/** Those of the given roles that a user may add to a work, in the given order. */
 export function usableOf({ store }: Service, userId: number, given: readonly string[]): readonly number[] {
   return store
     .all<{ readonly id: number }>(

@@ -6,7 +6,7 @@ const { join, guest, service, origin } = testCommunity();
 const roleIds = async (member: Member, path: string, key = 'items') =>
   ((await member.get(path))[key] as { roleId: string }[]).map(({ roleId }) => roleId);
 
-test('a role is liked, kept and drawn by others, and its owner hears of it', async () => {
+test('others can like, collect and draw a role, and its owner is notified', async () => {
   const [owner, fan] = await join(2);
   const body = await owner.role({ requestId: 'once' });
   const [first, second] = await Promise.all([owner.post('/roles', body), owner.post('/roles', body)]);
@@ -39,13 +39,13 @@ test('a role is liked, kept and drawn by others, and its owner hears of it', asy
   });
   expect(await owner.ids(`/roles/${roleId}/works`)).toEqual([workId]);
   expect(await owner.ids(`/roles/${roleId}/works?tab=mine`)).toEqual([]);
-  // A like, a library and a work.
+  // 1 for the like, 2 for the library, 3 for the work.
   const rank = (await guest().get('/search/role-rank?period=week&limit=30')).items;
   expect(rank).toMatchObject([
     { rank: 1, score: 6, role: { roleId, stats: { creationCount: 1, heatScore: 6 } } },
   ]);
 
-  // Works that nobody sees don't count.
+  // Private works don't count.
   const stats = async () => ((await guest().get(`/roles/${roleId}`)).role as { stats: object }).stats;
   const hidden = await fan.publish({ roleIds: [roleId], visibility: 2 });
   expect(await stats()).toMatchObject({ creationCount: 1, heatScore: 6 });
@@ -56,7 +56,7 @@ test('a role is liked, kept and drawn by others, and its owner hears of it', asy
   expect(await stats()).toMatchObject({ creationCount: 0, heatScore: 3 });
 });
 
-test('nobody but its owner finds a private role, or changes any', async () => {
+test('only the owner can see a private role, or change a role', async () => {
   const [owner, other] = await join(2);
   const roleId = await owner.createRole();
   const workId = await other.publish({ roleIds: [roleId] });
@@ -86,13 +86,13 @@ test('nobody but its owner finds a private role, or changes any', async () => {
   });
   expect((await owner.get('/notifications?type=1')).items).toMatchObject([{ target: { deleted: true } }]);
   expect(await roleIds(owner, '/roles/mine')).toEqual([roleId]);
-  // Whoever has it can still let go of it, and learns nothing more.
+  // Others can still remove it from their library, but learn nothing about it.
   expect(await other.post(`${path}/library/remove`)).toEqual({
     role: { roleId, status: 'deleted', permissions: { canView: false } },
   });
   expect(await other.post(`${path}/like`, { liked: false })).toEqual({ liked: false });
 
-  // The answer may have been lost.
+  // The second time, as after a lost answer.
   for (let times = 0; times < 2; times += 1) {
     expect(await owner.post(`${path}/remove-owner`)).toMatchObject({ role: { status: 'deleted' } });
   }
@@ -106,7 +106,7 @@ test('nobody but its owner finds a private role, or changes any', async () => {
   expect(left).toEqual([]);
 });
 
-test('no change brings back a role that is banned, or deleted while the change is on its way', async () => {
+test('an edit can’t restore a banned role, or one that is deleted while the request arrives', async () => {
   const [owner] = await join(1);
   const banned = await owner.createRole();
   service().store.run("update roles set status = 'banned' where id = ?", banned);
@@ -129,17 +129,17 @@ test('no change brings back a role that is banned, or deleted while the change i
   expect(await owner.get(path)).toBe(404);
 });
 
-test('a role takes only files of its owner, texts as long as people count them, and one attempt once', async () => {
+test('a role accepts only its owner’s files, limits visible characters, and is created once per request', async () => {
   const [owner, other] = await join(2);
   const media = ((await other.role()) as { media: object[] }).media;
   expect(await owner.post('/roles', await owner.role({ media }))).toBe(400);
-  // Nor what only ends like the key of one.
+  // An address that ends like a key is no key.
   const avatarObjectKey = `https://elsewhere/uploads/${keyOf(await owner.picture('roles'))}`;
   expect(await owner.post('/roles', await owner.role({ avatarObjectKey }))).toBe(400);
   expect(await owner.post('/roles', await owner.role({ name: '👩‍🎨'.repeat(21) }))).toBe(400);
   const body = await owner.role({ name: '👩‍🎨'.repeat(20), requestId: 'lost' });
   const { roleId } = (await owner.post('/roles', body)).role as { roleId: string };
-  // Deleted meanwhile, it is wanted again.
+  // After deleting the role, the same request creates a new one.
   await owner.post(`/roles/${roleId}/remove-owner`);
   expect((await owner.post('/roles', body)).role).not.toMatchObject({ roleId });
 });

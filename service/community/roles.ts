@@ -12,10 +12,10 @@ import {
   limits,
 } from './roleRecords.ts';
 
-/** Counted as people see characters, of which one can hold many others. */
-const text = (longest: number) =>
-  v.pipe(v.string(), v.trim(), v.maxLength(longest * 20), v.maxGraphemes(longest));
-/** The three views of the role count apart. */
+/** Counts characters as people see them. An emoji can consist of many. */
+const text = (maxLength: number) =>
+  v.pipe(v.string(), v.trim(), v.maxLength(maxLength * 20), v.maxGraphemes(maxLength));
+/** The picture with three views doesn't count towards the limit. */
 const fits = (media: readonly Media[]) => {
   const views = media.filter(({ mediaType }) => mediaType === 'three_view').length;
   return views <= 1 && media.length - views <= limits.maxMediaCount;
@@ -33,7 +33,7 @@ const saved = v.object({
 
 const roleIds = v.pipe(v.array(v.string()), v.maxLength(50));
 
-/** People's own characters, as their owners make and change them. */
+/** Roles are people's own characters. These are the endpoints for their owners, and for reading one. */
 export const roles: Family = (service, { guests, members }) => {
   const { store, users, sessions, uploads } = service;
   store.migrate('roles');
@@ -41,13 +41,13 @@ export const roles: Family = (service, { guests, members }) => {
     users.onEnd((userId) => store.deleteSome(table, 'user_id = ?', userId));
   }
 
-  /** Whether this person has uploaded it, and it is exactly a key. */
-  const isThere = (userId: number, objectKey: string, kind: 'picture' | 'film' = 'picture') => {
+  /** Whether this is the key of a file that the user has uploaded. */
+  const isUploaded = (userId: number, objectKey: string, kind: 'picture' | 'video' = 'picture') => {
     const url = `/uploads/${objectKey}`;
-    return (kind === 'film' ? uploads.filmKeyOf(url, userId) : uploads.keyOf(url, userId)) === objectKey;
+    return (kind === 'video' ? uploads.videoKeyOf(url, userId) : uploads.keyOf(url, userId)) === objectKey;
   };
 
-  /** Nobody brings back by a change what whoever runs the service has taken away. */
+  /** Refuses deleted and banned roles, too: an edit would publish them again. */
   const checkOwn = (userId: number, roleId: number) => {
     const own = store.get(
       `select 1 from roles where id = ? and user_id = ? and status not in ('deleted', 'banned')`,
@@ -59,12 +59,12 @@ export const roles: Family = (service, { guests, members }) => {
 
   const write = (userId: number, roleId: number, role: v.InferOutput<typeof saved>) => {
     for (const { objectKey, coverObjectKey, mediaType } of role.media) {
-      const hasCover = !coverObjectKey || isThere(userId, coverObjectKey);
-      if (!hasCover || !isThere(userId, objectKey, mediaType === 'video' ? 'film' : 'picture')) {
+      const hasCover = !coverObjectKey || isUploaded(userId, coverObjectKey);
+      if (!hasCover || !isUploaded(userId, objectKey, mediaType === 'video' ? 'video' : 'picture')) {
         throw badRequest('媒体文件未上传成功，请重新选择');
       }
     }
-    if (role.avatarObjectKey && !isThere(userId, role.avatarObjectKey)) {
+    if (role.avatarObjectKey && !isUploaded(userId, role.avatarObjectKey)) {
       throw badRequest('头像上传失败，请重试');
     }
     store.run(
@@ -85,7 +85,7 @@ export const roles: Family = (service, { guests, members }) => {
   guests
     .get('/community/roles/config', (context) => ok(context, { config: { enabled: true, ...limits } }))
     .get('/community/roles/:id{\\d+}', (context) => {
-      const viewerId = sessions.visitorId(context);
+      const viewerId = sessions.viewerId(context);
       checkRoleVisible(service, viewerId, idOf(context));
       return ok(context, { role: roleOf(service, context, viewerId, idOf(context)) });
     });
@@ -123,16 +123,16 @@ export const roles: Family = (service, { guests, members }) => {
       users.checkMayAct(userId);
       const role = await bodyOf(context, saved);
       store.transaction(() => {
-        // It may have been deleted while this was on its way.
+        // Only now: it may have been deleted while the body arrived.
         checkOwn(userId, roleId);
         write(userId, roleId, role);
       });
       return ok(context, { role: roleOf(service, context, userId, roleId) });
     });
 
-  // What owners do answers the same however often it comes.
+  // These can be repeated safely.
   const ownerActions: Readonly<Record<string, (enabled: boolean) => string>> = {
-    // Who sends the same role once more wants it again.
+    // Without the request's id, sending the same role again creates it anew.
     'remove-owner': () => "status = 'deleted', request_id = null",
     privacy: (enabled) => `privacy = '${enabled ? 'public' : 'private'}'`,
     cocreate: (enabled) => `cocreate_enabled = ${Number(enabled)}`,

@@ -4,7 +4,7 @@ import { searchTokens } from '../searchTokens.ts';
 
 const { join, guest } = testCommunity();
 
-/** The ids that a search finds, page by page. */
+/** The ids of all results, read page by page. */
 async function find(who: Member, keyword: string, more = '', limit = 2): Promise<readonly number[]> {
   const ids: number[] = [];
   for (let cursor = ''; ;) {
@@ -16,7 +16,7 @@ async function find(who: Member, keyword: string, more = '', limit = 2): Promise
   }
 }
 
-test('words are found wherever they stand: titles first, then tags, texts and authors; the liked ones first', async () => {
+test('matches in titles come first, then in tags, texts and author names; popular works first', async () => {
   const [author, reader] = await join(2);
   const picture = { type: 2, sort: 0, id: 1, imageUrl: await author.picture() };
   const text = (words: string) => ({ contentBlocks: [picture, { type: 1, sort: 1, id: 2, text: words }] });
@@ -52,17 +52,17 @@ test('words are found wherever they stand: titles first, then tags, texts and au
     expect(await find(guest(), keyword), keyword).toEqual([]);
   }
 
-  // Whoever looks for somebody by name finds what they have drawn.
+  // The name of an author finds their works.
   await author.call('/users/profile', { nickname: '小阿青' });
   expect(new Set(await find(reader, '阿青'))).toEqual(new Set([inText, inTag, liked, inTitle]));
   expect(await find(reader, '阿青 窗台')).toEqual([liked]);
 
-  // The app leaves out the signs of what people type.
+  // The app strips punctuation from keywords.
   const signed = await author.publish({ title: '晚安，K-ON！《星·海》' });
   for (const keyword of ['晚安', '晚安，', 'kon', 'on', '星海', '晚安K-ON星海'])
     expect(await find(guest(), keyword), keyword).toEqual([signed]);
 
-  // The index follows at once.
+  // Changes are searchable right away.
   await author.put(`/works/${inTag}`, await author.work({ title: '狗', tags: [] }));
   await author.post(`/works/${inTitle}/delete-own`);
   await guest().call('/test/reviews', { workId: liked, status: 0 });
@@ -71,7 +71,7 @@ test('words are found wherever they stand: titles first, then tags, texts and au
   expect(await find(reader, '橘猫')).toEqual([]);
 });
 
-test('people, roles and tags are found too', async () => {
+test('people, roles and tags can be found, too', async () => {
   const [person, other] = await join(2);
   await person.call('/users/profile', { nickname: '青石板上', bio: '只画水彩', zenvaId: 'qing_shi_ban' });
   await other.post('/users/follow', { targetUserId: person.id });
@@ -103,8 +103,8 @@ test('people, roles and tags are found too', async () => {
   expect((await guest().get('/search/discovery')).hotKeywords).toMatchObject([{ rank: 1 }, { rank: 2 }]);
 });
 
-test('no text can keep the index busy', () => {
-  // Each took seconds, in which nobody got an answer.
+test('no text takes long to index', () => {
+  // Each of these once blocked the service for seconds.
   for (const text of [`a${'\u0300\u0316'.repeat(60_000)}`, '\uFDFA'.repeat(80_000)]) {
     expect(searchTokens(text).length).toBeLessThanOrEqual(100_000);
   }

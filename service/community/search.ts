@@ -8,16 +8,16 @@ import { rolesOf, visibleRoles } from './roleRecords.ts';
 import { openTags, type Tag, tagKey, tagRecord } from './tagRecords.ts';
 import { visibleWorks, worksOf } from './workRecords.ts';
 
-/** Something that can be searched for: its full-text index has the same name with "_search". */
+/** Something searchable. The full-text table has the same name, plus "_search". */
 interface Kind {
   readonly table: string;
-  /** What is found in an earlier column stands before what is found in a later one. */
+  /** Matches in earlier columns come first. */
   readonly columns: readonly string[];
   /** The columns as the app names them. */
   readonly fields: readonly string[];
-  /** The order among equals. */
+  /** Sorts the matches within a column. */
   readonly order: string;
-  /** Who may find it; ?1 is the viewer. */
+  /** SQL condition for what the viewer, ?1, may find. */
   readonly visible: string;
 }
 
@@ -46,7 +46,10 @@ const kinds = {
   tag: { table: 'tags', columns: ['name'], fields: ['name'], order: 'work_count', visible: openTags },
 } as const satisfies Readonly<Record<string, Kind>>;
 
-/** A place among what is found: the column, where its current portion begins, and the order within that. */
+/**
+ * A position in the results: the column, the start of its current portion, and the sort keys within that. Portions go by
+ * row id, from the newest.
+ */
 interface Place extends Readonly<Record<string, number>> {
   readonly column: number;
   readonly below: number;
@@ -61,8 +64,8 @@ const start: Place = {
   id: Number.MAX_SAFE_INTEGER,
 };
 
-/** So many of the newest that match are put in order at a time: a character that stands everywhere costs no more. */
-const portion = 1000;
+/** Sorting only this many matches at a time keeps searches for a very common character fast. */
+const portionSize = 1000;
 
 const query = v.object({
   type: v.picklist(['content', 'user', 'role', 'tag']),
@@ -70,12 +73,12 @@ const query = v.object({
   sort: v.optional(v.picklist(['hot', 'latest']), 'hot'),
 });
 
-/** Finds works, people, roles and tags by their words. */
+/** Full-text search for works, people, roles and tags. */
 export const search: Family = (service, { guests }) => {
   const { store, sessions } = service;
   store.migrate('search');
 
-  /** What matches in the column of this place, and in none before it. */
+  /** A full-text query for matches in this column, but not in earlier ones. */
   const matchIn = ({ columns }: Kind, column: number, match: string) => {
     const here = `{${columns.slice(0, column + 1).join(' ')}}: (${match})`;
     return column === 0 ? here : `${here} NOT {${columns.slice(0, column).join(' ')}}: (${match})`;
@@ -87,7 +90,7 @@ export const search: Family = (service, { guests }) => {
     const found: Place[] = [];
     for (let place = after; place.column < columns.length;) {
       const matches = `select rowid from ${table}_search where ${table}_search match ?2 and rowid < ?3
-        order by rowid desc limit ${portion}`;
+        order by rowid desc limit ${portionSize}`;
       const words = matchIn(kind, place.column, match);
       found.push(
         ...store.all<Place>(
@@ -111,7 +114,7 @@ export const search: Family = (service, { guests }) => {
         place.below,
       )!;
       place =
-        count < portion
+        count < portionSize
           ? { ...start, column: place.column + 1 }
           : { ...start, column: place.column, below: lowest };
     }
@@ -132,7 +135,7 @@ export const search: Family = (service, { guests }) => {
   const nothing: Page<Place> = { items: [], hasMore: false, nextCursor: 0, nextCursorToken: '' };
 
   guests.get('/community/search', (context) => {
-    const viewerId = sessions.visitorId(context);
+    const viewerId = sessions.viewerId(context);
     const { type, keyword, sort } = queryOf(context, query);
     const match = searchMatch(keyword);
     const page =
@@ -162,7 +165,7 @@ export const search: Family = (service, { guests }) => {
     });
   });
 
-  /** The tag of exactly this name comes first. */
+  /** A tag with exactly this name comes first. */
   const tagsOf = (keyword: string, ids: readonly number[]) => {
     const found = store.all<Tag>(
       `select tags.* from tags left join json_each(?2) page on page.value = tags.id

@@ -4,13 +4,12 @@ import type { Store } from '../store.ts';
 export interface Tag {
   readonly id: number;
   readonly name: string;
-  /** Belongs to a running activity; whoever runs the service says so. */
+  /** Belongs to a current campaign. Operators set it by hand. */
   readonly is_trending: 0 | 1;
-  /** Of works that everybody may see, like all counts of a tag. */
+  /** Counts public works only, like all counts of a tag. */
   readonly work_count: number;
 }
 
-/** A tag as works and searches carry it. */
 export const tagRecord = ({ id, name, is_trending: isTrending, work_count: useCount }: Tag) => ({
   id,
   name,
@@ -19,31 +18,30 @@ export const tagRecord = ({ id, name, is_trending: isTrending, work_count: useCo
   auditStatus: 1,
 });
 
-/** For SQL on tags: those that everybody may know of. What only private works stand under is nobody else's business. */
+/** SQL condition for tags that may be shown. A tag that only private works have would give away something of them. */
 export const openTags = '(tags.is_trending = 1 or tags.work_count > 0)';
 
-/** Of one work. */
-const mostTags = 100;
-const longestName = 60;
+const maxTags = 100;
+const maxNameLength = 60;
 
-/** An author names tags by their ids, or new ones by their names. */
+/** Existing tags come by id, new ones by name. */
 export const tagChoice = v.union([
   v.object({ id: v.pipe(v.number(), v.safeInteger()) }),
   v.object({ name: v.pipe(v.string(), v.trim(), v.minLength(1)) }),
 ]);
 
 /**
- * The ids of the tags that an author has named, in their order; those that nobody has used yet are made. Apps take them
- * from the texts, where a whole paragraph may follow a "#": that is no tag, and no reason to refuse the work.
+ * The ids of the chosen tags, in their order. Creates new tags. The app finds tags in the text, where a whole paragraph may
+ * follow a "#": such names are ignored rather than refused.
  */
 export function chosenTags(
   store: Store,
   choices: readonly v.InferOutput<typeof tagChoice>[],
 ): readonly number[] {
-  const ids = choices.slice(0, mostTags).map((choice) => {
+  const ids = choices.slice(0, maxTags).map((choice) => {
     if ('id' in choice) return store.get<Tag>('select id from tags where id = ?', choice.id)?.id;
     const name = choice.name.replace(/^#+/, '');
-    if (name.length > longestName) return undefined;
+    if (name.length > maxNameLength) return undefined;
     const key = tagKey(name);
     if (key === '') return undefined;
     store.run('insert or ignore into tags (key, name) values (?, ?)', key, name);
@@ -52,5 +50,5 @@ export function chosenTags(
   return [...new Set(ids.filter((id) => id !== undefined))];
 }
 
-/** Letter case and width make no other tag. */
+/** Tags that differ only in case or width are the same. */
 export const tagKey = (name: string) => name.normalize('NFKC').trim().toLowerCase();

@@ -2,7 +2,7 @@ import { ok } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { openTags, type Tag, tagRecord } from './tagRecords.ts';
 
-/** What authors write their works under. */
+/** Suggests tags to authors. */
 export const tags: Family = ({ store }, { guests }) => {
   store.migrate('tags');
 

@@ -49,7 +49,7 @@ interface Row {
   readonly cover_width: number;
   readonly cover_height: number;
   readonly video: string;
-  /** These and the last one are JSON. */
+  /** JSON, like `blocks`, `tags` and `role_ids`. */
   readonly statement: string;
   readonly blocks: string;
   readonly is_liked: 0 | 1;
@@ -62,7 +62,7 @@ interface Block {
   readonly objectKey?: string;
 }
 
-/** The works of a whole page as the app reads them, in the order of their ids. Who may see them is settled before. */
+/** Loads the works of a whole page, in the order of the ids. Doesn't check whether the viewer may see them. */
 export function worksOf(
   service: Service,
   context: Context,

@@ -12,7 +12,7 @@ const lists = (author: Member) => [
 const review = (workId: number, status: 0 | 1 | 2) => guest().call('/test/reviews', { workId, status });
 
 describe('a work', () => {
-  test('comes out as its author has made it', async () => {
+  test('is returned as it was published', async () => {
     const [author, reader] = await join(2);
     const picture = await author.picture();
     const id = await author.publish({
@@ -54,7 +54,7 @@ describe('a work', () => {
     });
   });
 
-  test('is published once, however often the request comes', async () => {
+  test('is published once, even if the request is repeated', async () => {
     const [author] = await join(1);
     await author.work();
     const tries = await Promise.all([1, 2, 3].map(() => author.publish({ requestId: '1767100000000' })));
@@ -81,7 +81,7 @@ describe('a work', () => {
     expect(answer.message).toBe(message);
   });
 
-  test('is changed, pinned and deleted by its author alone', async () => {
+  test('can be edited, pinned and deleted only by its author', async () => {
     const [author, other] = await join(2);
     const [first, second] = [await author.publish(), await author.publish()];
     const change = (member: Member) =>
@@ -91,12 +91,12 @@ describe('a work', () => {
       ]);
     expect(await change(other)).toEqual([404, 404]);
     expect(await other.post(`/works/${first}/delete-own`)).toBe(404);
-    // Nor does anybody publish the pictures of others.
+    // Nobody can publish somebody else's pictures.
     expect(await author.put(`/works/${first}`, await other.work())).toBe(400);
     expect(await change(author)).toEqual([{ id: first }, { pinned: true }]);
     expect(await other.ids(`/users/${author.id}/works`, 2, 1)).toEqual([first, second]);
 
-    // The answer may have been lost.
+    // The second time, as after a lost answer.
     for (let times = 0; times < 2; times += 1) {
       expect(await author.post(`/works/${first}/delete-own`)).toEqual({ success: true });
     }
@@ -104,7 +104,7 @@ describe('a work', () => {
     expect(await other.ids(`/users/${author.id}/works`)).toEqual([second]);
   });
 
-  test('that is private, under review or in violation is there for its author alone', async () => {
+  test('is visible only to its author while it is private, under review or rejected', async () => {
     const [author, reader] = await join(2);
     await reader.post('/users/follow', { targetUserId: author.id });
     const hidden = [await author.publish({ visibility: 2 }), await author.publish(), await author.publish()];
@@ -121,12 +121,12 @@ describe('a work', () => {
       expect(await author.get(`/works/${id}`)).toMatchObject({ work: { id } });
     }
     expect(await author.ids(`/users/${author.id}/works`)).toEqual(hidden.toReversed());
-    // There, the author sees how the review goes.
+    // The latest feed shows authors the state of the review.
     expect((await author.ids('/works/latest-feed')).slice(0, 2)).toEqual(hidden.slice(1).toReversed());
   });
 });
 
-test('between two people of whom one has blocked the other nothing is found', async () => {
+test('blocking hides two people and their works from each other', async () => {
   const [one, other] = await join(2);
   const workOf = new Map([
     [one, await one.publish()],
@@ -140,7 +140,7 @@ test('between two people of whom one has blocked the other nothing is found', as
     await reader.post('/users/follow', { targetUserId: author.id });
     await reader.post('/interactions/like', { targetId: workOf.get(author), targetType: 1 });
   }
-  // Also of whom a restriction has ended.
+  // An expired restriction changes nothing.
   service().store.run(
     "update users set status = 'BANNED', banned_until = '2026-01-01' where id = ?",
     other.id,
@@ -167,12 +167,12 @@ test('between two people of whom one has blocked the other nothing is found', as
   expect(await other.get(`/works/${workOf.get(one)}`)).toMatchObject({ liked: true, followed: false });
 });
 
-test('likes and collections are there once, and turn round with each request', async () => {
+test('each request toggles a like or a collection', async () => {
   const [author, reader] = await join(2);
   const tablet = await tabletOf(reader);
   const id = await author.publish({ tags: [{ name: '计数' }] });
   const like = (member: Member) => member.post('/interactions/like', { targetId: id, targetType: 1 });
-  // Two devices at once: the second finds it liked, takes the like back, and sees that from its answer.
+  // From two devices at once, the second request removes the like, and its answer says so.
   const answers = await Promise.all([like(reader), like(tablet)]);
   expect(answers).toEqual(
     expect.arrayContaining([
@@ -205,7 +205,7 @@ test('likes and collections are there once, and turn round with each request', a
 });
 
 describe('a feed', () => {
-  test('has every work once, page by page, also while others are published', async () => {
+  test('contains every work once, even if others are published between two pages', async () => {
     const [reader, ...authors] = await join(4);
     const published: number[] = [];
     for (let round = 0; round < 3; round += 1) {
@@ -234,7 +234,7 @@ describe('a feed', () => {
     );
   });
 
-  test("recommends what is liked, from many authors, and first what the person hasn't seen", async () => {
+  test('recommends popular works of many authors, and ranks those already seen lower', async () => {
     const [busy, calm, reader] = await join(3);
     const flood = [await busy.publish(), await busy.publish(), await busy.publish()];
     const single = await calm.publish();
@@ -244,7 +244,7 @@ describe('a feed', () => {
     await calm.post('/interactions/like', { targetId: flood[1], targetType: 1 });
     expect(await order([...flood, single])).toEqual([flood[1], single, flood[0], flood[2]]);
 
-    // What is seen while the list is read comes no second time further down; the next time it comes later.
+    // Works seen while scrolling don't appear again further down. After a reload they rank lower.
     const first = await reader.get('/works/feed?limit=1');
     const [seen] = first.items as Item[];
     const event = { eventId: 'a', eventType: 'IMPRESSION', workId: seen!.id };

@@ -6,11 +6,11 @@ import { chosenTags, tagChoice } from './tagRecords.ts';
 import { checkWorkVisible, noWork, worksOf } from './workRecords.ts';
 
 const integer = v.pipe(v.number(), v.safeInteger());
-const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest));
+const text = (maxLength: number) => v.pipe(v.string(), v.maxLength(maxLength));
 const blockPlace = { id: integer, sort: integer };
 
-/** Of all texts of a work together: lists carry them whole. */
-const longestText = 20_000;
+/** For all texts of a work together, since lists include them in full. */
+const maxTextLength = 20_000;
 
 const blocks = v.pipe(
   v.array(
@@ -28,11 +28,11 @@ const blocks = v.pipe(
   v.maxLength(200),
   v.check(
     (given) =>
-      given.reduce((sum, block) => sum + (block.type === 1 ? block.text.length : 0), 0) <= longestText,
+      given.reduce((sum, block) => sum + (block.type === 1 ? block.text.length : 0), 0) <= maxTextLength,
   ),
 );
 
-/** What the author says of the work. It goes out as it has come in. */
+/** The author's declarations. They are stored and returned as they are. */
 const statement = v.object({
   aiUsed: v.boolean(),
   originalityType: v.picklist([1, 2]),
@@ -55,21 +55,20 @@ const edited = v.object({
 
 const published = v.object({
   ...edited.entries,
-  /** The same with each try, so that a work whose answer was lost isn't published twice. */
+  /** The same for each attempt, so that a work isn't published twice after a lost answer. */
   requestId: v.optional(text(64)),
-  /** Where its pictures come from. */
   source: v.optional(v.picklist(['studio', 'local']), 'local'),
-  /** Of a film; its first picture is the cover. */
+  /** Set for a video, whose cover is the first picture. */
   videoUrl: v.nullish(v.string()),
 });
 
-/** What people publish. Times are in milliseconds. */
+/** Publishing works, and what authors do with them. */
 export const works: Family = (service, { members, guests }) => {
   const { store, users, sessions, uploads } = service;
   store.migrate('works');
   users.onEnd((userId) => store.deleteSome('works', 'user_id = ?', userId));
 
-  /** The blocks as they are stored: with keys and sizes of pictures, in their order. */
+  /** Prepares blocks for storage: sorted, and with the keys and sizes of their pictures. */
   const readBlocks = async (userId: number, given: v.InferOutput<typeof blocks>) => {
     const read = given.map(async (block) => {
       if (block.type === 1) return block;
@@ -88,7 +87,7 @@ export const works: Family = (service, { members, guests }) => {
     return { blocks: JSON.stringify(sorted), cover };
   };
 
-  /** Whatever an author can change later, for a work that is there. */
+  /** Writes everything that an author can edit. */
   const write = (
     userId: number,
     workId: number,
@@ -132,12 +131,12 @@ export const works: Family = (service, { members, guests }) => {
     }
   };
 
-  const ownWork = (userId: number, workId: number) => {
+  const checkOwn = (userId: number, workId: number) => {
     if (!store.get('select 1 from works where id = ? and user_id = ?', workId, userId)) throw noWork();
   };
 
   guests.get('/community/works/:id{\\d+}', (context) => {
-    const viewerId = sessions.visitorId(context);
+    const viewerId = sessions.viewerId(context);
     const workId = idOf(context);
     checkWorkVisible(service, viewerId, workId);
     store.run(
@@ -169,7 +168,7 @@ export const works: Family = (service, { members, guests }) => {
       users.checkMayAct(userId);
       const work = await bodyOf(context, published);
       const content = await readBlocks(userId, work.contentBlocks);
-      const video = work.videoUrl ? uploads.filmKeyOf(work.videoUrl, userId) : '';
+      const video = work.videoUrl ? uploads.videoKeyOf(work.videoUrl, userId) : '';
       if (video === undefined) throw badRequest('视频未上传成功，请重新选择');
       const requestId = work.requestId ?? null;
       const id = store.once('works', userId, requestId, () => {
@@ -193,25 +192,25 @@ export const works: Family = (service, { members, guests }) => {
       const { userId } = context.var;
       const workId = idOf(context);
       users.checkMayAct(userId);
-      ownWork(userId, workId);
+      checkOwn(userId, workId);
       const work = await bodyOf(context, edited);
       const content = await readBlocks(userId, work.contentBlocks);
       store.transaction(() => {
-        ownWork(userId, workId);
+        checkOwn(userId, workId);
         write(userId, workId, work, content, Date.now());
       });
       return ok(context, { id: workId });
     })
     .post('/community/works/:id{\\d+}/delete-own', (context) => {
       const workId = idOf(context);
-      // One that is gone already may have been deleted by a request whose answer was lost.
-      if (store.get('select 1 from works where id = ?', workId)) ownWork(context.var.userId, workId);
+      // Deleting again is no error: the first answer may have been lost.
+      if (store.get('select 1 from works where id = ?', workId)) checkOwn(context.var.userId, workId);
       store.run('delete from works where id = ?', workId);
       return ok(context, { success: true });
     })
     .post('/community/works/:id{\\d+}/pin', async (context) => {
       const workId = idOf(context);
-      ownWork(context.var.userId, workId);
+      checkOwn(context.var.userId, workId);
       const { pinned } = await bodyOf(context, v.object({ pinned: v.boolean() }));
       store.run('update works set is_pinned = ? where id = ?', Number(pinned), workId);
       return ok(context, { pinned });

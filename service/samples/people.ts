@@ -8,7 +8,6 @@ interface Person {
   readonly background: string;
 }
 
-/** Those who were here first. */
 export const people: readonly Person[] = [
   {
     nickname: '林小满',
@@ -62,8 +61,8 @@ export const people: readonly Person[] = [
 
 const day = 24 * 3600_000;
 
-/** Everybody arrives, says who they are, and follows some of the others. */
-export const arrive: Sample = async ({ service, person }) => {
+/** Creates the people, with profiles and follows. */
+export const addPeople: Sample = async ({ service, person }) => {
   for (const [index, { nickname, bio, avatar, background }] of people.entries()) {
     const one = person(nickname);
     await one.ask('POST', '/users/profile', {

@@ -6,15 +6,15 @@ interface Role {
   readonly name: string;
   readonly oneLiner: string;
   readonly description: string;
-  /** Names of pictures with their sizes; the first one is the cover. */
+  /** Pictures with their sizes. The first one is the cover. */
   readonly media: readonly (readonly [picture: string, width: number, height: number])[];
-  /** The works that show it, by their titles. */
+  /** The titles of the works that show it. */
   readonly works: readonly string[];
   readonly likes: number;
   readonly isClosed?: boolean;
 }
 
-/** The newest first. */
+/** Newest first. */
 const roles: readonly Role[] = [
   {
     by: '橘子汽水',
@@ -111,8 +111,8 @@ const roles: readonly Role[] = [
 
 const day = 24 * 3600_000;
 
-/** People show their characters; others like them, and take some into their libraries. */
-export const introduce: Sample = async ({ service: { store }, person }) => {
+/** Creates roles, with likes and places in libraries. */
+export const addRoles: Sample = async ({ service: { store }, person }) => {
   const pictures = await Promise.all(
     roles.map(({ by, media }) =>
       Promise.all(
@@ -138,7 +138,7 @@ export const introduce: Sample = async ({ service: { store }, person }) => {
     const at = Date.now() - (2 + index * 5) * day;
     store.run('update roles set created_at = ?1, updated_at = ?1 where id = ?2', at, made.roleId);
     for (const title of role.works) {
-      // Their works are older than the roles, and so is the heat that they bring.
+      // Dated like the works, so that the roles don't all top this week's ranking.
       store.run(
         'insert into work_roles (work_id, role_id, at) select id, ?, published_at from works where title = ?',
         made.roleId,

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startServer } from '../server.ts';
 
-test('an empty database begins with people, their works and their talk', async () => {
+test('an empty database starts with people, works and comments', async () => {
   const dataFolder = mkdtempSync(join(tmpdir(), 'zenvo-samples-'));
   const server = await startServer({ port: 0, dataFolder, samples: true });
   const response = await fetch(`http://localhost:${server.port}/api/v1/community/works/feed`);

@@ -1,15 +1,15 @@
 import type { Hono } from 'hono';
 import type { Service } from '../service.ts';
-import { arrive } from './people.ts';
-import { introduce } from './roles.ts';
+import { addPeople } from './people.ts';
+import { addRoles } from './roles.ts';
 import { SamplePerson, type Sample } from './samplePerson.ts';
-import { publish } from './works.ts';
+import { addWorks } from './works.ts';
 
 /*
  * The small community that an empty database starts with. Samples go through the endpoints, like the app does. They run
  * in this order, and each can use what earlier ones have created.
  */
-const samples: readonly Sample[] = [arrive, publish, introduce];
+const samples: readonly Sample[] = [addPeople, addWorks, addRoles];
 
 /** Fills an empty database, or leaves it empty if anything fails. Nobody else may use the service meanwhile. */
 export async function addSamples(service: Service, site: Hono): Promise<void> {

@@ -1,7 +1,7 @@
 import { people } from './people.ts';
 import type { Sample, SamplePerson } from './samplePerson.ts';
 
-/** Who says it, what, and what others answer. */
+/** A comment with its replies. */
 type Remark = readonly [
   who: string,
   content: string,
@@ -13,7 +13,7 @@ interface Work {
   readonly title: string;
   readonly summary: string;
   readonly tags: readonly string[];
-  /** Pictures by their names, and what stands between them. */
+  /** Pictures, by their names, and texts between them. */
   readonly content: readonly ({ readonly picture: string } | { readonly text: string })[];
   readonly likes: number;
   readonly remarks: readonly Remark[];
@@ -22,7 +22,7 @@ interface Work {
 const picture = (name: string) => ({ picture: name });
 const text = (words: string) => ({ text: words });
 
-/** The newest first. */
+/** Newest first. */
 const works: readonly Work[] = [
   {
     by: '林小满',
@@ -569,8 +569,8 @@ const statement = {
   sourceDeclared: false,
 };
 
-/** People publish, one after another over some weeks, and the others have something to say. */
-export const publish: Sample = async ({ service: { store }, person }) => {
+/** Publishes works over some weeks, with likes and comments. */
+export const addWorks: Sample = async ({ service: { store }, person }) => {
   const contents = await Promise.all(
     works.map(({ by, content }) =>
       Promise.all(
@@ -590,9 +590,8 @@ export const publish: Sample = async ({ service: { store }, person }) => {
     const tags = work.tags.map((name) => ({ name }));
     const body = { ...statement, title, summary, contentBlocks: contents[index], tags, visibility: 1 };
     const { id } = await author.ask<{ id: number }>('POST', '/community/works/publish', body);
-    // Several a day, as in a place that grows.
+    // Recent works are closer together, as in a growing community.
     const at = start - (3 + index * 2 + index ** 2 * 0.4) * hour;
-    // Most people only look.
     const views = work.likes * 9 + index;
     store.run(
       'update works set published_at = ?1, updated_at = ?1, crowd = 0, view_count = ?2 where id = ?3',

@@ -18,8 +18,8 @@ import {
 const ink = [30, 28, 36] as const;
 
 /**
- * The lines of a sketch, drawn again as ink on nothing: paper, its shadows and pale pencil stay behind, and strokes that
- * search for a line become one. The strength says how much of them it takes for one.
+ * Redraws the lines of a sketch as ink on a transparent ground. Paper, shadows and pale pencil disappear, and several rough
+ * strokes become one line: the stronger, the further apart they may be.
  */
 export function cleanLines(sketch: Picture, strength: number, wanted?: 'lines alone'): Picture {
   const scale = scaleOf(sketch);
@@ -27,7 +27,7 @@ export function cleanLines(sketch: Picture, strength: number, wanted?: 'lines al
   const paper = paperOf(light, sketch);
   const dark = light.map((value, i) => clamp(1 - value / Math.max(0.2, paper[i]!)));
   const thickness = (0.8 + 1.6 * strength) * Math.max(0.6, scale);
-  // A little of what is evenly dark counts as well, for strokes that are thicker than the rest.
+  // Evenly dark areas count a little, too, for strokes that are thicker than the rest.
   const drawn = followLines(blur(dark, sketch, 1), sketch, thickness, wanted ? 0 : 0.03);
 
   const lines = wanted === 'lines alone' ? drawn : withFills(drawn, dark, sketch, scale);
@@ -50,7 +50,7 @@ export function cleanLines(sketch: Picture, strength: number, wanted?: 'lines al
   return result;
 }
 
-/** What is thicker than a line was filled on purpose. */
+/** Adds areas that are too thick to be lines, since they were filled on purpose. */
 function withFills(drawn: Plane, dark: Plane, size: Size, scale: number): Plane {
   const thick = Math.max(2, Math.round(4 * scale));
   const filled = extreme(extreme(dark, size, thick, 'lowest'), size, thick, 'highest');
@@ -58,8 +58,8 @@ function withFills(drawn: Plane, dark: Plane, size: Size, scale: number): Plane 
 }
 
 /**
- * How much of a line runs through each pixel. Across the direction in which the strokes run, a line is darker than what
- * lies beside it; along it, the mean bridges gaps and takes no notice of grain.
+ * How much each pixel looks like part of a line. Across the strokes, a line is darker than what lies beside it. Along
+ * them, averaging bridges gaps and evens out the grain.
  */
 function followLines(dark: Plane, size: Size, thickness: number, evenPart: number): Plane {
   const { width, height } = size;
@@ -68,8 +68,8 @@ function followLines(dark: Plane, size: Size, thickness: number, evenPart: numbe
     const bell = (spread: number) => Math.exp(-((i / spread) ** 2) / 2) / (spread * Math.sqrt(2 * Math.PI));
     return bell(thickness) - (1 - evenPart) * bell(thickness * 1.9);
   });
-  // Pencil is paler than ink: what counts is how dark the darkest strokes of this sketch are.
-  const least = 0.15 * Math.max(0.15, highest(dark, 0.99));
+  // Relative to the darkest strokes of this sketch, since pencil is paler than ink.
+  const least = 0.15 * Math.max(0.15, percentile(dark, 0.99));
   const around = extreme(dark, size, Math.ceil(thickness), 'highest');
   const places: number[] = [];
   for (let i = 0; i < dark.length; i += 1) if (around[i]! > least) places.push(i);
@@ -96,7 +96,7 @@ function followLines(dark: Plane, size: Size, thickness: number, evenPart: numbe
     }
     across[i] = sum;
   }
-  const whole = Math.max(0.02, highest(across, 0.9));
+  const whole = Math.max(0.02, percentile(across, 0.9));
   const result = new Float32Array(dark.length);
   const reach = Math.ceil(thickness * 4);
   for (const i of places) {
@@ -128,8 +128,8 @@ function followLines(dark: Plane, size: Size, thickness: number, evenPart: numbe
   return result;
 }
 
-/** The value that this part of all positive ones stays below. */
-function highest(plane: Plane, part: number): number {
+/** The percentile of the positive values, as a fraction. */
+function percentile(plane: Plane, part: number): number {
   const counts = new Uint32Array(512);
   let total = 0;
   for (const value of plane) {
@@ -142,7 +142,7 @@ function highest(plane: Plane, part: number): number {
   return (level + 1) / 512;
 }
 
-/** In which direction the strokes around each pixel run: it changes slowly, so a quarter of the places will do. */
+/** The direction of the strokes around each pixel, computed at half the size since it changes slowly. */
 function directions(
   plane: Plane,
   { width, height }: Size,

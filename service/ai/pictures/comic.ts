@@ -2,16 +2,17 @@ import { cleanLines } from './cleanLines.ts';
 import { smoothLight } from './mood.ts';
 import { clamp, extreme, mean, planeOf, scaleOf, smoothStep, type Picture } from './planes.ts';
 
-/** A page of a comic in black and white: ink for the lines, and dots in four sizes for the colours. */
+/** A black-and-white comic page: lines in ink, and screentone dots in place of colours. */
 export function comicPage(picture: Picture, strength: number): Picture {
   const { width, height } = picture;
   const scale = scaleOf(picture);
   const lines = cleanLines(picture, 0.35, 'lines alone').data;
   const { light } = smoothLight(picture, Math.max(1, Math.round(3 * scale)));
-  // Lines are ink already, and must not get dots around them.
+  // Removes the lines, which would otherwise get dots around them.
   const reach = Math.max(1, Math.round(3 * scale));
   const ground = extreme(extreme(light, picture, reach, 'highest'), picture, reach, 'lowest');
-  // Red and blue are dark to the eye, but never as ink: black would swallow the lines.
+  // Strong red and blue look dark, but filling them with ink would swallow the lines. Their brightest channel tells them
+  // from black.
   const value = mean(
     planeOf(picture, (red, green, blue) => Math.max(red, green, blue)),
     picture,
@@ -24,12 +25,12 @@ export function comicPage(picture: Picture, strength: number): Picture {
     for (let x = 0; x < width; x += 1, i += 1) {
       const dark = clamp((1 - ground[i]!) * (0.7 + 0.6 * strength));
       const tone = tones[dark < 0.22 ? 0 : dark < 0.42 ? 1 : dark < 0.62 ? 2 : 3];
-      // Rows of dots that run at half a right angle.
+      // The grid of dots is turned by 45°.
       const [u, v] = [(x + y) / (distance * Math.SQRT2), (x - y) / (distance * Math.SQRT2)];
-      const away = Math.hypot(u - Math.round(u), v - Math.round(v));
+      const distanceToDot = Math.hypot(u - Math.round(u), v - Math.round(v));
       const radius = Math.sqrt(tone / Math.PI);
       const edge = 0.7 / distance;
-      const dot = tone === 0 ? 0 : 1 - smoothStep(radius - edge, radius + edge, away);
+      const dot = tone === 0 ? 0 : 1 - smoothStep(radius - edge, radius + edge, distanceToDot);
       const ink = dark > 0.68 && value[i]! < 0.4 ? 1 : Math.max(dot, lines[i * 4 + 3]! / 255);
       data[i * 4] = 255 - 229 * ink;
       data[i * 4 + 1] = 255 - 231 * ink;

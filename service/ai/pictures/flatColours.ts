@@ -19,22 +19,23 @@ interface Dab {
 }
 
 /**
- * Lets dabs of colour flow out to the lines of a drawing. They don't flow through gaps in a line; the strength says how
- * wide these may be. What no dab reaches stays clear, and so do the lines: the colours can lie above or below them.
+ * Fills the shapes of a line drawing with colour, starting from the dabs that the user has painted in them. Gaps in the
+ * lines don't leak; the strength says how wide they may be. Lines, and shapes without a dab, stay transparent, so the
+ * result can lie above or below the drawing.
  */
 export function flatColours(drawing: Picture, strength: number): Picture {
   const scale = scaleOf(drawing);
-  // Of the channels the brightest: it is dark only where ink is, not where a colour is strong.
+  // The brightest channel is dark only in ink, not in strong colours.
   const light = planeOf(drawing, Math.max);
   const ink = lineInk(light, paperOf(light, drawing), drawing, scale);
   const { data } = drawing;
   const usual = commonest(drawing, (i) => ink[i]! > 0.6) ?? [0, 0, 0];
-  // How coloured pure ink is: at its edges a line is pale, and so is its colour.
+  // How colourful pure ink may be. The edges of a line are paler, so their colour is scaled up before it is compared.
   const mostColoured = (Math.max(...usual) - Math.min(...usual)) / (1 - Math.max(...usual) / 256) + 40;
   const isLine = new Uint8Array(ink.length);
   for (let i = 0; i < ink.length; i += 1) {
     if (ink[i]! <= 0.3) continue;
-    // A thin dab of a dark colour is none.
+    // Don't take a thin dab of a dark colour for a line.
     const coloured = (255 * light[i]! - lowest(data, i)) / ink[i]!;
     if (light[i]! <= 0.25 || coloured <= mostColoured) isLine[i] = 1;
   }
@@ -42,7 +43,7 @@ export function flatColours(drawing: Picture, strength: number): Picture {
   const space = distances(isLine, drawing);
   const gap = Math.max(1.5, (2 + 10 * strength) * scale);
   const paper = commonest(drawing, (i) => space[i]! > 3 && lowest(drawing.data, i) > 170) ?? white;
-  const { dabs, spilled, isClosedTo } = sortOut(
+  const { dabs, spilled, isClosedTo } = selectDabs(
     findDabs(drawing, paper, space, scale),
     drawing,
     space,
@@ -56,7 +57,7 @@ export function flatColours(drawing: Picture, strength: number): Picture {
   const result = clearPicture(drawing);
   const words = new Uint32Array(result.data.buffer);
   const paint = (i: number, [red, green, blue]: Rgb) => {
-    // Together with the line below it, this is the colour with the line upon it.
+    // Chosen so that, over the drawing, it looks like the colour with the line on top.
     const dark = space[i]! < 3 * scale + 1 ? ink[i]! : 0;
     result.data[i * 4] = red - 255 * dark;
     result.data[i * 4 + 1] = green - 255 * dark;
@@ -76,16 +77,16 @@ export function flatColours(drawing: Picture, strength: number): Picture {
     drawing.data[i * 4 + 2]!,
   ];
   for (const { pixels } of spilled) {
-    // Its soft edge, too.
+    // Includes its soft edge.
     const isEdge = (i: number) => !isLine[i] && !owners[i] && distance(colorAt(i), paper) > 4;
-    for (const i of reachOut(drawing, pixels, Math.ceil(8 * scale), isEdge)) if (!owners[i]) paint(i, paper);
+    for (const i of grow(drawing, pixels, Math.ceil(8 * scale), isEdge)) if (!owners[i]) paint(i, paper);
   }
   return result;
 }
 
 const white: Rgb = [255, 255, 255];
 
-/** Thin strokes that stand alone in another colour than the lines are dabs, and specks are what is left of one. */
+/** Isolated strokes in another colour than the lines are dabs, not lines. Specks are remains of dabs. */
 function dropColouredStrokes(
   drawing: Picture,
   isLine: Uint8Array,
@@ -111,13 +112,14 @@ function dropColouredStrokes(
 const distance = (a: Rgb, b: Rgb) => Math.abs(a[0] - b[0]) + Math.abs(a[1] - b[1]) + Math.abs(a[2] - b[2]);
 
 /**
- * What lies around the figures is coloured only by dabs that keep away from lines: others have slipped over an outline,
- * or sit in a figure that isn't closed. Dabs of nearly one colour, as a dry brush leaves them, get that of the largest.
+ * Decides which dabs count. The background around the figures is filled only by dabs far from any line: others have slipped
+ * over an outline, or lie in a figure that isn't closed. Dabs of nearly the same colour, as a dry brush leaves them, get
+ * that of the largest.
  */
-function sortOut(found: readonly Dab[], drawing: Picture, space: Plane, gap: number, scale: number) {
+function selectDabs(found: readonly Dab[], drawing: Picture, space: Plane, gap: number, scale: number) {
   const { width, height } = drawing;
   const corners = [0, width - 1, (height - 1) * width, height * width - 1];
-  // Every open place with all that belongs to it, up to the lines.
+  // Each open area, grown up to the lines.
   const places: Dab[] = [];
   const isOutside: boolean[] = [];
   eachPart(
@@ -152,7 +154,7 @@ function sortOut(found: readonly Dab[], drawing: Picture, space: Plane, gap: num
     return false;
   };
   const spilled = found.filter((dab, index) => isAround[index] && crossesLine(dab));
-  // One that lies on both sides of an opening flows from the inner one.
+  // A dab on both sides of an opening fills from the inside.
   const meant = found.flatMap((dab, index) => {
     if (isAround[index]) return isApart(dab) ? [dab] : [];
     return [{ ...dab, pixels: dab.pixels.filter((i) => !around[i]) }];
@@ -166,7 +168,7 @@ function sortOut(found: readonly Dab[], drawing: Picture, space: Plane, gap: num
   return { dabs, spilled, isClosedTo: (dab: number, i: number) => around[i] === 1 && staysInside[dab]! };
 }
 
-/** How much ink of a line is in each pixel: what is darker than its surroundings and thin. */
+/** How much line ink is in each pixel: ink is thin, and darker than its surroundings. */
 function lineInk(light: Plane, paper: Plane, drawing: Picture, scale: number): Plane {
   const reach = Math.max(3, Math.round(7 * scale));
   const ground = extreme(extreme(light, drawing, reach, 'highest'), drawing, reach, 'lowest');
@@ -177,7 +179,7 @@ function lineInk(light: Plane, paper: Plane, drawing: Picture, scale: number): P
   });
 }
 
-/** What is neither line nor paper, each spot in its most frequent colour. */
+/** Finds spots that are neither line nor paper. Each gets its most frequent colour. */
 function findDabs(drawing: Picture, paper: Rgb, space: Plane, scale: number): Dab[] {
   const { data, width } = drawing;
   const differs = (i: number, color: Rgb, tolerance: number) =>
@@ -194,7 +196,7 @@ function findDabs(drawing: Picture, paper: Rgb, space: Plane, scale: number): Da
   const dabs: Dab[] = [];
   eachPart(
     drawing,
-    // Beside lines the colour is mixed with theirs, and at the edge of a dab with the paper.
+    // Pixels beside lines are mixed with ink, and those at a dab's edge with paper.
     (i) => space[i]! > 1.5 && differs(i, paper, 24) && isCalm(i),
     (pixels) => {
       if (pixels.length < 10 * scale * scale) return;
@@ -209,7 +211,7 @@ function findDabs(drawing: Picture, paper: Rgb, space: Plane, scale: number): Da
 const lowest = (data: Uint8ClampedArray, i: number) =>
   Math.min(data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!);
 
-/** The colour that most of the pixels have, nearly. */
+/** The most frequent colour, give or take. */
 function commonest(
   { data }: Picture,
   isMeant: (i: number) => boolean = () => true,
@@ -234,9 +236,9 @@ function commonest(
 }
 
 /**
- * Gives each pixel the number of the dab whose colour reaches it, from 1. The widest ways are gone first, so where two
- * colours meet without a line, the narrowest place parts them. Who has come through a narrow place goes on only into
- * corners, not into the open again: that was a gap.
+ * Spreads the dabs. Returns for each pixel the number of the dab that reaches it, counted from 1, or 0. Wide passages are
+ * filled first, so two colours that meet without a line are divided at the narrowest point. Behind a narrow passage only
+ * corners are filled, since one that opens up again was a gap in a line.
  */
 function flow(
   drawing: Picture,
@@ -251,7 +253,7 @@ function flow(
   const widest = 64;
   const levelOf = (value: number) => Math.min(widest * steps - 1, Math.floor(value * steps));
   const waiting: number[][] = Array.from({ length: widest * steps }, () => []);
-  /** The narrowest place on the way to each pixel. */
+  /** The narrowest point on the way to each pixel. */
   const narrow = new Float32Array(space.length);
   dabs.forEach(({ pixels }, index) => {
     let room = 0;
@@ -263,7 +265,7 @@ function flow(
   });
   for (const { pixels } of dabs) {
     for (const i of pixels) {
-      // The inner ones have nowhere to go.
+      // Pixels inside the dab have nowhere to spread.
       const isInner = owners[i - 1] && owners[i + 1] && owners[i - width] && owners[i + width];
       if (!isInner) waiting[levelOf(space[i]!)]!.push(i);
     }
@@ -291,7 +293,7 @@ function flow(
         }
       }
       if (higher > level) {
-        // What opens up beyond is filled before the rest of this level.
+        // The area behind is wider again: fill that before the rest of this level.
         level = higher + 1;
         break;
       }
@@ -300,7 +302,7 @@ function flow(
   return owners;
 }
 
-/** Small places that one colour alone surrounds get it too. */
+/** Fills small leftovers with the colour that touches them most. */
 function fillCorners(drawing: Picture, owners: Int32Array, isLine: Uint8Array, largest: number): void {
   const { width } = drawing;
   eachPart(
@@ -321,22 +323,22 @@ function fillCorners(drawing: Picture, owners: Int32Array, isLine: Uint8Array, l
   );
 }
 
-/** Colours meet below the lines, so that nothing white shines through beside them. */
+/** Extends the colours under the lines, so that no white shows beside them. */
 function reachUnderLines(drawing: Picture, owners: Int32Array, isLine: Uint8Array, reach: number): void {
   const { width } = drawing;
   const edge: number[] = [];
   for (let i = 0; i < owners.length; i += 1) {
     if (owners[i] && (isLine[i - 1] || isLine[i + 1] || isLine[i - width] || isLine[i + width])) edge.push(i);
   }
-  reachOut(drawing, edge, reach, (i, from) => {
+  grow(drawing, edge, reach, (i, from) => {
     if (!isLine[i] || owners[i]) return false;
     owners[i] = owners[from]!;
     return true;
   });
 }
 
-/** The pixels together with those around them that may join, so many steps far. */
-function reachOut(
+/** Grows a set of pixels by up to `reach` steps, as far as `mayJoin` allows. */
+function grow(
   { width }: Picture,
   pixels: Iterable<number>,
   reach: number,

@@ -10,13 +10,13 @@ import {
   type Plane,
 } from './planes.ts';
 
-/** The light of a time of day: what it does to dark and bright places, from the top of the picture to the bottom. */
+/** The light of a time of day. Its colour changes from `sky` at the top of the picture to `ground` at the bottom. */
 interface Light {
   readonly words: readonly string[];
   readonly sky: readonly [number, number, number];
   readonly ground: readonly [number, number, number];
   readonly shadow: readonly [number, number, number];
-  /** Below 1 it gets darker. */
+  /** Below 1 makes the picture darker. */
   readonly exposure: number;
   readonly glow: number;
 }
@@ -56,11 +56,11 @@ const lights: readonly Light[] = [
   },
 ];
 
-/** The light that a text asks for, if it names one. */
+/** The light that the prompt names, if any. */
 export const lightIn = (prompt: string): Light | undefined =>
   lights.find(({ words }) => words.some((word) => prompt.includes(word)));
 
-/** Paints the picture over: broad strokes instead of detail, the light of an hour, and paper. */
+/** Repaints the picture with smooth areas, coloured light and paper grain. */
 export function paintMood(picture: Picture, strength: number, light: Light): Picture {
   const { width, height } = picture;
   const scale = scaleOf(picture);
@@ -86,7 +86,7 @@ export function paintMood(picture: Picture, strength: number, light: Light): Pic
   return painted;
 }
 
-/** An empty sheet in the colours of that light, to begin on. */
+/** A background to paint on, in the colours of the light. */
 export function moodGround(picture: Picture, light: Light): Picture {
   const { width, height, data } = picture;
   const grain = paperGrain(picture);
@@ -107,8 +107,8 @@ export function moodGround(picture: Picture, light: Light): Picture {
 }
 
 /**
- * Each pixel takes the mean of the calmest of the four squares around it: areas grow even, and edges stay. Thin lines have no
- * square of their own: what differs much from that stays as it is.
+ * Smooths areas but keeps edges: each pixel takes the mean of the least varied of four squares around it (a Kuwahara
+ * filter). Pixels that would change a lot stay, which saves thin lines.
  */
 function smoothAreas(picture: Picture, reach: number): Picture {
   const { width, height, data: own } = picture;
@@ -135,7 +135,7 @@ function smoothAreas(picture: Picture, reach: number): Picture {
   return { width, height, data };
 }
 
-/** The brightness alone, smoothed in that way, and the middles of the squares that were taken. */
+/** The same filter for the brightness alone. `calmest` has the centre of the square that each pixel has taken. */
 export function smoothLight(
   picture: Picture,
   reach: number,
@@ -172,7 +172,7 @@ export function smoothLight(
   return { light, calmest };
 }
 
-/** From -1 to 1, the same for each sheet of a size. */
+/** Noise from -1 to 1, always the same for a size. */
 function paperGrain(picture: Picture): Plane {
   let seed = 7;
   const noise = new Float32Array(picture.width * picture.height).map(() => {

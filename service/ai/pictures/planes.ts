@@ -1,4 +1,4 @@
-/* Arithmetic on whole pictures. A plane has one number for each pixel, row by row. */
+/* Image processing on planes: one number for each pixel, row by row. */
 
 export type Plane = Float32Array;
 
@@ -7,7 +7,7 @@ export interface Size {
   readonly height: number;
 }
 
-/** Straight RGBA, rows from top to bottom. */
+/** RGBA, not premultiplied. */
 export interface Picture extends Size {
   readonly data: Uint8ClampedArray;
 }
@@ -20,13 +20,13 @@ export const clearPicture = ({ width, height }: Size): Picture => ({
 
 export const clamp = (value: number, least = 0, most = 1) => Math.min(most, Math.max(least, value));
 
-/** From 0 to 1 between two edges, without a corner at either. */
+/** Rises smoothly from 0 to 1 between two values. */
 export function smoothStep(from: number, to: number, value: number): number {
   const t = clamp((value - from) / (to - from));
   return t * t * (3 - 2 * t);
 }
 
-/** How long the longer side is, as a part of the one that radii are given for. */
+/** Radii and areas are given for pictures of 1360 pixels. This is a picture's size relative to that. */
 export const scaleOf = ({ width, height }: Size) => Math.max(width, height) / 1360;
 
 export function planeOf(
@@ -44,7 +44,7 @@ export function planeOf(
 export const brightness = (red: number, green: number, blue: number) =>
   0.3 * red + 0.59 * green + 0.11 * blue;
 
-/** The mean of a square around each pixel, three times over: nearly a bell. */
+/** Three box blurs, which come close to a Gaussian. */
 export function blur(plane: Plane, size: Size, radius: number): Plane {
   let result = plane;
   const reach = Math.round(radius);
@@ -53,11 +53,12 @@ export function blur(plane: Plane, size: Size, radius: number): Plane {
   return result;
 }
 
+/** The mean of the square around each pixel. */
 export function mean(plane: Plane, { width, height }: Size, reach: number): Plane {
   const rows = new Float32Array(plane.length);
   for (let y = 0; y < height; y += 1) meanOfRow(plane, rows, y * width, width, reach);
   const result = new Float32Array(plane.length);
-  // Column by column would miss the cache at each step.
+  // Summing all columns at once is faster than one by one, which misses the CPU cache at each step.
   const sums = new Float64Array(width);
   const none = new Float32Array(width);
   const rowAt = (y: number) => (y >= 0 && y < height ? rows.subarray(y * width, (y + 1) * width) : none);
@@ -96,15 +97,15 @@ function meanOfRow(from: Plane, to: Plane, start: number, width: number, reach: 
   }
 }
 
-/** The highest value of a square around each pixel, or the lowest. */
+/** The highest or lowest value of the square around each pixel. */
 export function extreme(plane: Plane, size: Size, reach: number, pick: 'highest' | 'lowest'): Plane {
   if (reach < 1) return plane;
   const { width, height } = size;
-  const turned = turn(extremeOfRows(plane, width, height, reach, pick), width, height);
-  return turn(extremeOfRows(turned, height, width, reach, pick), height, width);
+  const transposed = transpose(extremeOfRows(plane, width, height, reach, pick), width, height);
+  return transpose(extremeOfRows(transposed, height, width, reach, pick), height, width);
 }
 
-function turn(plane: Plane, width: number, height: number): Plane {
+function transpose(plane: Plane, width: number, height: number): Plane {
   const result = new Float32Array(plane.length);
   const block = 32;
   for (let top = 0; top < height; top += block) {
@@ -118,7 +119,10 @@ function turn(plane: Plane, width: number, height: number): Plane {
   return result;
 }
 
-/** Runs of a window's length, from both ends: each window is the end of one run and the start of the next. */
+/**
+ * Takes the running extreme of each stretch as long as the window, from both ends. A window is the end of one stretch and
+ * the start of the next, so two lookups are enough.
+ */
 function extremeOfRows(plane: Plane, width: number, height: number, reach: number, pick: string): Plane {
   const sign = pick === 'highest' ? 1 : -1;
   const span = 2 * reach + 1;
@@ -146,7 +150,7 @@ function extremeOfRows(plane: Plane, width: number, height: number, reach: numbe
   return result;
 }
 
-/** How far each pixel is from the next one that is set, up to a limit. */
+/** The distance from each pixel to the nearest set one, up to a limit. */
 export function distances(isSet: Uint8Array, { width, height }: Size, limit = 255): Plane {
   const [straight, slanted] = [1, Math.SQRT2];
   const plane = new Float32Array(isSet.length);
@@ -170,7 +174,7 @@ export function distances(isSet: Uint8Array, { width, height }: Size, limit = 25
   return plane;
 }
 
-/** Calls back with the pixels of each connected part; `belongs` compares a neighbour with the pixel it is reached from. */
+/** Visits each connected part. `belongs` may exclude a pixel, given the neighbour from which it was reached. */
 export function eachPart(
   { width, height }: Size,
   isIn: (i: number) => boolean,
@@ -203,7 +207,7 @@ export function eachPart(
   }
 }
 
-/** How bright the paper is at each place: scans have shadows, and photographs of a page even more. */
+/** The brightness of the paper at each pixel. It varies: scans and photographs of a page have shadows. */
 export function paperOf(plane: Plane, size: Size): Plane {
   const step = 8;
   const small = { width: Math.ceil(size.width / step), height: Math.ceil(size.height / step) };

@@ -2,18 +2,17 @@ import { brightness, clamp, clearPicture, smoothStep, type Picture, type Size } 
 
 type Triple = [number, number, number];
 
-/** Light, and how far a colour lies from grey towards red and towards yellow. */
+/** Converts to opponent colours: brightness, red against green, and yellow against blue. */
 function opponent(red: number, green: number, blue: number): Triple {
   return [brightness(red, green, blue), red - green, (red + green) / 2 - blue];
 }
 
 function fromOpponent(light: number, red: number, yellow: number): Triple {
-  // The way back from `opponent`.
   const green = light - 0.3 * red - 0.11 * (red / 2 - yellow);
   return [green + red, green, green + red / 2 - yellow];
 }
 
-/** How much a pixel says of a picture's colours: bare paper says nothing. */
+/** How much a pixel counts for a picture's colours. Bare paper doesn't count. */
 const weightOf = (red: number, green: number, blue: number) =>
   smoothStep(
     0.02,
@@ -21,7 +20,8 @@ const weightOf = (red: number, green: number, blue: number) =>
     Math.max(1 - brightness(red, green, blue), Math.max(red, green, blue) - Math.min(red, green, blue)),
   );
 
-function moodOf(pictures: readonly Picture[]): { readonly means: Triple; readonly spreads: Triple } {
+/** The mean and the standard deviation of the opponent colours. */
+function statisticsOf(pictures: readonly Picture[]): { readonly means: Triple; readonly spreads: Triple } {
   let total = 1e-6;
   const sums: Triple = [0, 0, 0];
   const squares: Triple = [0, 0, 0];
@@ -43,9 +43,9 @@ function moodOf(pictures: readonly Picture[]): { readonly means: Triple; readonl
   return { means, spreads };
 }
 
-/** Gives a picture the colours of others. Paper stays as it is. */
+/** Shifts a picture's colours towards those of the references. Paper stays white. */
 export function takeColours(picture: Picture, references: readonly Picture[], strength: number): Picture {
-  const [own, wanted] = [moodOf([picture]), moodOf(references)];
+  const [own, wanted] = [statisticsOf([picture]), statisticsOf(references)];
   const factors = own.spreads.map((spread, part) =>
     clamp(wanted.spreads[part]! / spread, 0.5, 1.8),
   ) as Triple;
@@ -57,7 +57,7 @@ export function takeColours(picture: Picture, references: readonly Picture[], st
     const moved = (value: number, part: number) =>
       wanted.means[part]! + (value - own.means[part]!) * factors[part]!;
     const share = strength * weightOf(...rgb);
-    // Light follows by half: else a drawing loses its form.
+    // Changing the brightness fully would flatten the drawing.
     const next = fromOpponent((light + moved(light, 0)) / 2, moved(red, 1), moved(yellow, 2));
     for (let part = 0; part < 3; part += 1)
       result[at + part] = 255 * (rgb[part]! * (1 - share) + next[part]! * share);
@@ -70,8 +70,8 @@ const sheetColor = [255, 255, 255] as const;
 const guideColor = [196, 206, 222] as const;
 
 /**
- * A sheet to draw a figure's three views on: the front as it is, lines for its heights, and the back as an outline. Other
- * pictures of the figure take the places that are free.
+ * A sheet for drawing a figure's three views: the front on the left, guide lines at its main heights, and the outline of
+ * its back on the right. Further pictures of the figure fill the middle and the right.
  */
 export function turnaroundSheet(pictures: readonly Picture[], size: Size): Picture {
   const sheet = clearPicture(size);
@@ -80,9 +80,9 @@ export function turnaroundSheet(pictures: readonly Picture[], size: Size): Pictu
   const room = { width: Math.floor(size.width / 3), height: size.height };
   const margin = Math.round(size.height * 0.08);
   const front = place(figures[0]!, room, margin);
-  // With its surroundings around it, a figure has neither heights nor an outline.
-  const isAlone = figures[0] !== pictures[0];
-  for (const part of isAlone ? [0, 0.14, 0.38, 0.55, 0.78, 1] : []) {
+  // Guides and outline need a figure without its background.
+  const isCutOut = figures[0] !== pictures[0];
+  for (const part of isCutOut ? [0, 0.14, 0.38, 0.55, 0.78, 1] : []) {
     const y = Math.round(front.top + part * (front.height - 1));
     for (let x = margin >> 1; x < size.width - (margin >> 1); x += 1)
       sheet.data.set(guideColor, (y * size.width + x) * 4);
@@ -90,7 +90,7 @@ export function turnaroundSheet(pictures: readonly Picture[], size: Size): Pictu
   draw(sheet, figures[0]!, front, 0, false);
   if (figures[1]) draw(sheet, figures[1], place(figures[1], room, margin), room.width, false);
   if (figures[2]) draw(sheet, figures[2], place(figures[2], room, margin), 2 * room.width, false);
-  else if (isAlone) draw(sheet, figures[0]!, front, 2 * room.width, true);
+  else if (isCutOut) draw(sheet, figures[0]!, front, 2 * room.width, true);
   return sheet;
 }
 
@@ -105,22 +105,21 @@ function place(figure: Size, room: Size, margin: number): Place {
   return { width, height, left: (room.width - width) >> 1, top: room.height - margin - height };
 }
 
-/** The figure alone, where its ground is plain. */
+/** Removes a plain background, and crops to the figure. Returns the same picture if the background isn't plain. */
 function cutOut(picture: Picture): Picture {
   const { width, height } = picture;
   const data = picture.data.slice();
   const [red, green, blue] = [data[0]!, data[1]!, data[2]!];
-  const isGround = (i: number) =>
+  const isBackground = (i: number) =>
     Math.abs(data[i * 4]! - red) + Math.abs(data[i * 4 + 1]! - green) + Math.abs(data[i * 4 + 2]! - blue) <
     42;
   const waiting: number[] = [];
   for (let x = 0; x < width; x += 1) waiting.push(x, (height - 1) * width + x);
   for (let y = 0; y < height; y += 1) waiting.push(y * width, y * width + width - 1);
-  // Of any other ground only a part would go.
-  if (waiting.filter(isGround).length < 0.85 * waiting.length) return picture;
+  if (waiting.filter(isBackground).length < 0.85 * waiting.length) return picture;
   while (waiting.length > 0) {
     const i = waiting.pop()!;
-    if (data[i * 4 + 3] === 0 || !isGround(i)) continue;
+    if (data[i * 4 + 3] === 0 || !isBackground(i)) continue;
     data[i * 4 + 3] = 0;
     if (i % width > 0) waiting.push(i - 1);
     if (i % width < width - 1) waiting.push(i + 1);
@@ -147,7 +146,7 @@ function cutOut(picture: Picture): Picture {
   return figure;
 }
 
-/** As it is, or from behind: only its edge, mirrored. */
+/** Draws the figure, or for its back the mirrored outline. */
 function draw(sheet: Picture, figure: Picture, at: Place, left: number, isOutline: boolean): void {
   const step = figure.width / at.width;
   const reach = Math.max(1, Math.ceil(step));

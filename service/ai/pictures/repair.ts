@@ -1,9 +1,8 @@
 import { clearPicture, distances, type Picture, type Plane, type Size } from './planes.ts';
 
 /**
- * Fills a part of the picture with what the rest of it looks like. `mask` says how much of each pixel is to be filled,
- * from 0 to 255.
- * Answers that part alone, as thick as the strength says.
+ * Fills a part of the picture with texture from the rest (PatchMatch, from coarse to fine). `mask` says how much of each
+ * pixel to fill, from 0 to 255. Returns only the filled part; the strength is its opacity.
  */
 export function repair(picture: Picture, mask: Uint8Array, strength: number): Picture {
   const levels: { readonly picture: Picture; readonly hole: Uint8Array }[] = [
@@ -23,7 +22,7 @@ export function repair(picture: Picture, mask: Uint8Array, strength: number): Pi
     if (!sources) fillFromEdge(level, hole);
     sources = startFrom(sources, last, level, hole, places);
     last = level;
-    // The finest level only carries on what the one before has found.
+    // The finest level takes most of the time, and only needs to refine what the one before has found.
     const isFinest = index === levels.length - 1 && levels.length > 3;
     for (let round = 0; round < (isFinest ? 1 : 4); round += 1) {
       if (round > 0 || index > 0) vote(level, hole, sources, places, isFinest);
@@ -41,7 +40,7 @@ export function repair(picture: Picture, mask: Uint8Array, strength: number): Pi
   return result;
 }
 
-/** Patches reach this far from their middle. */
+/** The radius of a patch. */
 const reach = 3;
 
 function placesIn(hole: Uint8Array): Int32Array {
@@ -50,7 +49,7 @@ function placesIn(hole: Uint8Array): Int32Array {
   return Int32Array.from(places);
 }
 
-/** Half as large; what is made of a part of the hole belongs to it. */
+/** Halves the size. A pixel belongs to the hole if most of its four pixels did. */
 function halve({ width, height, data }: Picture, hole: Uint8Array) {
   const small = clearPicture({ width: width >> 1, height: height >> 1 });
   const smallHole = new Uint8Array(small.width * small.height);
@@ -73,7 +72,7 @@ function halve({ width, height, data }: Picture, hole: Uint8Array) {
   return { picture: small, hole: smallHole };
 }
 
-/** A first guess: the colours of the edge, grown together. */
+/** A first guess: the hole's edge colours, spread inwards. */
 function fillFromEdge({ width, height, data }: Picture, hole: Uint8Array): void {
   const known = Uint8Array.from(hole, (value) => 1 - value);
   const far: Plane = distances(known, { width, height });
@@ -100,7 +99,7 @@ function fillFromEdge({ width, height, data }: Picture, hole: Uint8Array): void 
   }
 }
 
-/** For each pixel of the hole, the one that its surroundings are like. A coarser level's answers are the first guess. */
+/** The first guess of the source of each pixel in the hole: that of the coarser level, or a random one. */
 function startFrom(
   coarse: Int32Array | undefined,
   last: Size | undefined,
@@ -128,7 +127,7 @@ function startFrom(
   return sources;
 }
 
-/** Whether a patch has room there, and none of its main places lies in the hole. */
+/** Whether a patch fits there and, at nine sample points, doesn't touch the hole. */
 function isWhole(i: number, width: number, height: number, hole: Uint8Array): boolean {
   const x = i % width;
   const y = (i - x) / width;
@@ -140,13 +139,13 @@ function isWhole(i: number, width: number, height: number, hole: Uint8Array): bo
 }
 
 let seed = 1;
-/** The same picture is filled in the same way each time. */
+/** Needs no better randomness than this. */
 function random(): number {
   seed = (seed * 48271) % 2147483647;
   return seed / 2147483647;
 }
 
-/** Neighbours tell each other what they have found, and each looks around for something better. */
+/** Improves the sources: each pixel tries those of its neighbours, then random ones at shrinking distances. */
 function search(
   { width, height, data }: Picture,
   hole: Uint8Array,
@@ -170,7 +169,7 @@ function search(
           data[a + 1]! - data[b + 1]!,
           data[a + 2]! - data[b + 2]!,
         ];
-        // What is known counts for more than what is still a guess.
+        // Known pixels count more than guesses.
         sum += (red * red + green * green + blue * blue) * (hole[i + step] ? 1 : 3);
       }
       if (sum >= limit) return sum;
@@ -204,7 +203,7 @@ function search(
   }
 }
 
-/** Each pixel of the hole becomes what the patches around it say it is; at the end, what its own says. */
+/** Sets each pixel of the hole to the mean of what the patches around it suggest. The last time, only the nearest count. */
 function vote(
   { width, height, data }: Picture,
   hole: Uint8Array,

@@ -3,7 +3,7 @@ import { TaskProblem, type Maker } from './tasks.ts';
 
 const painterUrl = new URL('painter.ts', import.meta.url).href;
 
-/** A worker can't read TypeScript by itself. */
+/** A worker can't load TypeScript by itself. */
 const startPainter = () =>
   new Worker(
     `import('tsx/esm/api').then(({ tsImport }) => tsImport(${JSON.stringify(painterUrl)}, ${JSON.stringify(import.meta.url)}))`,
@@ -12,29 +12,28 @@ const startPainter = () =>
 
 type Answer = { readonly png: Uint8Array } | { readonly problem: string };
 
-/** Stays for the next picture. */
 let painter: Worker | undefined;
 
-/** Starting it takes longer than a small picture does. */
-export function callPainter(): Worker {
+/** Call this before the first task if one is expected: starting the worker takes longer than painting a small picture. */
+export function wakePainter(): Worker {
   painter ??= startPainter();
-  // The service ends without waiting for it.
+  // Lets the process exit.
   painter.unref();
   return painter;
 }
 
-/** Makes pictures by arithmetic, one after the other, in a thread of its own. */
+/** Makes pictures by arithmetic, in a worker. */
 export const paint: Maker = (job, _, signal) =>
   new Promise((resolve, reject) => {
-    const own = callPainter();
+    const worker = wakePainter();
     const finish = () => {
-      own.off('message', answer).off('error', fail).off('exit', exit);
+      worker.off('message', answer).off('error', fail).off('exit', exit);
       signal.removeEventListener('abort', abandon);
     };
     const fail = (error: Error) => {
       finish();
-      void own.terminate();
-      if (painter === own) painter = undefined;
+      void worker.terminate();
+      if (painter === worker) painter = undefined;
       reject(error);
     };
     const abandon = () => fail(new TaskProblem('任务已取消'));
@@ -44,7 +43,7 @@ export const paint: Maker = (job, _, signal) =>
       if ('png' in result) resolve(result.png);
       else reject(new TaskProblem(result.problem));
     };
-    own.on('message', answer).on('error', fail).on('exit', exit);
+    worker.on('message', answer).on('error', fail).on('exit', exit);
     signal.addEventListener('abort', abandon);
-    own.postMessage(job);
+    worker.postMessage(job);
   });
