@@ -1,9 +1,9 @@
 import { openLocation, pageLink, routeLocation } from '../core/navigation.ts';
 
-/** Closes with true once somebody has signed in. */
+/** Closes with `true` once the user has signed in. */
 export const loginPage = pageLink<undefined, true>('/login');
 
-/** Tells who already holds what somebody wants to bind: a phone number, or the account of a social app. */
+/** Opens the page for a phone number or social account that another account has already bound. */
 export const openBindFailure = (
   type: 'phone' | 'wechat' | 'qq' | 'douyin',
   holder: Readonly<{ nickname: string; avatar: string; name: string }> | null,

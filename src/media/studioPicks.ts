@@ -22,10 +22,10 @@ export interface LibraryRequest {
   readonly isSingle?: boolean;
 }
 
-/** Without a request, the chosen pictures begin a new post. */
+/** Without a request, the chosen pictures start a new post. */
 export const librarySelectPage = pageLink<LibraryRequest, readonly LibraryPick[]>('/publish/library-select');
 
-/** Lets the person choose canvases in the studio. Empty if they go back. */
+/** Lets the user choose canvases in the studio. Resolves to an empty list if they go back. */
 export async function pickFromStudio(request: LibraryRequest): Promise<readonly LibraryPick[]> {
   return (await librarySelectPage.open({}, request)) ?? [];
 }
