@@ -139,11 +139,14 @@ export const works: Family = (service, { members, guests }) => {
     const viewerId = sessions.viewerId(context);
     const workId = idOf(context);
     checkWorkVisible(service, viewerId, workId);
-    store.run(
-      'update works set view_count = view_count + 1 where id = ? and user_id is not ?',
-      workId,
-      viewerId ?? null,
-    );
+    // The app also loads works that it doesn't open, such as one that has just been liked.
+    if (context.req.query('view') !== 'false') {
+      store.run(
+        'update works set view_count = view_count + 1 where id = ? and user_id is not ?',
+        workId,
+        viewerId ?? null,
+      );
+    }
     const [work] = worksOf(service, context, viewerId, [workId]);
     const { liked, collected, author } = work!;
     const shown = store.all<{ readonly id: number }>(

@@ -224,7 +224,7 @@ export const interactionControllerProvider = controllerProvider(
 );
 
 async function fetchLike(workId: number): Promise<ApiResult<InteractionToggleResult>> {
-  const result = await WorkRepository.fetchWorkDetail(workId);
+  const result = await WorkRepository.fetchWorkDetail(workId, { isView: false });
   if (!result.success) return result;
   const { liked, work } = result.data;
   return { success: true, data: { active: liked, count: work.likeCount } };

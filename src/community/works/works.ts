@@ -96,8 +96,10 @@ class WorkCalls extends BaseRepository {
     return this.getPage(`${works}/latest-feed`, parseWork, page);
   }
 
-  fetchWorkDetail(id: number) {
-    return this.get(`${works}/${id}`, (data): GetWorkResponse => v.parse(detailSchema, data));
+  /** The service counts this as a view unless told otherwise. */
+  fetchWorkDetail(id: number, { isView = true } = {}) {
+    const query = isView ? undefined : { view: false };
+    return this.get(`${works}/${id}`, (data): GetWorkResponse => v.parse(detailSchema, data), query);
   }
 
   /** The same for screens that open one after the other: what was asked for a moment ago is there at once. */

@@ -28,3 +28,14 @@ test('a work that is liked while the first page of likes is on its way is among 
   await expect.poll(() => list().isLoading).toBe(false);
   expect(ids()).toEqual([String(id)]);
 });
+
+test('a like alone isn’t a view', async () => {
+  await signInByPhone();
+  const id = await publishTestWork('山上');
+  await signInByPhone();
+  const ids = () => container.read(mineLikedControllerProvider).items.map((work) => work.id);
+  ids();
+  await container.controller(interactionControllerProvider).toggleLike(id, { liked: false, likeCount: 0 });
+  await expect.poll(ids).toEqual([String(id)]);
+  expect(await WorkRepository.fetchWorkDetail(id)).toMatchObject({ data: { work: { viewCount: 1 } } });
+});
