@@ -3,26 +3,25 @@ import { dirname } from 'node:path';
 import sharp from 'sharp';
 
 /*
- * Draws the heads and textures that brushes are made of: white, with the shape in alpha.
+ * Generates the heads and textures of brushes: white images with the shape in the alpha channel.
  *
  *   npx tsx scripts/make-brush-images.ts [NAME …]
  *
- * Heads touch the edges of their picture. Textures repeat without a seam; where paint sticks best they are opaque.
+ * Heads touch the edges of the image. Textures are seamless tiles, and most opaque where paint sticks best.
  */
 
-/** How opaque a picture is at a place. Heads run from -1 to 1, textures from 0 to 1. */
+/** Opacity at a point. Coordinates run from -1 to 1 in heads, and from 0 to 1 in textures. */
 type Field = (x: number, y: number) => number;
 
 interface Picture {
   readonly field: Field;
   readonly side: number;
-  /** How many steps of alpha it needs: few for grain and hard edges, many for soft ones. */
+  /** Levels of alpha. Grain and hard edges need only a few, which makes the file smaller. */
   readonly levels: number;
 }
 
 const clamp = (value: number) => Math.min(1, Math.max(0, value));
-/** Climbs from 0 to 1 between two values. */
-const rise = (from: number, to: number, value: number) => {
+const smoothstep = (from: number, to: number, value: number) => {
   const part = clamp((value - from) / (to - from));
   return part * part * (3 - 2 * part);
 };
@@ -43,8 +42,8 @@ function randoms(seed: number): () => number {
 const around = (value: number, period: number) => ((value % period) + period) % period;
 
 /**
- * Specks of a size, which repeat without a seam: each value from 0 to 1 is as frequent as any other, so that what
- * lies above 0.3 covers 70 %. The size is a part of the side.
+ * Seamless noise. Its values are evenly distributed from 0 to 1, so that 70 % of the area lies above 0.3. The size of
+ * the grain is relative to the image.
  */
 function specks(size: number, seed: number, stretch = 1): Field {
   const side = 512;
@@ -73,7 +72,7 @@ function specks(size: number, seed: number, stretch = 1): Field {
     values = blurred;
   }
   const deviation = Math.sqrt(values.reduce((sum, value) => sum + value * value, 0) / values.length);
-  // The logistic curve comes close to how such sums are spread.
+  // The values are sums, so normally distributed. The logistic function approximates their cumulative distribution.
   values = values.map((value) => 1 / (1 + Math.exp((-1.7 * value) / deviation)));
   return (x, y) => {
     const [u, v] = [around(x, 1) * side - 0.5, around(y, 1) * side - 0.5];
@@ -84,7 +83,7 @@ function specks(size: number, seed: number, stretch = 1): Field {
   };
 }
 
-/** Distances to the nearest and the second nearest of scattered points, one in each cell. */
+/** Cellular noise: the distances to the nearest and second nearest of scattered points, one per cell. */
 function cells(x: number, y: number, count: number, seed: number): [nearest: number, second: number] {
   const [u, v] = [x * count, y * count];
   let [nearest, second] = [9, 9];
@@ -105,16 +104,16 @@ const crisp = (field: Field, side = 512): Picture => ({ field, side, levels: 16 
 const grainy = (field: Field, side = 256): Picture => ({ field, side, levels: 16 });
 const soft = (field: Field, side = 128): Picture => ({ field, side, levels: 255 });
 
-/** A round head; the middle stays full, so that dabs side by side leave no ripples. */
+/** A round head. Its centre is fully opaque, since a row of dabs would show ripples otherwise. */
 const round =
   (hardness: number): Field =>
   (x, y) => {
     const away = Math.hypot(x, y);
     const core = mix(0.12, 0.985, hardness);
-    return 1 - rise(core, 1, away);
+    return 1 - smoothstep(core, 1, away);
   };
 
-/** The distance from the middle, 1 at an edge that the hand has torn. */
+/** The distance from the centre, up to 1 at a ragged edge. */
 const torn = (specked: Field, amount: number): Field => {
   return (x, y) => {
     const away = Math.hypot(x, y) || 1;
@@ -125,16 +124,16 @@ const torn = (specked: Field, amount: number): Field => {
 const cut =
   (away: Field): Field =>
   (x, y) =>
-    1 - rise(0.96, 0.99, away(x, y));
+    1 - smoothstep(0.96, 0.99, away(x, y));
 
-/** A dry stick of colour: it covers only a part of the ground, and less towards its edges. */
+/** Chalk or crayon: covers only part of the paper, and less towards the edge. */
 const dry = (shape: Field, size: number, seed: number, cover: number, stretch = 1): Field => {
   const grain = specks(size, seed, stretch);
   return (x, y) => {
     const pressed = shape(x, y);
     return (
       pressed &&
-      clamp((grain(x / 2 + 0.5, y / 2 + 0.5) - 1 + cover * pressed) * 4 + 0.3) * rise(0, 0.15, pressed)
+      clamp((grain(x / 2 + 0.5, y / 2 + 0.5) - 1 + cover * pressed) * 4 + 0.3) * smoothstep(0, 0.15, pressed)
     );
   };
 };
@@ -142,8 +141,8 @@ const dry = (shape: Field, size: number, seed: number, cover: number, stretch = 
 const block =
   (width: number, height: number, softness = 0.1): Field =>
   (x, y) =>
-    (1 - rise(width * (1 - softness), width, Math.abs(x))) *
-    (1 - rise(height * (1 - softness), height, Math.abs(y)));
+    (1 - smoothstep(width * (1 - softness), width, Math.abs(x))) *
+    (1 - smoothstep(height * (1 - softness), height, Math.abs(y)));
 
 async function svg(body: string, side = 512): Promise<Field> {
   const source = `<svg xmlns="http://www.w3.org/2000/svg" width="${side}" height="${side}" viewBox="-100 -100 200 200"
@@ -167,7 +166,7 @@ const turned = (body: string, angle: number, scale = 1, x = 0, y = 0) =>
 const ring = (count: number, body: string, start = 0) =>
   Array.from({ length: count }, (_, index) => turned(body, start + (index * 360) / count)).join('');
 
-/** Things strewn over a disc, ever sparser or denser towards its edge. */
+/** Scatters shapes over a disc. `spread` sets the density towards the edge. */
 function strewn(
   count: number,
   seed: number,
@@ -192,7 +191,7 @@ function star(points: number, inner: number): string {
   return `M${corners.join('L')}Z`;
 }
 
-/** The cut ends of bristles: hairs that hold more or less paint. */
+/** The ends of bristles, each with more or less paint. */
 const bristles = (count: number, seed: number, width: number, height: number, size: number) => {
   const random = randoms(seed);
   return Array.from({ length: count }, () => {
@@ -224,23 +223,27 @@ const heads: Record<string, Picture | Promise<Picture>> = {
       step === 10 ? crisp(round(1)) : soft(round(step / 10), step > 6 ? 256 : 128),
     ]),
   ),
-  'headImage/brush_paint_blur_128': soft((x, y) => rise(0, 1, 1 - Math.hypot(x, y)) ** 1.5),
+  'headImage/brush_paint_blur_128': soft((x, y) => smoothstep(0, 1, 1 - Math.hypot(x, y)) ** 1.5),
   'headImage/brush_paint_crayon_128': grainy(dry(round(0.85), 0.022, 3, 0.75)),
   'headImage/brush_paint_crayon2_128': grainy(dry(block(1, 0.62, 0.12), 0.02, 5, 0.7, 1.6)),
   'headImage/brush_paint_crayon3_128': grainy(
-    dry((x, y) => 1 - rise(0.85, 1, torn(blots, 0.25)(x, y)), 0.035, 9, 0.8),
+    dry((x, y) => 1 - smoothstep(0.85, 1, torn(blots, 0.25)(x, y)), 0.035, 9, 0.8),
   ),
   'headImage/brush_paint_head_pencil_2h': grainy(dry(round(0.4), 0.03, 12, 0.95), 128),
   'headImage/brush_paint_marker_128': crisp(
     (x, y) =>
       1 -
-      rise(0.96, 1, Math.hypot(Math.max(0, Math.abs(x) - 0.8) / 0.2, Math.max(0, Math.abs(y) - 0.18) / 0.2)),
+      smoothstep(
+        0.96,
+        1,
+        Math.hypot(Math.max(0, Math.abs(x) - 0.8) / 0.2, Math.max(0, Math.abs(y) - 0.18) / 0.2),
+      ),
   ),
   'headImage/brush_paint_normal_128': soft(round(0.9), 256),
   'headImage/brush_paint_pencil_128': grainy(dry(round(0.6), 0.022, 14, 0.85)),
   // Tips and sticks
   'headImage/head_000': crisp(block(1, 1, 0.01), 128),
-  'headImage/head_01': crisp((x, y) => 1 - rise(0.97, 1, Math.hypot(x, y / 0.28))),
+  'headImage/head_01': crisp((x, y) => 1 - smoothstep(0.97, 1, Math.hypot(x, y / 0.28))),
   'headImage/head_02': draw(turned('<rect x="-98" y="-8" width="196" height="16" rx="8"/>', -40, 1)),
   'headImage/head_03': draw(
     fill(
@@ -248,7 +251,7 @@ const heads: Record<string, Picture | Promise<Picture>> = {
     ),
   ),
   'headImage/head_04': draw(bristles(170, 21, 98, 24, 6)),
-  // One drop of ink that was flung, with what it lost on its way. Brushes strew many.
+  // A single splash of ink. The brushes scatter many.
   'headImage/head_137': draw(
     dot(-6, 8, 60) +
       dot(16, -12, 50) +
@@ -267,13 +270,13 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   'headImage/head_160': grainy(dry(block(0.98, 0.16, 0.2), 0.012, 160, 0.8, 3)),
   'headImage/head_165': grainy((x, y) => {
     const [near, second] = cells(x / 2 + 0.5, y / 2 + 0.5, 13, 165);
-    return rise(0.12, 0.3, second - near) * (1 - rise(0.8, 1, torn(blots, 0.3)(x, y)));
+    return smoothstep(0.12, 0.3, second - near) * (1 - smoothstep(0.8, 1, torn(blots, 0.3)(x, y)));
   }),
-  // A flat brush, full of paint, whose corners are worn
+  // A flat brush with worn corners
   'headImage/head_167': grainy((x, y) => {
     const [along, across] = [Math.max(0, Math.abs(x) - 0.32) / 0.34, Math.max(0, Math.abs(y) - 0.66) / 0.34];
     const away = Math.hypot(along, across) + 0.16 * (streaks(0.2, y * 0.5 + 0.5) - 0.5);
-    return 1 - rise(0.72, 0.94, away);
+    return 1 - smoothstep(0.72, 0.94, away);
   }, 512),
   'headImage/head_20': draw(bristles(240, 20, 96, 96, 6)),
   'headImage/head_21': draw(
@@ -326,7 +329,7 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   ),
   // Sky and water
   'headImage/head_4015': soft((x, y) => {
-    // Heaped on a flat ground.
+    // With a flat base.
     const puffs = [
       [-0.5, 0.16, 0.42],
       [-0.1, -0.14, 0.52],
@@ -335,17 +338,17 @@ const heads: Record<string, Picture | Promise<Picture>> = {
       [0.1, 0.2, 0.5],
     ] as const;
     const body = puffs.reduce((most, [left, top, size]) => {
-      return Math.max(most, 1 - rise(0.45, 1, Math.hypot(x - left, y - top) / size));
+      return Math.max(most, 1 - smoothstep(0.45, 1, Math.hypot(x - left, y - top) / size));
     }, 0);
-    return body * mix(0.75, 1, blots(x / 2, y / 2)) * (1 - rise(0.25, 0.62, y));
+    return body * mix(0.75, 1, blots(x / 2, y / 2)) * (1 - smoothstep(0.25, 0.62, y));
   }, 256),
   'headImage/head_4019': soft((x, y) => {
     const drift = (blots(y * 0.4, x * 0.4) - 0.5) * 0.35;
     const away = Math.hypot(x + drift, (y + drift) * 1.15);
     return (
-      (1 - rise(0.05, 0.95, away)) *
+      (1 - smoothstep(0.05, 0.95, away)) *
       mix(0.2, 1, blots(x * 0.45 + 0.2, y * 0.45)) *
-      (1 - rise(0.8, 1, Math.hypot(x, y)))
+      (1 - smoothstep(0.8, 1, Math.hypot(x, y)))
     );
   }, 256),
   'headImage/head_4020': draw(
@@ -365,7 +368,7 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   'headImage/head_4026': draw(fill('M0-98Q8-8 98 0Q8 8 0 98Q-8 8-98 0Q-8-8 0-98Z')),
   'headImage/head_4027': soft((x, y) => {
     const away = Math.hypot(x, y);
-    return (0.42 + 0.5 * rise(0.78, 0.94, away)) * (1 - rise(0.95, 1, away));
+    return (0.42 + 0.5 * smoothstep(0.78, 0.94, away)) * (1 - smoothstep(0.95, 1, away));
   }, 256),
   'headImage/head_4028': draw(
     strewn(70, 4028, 0.6, (random) =>
@@ -377,8 +380,9 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   'headImage/head_4029': soft((x, y) => {
     const way = clamp((x + 1) / 1.86);
     const width = 0.02 + 0.13 * way ** 2;
-    const tail = way ** 1.6 * (1 - rise(width * 0.4, width, Math.abs(y))) * (1 - rise(0.85, 0.98, x));
-    return Math.max(tail, 1 - rise(0.05, 0.15, Math.hypot(x - 0.84, y)));
+    const tail =
+      way ** 1.6 * (1 - smoothstep(width * 0.4, width, Math.abs(y))) * (1 - smoothstep(0.85, 0.98, x));
+    return Math.max(tail, 1 - smoothstep(0.05, 0.15, Math.hypot(x - 0.84, y)));
   }, 256),
   'headImage/head_4031': draw(fill('M26-98L-52 12L-8 6L-32 98L54-26L10-18Z')),
   'headImage/head_4037': draw(fill(heart)),
@@ -416,7 +420,7 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   ),
   'headImage/head_4062': grainy((x, y) => {
     const [near] = cells(x / 2 + 0.5, y / 2 + 0.5, 17, 62);
-    return (1 - rise(0.1, 0.34, near)) * (1 - rise(0.6, 1, Math.hypot(x, y)));
+    return (1 - smoothstep(0.1, 0.34, near)) * (1 - smoothstep(0.6, 1, Math.hypot(x, y)));
   }),
   'headImage/head_4064': draw(
     Array.from({ length: 44 }, (_, i) =>
@@ -443,24 +447,25 @@ const heads: Record<string, Picture | Promise<Picture>> = {
       .join('') + line('M0-96V-50', 6),
   ),
   'headImage/head_round': crisp(cut(torn(specks(0.2, 77), 0.05))),
-  // Chinese brushes: a full tip, and one that runs dry
+  // Chinese brushes, wet and dry
   'headImage/head_test1': draw(
     fill('M98 0C62 30 10 62-44 60C-80 58-98 30-98 0C-98-30-80-58-44-60C10-62 62-30 98 0Z'),
   ),
   'headImage/head_test2': grainy((x, y) => {
     const away = Math.hypot(x, y / (0.8 - 0.12 * x));
-    return 1 - rise(0.96, 1, away);
+    return 1 - smoothstep(0.96, 1, away);
   }, 512),
   'headImage/head_tube': soft((x, y) => {
     const away = Math.hypot(x, y);
-    return (0.25 + 0.75 * Math.sqrt(Math.max(0, 1 - away * away))) * (1 - rise(0.96, 1, away));
+    return (0.25 + 0.75 * Math.sqrt(Math.max(0, 1 - away * away))) * (1 - smoothstep(0.96, 1, away));
   }, 256),
-  // Paint that settles at the sides of a wet stroke
+  // Paint that collects at the edges of a wet stroke
   'headImage/head_water_1': soft((x, y) => {
     const away = Math.hypot(x, y);
     const side = Math.abs(y) / Math.sqrt(Math.max(0.02, 1 - x * x));
     return (
-      (0.5 + 0.5 * rise(0.82, 0.95, side) * (1 - rise(0.1, 0.5, Math.abs(x)))) * (1 - rise(0.97, 1, away))
+      (0.5 + 0.5 * smoothstep(0.82, 0.95, side) * (1 - smoothstep(0.1, 0.5, Math.abs(x)))) *
+      (1 - smoothstep(0.97, 1, away))
     );
   }, 256),
   // Painters' tools
@@ -473,7 +478,7 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   ),
   'shapes/my_head_004': grainy((x, y) => {
     const knife = block(0.99, 0.2, 0.04)(x, y);
-    return knife * rise(0.16, 0.3, streaks(x / 2, y / 2));
+    return knife * smoothstep(0.16, 0.3, streaks(x / 2, y / 2));
   }),
   'shapes/my_head_005': draw(
     [0, 72, 144, 216, 288]
@@ -511,9 +516,9 @@ const heads: Record<string, Picture | Promise<Picture>> = {
   'shapes/my_head_008': grainy((x, y) => {
     const [near, second] = cells(x / 2 + 0.5, y / 2 + 0.5, 6, 108);
     return (
-      rise(0.05, 0.12, second - near) *
+      smoothstep(0.05, 0.12, second - near) *
       mix(0.55, 1, streaks(x, y)) *
-      (1 - rise(0.86, 0.9, torn(blots, 0.3)(x, y)))
+      (1 - smoothstep(0.86, 0.9, torn(blots, 0.3)(x, y)))
     );
   }),
   'shapes/my_head_009': draw(ring(12, dot(0, -84, 13)) + ring(8, dot(0, -50, 9)) + dot(0, 0, 18)),
@@ -526,10 +531,9 @@ const heads: Record<string, Picture | Promise<Picture>> = {
 
 const grain = (field: Field, side = 256): Picture => ({ field, side, levels: 24 });
 const wave = (value: number) => 0.5 - 0.5 * Math.cos(value * 2 * Math.PI);
-/** Few deep places, many high ones: paint sticks to most of the paper. */
-const raised = (value: number, low = 0.15, high = 0.6) => mix(0.05, 1, rise(low, high, value));
+/** Mostly high values, so that paint sticks to most of the paper. */
+const raised = (value: number, low = 0.15, high = 0.6) => mix(0.05, 1, smoothstep(low, high, value));
 
-/** Threads that go over and under each other. */
 const weave = (count: number, seed: number, uneven: number): Field => {
   const thick = specks(0.06, seed, 4);
   const fine = specks(0.012, seed + 1);
@@ -549,7 +553,7 @@ const fibres = (size: number, seed: number, stretch: number): Field => {
   return (x, y) => Math.max(lying(x, y), standing(y, x));
 };
 
-/** As fine as a texture can show. */
+/** The finest grain that a texture can show. */
 const grit = specks(0.0026, 9);
 const [tooth, fine, small, middle, large, huge] = [
   specks(0.005, 0),
@@ -625,31 +629,31 @@ const textures: Record<string, Picture | Promise<Picture>> = {
         strokes(x, y + huge(x, y) * 0.05)
     )(specks(0.01, 5063, 30)),
   ),
-  // Pigment in a wash: it drifts, and settles in the pores of the paper.
+  // Pigment of a wash, which settles in the pores of the paper
   'bgTexture/texture_5067': grain(
     (x, y) => clamp(huge(x, y) * 0.4 + large(x, y) * 0.2 + fine(x, y) * 0.25 + tooth(x, y) * 0.15),
     512,
   ),
   'bgTexture/texture_5068': grain((x, y) => {
     const [near] = cells(x, y, 24, 5068);
-    return 1 - 0.95 * (1 - rise(0.12 + 0.25 * large(x, y), 0.3 + 0.25 * large(x, y), near));
+    return 1 - 0.95 * (1 - smoothstep(0.12 + 0.25 * large(x, y), 0.3 + 0.25 * large(x, y), near));
   }),
   'bgTexture/texture_5070': grain((x, y) => {
     const [u, v] = [(x + y) * 24, (x - y) * 24];
-    return rise(0.1, 0.35, Math.hypot(around(u, 1) - 0.5, around(v, 1) - 0.5));
+    return smoothstep(0.1, 0.35, Math.hypot(around(u, 1) - 0.5, around(v, 1) - 0.5));
   }, 512),
   'bgTexture/texture_5073': grain(
     (x, y) => raised(Math.min(wave((x + y) * 30), wave((x - y) * 30) + 0.3) + small(x, y) * 0.25, 0.08, 0.5),
     512,
   ),
-  // Ready to press into a stroke
+  // Patterns to stamp into a stroke
   'texture/texture_5073': grain(
     (x, y) => raised(Math.min(wave((x + y) * 20), wave((x - y) * 20) + 0.2) + middle(x, y) * 0.25, 0.08, 0.5),
     512,
   ),
   'texture/watercolor-bloom': grain((x, y) => {
     const tide = Math.abs(around(huge(x, y) * 2.2 + (middle(x, y) - 0.5) * 0.12, 1) - 0.5) * 2;
-    return clamp(0.35 + 0.45 * large(x, y) + 0.35 * rise(0.7, 1, tide) + 0.15 * (fine(x, y) - 0.5));
+    return clamp(0.35 + 0.45 * large(x, y) + 0.35 * smoothstep(0.7, 1, tide) + 0.15 * (fine(x, y) - 0.5));
   }),
   'texture/未标题-1': grain(fine),
   'texture/未标题-2': grain((x, y) => {
@@ -659,17 +663,17 @@ const textures: Record<string, Picture | Promise<Picture>> = {
   'texture/未标题-3': grain((x, y) => {
     const [column, row] = [x * 8 + (Math.floor(y * 16) % 2) / 2, y * 16];
     const gap = Math.min(0.5 - Math.abs(around(column, 1) - 0.5), (0.5 - Math.abs(around(row, 1) - 0.5)) / 2);
-    return rise(0.02, 0.07, gap) * mix(0.7, 1, small(x, y));
+    return smoothstep(0.02, 0.07, gap) * mix(0.7, 1, small(x, y));
   }, 512),
   'texture/未标题-4': grain((x, y) => {
     const row = y * 14;
     const [u, v] = [around(x * 7 + (Math.floor(row) % 2) / 2, 1) - 0.5, around(row, 1)];
-    return mix(0.1, 1, rise(0.03, 0.14, Math.abs(Math.hypot(u, v * 0.5) - 0.48))) * mix(0.75, 1, 1 - v);
+    return mix(0.1, 1, smoothstep(0.03, 0.14, Math.abs(Math.hypot(u, v * 0.5) - 0.48))) * mix(0.75, 1, 1 - v);
   }, 512),
   'texture/未标题-5': grain((x, y) => {
     const [u, v] = [x * 16, y * 16 + Math.abs(around(x * 16, 1) - 0.5)];
     return raised(
-      Math.sin(around(v, 1) * Math.PI) * (1 - rise(0.4, 0.5, Math.abs(around(u, 1) - 0.5)) * 0.6) +
+      Math.sin(around(v, 1) * Math.PI) * (1 - smoothstep(0.4, 0.5, Math.abs(around(u, 1) - 0.5)) * 0.6) +
         (fine(x, y) - 0.5) * 0.25,
       0.15,
       0.7,
@@ -677,9 +681,9 @@ const textures: Record<string, Picture | Promise<Picture>> = {
   }, 512),
   'texture/未标题-6': grain((x, y) => {
     const [near, second] = cells(x + large(x, y) * 0.05, y + large(y, x) * 0.05, 8, 6);
-    return mix(1, 0.1, 1 - rise(0.04, 0.2, second - near));
+    return mix(1, 0.1, 1 - smoothstep(0.04, 0.2, second - near));
   }),
-  'texture/未标题-7': grain((x, y) => rise(0.25, 0.55, large(x, y) * 0.55 + small(x, y) * 0.45)),
+  'texture/未标题-7': grain((x, y) => smoothstep(0.25, 0.55, large(x, y) * 0.55 + small(x, y) * 0.45)),
   'texture/未标题-8': grain(
     (
       (hairs: Field) => (x, y) =>
@@ -688,7 +692,7 @@ const textures: Record<string, Picture | Promise<Picture>> = {
   ),
   'texture/未标题-9': grain((x, y) => {
     const [near] = cells(x, y, 12, 9);
-    return 1 - 0.95 * rise(0.36, 0.4, near) * (1 - rise(0.46, 0.5, near));
+    return 1 - 0.95 * smoothstep(0.36, 0.4, near) * (1 - smoothstep(0.46, 0.5, near));
   }),
   'texture/未标题-10': grain((x, y) =>
     raised(Math.abs(middle(x, y) - 0.5) * 2.2 + small(x, y) * 0.15, 0.1, 0.45),
@@ -697,8 +701,8 @@ const textures: Record<string, Picture | Promise<Picture>> = {
 
 // Pictures to files
 
-/** Uses the whole range, and lets paint stick to most of the ground, as the app expects of a texture. */
-function even(values: Float32Array): void {
+/** Stretches the values to the full range, with the high median that the app expects of textures. */
+function normalize(values: Float32Array): void {
   const sorted = values.toSorted();
   const [least, most] = [sorted[0]!, sorted.at(-1)!];
   const middle = (sorted[sorted.length >> 1]! - least) / (most - least);
@@ -714,7 +718,7 @@ for (const [name, picture] of Object.entries({ ...heads, ...textures })) {
     const [u, v] = [((index % side) + 0.5) / side, (Math.floor(index / side) + 0.5) / side];
     return clamp(name in heads ? field(u * 2 - 1, v * 2 - 1) : field(u, v));
   });
-  if (name in textures) even(values);
+  if (name in textures) normalize(values);
   const pixels = Buffer.alloc(side * side * 4, 255);
   for (const [index, value] of values.entries()) {
     pixels[index * 4 + 3] = (Math.round(value * (levels - 1)) * 255) / (levels - 1);

@@ -1,5 +1,5 @@
-import { Chance, clouds, noise } from './studio/chance.ts';
-import { clamp, mix, ramp, rise, tone, type Paint } from './studio/color.ts';
+import { Chance, fractalNoise, noise } from './studio/chance.ts';
+import { clamp, mix, ramp, smoothstep, tone, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { dots, blob, box, ellipse, put, type Point } from './studio/shapes.ts';
 import { wash } from './studio/touches.ts';
@@ -15,7 +15,7 @@ function windLines(): Painting {
       Math.atan2(y - cy, x - cx) +
       Math.PI / 2 +
       0.5 +
-      1.5 * rise(200, 900, away) * (clouds(x / 500, y / 500, 3, 2) - 0.35) * 4
+      1.5 * smoothstep(200, 900, away) * (fractalNoise(x / 500, y / 500, 3, 2) - 0.35) * 4
     );
   };
   const colors: readonly Paint[] = [
@@ -246,7 +246,8 @@ function paperCanyon(): Painting {
       Array.from({ length: 34 }, (_, i): Point => {
         const angle = (i / 34) * 2 * Math.PI;
         const wave =
-          0.66 + 0.62 * clouds(2 + Math.cos(angle) * 1.35 + sheet * 0.16, 2 + Math.sin(angle) * 1.35, 7, 3);
+          0.66 +
+          0.62 * fractalNoise(2 + Math.cos(angle) * 1.35 + sheet * 0.16, 2 + Math.sin(angle) * 1.35, 7, 3);
         return [
           560 + Math.cos(angle) * 500 * grow * wave * 1.02 + chance.near(7),
           610 + sheet * 13 + Math.sin(angle) * 690 * grow * wave + chance.near(7),
@@ -266,7 +267,8 @@ function paperCanyon(): Painting {
           painting.fill((x, y) =>
             tone(
               color,
-              0.035 * (noise(x / 2.4, y / 2.4, sheet) - 0.5) + 0.05 * (clouds(x / 300, y / 300, sheet) - 0.5),
+              0.035 * (noise(x / 2.4, y / 2.4, sheet) - 0.5) +
+                0.05 * (fractalNoise(x / 300, y / 300, sheet) - 0.5),
             ),
           ),
         0,

@@ -1,5 +1,5 @@
-import { Chance, clouds, noise } from './studio/chance.ts';
-import { clamp, mix, ramp, rise, tone, type Paint } from './studio/color.ts';
+import { Chance, fractalNoise, noise } from './studio/chance.ts';
+import { clamp, mix, ramp, smoothstep, tone, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { dots, blob, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { fur } from './studio/touches.ts';
@@ -14,11 +14,11 @@ function sleepingCat(): Painting {
   painting.layer().fill((x, y) => {
     const across = x + y * 0.1;
     const board = Math.floor(across / 180);
-    const grain = clouds(across / 13 + board * 31, y / 460 + board * 7, 3, 3);
+    const grain = fractalNoise(across / 13 + board * 31, y / 460 + board * 7, 3, 3);
     const wood = mix(
       tone('#dcb384', 0.07 * (noise(board * 3.7, 2) - 0.5)),
       '#b98a5c',
-      rise(0.35, 0.75, grain) * 0.6,
+      smoothstep(0.35, 0.75, grain) * 0.6,
     );
     return across % 180 < 3 || Math.abs(((y + board * 370) % 1100) - 4) < 2
       ? mix(wood, '#7d573a', 0.7)
@@ -46,7 +46,7 @@ function sleepingCat(): Painting {
     .shape(cushion, (x, y) =>
       ramp(
         ['#9fc3cf', '#6b9bb4', '#3f6d93'],
-        (x + y * 1.2 - 300) / 1700 + 0.12 * (clouds(x / 90, y / 90, 4) - 0.5),
+        (x + y * 1.2 - 300) / 1700 + 0.12 * (fractalNoise(x / 90, y / 90, 4) - 0.5),
       ),
     );
   painting.layer({ clip: true });
@@ -74,7 +74,7 @@ function sleepingCat(): Painting {
       0.66 - 0.3 * ((x - cx) / rx) - 0.36 * ((y - cy) / ry) - 0.32 * far * far + chance.near(0.1),
     );
     const bands = Math.sin(around(x, y) * 11 + 1.4 * Math.sin(far * 5));
-    return coat(light, rise(0.35, 0.9, bands) * rise(0.25, 0.5, far) * 0.62);
+    return coat(light, smoothstep(0.35, 0.9, bands) * smoothstep(0.25, 0.5, far) * 0.62);
   };
   const body = painting.layer();
   body.shape(ellipse(cx, cy, rx - 8, ry - 8), '#d98a45');
@@ -120,7 +120,7 @@ function sleepingCat(): Painting {
           0.25 * side * side +
           chance.near(0.12),
       );
-      const stripe = striped ? rise(0.2, 0.8, Math.sin(part * 34 + seed)) * 0.6 : 0;
+      const stripe = striped ? smoothstep(0.2, 0.8, Math.sin(part * 34 + seed)) * 0.6 : 0;
       const out = angle + side * 0.35;
       painting.stroke(
         [
@@ -179,8 +179,10 @@ function sleepingCat(): Painting {
         const muzzle = Math.min(1, Math.exp(-((u / 62) ** 2 + ((v - 52) / 42) ** 2)) * 1.6);
         const marks =
           v < -28
-            ? rise(0.5, 0.9, Math.cos(u / 9.5)) * rise(70, 30, Math.abs(u)) * 0.7
-            : rise(0.3, 0.8, Math.sin(v / 9 + Math.abs(u) / 30)) * rise(88, 120, Math.abs(u)) * 0.6;
+            ? smoothstep(0.5, 0.9, Math.cos(u / 9.5)) * smoothstep(70, 30, Math.abs(u)) * 0.7
+            : smoothstep(0.3, 0.8, Math.sin(v / 9 + Math.abs(u) / 30)) *
+              smoothstep(88, 120, Math.abs(u)) *
+              0.6;
         return mix(coat(light, marks), '#fff3e0', muzzle);
       },
       direction: (x, y) => {
@@ -261,7 +263,7 @@ function moonCat(): Painting {
   painting.layer({ clip: true });
   for (let i = 0; i < 120; i += 1) {
     const [x, y] = [mx + chance.near(radius * 1.6), my + chance.near(radius * 1.6)];
-    const dark = clouds(x / 170, y / 170, 33);
+    const dark = fractalNoise(x / 170, y / 170, 33);
     if (dark > 0.5)
       painting.stroke(trace(x - 40, y, x, y + chance.near(20), x + 40, y), {
         brush: '软笔 基础',
@@ -282,7 +284,7 @@ function moonCat(): Painting {
   }
   painting
     .layer({ clip: true, blend: 'multiply', opacity: 0.45 })
-    .fill('#8c7fb4', (x, y) => rise(0.1, 1.3, ((x - mx) * 0.6 + (y - my) * 0.8) / radius));
+    .fill('#8c7fb4', (x, y) => smoothstep(0.1, 1.3, ((x - mx) * 0.6 + (y - my) * 0.8) / radius));
   painting.layer();
   for (const [x, y, wide] of [
     [160, 880, 300],

@@ -1,5 +1,5 @@
-import { Chance, clouds, noise } from './studio/chance.ts';
-import { lerp, mix, ramp, rise, tone, type Color, type Paint } from './studio/color.ts';
+import { Chance, fractalNoise, noise } from './studio/chance.ts';
+import { lerp, mix, ramp, smoothstep, tone, type Color, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { repaint } from './studio/repaint.ts';
 import { dots, blob, box, ellipse, put, type Point, trace } from './studio/shapes.ts';
@@ -29,7 +29,10 @@ function rainyStreet(): Painting {
   draft
     .layer()
     .fill((x, y) =>
-      ramp(['#151a40', '#2d2a62', '#6a4484', '#c46a86'], y / vy + 0.1 * (clouds(x / 200, y / 200, 3) - 0.5)),
+      ramp(
+        ['#151a40', '#2d2a62', '#6a4484', '#c46a86'],
+        y / vy + 0.1 * (fractalNoise(x / 200, y / 200, 3) - 0.5),
+      ),
     );
   // A wall runs from the edge of the picture to the end of the street; `way` is 0 near the eye
   const wall = (side: -1 | 1, way: number, up: number): Point => {
@@ -125,7 +128,7 @@ function rainyStreet(): Painting {
       const part = look(x + shake + (i - 2) * 4, edge - down * (0.72 + i * 0.1));
       [r, g, b] = [r + part[0] / 5, g + part[1] / 5, b + part[2] / 5];
     }
-    return mix([r, g, b], '#1c2148', 0.3 + 0.25 * rise(0.4, 0.7, clouds(x / 130, y / 40, 12)));
+    return mix([r, g, b], '#1c2148', 0.3 + 0.25 * smoothstep(0.4, 0.7, fractalNoise(x / 130, y / 40, 12)));
   };
   const painting = new Painting(width, height, '#171a3a');
   repaint(painting.layer(), wet, {
@@ -173,7 +176,7 @@ function rainyStreet(): Painting {
         size: 21 * size,
       });
     painting.shape(at(blob(dots('-36,-236 36,-236 52,-150 50,-64 -50,-64 -52,-150'))), (u) =>
-      mix(coat, '#14152e', rise(-50, 60, u - x) * 0.6),
+      mix(coat, '#14152e', smoothstep(-50, 60, u - x) * 0.6),
     );
     painting.shape(at(ellipse(0, -262, 24, 27)), '#1a1730');
     const canopy = at(
@@ -223,7 +226,7 @@ function eveningSkyline(): Painting {
       ['#2a3a78', '#5a5aa4', '#b06fa4', '#f08f86', '#ffc48a', '#ffe2b0'],
       Math.min(1, y / shore),
     );
-    const band = rise(0.54, 0.7, clouds(x / 300, y / 34, 6)) * rise(40, 260, y) * 0.55;
+    const band = smoothstep(0.54, 0.7, fractalNoise(x / 300, y / 34, 6)) * smoothstep(40, 260, y) * 0.55;
     return mix(base, ramp(['#4a4a8c', '#d87a94', '#ffb28a'], y / shore), band);
   });
   painting.shape(ellipse(980, 512, 62), '#fff3d0', 0.95, 2);
@@ -365,14 +368,20 @@ function starCamp(): Painting {
   const band = (x: number, y: number) => (x - 610 + (y - 700) * 0.46) / 250;
   painting.layer().fill((x, y) => {
     const base = ramp(['#070d26', '#101c48', '#1f3b70', '#3f6f92', '#94a88e'], y / 1330);
-    const dust = clouds(x / 230, y / 230, 4);
+    const dust = fractalNoise(x / 230, y / 230, 4);
     const way = Math.exp(-((band(x, y) + (dust - 0.5) * 1.4) ** 2) * 1.5);
     const color = ramp(
       ['#3b3f8c', '#8a6ab0', '#e0a8b8', '#ffe9d0'],
-      way * (0.5 + 0.75 * clouds(x / 90, y / 90, 9)),
+      way * (0.5 + 0.75 * fractalNoise(x / 90, y / 90, 9)),
     );
-    const lane = Math.exp(-((band(x, y) + 0.12 + (clouds(x / 130, y / 130, 21) - 0.5) * 1.7) ** 2) * 22);
-    return mix(mix(base, color, way * 0.86 * (1 - rise(900, 1330, y) * 0.7)), '#1a1a44', lane * way * 0.72);
+    const lane = Math.exp(
+      -((band(x, y) + 0.12 + (fractalNoise(x / 130, y / 130, 21) - 0.5) * 1.7) ** 2) * 22,
+    );
+    return mix(
+      mix(base, color, way * 0.86 * (1 - smoothstep(900, 1330, y) * 0.7)),
+      '#1a1a44',
+      lane * way * 0.72,
+    );
   });
   painting.layer({ blend: 'screen' });
   for (let i = 0; i < 2400; i += 1) {
@@ -412,12 +421,12 @@ function starCamp(): Painting {
   ] as const) {
     const ridge = Array.from({ length: 110 }, (_, i): Point => [
       i * 10,
-      y - high * clouds(i / 26, 1, seed, 5),
+      y - high * fractalNoise(i / 26, 1, seed, 5),
     ]);
     painting
       .layer()
       .shape([...ridge, [1090, 1640], [0, 1640]], (_, v) =>
-        mix(color, tone(color, 0.07), rise(y, y - high, v)),
+        mix(color, tone(color, 0.07), smoothstep(y, y - high, v)),
       );
   }
   // Firs stand around the clearing
@@ -466,7 +475,7 @@ function starCamp(): Painting {
     [826, 0.1, '#4a86a8'],
   ] as const) {
     painting.shape(put(blob(dots('-20,0 -20,-46 0,-60 20,-46 24,0')), u, y + 8, 1, turn), (a) =>
-      mix('#ffb060', coat, rise(-14, 8, a - u)),
+      mix('#ffb060', coat, smoothstep(-14, 8, a - u)),
     );
     painting
       .shape(ellipse(u + turn * 40, y - 66, 17), '#2a2030')
@@ -483,7 +492,7 @@ function starCamp(): Painting {
   for (let i = 0; i < 380; i += 1) {
     const u = chance.between(-10, 1090);
     const v = chance.between(1500, 1630);
-    const lit = Math.exp(-(((u - x) / 280) ** 2)) * rise(1610, 1490, v);
+    const lit = Math.exp(-(((u - x) / 280) ** 2)) * smoothstep(1610, 1490, v);
     painting.stroke(
       trace(u, v, u + chance.near(9), v - 20, u + chance.near(22), v - chance.between(28, 56)),
       {

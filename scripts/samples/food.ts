@@ -1,17 +1,17 @@
-import { Chance, clouds, noise } from './studio/chance.ts';
-import { clamp, lerp, mix, ramp, rise, tone, type Paint } from './studio/color.ts';
+import { Chance, fractalNoise, noise } from './studio/chance.ts';
+import { clamp, lerp, mix, ramp, smoothstep, tone, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { drawFromNature } from './studio/pencil.ts';
 import { repaint } from './studio/repaint.ts';
 import { dots, blob, box, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
-import { ball, meld, observe, turned, type Vector } from './studio/solid.ts';
+import { ball, smoothMin, observe, lathe, type Vector } from './studio/solid.ts';
 
 const pen = '硬笔 钢笔';
 
 function ramen(): Painting {
   const painting = new Painting(1080, 1080, '#2f4858');
   const chance = new Chance(3);
-  painting.layer().fill((x, y) => mix('#33525f', '#24404e', clouds(x / 420, y / 26, 3)));
+  painting.layer().fill((x, y) => mix('#33525f', '#24404e', fractalNoise(x / 420, y / 26, 3)));
   for (let i = 0; i < 160; i += 1) {
     const y = chance.between(0, 1080);
     painting.stroke(trace(-20, y, 540, y + chance.near(18), 1100, y + chance.near(12)), {
@@ -46,7 +46,9 @@ function ramen(): Painting {
     .fill((x, y) =>
       ramp(
         ['#7c3a1c', '#c3702f', '#e6a04c'],
-        clouds(x / 170, y / 170, 8) * 1.1 + 0.2 * rise(394, 250, Math.hypot(x - cx, y - cy)) - 0.1,
+        fractalNoise(x / 170, y / 170, 8) * 1.1 +
+          0.2 * smoothstep(394, 250, Math.hypot(x - cx, y - cy)) -
+          0.1,
       ),
     );
   // Noodles lie in skeins
@@ -104,7 +106,7 @@ function ramen(): Painting {
   ] as const) {
     const sheet = put(box(-95, -120, 190, 240), x, y, 1, turn);
     shadow(sheet).shape(sheet, (u, v) =>
-      mix('#12261f', '#2f5340', rise(0.5, 0.8, noise(u / 5, v / 5, 7)) * 0.7),
+      mix('#12261f', '#2f5340', smoothstep(0.5, 0.8, noise(u / 5, v / 5, 7)) * 0.7),
     );
   }
   // Slices of pork
@@ -127,7 +129,7 @@ function ramen(): Painting {
           x,
           y,
         ),
-        (u, v) => mix('#e7a88c', '#c77a60', clouds(u / 34, v / 20, 5)),
+        (u, v) => mix('#e7a88c', '#c77a60', fractalNoise(u / 34, v / 20, 5)),
       );
     for (const size of [0.74, 0.46, 0.2]) {
       painting.stroke(
@@ -308,9 +310,9 @@ function strawberryCake(): Painting {
     const part = (y - top - 26 - slope(x)) / (bottom - top - 26 + slope(x) * -0.2);
     const wobble = part + 0.012 * Math.sin(x / 34) + 0.02 * (noise(x / 40, y / 90, 3) - 0.5);
     const kind = layers.find(([from, to]) => wobble >= from && wobble < to)?.[2] ?? 'cream';
-    if (kind === 'cream') return mix('#fffaf0', '#f4e2d4', clouds(x / 40, y / 12, 6) * 0.8);
+    if (kind === 'cream') return mix('#fffaf0', '#f4e2d4', fractalNoise(x / 40, y / 12, 6) * 0.8);
     const hole = noise(x / 8, y / 7, 9) * 0.6 + noise(x / 17, y / 15, 4) * 0.4;
-    return mix('#f9d88e', '#dfa858', rise(0.52, 0.72, hole) * 0.8);
+    return mix('#f9d88e', '#dfa858', smoothstep(0.52, 0.72, hole) * 0.8);
   });
   const strawberryCut = (x: number, y: number, size: number) => {
     const shape = put(
@@ -337,7 +339,7 @@ function strawberryCake(): Painting {
     strawberryCut(left + 56 + i * 96, top + 218 + slope(left + 56 + i * 96) * 0.7, 0.62);
   painting
     .layer({ clip: true, blend: 'multiply', opacity: 0.5 })
-    .fill('#e8b4b0', (x) => rise(520, 840, x) * 0.8);
+    .fill('#e8b4b0', (x) => smoothstep(520, 840, x) * 0.8);
   // Cream on top runs down a little
   const cream = blob([
     [left - 18, top + 34],
@@ -362,7 +364,7 @@ function strawberryCake(): Painting {
     1,
     7,
   );
-  painting.layer().shape(cream, (x, y) => mix('#ffffff', '#f7e6e0', rise(top - 60, top + 70, y)));
+  painting.layer().shape(cream, (x, y) => mix('#ffffff', '#f7e6e0', smoothstep(top - 60, top + 70, y)));
   // Whipped roses and whole strawberries
   const rose = (x: number, y: number, size: number) => {
     for (let ring = 0; ring < 5; ring += 1) {
@@ -566,7 +568,7 @@ function orangeSoda(): Painting {
   slice(630, 1090, 112, 0.5);
   painting
     .layer({ clip: true, blend: 'multiply', opacity: 0.4 })
-    .fill('#e0602a', (x, y) => rise(0.45, 1, Math.abs(x - cx - 30) / half(y)));
+    .fill('#e0602a', (x, y) => smoothstep(0.45, 1, Math.abs(x - cx - 30) / half(y)));
   painting
     .layer()
     .shape(ellipse(cx, level, half(level) - 14, 26), '#ffd164')
@@ -594,7 +596,7 @@ function orangeSoda(): Painting {
     [500, 486, 2.9, 0.8],
   ] as const) {
     const leaf = put(blob(dots('0,0 34,-36 84,-34 124,0 84,32 34,34')), x, y, size, turn);
-    painting.shape(leaf, (u, v) => mix('#2f8a4c', '#8fce6a', clouds(u / 34, v / 34, 3)));
+    painting.shape(leaf, (u, v) => mix('#2f8a4c', '#8fce6a', fractalNoise(u / 34, v / 34, 3)));
     painting.stroke(put(dots('4,0 112,0'), x, y, size, turn), { brush: pen, color: '#1f6a3c', size: 5 });
     for (const u of [30, 55, 80])
       for (const v of [-1, 1])
@@ -655,17 +657,20 @@ async function lemonsAndJug(): Promise<Painting> {
     const [u, w] = [x * cos - z * sin, x * sin + z * cos];
     const [a, b] = [u * Math.cos(tilt) - y * Math.sin(tilt), u * Math.sin(tilt) + y * Math.cos(tilt)];
     const body = (Math.hypot(a / 1.28, b, w) - 0.42) * 0.85;
-    return meld(body, ball(Math.abs(a) - 0.55, b, w, 0.07), 0.12);
+    return smoothMin(body, ball(Math.abs(a) - 0.55, b, w, 0.07), 0.12);
   };
   const jugRadius = (y: number) =>
-    0.5 + 0.34 * Math.sin(clamp(y / 2.2) * 2.6 + 0.25) - 0.1 * rise(1.5, 2.2, y) + 0.12 * rise(2.05, 2.5, y);
+    0.5 +
+    0.34 * Math.sin(clamp(y / 2.2) * 2.6 + 0.25) -
+    0.1 * smoothstep(1.5, 2.2, y) +
+    0.12 * smoothstep(2.05, 2.5, y);
   const jug = (x: number, y: number, z: number) => {
-    const body = turned(x, y, z, 0, 2.5, jugRadius);
-    const hollow = turned(x, y, z, 1.9, 3, (h) => jugRadius(h) - 0.07);
+    const body = lathe(x, y, z, 0, 2.5, jugRadius);
+    const hollow = lathe(x, y, z, 1.9, 3, (h) => jugRadius(h) - 0.07);
     const handle = Math.hypot(Math.hypot((x - 0.72) / 0.8, y - 1.5) - 0.56, z) - 0.075;
     return Math.min(Math.max(body, -hollow), Math.max(handle, 0.62 - x));
   };
-  const plate = (x: number, y: number, z: number) => turned(x, y, z, 0, 0.16, (h) => 0.7 + h * 3.4);
+  const plate = (x: number, y: number, z: number) => lathe(x, y, z, 0, 0.16, (h) => 0.7 + h * 3.4);
   const fruits = (x: number, y: number, z: number) =>
     Math.min(
       lemon(x + 0.95, y - 0.56, z - 0.95, 0.4, 0.1),
@@ -680,7 +685,7 @@ async function lemonsAndJug(): Promise<Painting> {
         Math.min(jug(x - 0.35, y, z + 0.35), plate(x + 0.6, y, z - 1.05), fruits(x, y, z), half(x, y, z)),
       color: (place: Vector, thing): Paint => {
         const [x, y, z] = place;
-        if (thing === 'wall') return mix('#d8b48e', '#b98d74', clouds(x / 1.4 + 5, y / 1.4, 4));
+        if (thing === 'wall') return mix('#d8b48e', '#b98d74', fractalNoise(x / 1.4 + 5, y / 1.4, 4));
         if (thing === 'table')
           return Math.abs(((x * 0.9 + z * 0.4 + 20) % 1.1) - 0.5) < 0.06 ||
             Math.abs(((z * 0.9 - x * 0.4 + 20) % 1.1) - 0.5) < 0.06
@@ -698,7 +703,7 @@ async function lemonsAndJug(): Promise<Painting> {
                 : '#f9e27c';
         }
         if (Math.min(fruits(x, y, z), half(x, y, z)) < 0.02)
-          return mix('#f8cf2c', '#c7b32e', 0.7 * rise(0.55, 0.75, clouds(x * 2, y * 2 + z, 9)));
+          return mix('#f8cf2c', '#c7b32e', 0.7 * smoothstep(0.55, 0.75, fractalNoise(x * 2, y * 2 + z, 9)));
         if (plate(x + 0.6, y, z - 1.05) < 0.02) return '#e6e4dc';
         return (y > 1.15 && y < 1.3) || y > 2.38 ? '#f0ead8' : '#2f6fa6';
       },

@@ -1,5 +1,5 @@
-import { Chance, clouds, noise } from './studio/chance.ts';
-import { clamp, lerp, mix, rise, type Paint } from './studio/color.ts';
+import { Chance, fractalNoise, noise } from './studio/chance.ts';
+import { clamp, lerp, mix, smoothstep, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { dots, blob, box, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { glow, wash } from './studio/touches.ts';
@@ -12,7 +12,7 @@ function paper(width: number, height: number, color: Paint = '#f2ead8'): Paintin
   const painting = new Painting(width, height, color);
   const chance = new Chance(1);
   painting.layer().fill(
-    (x, y) => mix(color, '#c9b48c', clouds(x / 300, y / 300, 2)),
+    (x, y) => mix(color, '#c9b48c', fractalNoise(x / 300, y / 300, 2)),
     (x, y) => 0.3 * noise(x / 3, y / 3, 4) + 0.12,
   );
   for (let i = 0; i < 90; i += 1) {
@@ -62,7 +62,7 @@ function bamboo(): Painting {
         trace(at(y), y - 5, at((y + top) / 2) + chance.near(3), (y + top) / 2, at(top), top + 6),
         {
           brush: writing,
-          haste: 0.6,
+          speed: 0.6,
           color: tone,
           size: width,
           pressure: (part) => 0.84 + 0.16 * Math.abs(part * 2 - 1) ** 3,
@@ -160,7 +160,7 @@ function mistyMountains(): Painting {
   for (const { y: base, high, rough, dark, seed, shift } of ridges) {
     const ridge = (x: number) =>
       base -
-      high * rise(0.28, 0.85, clouds((x + shift) / rough / 1.5, 0.5, seed, 6)) +
+      high * smoothstep(0.28, 0.85, fractalNoise((x + shift) / rough / 1.5, 0.5, seed, 6)) +
       26 * (noise(x / 17, 3, seed) - 0.5);
     // Ink runs down from the ridge and is lost in the mist
     painting.layer({ blend: 'multiply' });
@@ -168,9 +168,9 @@ function mistyMountains(): Painting {
     painting.fill('#2b3440', (x, y) => {
       const down = y - tops[x]!;
       if (down < 0) return 0;
-      const fade = 1 - rise(20, high * 0.95, down);
-      const stain = clouds(x / 90 + down / 300, y / 150, seed + 1);
-      return clamp(dark * fade * (0.5 + 0.9 * stain) * rise(-1, 2, down));
+      const fade = 1 - smoothstep(20, high * 0.95, down);
+      const stain = fractalNoise(x / 90 + down / 300, y / 150, seed + 1);
+      return clamp(dark * fade * (0.5 + 0.9 * stain) * smoothstep(-1, 2, down));
     });
     // Dry strokes give the rock its folds
     for (let i = 0; i < 120; i += 1) {
@@ -181,7 +181,7 @@ function mistyMountains(): Painting {
         Math.sign(ridge(clamp(x + 14, 0, 1079)) - ridge(clamp(x - 14, 0, 1079))) * chance.between(10, 46);
       painting.stroke(trace(x, y, x + lean * 0.4, y + 26, x + lean, y + chance.between(46, 104)), {
         brush: writing,
-        haste: 0.6,
+        speed: 0.6,
         color: '#222a34',
         size: chance.between(7, 22),
         opacity: clamp(dark * 0.34),
@@ -282,7 +282,7 @@ function plumBlossom(): Painting {
   const branch = (points: Point[], size: number, color: Paint = ink) => {
     painting.stroke(points, {
       brush: writing,
-      haste: 0.6,
+      speed: 0.6,
       color,
       size,
       pressure: (part) => 1 - 0.86 * part + 0.08 * Math.sin(part * 23),
@@ -358,7 +358,7 @@ function koi(): Painting {
   const chance = new Chance(5);
   painting
     .layer({ blend: 'multiply' })
-    .fill('#9fc3c4', (x, y) => 0.55 * rise(0.42, 0.7, clouds(x / 330, y / 330, 6)));
+    .fill('#9fc3c4', (x, y) => 0.55 * smoothstep(0.42, 0.7, fractalNoise(x / 330, y / 330, 6)));
   const fish = (
     spine: Point[],
     wide: number,
@@ -376,7 +376,7 @@ function koi(): Painting {
       at(part)[1] + Math.cos(heading(part)) * away,
     ];
     const width = (part: number) =>
-      wide * Math.sqrt(clamp(0.12 + part / 0.24)) * (1 - 0.74 * rise(0.3, 1, part));
+      wide * Math.sqrt(clamp(0.12 + part / 0.24)) * (1 - 0.74 * smoothstep(0.3, 1, part));
     const body = blob([
       ...Array.from({ length: 12 }, (_, i) => aside(i / 11, width(i / 11))),
       ...Array.from({ length: 12 }, (_, i) => aside(1 - i / 11, -width(1 - i / 11))),
@@ -403,7 +403,7 @@ function koi(): Painting {
           ],
           {
             brush: writing,
-            haste: 0.6,
+            speed: 0.6,
             color: mix(colors.fin, '#ffffff', chance.part() * 0.3),
             size: 17,
             opacity: 0.7,
@@ -538,7 +538,7 @@ function koi(): Painting {
     );
     painting
       .layer()
-      .shape(edge, (u, v) => mix('#2d5a4e', '#7fa985', clouds(u / 90, v / 90, 3) * 1.1 - 0.1), 0.97);
+      .shape(edge, (u, v) => mix('#2d5a4e', '#7fa985', fractalNoise(u / 90, v / 90, 3) * 1.1 - 0.1), 0.97);
     for (let i = 0; i < 15; i += 1) {
       const angle = turn + 0.3 + (i / 15) * 5.8;
       painting.stroke(

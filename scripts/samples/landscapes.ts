@@ -1,5 +1,5 @@
-import { Chance, clouds, noise } from './studio/chance.ts';
-import { clamp, lerp, mix, ramp, rise, tone, type Color } from './studio/color.ts';
+import { Chance, fractalNoise, noise } from './studio/chance.ts';
+import { clamp, lerp, mix, ramp, smoothstep, tone, type Color } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { repaint } from './studio/repaint.ts';
 import { dots, blob, box, ellipse, type Point, trace } from './studio/shapes.ts';
@@ -13,7 +13,7 @@ function cumulus(
   light: readonly [number, number, number],
 ) {
   return (x: number, y: number): number | undefined => {
-    const wobble = 26 * (clouds(x / 70, y / 70, 5) - 0.5);
+    const wobble = 26 * (fractalNoise(x / 70, y / 70, 5) - 0.5);
     let best: number | undefined;
     let shade = 0;
     for (const [cx, cy, radius] of puffs) {
@@ -37,11 +37,11 @@ function sunsetSea(): Painting {
     const base = ramp(['#27345f', '#54528a', '#a8648c', '#ea8a6a', '#ffc57e', '#ffe3a6'], y / horizon);
     const away = Math.hypot(x - sunX, (y - sunY) * 1.25);
     const glow = mix(base, '#fff0c2', 0.85 * Math.exp(-away / 120));
-    const streak = clouds(x / 330 + 3, y / 62, 8);
-    const cloud = rise(0.5, 0.66, streak) * rise(0, 220, y) * 0.9;
-    const lit = rise(0.48, 0.56, streak) - rise(0.56, 0.64, streak);
+    const streak = fractalNoise(x / 330 + 3, y / 62, 8);
+    const cloud = smoothstep(0.5, 0.66, streak) * smoothstep(0, 220, y) * 0.9;
+    const lit = smoothstep(0.48, 0.56, streak) - smoothstep(0.56, 0.64, streak);
     const dark = mix(ramp(['#3b3f6e', '#7d5480', '#c06a72'], y / horizon), base, 0.15);
-    return mix(mix(glow, dark, cloud), '#ffb27a', lit * 0.6 * rise(100, 500, y));
+    return mix(mix(glow, dark, cloud), '#ffb27a', lit * 0.6 * smoothstep(100, 500, y));
   };
   const look = (x: number, y: number): Color => {
     if (Math.hypot(x - sunX, y - sunY) < 50) return [1, 0.97, 0.84];
@@ -56,9 +56,9 @@ function sunsetSea(): Painting {
     const wave = noise(x / lerp(60, 210, depth), y / lerp(5, 26, depth), 2);
     const path = Math.exp(-(((x - sunX) / (50 + 190 * depth * depth + 60 * depth)) ** 2));
     return mix(
-      mix(water, '#142a4a', rise(0.55, 0.8, wave) * 0.45),
+      mix(water, '#142a4a', smoothstep(0.55, 0.8, wave) * 0.45),
       '#ffd894',
-      path * rise(0.42, 0.62, wave) * (1 - 0.3 * depth),
+      path * smoothstep(0.42, 0.62, wave) * (1 - 0.3 * depth),
     );
   };
   repaint(painting.layer(), look, {
@@ -101,7 +101,7 @@ function sunsetSea(): Painting {
         [x - 4, by - 22],
         [x - 10, by - height * 0.5],
       ]),
-      (u, v) => mix('#5c2c46', '#e2705a', rise(x - 6, x + 62, u) * 0.9 + 0.1 * noise(u / 9, v / 9)),
+      (u, v) => mix('#5c2c46', '#e2705a', smoothstep(x - 6, x + 62, u) * 0.9 + 0.1 * noise(u / 9, v / 9)),
     );
     for (let rib = 1; rib < 5; rib += 1)
       painting.stroke(
@@ -160,34 +160,34 @@ function summerClouds(): Painting {
     });
   const big = cumulus(heap(610, 860, 430, 640, 110), [-0.62, -0.62, 0.48]);
   const small = cumulus(heap(90, 880, 210, 230, 40), [-0.62, -0.62, 0.48]);
-  const hills = (x: number, seed: number, size: number) => clouds(x / size, seed * 7, seed, 4);
+  const hills = (x: number, seed: number, size: number) => fractalNoise(x / size, seed * 7, seed, 4);
   const look = (x: number, y: number): Color => {
     const far = 930 - 90 * hills(x, 3, 420);
     const near = 1040 - 130 * hills(x + 200, 5, 620) + x * 0.04;
     const meadow = 1120 - 90 * Math.sin(x / 420 + 0.7) - x * 0.03;
     if (y > meadow) {
       const depth = (y - meadow) / (1440 - meadow);
-      const patches = clouds(x / 190, y / 48, 31);
+      const patches = fractalNoise(x / 190, y / 48, 31);
       const grass = ramp(['#c5dd6c', '#8dc556', '#5aa24c', '#2f7a48'], depth * 0.75 + (patches - 0.5) * 1.1);
-      return mix(grass, '#245f4c', rise(0.5, 0.7, clouds(x / 340 + 9, y / 90, 15)) * 0.5);
+      return mix(grass, '#245f4c', smoothstep(0.5, 0.7, fractalNoise(x / 340 + 9, y / 90, 15)) * 0.5);
     }
     if (y > near)
       return mix(
         ramp(['#5fa877', '#3d8a6c'], (y - near) / 120),
         '#2c7263',
-        rise(0.5, 0.62, clouds(x / 46, y / 30, 6)) * 0.7,
+        smoothstep(0.5, 0.62, fractalNoise(x / 46, y / 30, 6)) * 0.7,
       );
     if (y > far) return mix('#7fb6bd', '#68a3a8', (y - far) / 120);
     const heaven = ramp(['#1f74c4', '#3f97da', '#7fc3ec', '#c8e8f3'], y / 960);
     for (const cloud of [small, big]) {
       const light = cloud(x, y);
       if (light === undefined) continue;
-      const low = rise(560, 930, y);
+      const low = smoothstep(560, 930, y);
       const color = ramp(
         [mix('#7d9ccb', '#9dbbd8', low), mix('#9db9de', '#b4cde2', low), '#d3deec', '#fbf6ee', '#fffef8'],
         light,
       );
-      return mix(color, heaven, rise(800, 960, y) * 0.55);
+      return mix(color, heaven, smoothstep(800, 960, y) * 0.55);
     }
     return heaven;
   };
@@ -212,7 +212,7 @@ function summerClouds(): Painting {
       [tx + 120, ty + 220],
       [tx + 50, ty + 100],
     ]),
-    (x, y) => mix('#f3e3b0', '#d4b878', clouds(x / 40, y / 14, 3) * 0.9),
+    (x, y) => mix('#f3e3b0', '#d4b878', fractalNoise(x / 40, y / 14, 3) * 0.9),
     0.92,
     4,
   );
@@ -296,29 +296,31 @@ function snowLake(): Painting {
     );
     const [[x0, y0], [x1, y1]] = [peaks[index - 1]!, peaks[index]!];
     return (
-      lerp(y0, y1, (x - x0) / (x1 - x0)) + 30 * (clouds(x / 46, 2, 3) - 0.5) + 10 * (noise(x / 9, 1, 2) - 0.5)
+      lerp(y0, y1, (x - x0) / (x1 - x0)) +
+      30 * (fractalNoise(x / 46, 2, 3) - 0.5) +
+      10 * (noise(x / 9, 1, 2) - 0.5)
     );
   };
-  const hill = (x: number) => 610 - 90 * clouds(x / 300, 4, 9) + 0.0002 * (x - 720) ** 2 * -1 + 30;
+  const hill = (x: number) => 610 - 90 * fractalNoise(x / 300, 4, 9) + 0.0002 * (x - 720) ** 2 * -1 + 30;
   const land = (x: number, y: number): Color => {
     if (y > hill(x)) {
       const trees = noise(x / 7, y / 40, 8);
-      return mix(mix('#1f3d4a', '#3d6466', trees), '#a5bccb', 0.16 + 0.25 * rise(shore, 590, y));
+      return mix(mix('#1f3d4a', '#3d6466', trees), '#a5bccb', 0.16 + 0.25 * smoothstep(shore, 590, y));
     }
     const top = ridge(x);
     if (y > top) {
       // Ribs run down from the ridge: one flank of each lies in the sun
       const down = (y - top) / 420;
-      const rib = (u: number) => clouds((u + 60 * Math.sin(u / 190) * down * 2) / 105, y / 330, 12, 2);
-      const flank = (rib(x - 9) - rib(x + 9)) * 9 + 0.35 * (clouds(x / 26, y / 34, 21, 2) - 0.5);
-      const lit = rise(-0.16, 0.2, flank + 0.05);
+      const rib = (u: number) => fractalNoise((u + 60 * Math.sin(u / 190) * down * 2) / 105, y / 330, 12, 2);
+      const flank = (rib(x - 9) - rib(x + 9)) * 9 + 0.35 * (fractalNoise(x / 26, y / 34, 21, 2) - 0.5);
+      const lit = smoothstep(-0.16, 0.2, flank + 0.05);
       const snow = mix('#7793c6', '#ffe3cf', lit);
       const rock = mix('#475c86', '#c98f84', lit);
-      const bare = rise(0.5, 0.62, clouds(x / 60, y / 34, 14, 3) * 0.7 + down * 0.4);
-      return mix(mix(snow, rock, bare), '#bcd0e2', 0.12 + 0.55 * rise(340, 640, y));
+      const bare = smoothstep(0.5, 0.62, fractalNoise(x / 60, y / 34, 14, 3) * 0.7 + down * 0.4);
+      return mix(mix(snow, rock, bare), '#bcd0e2', 0.12 + 0.55 * smoothstep(340, 640, y));
     }
     const heaven = ramp(['#4c7fc0', '#8fb4dc', '#dcd6e2', '#ffdcc0'], y / 470);
-    return mix(heaven, '#ffe9da', rise(0.55, 0.75, clouds(x / 300 + 5, y / 60, 17)) * 0.8);
+    return mix(heaven, '#ffe9da', smoothstep(0.55, 0.75, fractalNoise(x / 300 + 5, y / 60, 17)) * 0.8);
   };
   const look = (x: number, y: number): Color => {
     if (y < shore) return land(x, y);
@@ -326,7 +328,7 @@ function snowLake(): Painting {
     const ripple = (noise(x / 160, y / 5, 3) - 0.5) * (4 + 26 * depth);
     const mirrored = land(x + ripple, shore - (y - shore) * 1.25 - 4);
     const water = mix(tone(mirrored, -0.04), '#2b7f96', 0.16 + 0.5 * depth);
-    return mix(water, '#d5e8ee', rise(0.66, 0.86, noise(x / 240, y / 7, 31)) * 0.5);
+    return mix(water, '#d5e8ee', smoothstep(0.66, 0.86, noise(x / 240, y / 7, 31)) * 0.5);
   };
   repaint(painting.layer(), look, {
     brush: gouache,
@@ -384,21 +386,29 @@ function canolaField(): Painting {
   const painting = new Painting(1080, 1080, '#f3c93a');
   const horizon = 430;
   const look = (x: number, y: number): Color => {
-    const far = 400 - 150 * clouds(x / 270 + 2, 1, 4) - 60 * Math.exp(-(((x - 760) / 170) ** 2));
-    const near = 452 - 90 * clouds(x / 230 + 8, 3, 6);
+    const far = 400 - 150 * fractalNoise(x / 270 + 2, 1, 4) - 60 * Math.exp(-(((x - 760) / 170) ** 2));
+    const near = 452 - 90 * fractalNoise(x / 230 + 8, 3, 6);
     if (y > Math.max(near, horizon)) {
       const depth = (y - horizon) / (1080 - horizon);
       const [u, v] = [(x - 640) / (depth + 0.09), 1 / (depth + 0.09)];
       const row = Math.sin(u / 62 + 0.3 * Math.sin(v));
-      const bloom = clouds(x / lerp(16, 60, depth), y / lerp(6, 40, depth), 9);
+      const bloom = fractalNoise(x / lerp(16, 60, depth), y / lerp(6, 40, depth), 9);
       const flower = ramp(['#b98a1c', '#eab52a', '#ffd93e', '#fff08a'], bloom * 1.5 - 0.2);
-      return mix(flower, mix('#6f9440', '#3e6b39', depth), rise(0.35, 0.85, -row) * (0.35 + 0.5 * depth));
+      return mix(
+        flower,
+        mix('#6f9440', '#3e6b39', depth),
+        smoothstep(0.35, 0.85, -row) * (0.35 + 0.5 * depth),
+      );
     }
-    if (y > near) return mix('#4d8a68', '#7db07a', clouds(x / 40, y / 18, 3));
+    if (y > near) return mix('#4d8a68', '#7db07a', fractalNoise(x / 40, y / 18, 3));
     if (y > far)
-      return mix('#7ba3c4', '#a6c3cc', rise(far, near, y) + 0.25 * (clouds(x / 40, y / 60, 5) - 0.5));
+      return mix(
+        '#7ba3c4',
+        '#a6c3cc',
+        smoothstep(far, near, y) + 0.25 * (fractalNoise(x / 40, y / 60, 5) - 0.5),
+      );
     const heaven = ramp(['#5aa9dd', '#9fd0ea', '#e6f0e4'], y / 380);
-    return mix(heaven, '#fffdf5', rise(0.5, 0.66, clouds(x / 210 + 1, y / 90, 24)));
+    return mix(heaven, '#fffdf5', smoothstep(0.5, 0.66, fractalNoise(x / 210 + 1, y / 90, 24)));
   };
   repaint(painting.layer(), look, {
     brush: gouache,
@@ -495,7 +505,7 @@ function canalTown(): Painting {
       mix(
         ramp(['#b9cdd4', '#dde4de', '#f4ead8'], y / water),
         '#ffffff',
-        0.5 * rise(0.5, 0.7, clouds(x / 300, y / 120, 5)),
+        0.5 * smoothstep(0.5, 0.7, fractalNoise(x / 300, y / 120, 5)),
       ),
     );
   for (const [line, color, seed] of [
@@ -504,11 +514,11 @@ function canalTown(): Painting {
   ] as const) {
     draft.shape(
       [
-        ...Array.from({ length: 110 }, (_, i): Point => [i * 10, line - 150 * clouds(i / 22, 1, seed)]),
+        ...Array.from({ length: 110 }, (_, i): Point => [i * 10, line - 150 * fractalNoise(i / 22, 1, seed)]),
         [1090, water],
         [0, water],
       ],
-      (_, y) => mix(color, '#e6e8de', rise(line - 60, line + 100, y)),
+      (_, y) => mix(color, '#e6e8de', smoothstep(line - 60, line + 100, y)),
     );
   }
   // From the far end of the canal to the near one
@@ -517,7 +527,7 @@ function canalTown(): Painting {
       mix(
         mix('#f7f4ea', '#c4c9c8', side > 0 ? (u - x) / wide : 1 - (u - x) / wide),
         '#9ba69c',
-        rise(foot - 70, foot, v) * 0.6 + 0.3 * rise(0.55, 0.8, clouds(u / 40, v / 70, 3)),
+        smoothstep(foot - 70, foot, v) * 0.6 + 0.3 * smoothstep(0.55, 0.8, fractalNoise(u / 40, v / 70, 3)),
       ),
     );
     const roof = high * 0.2 + 16;
@@ -569,7 +579,7 @@ function canalTown(): Painting {
       ...arch.toReversed(),
       [440, 900],
     ],
-    (x, y) => mix('#a4a89c', '#747c78', clouds(x / 26, y / 14, 8) * 1.1),
+    (x, y) => mix('#a4a89c', '#747c78', fractalNoise(x / 26, y / 14, 8) * 1.1),
   );
   draft.stroke(dots('300,872 400,778 480,730 540,720 600,730 680,778 780,872'), {
     color: '#d4d4c6',
@@ -679,13 +689,16 @@ function birchForest(): Painting {
     if (y > ground) {
       const path = Math.exp(-(((x - 560 - 70 * Math.sin((y - 1090) / 130)) / (50 + (y - 1090) * 0.5)) ** 2));
       return mix(
-        ramp(['#e8962c', '#c8641e', '#8c3f22'], (y - ground) / 380 + 0.5 * (clouds(x / 40, y / 16, 5) - 0.5)),
+        ramp(
+          ['#e8962c', '#c8641e', '#8c3f22'],
+          (y - ground) / 380 + 0.5 * (fractalNoise(x / 40, y / 16, 5) - 0.5),
+        ),
         '#f2d9a0',
         path * 0.75,
       );
     }
     const glowing = Math.exp(-(((x - 580) / 330) ** 2) - ((y - 800) / 420) ** 2);
-    const leaves = clouds(x / 90, y / 90, 14);
+    const leaves = fractalNoise(x / 90, y / 90, 14);
     return mix(
       ramp(['#8c4a24', '#d88224', '#f4b23c', '#ffdc7c'], leaves * 1.5 - 0.25),
       '#fff4cc',
@@ -711,7 +724,10 @@ function birchForest(): Painting {
     painting.layer().shape(trunk, (u, v) => {
       const part = (u - x - (lean * (foot - v)) / (foot + 40)) / wide + 0.5;
       return mix(
-        ramp(['#fffaf0', '#f7ecdc', '#cdbcc0', '#8c82a0'], part + 0.2 * (clouds(u / 30, v / 60, 4) - 0.5)),
+        ramp(
+          ['#fffaf0', '#f7ecdc', '#cdbcc0', '#8c82a0'],
+          part + 0.2 * (fractalNoise(u / 30, v / 60, 4) - 0.5),
+        ),
         haze,
         (1 - near) * 0.62,
       );

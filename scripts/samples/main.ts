@@ -3,7 +3,7 @@ import sharp from 'sharp';
 import type { Painting } from './studio/painting.ts';
 
 /*
- * Paints the pictures of the sample community with the app's own engine and brushes.
+ * Paints the pictures of the sample community with the app's own engine and brushes:
  *
  *   npx tsx scripts/samples/main.ts [NAME …]
  */
@@ -25,8 +25,8 @@ const families = [
 ];
 const folder = 'service/samples/pictures';
 
-/** The grain of pencils takes more room than anything else, so it has to do with less. */
-const most = 57 * 1024;
+/** Larger pictures, mostly pencil drawings, are saved in lower quality. */
+const maxBytes = 57 * 1024;
 
 const save = async (name: string, picture: Buffer) => {
   let file: Buffer | undefined;
@@ -41,7 +41,7 @@ const save = async (name: string, picture: Buffer) => {
     const { width } = await sharp(picture).metadata();
     const smaller = sharp(picture).resize({ width: Math.round(width * part) });
     file = await smaller.webp({ quality, effort: 6, smartSubsample: true }).toBuffer();
-    if (file.length < most) break;
+    if (file.length < maxBytes) break;
   }
   writeFileSync(`${folder}/${name}.webp`, file!);
   console.log(`${name}: ${(file!.length / 1024).toFixed(0)} KiB`);

@@ -1,5 +1,5 @@
-import { Chance, clouds, noise } from './studio/chance.ts';
-import { clamp, lerp, mix, ramp, rise, tone, type Color, type Paint } from './studio/color.ts';
+import { Chance, fractalNoise, noise } from './studio/chance.ts';
+import { clamp, lerp, mix, ramp, smoothstep, tone, type Color, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { repaint } from './studio/repaint.ts';
 import { dots, blob, box, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
@@ -45,7 +45,7 @@ function bloom(
         turn,
       );
       painting.shape(petal, (u, v) =>
-        mix(shade, ring ? tone(color, 0.05) : color, rise(0.1, 0.85, Math.hypot(u - x, v - y) / long)),
+        mix(shade, ring ? tone(color, 0.05) : color, smoothstep(0.1, 0.85, Math.hypot(u - x, v - y) / long)),
       );
       painting.stroke(put(trace(long * 0.24, 0, long * 0.74, 0), x, y, 1, turn), {
         brush: pen,
@@ -79,7 +79,7 @@ const leafOf = (long: number, wide: number) =>
 
 function leaf(painting: Painting, x: number, y: number, turn: number, long: number, color: Paint): void {
   painting.shape(put(leafOf(long, long * 0.24), x, y, 1, turn), (u, v) =>
-    mix(color, tone(color, -0.12), clouds(u / 30, v / 30, 4)),
+    mix(color, tone(color, -0.12), fractalNoise(u / 30, v / 30, 4)),
   );
   painting.stroke(put(trace(0, 0, long * 0.92, 0), x, y, 1, turn), {
     brush: pen,
@@ -166,7 +166,9 @@ async function flowerGirl(): Promise<Painting> {
   const [skin, hair, wool] = ['#fbd9bf', '#2c3050', '#3f8c86'];
   painting
     .layer()
-    .fill((x, y) => mix('#f9d8c0', '#eeb09c', clamp(y / height + 0.2 * (clouds(x / 300, y / 300, 4) - 0.5))));
+    .fill((x, y) =>
+      mix('#f9d8c0', '#eeb09c', clamp(y / height + 0.2 * (fractalNoise(x / 300, y / 300, 4) - 0.5))),
+    );
   painting.shape(ellipse(540, 560, 430), '#f7a98c', 0.75);
   painting.layer().shape(hairBack, hair);
   painting.layer().shape(neck, tone(skin, -0.05)).shape(coat, wool);
@@ -177,7 +179,10 @@ async function flowerGirl(): Promise<Painting> {
   await painting.keepStage();
   // Light comes from the upper left
   painting.layer({ clip: true });
-  painting.fill('#e8937c', (x, y) => 0.55 * rise(0.55, 1.1, Math.hypot((x - 505) / 250, (y - 590) / 330)));
+  painting.fill(
+    '#e8937c',
+    (x, y) => 0.55 * smoothstep(0.55, 1.1, Math.hypot((x - 505) / 250, (y - 590) / 330)),
+  );
   painting.shape(
     fringe.map(([x, y]): Point => [x + 7, y + 30]),
     '#d98574',
@@ -347,7 +352,7 @@ function gardenAstronaut(): Painting {
     .fill((x, y) =>
       ramp(
         ['#1a1d4a', '#3b3276', '#8a4f94', '#e98a92'],
-        y / 1350 + 0.24 * (clouds(x / 260, y / 260, 6) - 0.5),
+        y / 1350 + 0.24 * (fractalNoise(x / 260, y / 260, 6) - 0.5),
       ),
     );
   for (let i = 0; i < 240; i += 1) {
@@ -408,12 +413,12 @@ function gardenAstronaut(): Painting {
     { color: '#f7d88c', size: 13 },
   );
   painting.layer().shape(visor, (u, v) => {
-    const cloud = clouds(u / 150, v / 150, 16);
+    const cloud = fractalNoise(u / 150, v / 150, 16);
     const base = ramp(
       ['#0f1c4c', '#243c8c', '#3a7fb0', '#f0987c'],
       (v - y + 220) / 470 + (cloud - 0.5) * 0.5,
     );
-    return mix(base, '#f7b8d0', rise(0.56, 0.76, clouds(u / 90 + 4, v / 110, 29)) * 0.7);
+    return mix(base, '#f7b8d0', smoothstep(0.56, 0.76, fractalNoise(u / 90 + 4, v / 110, 29)) * 0.7);
   });
   painting.layer({ clip: true });
   for (let i = 0; i < 120; i += 1) {
@@ -506,13 +511,13 @@ function seaBreeze(): Painting {
   const chance = new Chance(70);
   const horizon = 560;
   const wave = (x: number, line: number) =>
-    line + 34 * Math.sin(x / 170 + line) + 24 * (clouds(x / 90, line / 50, 6) - 0.5);
+    line + 34 * Math.sin(x / 170 + line) + 24 * (fractalNoise(x / 90, line / 50, 6) - 0.5);
   const look = (x: number, y: number): Color => {
     if (y < horizon) {
-      const cloud = rise(0.5, 0.62, clouds(x / 280 + 3, y / 130, 41)) * rise(60, 300, y);
+      const cloud = smoothstep(0.5, 0.62, fractalNoise(x / 280 + 3, y / 130, 41)) * smoothstep(60, 300, y);
       return mix(
         ramp(['#2f8fd4', '#6dbce6', '#c6ebf0'], y / horizon),
-        ramp(['#ffffff', '#f0f4f6', '#b9d4e6'], clouds(x / 120, y / 60, 5)),
+        ramp(['#ffffff', '#f0f4f6', '#b9d4e6'], fractalNoise(x / 120, y / 60, 5)),
         cloud,
       );
     }
@@ -521,13 +526,14 @@ function seaBreeze(): Painting {
       const depth = (y - horizon) / (1020 - horizon);
       const water = ramp(['#1c6fb4', '#1f95c0', '#43c0c4', '#a4e6d4'], depth);
       const crest = noise(x / lerp(50, 200, depth), y / lerp(6, 32, depth), 3);
-      const roller = rise(16, 0, Math.abs(y - wave(x, 850))) + rise(22, 0, Math.abs(y - wave(x + 200, 950)));
-      return mix(mix(water, '#f2fffa', rise(0.74, 0.9, crest) * 0.8), '#ffffff', clamp(roller) * 0.95);
+      const roller =
+        smoothstep(16, 0, Math.abs(y - wave(x, 850))) + smoothstep(22, 0, Math.abs(y - wave(x + 200, 950)));
+      return mix(mix(water, '#f2fffa', smoothstep(0.74, 0.9, crest) * 0.8), '#ffffff', clamp(roller) * 0.95);
     }
-    const wet = rise(150, 30, y - shore);
-    const foam = rise(34, 8, y - shore);
+    const wet = smoothstep(150, 30, y - shore);
+    const foam = smoothstep(34, 8, y - shore);
     return mix(
-      mix(ramp(['#f7dfb0', '#efcf98'], clouds(x / 60, y / 24, 3)), '#c9a880', wet * 0.7),
+      mix(ramp(['#f7dfb0', '#efcf98'], fractalNoise(x / 60, y / 24, 3)), '#c9a880', wet * 0.7),
       '#ffffff',
       foam,
     );
@@ -563,7 +569,8 @@ function seaBreeze(): Painting {
   painting.shape(dress, (u, v) =>
     ramp(
       ['#ffffff', '#fdf6ec', '#d4d8ea', '#9fb0d4'],
-      (u - x + 90) / 330 + 0.12 * Math.sin((u - x) / 17 + (v - foot) / 90) * rise(foot - 420, foot - 180, v),
+      (u - x + 90) / 330 +
+        0.12 * Math.sin((u - x) / 17 + (v - foot) / 90) * smoothstep(foot - 420, foot - 180, v),
     ),
   );
   for (let i = 0; i < 9; i += 1)
@@ -668,7 +675,7 @@ function profile(): Painting {
   const chance = new Chance(88);
   const [cream, coral, teal, navy, ochre] = ['#f4e7d0', '#e8674f', '#2c7a7b', '#1f2747', '#eeb04c'];
   const grain = (color: Paint) => (x: number, y: number) =>
-    tone(color, 0.05 * (clouds(x / 7, y / 7, 3, 2) - 0.5));
+    tone(color, 0.05 * (fractalNoise(x / 7, y / 7, 3, 2) - 0.5));
   painting.layer().fill(grain(teal));
   painting.shape(ellipse(600, 520, 400), grain(ochre));
   for (let i = 0; i < 26; i += 1) {

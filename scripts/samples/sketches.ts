@@ -1,16 +1,16 @@
 import { Chance, noise } from './studio/chance.ts';
-import { clamp, mix, ramp, rise, type Paint } from './studio/color.ts';
+import { clamp, mix, ramp, smoothstep, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { drawFromNature } from './studio/pencil.ts';
 import { dots, blob, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
-import { ball, block, observe, turned } from './studio/solid.ts';
+import { ball, block, observe, lathe } from './studio/solid.ts';
 import { hatch } from './studio/touches.ts';
 
 /** The plaster shapes that everybody begins with. */
 function plasterSolids(): Painting {
   const painting = new Painting(1080, 1350, '#f4f1ea');
   const cone = (x: number, y: number, z: number) =>
-    turned(x, y, z, 0, 2.5, (h) => 0.86 * (1 - h / 2.5) + 0.01);
+    lathe(x, y, z, 0, 2.5, (h) => 0.86 * (1 - h / 2.5) + 0.01);
   const rod = (x: number, y: number, z: number) => Math.max(Math.hypot(x, y) - 0.34, Math.abs(z) - 0.85);
   const seen = observe(
     {
@@ -53,7 +53,7 @@ function greenEye(): Painting {
   const opening = [...curve(upper), ...curve(lower)];
   const skin = (x: number, y: number) => {
     const lid = Math.exp(-(((y - 350 + 0.0006 * (x - 560) ** 2 * -1 - 40) / 60) ** 2));
-    const socket = rise(640, 80, Math.hypot(x - 150, (y - 520) * 0.9)) * 0.55;
+    const socket = smoothstep(640, 80, Math.hypot(x - 150, (y - 520) * 0.9)) * 0.55;
     const under = Math.exp(-(((y - 800 - 0.0003 * (x - 540) ** 2 * -1) / 46) ** 2)) * 0.35;
     return clamp(
       0.2 + 0.4 * lid + socket + under - 0.25 * Math.exp(-(((x - 620) / 260) ** 2 + ((y - 250) / 60) ** 2)),
@@ -72,7 +72,7 @@ function greenEye(): Painting {
       (x, y) =>
         skin(x, y) *
         weight *
-        rise(0, 190, Math.min(x, y, 1080 - x, 1080 - y) + 120 * noise(x / 110, y / 110, 3) - 30),
+        smoothstep(0, 190, Math.min(x, y, 1080 - x, 1080 - y) + 120 * noise(x / 110, y / 110, 3) - 30),
       { angle, gap: 9, chance, color, brush: '铅笔 6B铅笔', size: 15, length: 160 },
     );
   }
@@ -81,7 +81,8 @@ function greenEye(): Painting {
   hatch(
     painting,
     [150, 370, 950, 750],
-    (x, y) => 0.2 + 0.7 * rise(230, 400, Math.hypot(x - 540, (y - 600) * 1.7)) + 0.7 * rise(500, 400, y),
+    (x, y) =>
+      0.2 + 0.7 * smoothstep(230, 400, Math.hypot(x - 540, (y - 600) * 1.7)) + 0.7 * smoothstep(500, 400, y),
     { angle: -0.4, gap: 7, chance, color: '#9aa3bd', size: 10, length: 90 },
   );
   painting.shape(ellipse(cx, cy, radius), '#2d5a50');

@@ -1,5 +1,5 @@
-import { Chance, clouds, noise } from './studio/chance.ts';
-import { clamp, mix, ramp, rise, tone, type Color, type Paint } from './studio/color.ts';
+import { Chance, fractalNoise, noise } from './studio/chance.ts';
+import { clamp, mix, ramp, smoothstep, tone, type Color, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { blob, curve, dots, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { glow } from './studio/touches.ts';
@@ -13,7 +13,11 @@ function whaleSky(): Painting {
   const chance = new Chance(90);
   painting.layer().fill((x, y) => {
     const base = ramp(['#111a46', '#263a80', '#5561a8', '#b488b4', '#f2b49c'], y / 1000);
-    return mix(base, '#8fa6e0', 0.3 * rise(0.5, 0.75, clouds(x / 420, y / 260, 6)) * rise(800, 200, y));
+    return mix(
+      base,
+      '#8fa6e0',
+      0.3 * smoothstep(0.5, 0.75, fractalNoise(x / 420, y / 260, 6)) * smoothstep(800, 200, y),
+    );
   });
   for (let i = 0; i < 420; i += 1) {
     const at: Point = [chance.between(0, width), chance.part() ** 1.5 * 760];
@@ -57,7 +61,7 @@ function whaleSky(): Painting {
       mix(
         ramp(['#5c8fd0', '#33579c', '#23346f'], (y - 300) / 260),
         '#7a5cb0',
-        rise(0.5, 0.75, clouds(x / 190, y / 120, 9)) * 0.7,
+        smoothstep(0.5, 0.75, fractalNoise(x / 190, y / 120, 9)) * 0.7,
       ),
     );
   painting.layer({ clip: true });
@@ -186,12 +190,12 @@ function balloonMorning(): Painting {
   ] as const) {
     const ridge = Array.from({ length: 146 }, (_, i): Point => [
       i * 10,
-      line - high * clouds(i / 30, 2, seed, 5) + 0.00006 * (i * 10 - 720) ** 2 * -1,
+      line - high * fractalNoise(i / 30, 2, seed, 5) + 0.00006 * (i * 10 - 720) ** 2 * -1,
     ]);
     painting
       .layer()
       .shape([...ridge, [1450, 1010], [0, 1010]], (_, y) =>
-        mix(color, mix(color, '#ffe3c4', 0.62), rise(line - high * 0.6, line + 60, y)),
+        mix(color, mix(color, '#ffe3c4', 0.62), smoothstep(line - high * 0.6, line + 60, y)),
       );
     if (seed > 12)
       for (let i = 0; i < 90; i += 1) {
@@ -219,7 +223,7 @@ function balloonMorning(): Painting {
       painting.shape(at(trace(i * 20 - 9, 14, i * 20 + 9, 14, i * 20, -7)), far(colors[0]!));
     painting.fill(
       '#3a2458',
-      (u, v) => 0.46 * rise(-0.1, 1.1, (x - u) / size / 120 + 0.25 * ((v - y) / size / 120)),
+      (u, v) => 0.46 * smoothstep(-0.1, 1.1, (x - u) / size / 120 + 0.25 * ((v - y) / size / 120)),
     );
     painting.fill(
       '#fff2cc',

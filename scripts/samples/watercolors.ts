@@ -1,5 +1,5 @@
-import { Chance, clouds, noise } from './studio/chance.ts';
-import { clamp, mix, ramp, rise, tone, type Paint } from './studio/color.ts';
+import { Chance, fractalNoise, noise } from './studio/chance.ts';
+import { clamp, mix, ramp, smoothstep, tone, type Paint } from './studio/color.ts';
 import { Painting, pressures } from './studio/painting.ts';
 import { dots, blob, curve, ellipse, put, type Point, trace } from './studio/shapes.ts';
 import { fur, glow, wash } from './studio/touches.ts';
@@ -375,7 +375,7 @@ function snowBird(): Painting {
   painting
     .layer()
     .fill((x, y) =>
-      ramp(['#a9c6dc', '#cfdfea', '#f0e6e4'], y / 1080 + 0.5 * (clouds(x / 360, y / 360, 9) - 0.5)),
+      ramp(['#a9c6dc', '#cfdfea', '#f0e6e4'], y / 1080 + 0.5 * (fractalNoise(x / 360, y / 360, 9) - 0.5)),
     );
   painting.layer({ opacity: 0.75 });
   for (let i = 0; i < 40; i += 1)
@@ -438,7 +438,7 @@ function snowBird(): Painting {
       0.78 - 0.34 * v - 0.2 * u - 0.34 * Math.max(0, Math.hypot(u, v) - 0.5) + chance.near(0.1),
     );
     const body = ramp(['#8c9ab4', '#c0cad8', '#eceef2', '#ffffff'], light);
-    const back = rise(0.42, 0.75, u * 0.95 - v * 0.55 + 0.1 * chance.near(1));
+    const back = smoothstep(0.42, 0.75, u * 0.95 - v * 0.55 + 0.1 * chance.near(1));
     const rosy = Math.exp(-(((u - 0.5) / 0.2) ** 2 + ((v - 0.25) / 0.3) ** 2));
     return mix(mix(body, '#d8a8a4', rosy * 0.7), '#2a2d38', back * 0.94);
   };
@@ -514,7 +514,7 @@ function jellyfish(): Painting {
       mix(
         ramp(
           ['#2a5fa8', '#1c3f8c', '#101f5c', '#0a1038', '#060a24'],
-          y / 1920 + 0.12 * (clouds(x / 300, y / 420, 5) - 0.5),
+          y / 1920 + 0.12 * (fractalNoise(x / 300, y / 420, 5) - 0.5),
         ),
         '#7fd0e8',
         0.5 * Math.exp(-(((x - 620) / 430) ** 2) - (y / 520) ** 2),
@@ -607,9 +607,9 @@ function jellyfish(): Painting {
             const [[a, b]] = put([[u - x, v - y]], 0, 0, 1 / size, -turn) as [Point];
             const rim = Math.hypot(a / 236, (b - 40) / 272);
             return mix(
-              mix(deep, middle, rise(0.3, 0.9, rim)),
+              mix(deep, middle, smoothstep(0.3, 0.9, rim)),
               bright,
-              rise(0.8, 1, rim) * 0.75 + 0.35 * Math.exp(-((a + 70) ** 2 + (b + 130) ** 2) / 6000),
+              smoothstep(0.8, 1, rim) * 0.75 + 0.35 * Math.exp(-((a + 70) ** 2 + (b + 130) ** 2) / 6000),
             );
           },
           (u, v) => 0.72 + 0.2 * noise(u / 30, v / 30, 4),

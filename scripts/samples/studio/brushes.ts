@@ -7,7 +7,7 @@ import { builtInGroups } from '../../../src/brush/store/builtIn.ts';
 
 const folder = 'src/assets/brushes';
 
-/** Heads and textures by file name; all are read at once, so that painting never waits. */
+/** Heads and textures by file name, loaded up front so that painting is synchronous. */
 const masks = new Map<string, Mask>(
   await Promise.all(
     ['headImage', 'shapes', 'bgTexture', 'texture'].flatMap((kind) =>
@@ -29,7 +29,7 @@ export interface ReadyBrush {
 
 const ready = new Map<string, ReadyBrush>();
 
-/** A brush of the library, by its group and title ("软笔 水彩"), with other settings if they are given. */
+/** A built-in brush by group and title ("软笔 水彩"), with some settings changed. */
 export function brushOf(title: string, changes: Settings = {}): ReadyBrush {
   const key = title + JSON.stringify(changes);
   const found = ready.get(key);

@@ -7,7 +7,7 @@ export function hash(x: number, y: number, seed: number): number {
   return ((value ^ (value >>> 16)) >>> 0) / 0x100000000;
 }
 
-/** Chance that falls the same way each time, so that a picture can be painted again. */
+/** Random numbers with a seed, so that each run paints the same picture. */
 export class Chance {
   readonly #seed: number;
   #count = 0;
@@ -19,7 +19,7 @@ export class Chance {
   /** From 0 to 1. */
   part = (): number => hash((this.#count += 1), 11, this.#seed);
   between = (least: number, most: number): number => lerp(least, most, this.part());
-  /** Around 0, seldom far away. */
+  /** Centred on 0; large values are rare. */
   near = (reach: number): number => (this.part() + this.part() + this.part() - 1.5) * reach;
   whole = (least: number, most: number): number => Math.floor(this.between(least, most + 1));
   pick = <T>(list: readonly T[]): T => list[Math.floor(this.part() * list.length)]!;
@@ -32,7 +32,7 @@ export class Chance {
   }
 }
 
-/** Smooth hills from 0 to 1, about one to each unit. */
+/** Value noise from 0 to 1, with features about one unit wide. */
 export function noise(x: number, y: number, seed = 0): number {
   const [left, top] = [Math.floor(x), Math.floor(y)];
   const ease = (part: number) => part * part * part * (part * (part * 6 - 15) + 10);
@@ -41,8 +41,8 @@ export function noise(x: number, y: number, seed = 0): number {
   return lerp(upper, lerp(hash(left, top + 1, seed), hash(left + 1, top + 1, seed), u), v);
 }
 
-/** Hills with smaller ones on them, as clouds and mountains have. */
-export function clouds(x: number, y: number, seed = 0, layers = 5): number {
+/** Noise with finer noise on top, for clouds and mountains. */
+export function fractalNoise(x: number, y: number, seed = 0, layers = 5): number {
   let [sum, weight, total] = [0, 1, 0];
   for (let layer = 0; layer < layers; layer += 1) {
     sum += weight * noise(x * 2 ** layer + layer * 17.3, y * 2 ** layer + layer * 9.1, seed + layer);

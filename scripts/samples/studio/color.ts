@@ -1,12 +1,11 @@
-/** Red, green and blue as the screen has them, from 0 to 1. */
+/** sRGB, from 0 to 1. */
 export type Color = readonly [red: number, green: number, blue: number];
-/** A colour, or its hexadecimal text. */
+/** A colour, or its hex code. */
 export type Paint = Color | string;
 
 export const clamp = (value: number, least = 0, most = 1) => Math.min(most, Math.max(least, value));
 export const lerp = (a: number, b: number, part: number) => a + (b - a) * part;
-/** Climbs from 0 to 1 between two values. */
-export const rise = (from: number, to: number, value: number) => {
+export const smoothstep = (from: number, to: number, value: number) => {
   const part = clamp((value - from) / (to - from));
   return part * part * (3 - 2 * part);
 };
@@ -30,10 +29,10 @@ const toLinear = (part: number) => (part <= 0.04045 ? part / 12.92 : ((part + 0.
 const toScreen = (part: number) =>
   clamp(part <= 0.0031308 ? part * 12.92 : 1.055 * part ** (1 / 2.4) - 0.055);
 
-/** Lightness, and how green or red and how blue or yellow it looks: mixing here looks like mixing paint by eye. */
-type Seen = [lightness: number, greenRed: number, blueYellow: number];
+/** A perceptual colour space: mixing in it looks natural. */
+type Oklab = [lightness: number, greenRed: number, blueYellow: number];
 
-function see(paint: Paint): Seen {
+function toOklab(paint: Paint): Oklab {
   const [r, g, b] = rgb(paint).map(toLinear) as [number, number, number];
   const l = Math.cbrt(0.4122214708 * r + 0.5363325363 * g + 0.0514459929 * b);
   const m = Math.cbrt(0.2119034982 * r + 0.6806995451 * g + 0.1073969566 * b);
@@ -45,7 +44,7 @@ function see(paint: Paint): Seen {
   ];
 }
 
-function show([lightness, a, b]: Seen): Color {
+function fromOklab([lightness, a, b]: Oklab): Color {
   const l = (lightness + 0.3963377774 * a + 0.2158037573 * b) ** 3;
   const m = (lightness - 0.1055613458 * a - 0.0638541728 * b) ** 3;
   const s = (lightness - 0.0894841775 * a - 1.291485548 * b) ** 3;
@@ -59,22 +58,22 @@ function show([lightness, a, b]: Seen): Color {
 export function mix(a: Paint, b: Paint, part: number): Color {
   if (part <= 0) return rgb(a);
   if (part >= 1) return rgb(b);
-  const [from, to] = [see(a), see(b)];
-  return show(from.map((value, index) => lerp(value, to[index]!, part)) as Seen);
+  const [from, to] = [toOklab(a), toOklab(b)];
+  return fromOklab(from.map((value, index) => lerp(value, to[index]!, part)) as Oklab);
 }
 
-/** Another tone of a colour: lighter or darker, more or less colourful, its hue turned by degrees. */
+/** Changes a colour's lightness, saturation and hue, the last in degrees. */
 export function tone(paint: Paint, lighter: number, colorful = 1, turn = 0): Color {
-  const [lightness, a, b] = see(paint);
+  const [lightness, a, b] = toOklab(paint);
   const angle = (turn * Math.PI) / 180;
-  return show([
+  return fromOklab([
     clamp(lightness + lighter),
     (a * Math.cos(angle) - b * Math.sin(angle)) * colorful,
     (a * Math.sin(angle) + b * Math.cos(angle)) * colorful,
   ]);
 }
 
-/** The colour at a place between 0 and 1 on a row of them. */
+/** A gradient's colour at a place from 0 to 1. */
 export function ramp(colors: readonly Paint[], place: number): Color {
   const at = clamp(place) * (colors.length - 1);
   const index = Math.min(colors.length - 2, Math.floor(at));

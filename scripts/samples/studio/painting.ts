@@ -11,7 +11,7 @@ import { brushOf } from './brushes.ts';
 import { clamp, toBytes, type Color, type Paint } from './color.ts';
 import { curve, select, type Point, type Points } from './shapes.ts';
 
-/** How hard the pen is pressed along a stroke, from its start at 0 to its end at 1. */
+/** The pen's pressure, constant or as a function of the position along the stroke, from 0 to 1. */
 export type Pressure = number | ((part: number) => number);
 
 export const pressures = {
@@ -19,21 +19,21 @@ export const pressures = {
   swell: (part: number) => 0.12 + 0.88 * Math.sin(part * Math.PI) ** 0.7,
   /** Lands firmly and leaves lightly. */
   flick: (part: number) => 1 - 0.95 * part ** 1.4,
-  /** The other way round. */
+  /** Lands lightly and leaves firmly. */
   press: (part: number) => 0.1 + 0.9 * part ** 0.8,
 };
 
 export interface StrokeOptions {
-  /** Group and title of a brush in the library. */
+  /** Group and title of a built-in brush. */
   readonly brush?: string;
   readonly size?: number;
   readonly color?: Paint;
   readonly pressure?: Pressure;
   readonly opacity?: number;
   readonly erases?: boolean;
-  /** From 0 to 1: a quick hand leaves the streaks of a brush that runs dry. */
-  readonly haste?: number;
-  /** The points are all there is: no curve is laid through them. */
+  /** From 0 to 1. Fast strokes look dry and streaky. */
+  readonly speed?: number;
+  /** Connects the points with straight lines, not with a curve. */
   readonly isStraight?: boolean;
   readonly settings?: Settings;
 }
@@ -41,15 +41,15 @@ export interface StrokeOptions {
 export interface LayerOptions {
   readonly blend?: keyof typeof layerBlends;
   readonly opacity?: number;
-  /** Shows only where the layer below has paint. */
+  /** Clips the layer to the one below. */
   readonly clip?: boolean;
 }
 
-/** A picture on the way: layers as in the app, strokes by its engine. */
+/** A picture in progress, with the app's own layers and brush engine. */
 export class Painting {
   readonly width: number;
   readonly height: number;
-  /** Earlier states that are shown with the finished picture. */
+  /** Pictures of earlier states, published with the finished one. */
   readonly stages: Buffer[] = [];
   readonly #ground: Paint;
   readonly #layers: Layer[] = [];
@@ -64,7 +64,7 @@ export class Painting {
     this.#before = new Surface(width, height);
   }
 
-  /** Puts a new layer on top; what follows is painted on it. */
+  /** Adds a layer on top, which later strokes go to. */
   layer({ blend = 'normal', opacity = 1, clip = false }: LayerOptions = {}): this {
     const surface = new Surface(this.width, this.height);
     const id = this.#layers.length + 1;
@@ -78,7 +78,7 @@ export class Painting {
     return this.#layers.at(-1)!.surface;
   }
 
-  /** Paints only inside the shapes, with a soft edge if one is asked for. */
+  /** Limits painting to the shapes. */
   within(shapes: readonly Points[], paint: () => void, feather = 0, holes: readonly Points[] = []): this {
     const outer = this.#selection;
     const own = featherSelection(select(this.width, this.height, shapes, holes), feather);
@@ -94,17 +94,17 @@ export class Painting {
 
   stroke(points: Points, options: StrokeOptions = {}): this {
     const { brush = '硬笔 基础', size, color = '#000000', pressure = 1, opacity, erases = false } = options;
-    const { haste = 0.15 } = options;
+    const { speed = 0.15 } = options;
     const settings: Record<string, unknown> = { ...options.settings };
     if (size !== undefined) settings.currentSize = Math.max(0.5, Math.round(size * 4) / 4);
     if (opacity !== undefined) settings.opacity = Math.round(opacity * 50) / 50;
     const way = options.isStraight ? points : curve(points, false, 4);
     const last = Math.max(1, way.length - 1);
-    // Large brushes are moved quicker, and lie on the way for as long.
-    const speed = ((size ?? 40) + 30) * (0.015 + 0.07 * haste);
+    // People move large brushes faster.
+    const pixelsPerMs = ((size ?? 40) + 30) * (0.015 + 0.07 * speed);
     const pen = way.map(([x, y], index): PenPoint => {
       const force = typeof pressure === 'number' ? pressure : pressure(index / last);
-      return { x, y, pressure: clamp(force), tilt: 0, azimuth: 0, twist: 0, time: (index * 4) / speed };
+      return { x, y, pressure: clamp(force), tilt: 0, azimuth: 0, twist: 0, time: (index * 4) / pixelsPerMs };
     });
     const surface = this.#surface;
     const { width, height } = this;
@@ -131,7 +131,7 @@ export class Painting {
     surface.touch(rect);
   }
 
-  /** Fills what is selected, or everything, with one colour or another one at each place. */
+  /** Fills the selection, or the whole layer. */
   fill(
     paint: Paint | ((x: number, y: number) => Paint),
     opacity: number | ((x: number, y: number) => number) = 1,
@@ -165,7 +165,6 @@ export class Painting {
     return this.within([shape], () => this.fill(paint, opacity), feather);
   }
 
-  /** All layers together. */
   get picture(): Surface {
     const compositor = new Compositor(this.width, this.height);
     const ground = { color: toBytes(this.#ground), isHidden: false };
@@ -173,7 +172,7 @@ export class Painting {
     return compositor.picture;
   }
 
-  /** How the picture looks now, as a function of the place. */
+  /** Captures the current colours, to look them up by position. */
   look(): (x: number, y: number) => Color {
     const { width, height, data } = this.picture;
     return (x, y) => {
@@ -182,7 +181,6 @@ export class Painting {
     };
   }
 
-  /** Keeps the state so far, to be shown beside the finished picture. */
   async keepStage(): Promise<void> {
     this.stages.push(await this.file());
   }

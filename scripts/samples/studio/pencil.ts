@@ -1,21 +1,21 @@
 import { Chance, noise } from './chance.ts';
-import { clamp, rise, type Paint } from './color.ts';
+import { clamp, smoothstep, type Paint } from './color.ts';
 import type { Painting } from './painting.ts';
 import type { Point } from './shapes.ts';
-import type { Seen } from './solid.ts';
+import type { View } from './solid.ts';
 import { hatch } from './touches.ts';
 
 export interface PencilOptions {
   readonly color?: Paint;
-  /** How far the shading goes: 0 leaves the outlines alone, 1 is a finished drawing. */
+  /** From 0, only outlines, to 1, a finished drawing. */
   readonly shading?: number;
   readonly seed?: number;
 }
 
-/** Draws with pencils what is seen: outlines first, then tones in layers of hatching. */
+/** Draws a scene in pencil: outlines first, then layers of hatching. */
 export function drawFromNature(
   painting: Painting,
-  seen: Seen,
+  seen: View,
   { color = '#34333b', shading = 1, seed = 1 }: PencilOptions = {},
 ): void {
   const { width, height } = painting;
@@ -68,7 +68,11 @@ export function drawFromNature(
   const dark = (x: number, y: number) => 1 - seen.light(x, y) ** 0.8;
   const area = [40, 40, width - 40, height - 40] as const;
   const fade = (x: number, y: number) =>
-    rise(0, 90, Math.min(x - 40, y - 40, width - 40 - x, height - 40 - y) + 50 * noise(x / 60, y / 60, 9));
+    smoothstep(
+      0,
+      90,
+      Math.min(x - 40, y - 40, width - 40 - x, height - 40 - y) + 50 * noise(x / 60, y / 60, 9),
+    );
   const passes = [
     { angle: -0.85, gap: 8, from: 0.18, brush: '铅笔 2B铅笔', size: 9 },
     { angle: -0.35, gap: 8, from: 0.38, brush: '铅笔 2B铅笔', size: 9 },

@@ -4,22 +4,21 @@ import type { Painting, StrokeOptions } from './painting.ts';
 import type { Point } from './shapes.ts';
 
 export interface RepaintOptions extends Omit<StrokeOptions, 'color' | 'size'> {
-  /** Brush sizes, the largest first. Smaller ones go only where the larger ones missed something. */
+  /** Brush sizes, largest first. Smaller brushes only correct what the larger ones missed. */
   readonly sizes: readonly number[];
-  /** How long a stroke may be, in brush sizes. */
+  /** Maximum length of a stroke, in brush sizes. */
   readonly length?: number;
-  /** How far off the colour may be before a smaller brush mends it, from 0 to 1. */
+  /** The colour error, from 0 to 1, that a smaller brush corrects. */
   readonly care?: number;
-  /** How much strokes differ in lightness and hue from what they show. */
+  /** Random variation of lightness and hue per stroke. */
   readonly vivid?: number;
-  /** The way strokes run; where nothing is said they follow the forms. */
+  /** The angle of the strokes. By default they follow the shapes. */
   readonly direction?: (x: number, y: number) => number | undefined;
-  /** Where to paint at all. */
   readonly where?: (x: number, y: number) => boolean;
   readonly seed?: number;
 }
 
-/** A picture in three planes at half its size: enough to tell a brush what to do. */
+/** The picture to copy, at half its size. */
 class Model {
   readonly width: number;
   readonly height: number;
@@ -79,7 +78,7 @@ function blur(plane: Float32Array, width: number, height: number, reach: number)
   return pass(pass(plane, height, width, width, 1), width, height, 1, width);
 }
 
-/** The way along the forms at each place, where brightness changes least. */
+/** Finds the direction along the shapes: the one in which brightness changes least. */
 function flowOf(model: Model, radius: number): (x: number, y: number) => number {
   const { width, height, planes } = model.blurred(4);
   const size = width * height;
@@ -105,7 +104,7 @@ function flowOf(model: Model, radius: number): (x: number, y: number) => number 
 
 const apart = (a: Color, b: Color) => Math.abs(a[0] - b[0]) + Math.abs(a[1] - b[1]) + Math.abs(a[2] - b[2]);
 
-/** Paints what `look` shows with strokes, on the painting's top layer: broad ones first, then finer where it matters. */
+/** Copies `look` in brush strokes onto the top layer, from coarse to fine. */
 export function repaint(
   painting: Painting,
   look: (x: number, y: number) => Color,

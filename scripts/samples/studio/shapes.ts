@@ -1,12 +1,12 @@
 import { emptySelection, type Selection } from '../../../host/engine/selection.ts';
 
 export type Point = readonly [x: number, y: number];
-/** Corners of a closed shape, or places along a line. */
+/** The corners of a shape, or the points of a line. */
 export type Points = readonly Point[];
 
 export const distance = (a: Point, b: Point) => Math.hypot(a[0] - b[0], a[1] - b[1]);
 
-/** Points written as "x,y x,y", seen from a place. */
+/** Parses "x,y x,y …", relative to the given point. */
 export function dots(list: string, x = 0, y = 0): Point[] {
   return list.split(' ').map((pair): Point => {
     const [u, v] = pair.split(',').map(Number);
@@ -14,7 +14,7 @@ export function dots(list: string, x = 0, y = 0): Point[] {
   });
 }
 
-/** Points of which x and y come in turn. */
+/** Points from x, y, x, y … */
 export function trace(...places: readonly number[]): Point[] {
   return Array.from({ length: places.length / 2 }, (_, i): Point => [places[i * 2]!, places[i * 2 + 1]!]);
 }
@@ -29,7 +29,7 @@ export function curve(points: Points, isClosed = false, step = 5): Point[] {
   for (let piece = 0; piece < (isClosed ? count : count - 1); piece += 1) {
     const [before, from, to, after] = [at(piece - 1), at(piece), at(piece + 1), at(piece + 2)];
     const steps = Math.max(1, Math.ceil(distance(from, to) / step));
-    // Uneven distances between the points must not make loops, so nearer ones pull less.
+    // A centripetal spline, which has no loops where points lie close together.
     const [d0, d1, d2] = [distance(before, from), distance(from, to), distance(to, after)].map((way) =>
       Math.max(1e-3, Math.sqrt(way)),
     ) as [number, number, number];
@@ -72,7 +72,7 @@ export const box = (left: number, top: number, width: number, height: number): P
   [left, top + height],
 ];
 
-/** Moves, turns and scales points around 0, 0. */
+/** Scales and rotates points around the origin, then moves them. */
 export function put(points: Points, x: number, y: number, scale = 1, turn = 0, flip = 1): Point[] {
   const [cos, sin] = [Math.cos(turn) * scale, Math.sin(turn) * scale];
   return points.map(([u, v]) => [x + u * flip * cos - v * sin, y + u * flip * sin + v * cos]);
@@ -84,7 +84,7 @@ export function boundsOf(points: Points): [left: number, top: number, right: num
   return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
 }
 
-/** How far the shapes cover each pixel. Where they overlap they join; `holes` are cut out. */
+/** The union of the shapes without the `holes`, as a selection mask. */
 export function select(
   width: number,
   height: number,

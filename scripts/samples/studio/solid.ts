@@ -1,4 +1,4 @@
-import { clamp, lerp, mix, rise, tone, type Color, type Paint } from './color.ts';
+import { clamp, lerp, mix, smoothstep, tone, type Color, type Paint } from './color.ts';
 
 export type Vector = readonly [x: number, y: number, z: number];
 
@@ -18,32 +18,29 @@ const unit = (a: Vector): Vector => {
   return [a[0] / length, a[1] / length, a[2] / length];
 };
 
-/** Things on a table, to be drawn from nature. `y` points up; the table lies at 0. */
+/** A still life on a table at y = 0; `y` points up. */
 export interface Scene {
-  /** How far a place is from the nearest thing; the table and the wall are there already. */
+  /** The signed distance to the objects, without table and wall. */
   readonly distance: (x: number, y: number, z: number) => number;
-  /** The colour of a thing at a place; -1 for `thing` is the table, -2 the wall. */
   readonly color: (place: Vector, thing: 'object' | 'table' | 'wall') => Paint;
   readonly eye: Vector;
   readonly target: Vector;
-  /** How much is seen: larger is nearer. */
   readonly zoom: number;
   readonly light: Vector;
   readonly wall?: number;
   readonly shine?: (place: Vector) => number;
 }
 
-export interface Seen {
+export interface View {
   readonly look: (x: number, y: number) => Color;
-  /** How much light falls on a place, from 0 to 1. */
+  /** From 0 to 1. */
   readonly light: (x: number, y: number) => number;
-  /** Which way the surface faces. */
   readonly normal: (x: number, y: number) => Vector;
   readonly isObject: (x: number, y: number) => boolean;
 }
 
-/** Looks at the things with light and shadow. */
-export function observe(scene: Scene, width: number, height: number): Seen {
+/** Renders the scene by ray marching. */
+export function observe(scene: Scene, width: number, height: number): View {
   const [columns, rows] = [Math.ceil(width / 2), Math.ceil(height / 2)];
   const colors = new Float32Array(columns * rows * 3);
   const lights = new Float32Array(columns * rows);
@@ -89,13 +86,13 @@ export function observe(scene: Scene, width: number, height: number): Seen {
       for (const reach of [0.08, 0.2, 0.45])
         corner -= ((reach - field(...add(place, face, reach))) / reach) * 0.26;
       corner = clamp(corner);
-      const direct = Math.max(0, dot(face, sun)) * rise(0, 1, open);
+      const direct = Math.max(0, dot(face, sun)) * smoothstep(0, 1, open);
       const bounced = 0.1 * (0.5 - 0.5 * face[1]) + 0.16 * (0.5 + 0.5 * face[1]);
       const amount = clamp((direct * 0.86 + bounced) * lerp(0.45, 1, corner) + 0.03);
       const half = unit(add(sun, ray, -1));
       const spark =
         thing === 'object'
-          ? (scene.shine?.(place) ?? 0.4) * Math.max(0, dot(face, half)) ** 50 * rise(0, 1, open)
+          ? (scene.shine?.(place) ?? 0.4) * Math.max(0, dot(face, half)) ** 50 * smoothstep(0, 1, open)
           : 0;
       const own = scene.color(place, thing);
       const shaded =
@@ -123,8 +120,8 @@ export function observe(scene: Scene, width: number, height: number): Seen {
   };
 }
 
-/** Joins two things with a smooth seam. */
-export function meld(a: number, b: number, soft: number): number {
+/** The union of two objects with a smooth seam. */
+export function smoothMin(a: number, b: number, soft: number): number {
   const part = clamp(0.5 + (0.5 * (b - a)) / soft);
   return lerp(b, a, part) - soft * part * (1 - part);
 }
@@ -144,8 +141,8 @@ export function block(
   return Math.hypot(Math.max(u, 0), Math.max(v, 0), Math.max(w, 0)) + Math.min(Math.max(u, v, w), 0) - round;
 }
 
-/** A thing made on a wheel: its radius at each height. */
-export function turned(
+/** A solid of revolution, given by its radius at each height. */
+export function lathe(
   x: number,
   y: number,
   z: number,

@@ -1,9 +1,9 @@
-import { clouds, type Chance } from './chance.ts';
-import { clamp, ramp, rise, type Paint } from './color.ts';
+import { fractalNoise, type Chance } from './chance.ts';
+import { clamp, ramp, smoothstep, type Paint } from './color.ts';
 import { type Painting, pressures, type StrokeOptions } from './painting.ts';
 import { boundsOf, distance, type Point, type Points } from './shapes.ts';
 
-/** Many leaves in round clumps, dark ones first and lit ones on top. Colours run from shadow to light. */
+/** Paints leaves in round clumps, from dark to light. */
 export function foliage(
   painting: Painting,
   clumps: readonly (readonly [x: number, y: number, radius: number])[],
@@ -35,7 +35,7 @@ export function foliage(
   }
 }
 
-/** Short hairs all over a shape, those further from the light's side of it first. */
+/** Covers a shape with short hairs. */
 export function fur(
   painting: Painting,
   inside: (x: number, y: number) => boolean,
@@ -74,7 +74,7 @@ export function fur(
   }
 }
 
-/** A wet shape in one stroke: around its edge and on to the middle, so that pigment pools along the edge alone. */
+/** Fills a shape in one wet stroke, from the edge to the middle, so that pigment only pools at the edge. */
 export function wash(painting: Painting, shape: Points, color: Paint, options: StrokeOptions = {}): void {
   const [left, top, right, bottom] = boundsOf(shape);
   const size = options.size ?? clamp(Math.min(right - left, bottom - top) / 3, 6, 90);
@@ -91,16 +91,16 @@ export function wash(painting: Painting, shape: Points, color: Paint, options: S
       way.push([middle[0] + (x - middle[0]) * part, middle[1] + (y - middle[1]) * part]);
     }
   }
-  // Some places get more water than others.
+  // Uneven, as if some places got more water.
   const pressure = (part: number) => {
     const [x, y] = way[Math.round(part * (way.length - 1))]!;
-    return rise(0.25, 0.7, clouds(x / size / 1.6, y / size / 1.6, Math.round(middle[0]), 3));
+    return smoothstep(0.25, 0.7, fractalNoise(x / size / 1.6, y / size / 1.6, Math.round(middle[0]), 3));
   };
   const settings = { ctrPressSize: 0, ctrPressFlow: 0.75, texDeep: 0.6 };
   painting.stroke(way, { brush: '软笔 水彩', isStraight: true, color, pressure, settings, ...options, size });
 }
 
-/** Parallel pencil lines over a shape, where `dark` says so: from 0, none, to 1, pressed hard. */
+/** Hatches a shape in pencil. `dark` is the pressure at each place, from 0 to 1. */
 export function hatch(
   painting: Painting,
   area: readonly [left: number, top: number, right: number, bottom: number],
@@ -155,7 +155,7 @@ export function hatch(
   }
 }
 
-/** Soft light or shadow, laid on in a few passes of the airbrush. */
+/** Paints soft light or shadow with the airbrush. */
 export function glow(painting: Painting, [x, y]: Point, radius: number, color: Paint, opacity = 1): void {
   painting.stroke(
     [
