@@ -1,6 +1,7 @@
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
 import { folders, joinPath, removeFile } from '../core/files.ts';
 import { asJsonMap, textOrEmpty, type JsonMap } from '../core/json.ts';
+import { clamp } from '../core/pixels/geometry.ts';
 import { SpUtil } from '../core/storage.ts';
 
 /** What the AI panel keeps for one canvas, as project files carry it. */
@@ -79,7 +80,7 @@ export function readAiState(map: JsonMap): CanvasAiState {
     workflowRedrawMap: Object.fromEntries(
       entries(map.workflowRedrawMap).flatMap(([key, value]) => {
         const strength = Number(textOrEmpty(value) || Number.NaN);
-        return Number.isFinite(strength) ? [[key, Math.min(1, Math.max(0, strength))]] : [];
+        return Number.isFinite(strength) ? [[key, clamp(strength, 0, 1)]] : [];
       }),
     ),
     referenceImages: maps(map.referenceImages),

@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { asJsonMap, extractItemsList, parseIntLenient, textOrEmpty, type JsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
-import type { Size } from '../core/pixels/geometry.ts';
+import { clamp, type Size } from '../core/pixels/geometry.ts';
 import { wait } from '../core/wait.ts';
 import { openStream } from '../data/http.ts';
 import { BaseRepository, parseDone, parseMap, type ApiResult } from '../data/repository.ts';
@@ -43,7 +43,7 @@ function readWorkflow(map: JsonMap): AiWorkflow {
     taskType: taskType === 2 || taskType === 3 ? taskType : 1,
     isRealtimeSupported: flag === 'true' || Number(flag) > 0,
     defaultPrompt: text('defaultPrompt'),
-    denoise: Number.isFinite(denoise) ? Math.min(1, Math.max(0, denoise)) : usualStrength,
+    denoise: Number.isFinite(denoise) ? clamp(denoise, 0, 1) : usualStrength,
     generationNotice: text('generationNotice'),
     liesOverDrawing: map.liesOverDrawing === true,
   };
@@ -248,7 +248,7 @@ function outcomeOf(event: JsonMap): string | number | undefined {
   ].find((value) => typeof value === 'string' && value !== '');
   if (typeof url === 'string') return url;
   const progress = data?.progress ?? event.progress;
-  return typeof progress === 'number' ? Math.min(1, Math.max(0, progress)) : undefined;
+  return typeof progress === 'number' ? clamp(progress, 0, 1) : undefined;
 }
 
 async function* eventsOf(taskId: string, lastEventId: string, signal: AbortSignal): AsyncIterable<JsonMap> {

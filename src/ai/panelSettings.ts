@@ -1,7 +1,7 @@
 import { layerBox } from '../core/canvasRecords.ts';
 import { PersistScheduler } from '../core/deferredWriter.ts';
 import { AppLogger } from '../core/log.ts';
-import type { Size } from '../core/pixels/geometry.ts';
+import { clamp, type Size } from '../core/pixels/geometry.ts';
 import { userMessage } from '../core/problem.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { aiKeyOf, loadAiState } from './aiState.ts';
@@ -123,7 +123,7 @@ class PanelSettingsController extends Controller<PanelSettings> {
 
   setStrength(strength: number, id = this.state.selectedId): void {
     if (!id) return;
-    this.#change({ strengths: { ...this.state.strengths, [id]: Math.min(1, Math.max(0, strength)) } });
+    this.#change({ strengths: { ...this.state.strengths, [id]: clamp(strength, 0, 1) } });
   }
 
   #change(change: Partial<PanelSettings>): void {

@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { asJsonMap, toByteList } from '../core/json.ts';
+import { clamp } from '../core/pixels/geometry.ts';
 import { flag, integer, requiredInteger, text } from '../data/schema.ts';
 
 /** The engine's layers as they are at one moment. */
@@ -49,7 +50,7 @@ const snapshotBackground = v.object({ r: share, g: share, b: share, isHidden: fl
 function readOpacity(opacity: unknown, alpha: unknown): number {
   const value =
     typeof opacity === 'number' ? opacity : typeof alpha !== 'number' ? 1 : alpha > 1 ? alpha / 100 : alpha;
-  return Math.min(1, Math.max(0, value));
+  return clamp(value, 0, 1);
 }
 
 /** Fails on a value of the wrong type: half a stack would be stored as if the rest were deleted. */

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState, type CSSProperties } from 'react';
 import { MdBrokenImage, MdClose, MdFileDownload } from 'react-icons/md';
 import { pages } from '../core/navigation.ts';
+import { clamp } from '../core/pixels/geometry.ts';
 import { LoadingSpinner } from '../ui/LoadingSpinner.tsx';
 import { PageBoundary } from '../ui/PageBoundary.tsx';
 import { usePage } from '../ui/PageStackView.tsx';
@@ -46,7 +47,7 @@ function MediaViewer({ media, initialIndex = 0, onSave, isSaveDimmed, loadingLab
   const ground = useRef<HTMLDivElement>(null);
   const track = useRef<HTMLDivElement>(null);
   const gestures = useRef<ViewerGestures>(undefined);
-  const [index, setIndex] = useState(() => Math.min(media.length - 1, Math.max(0, initialIndex)));
+  const [index, setIndex] = useState(() => clamp(initialIndex, 0, media.length - 1));
   const shown = useEffectEvent(() => index);
 
   useEffect(() => {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type CSSProperties, type RefObject } from 'react';
 import { MdPause, MdPlayArrow, MdRefresh } from 'react-icons/md';
 import { AppLogger } from '../core/log.ts';
+import { clamp } from '../core/pixels/geometry.ts';
 import { AppCachedImage } from '../ui/AppImage.tsx';
 import { LoadingSpinner } from '../ui/LoadingSpinner.tsx';
 import { useIsCovered } from '../ui/PageStackView.tsx';
@@ -219,6 +220,6 @@ function Controls({ player, isPlaying, onToggle, onSeek }: ControlsProps) {
 
 /** Minutes and seconds, at most "59:59". */
 function formatMediaDuration(milliseconds: number): string {
-  const seconds = Math.min(3599, Math.max(0, Math.trunc(milliseconds / 1000)));
+  const seconds = clamp(Math.trunc(milliseconds / 1000), 0, 3599);
   return `${Math.trunc(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }

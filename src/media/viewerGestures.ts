@@ -1,4 +1,4 @@
-import { distance, type Point } from '../core/pixels/geometry.ts';
+import { clamp, distance, type Point } from '../core/pixels/geometry.ts';
 
 /** The elements that the gestures move, and what the viewer does in response. */
 export interface ViewerTarget {
@@ -165,7 +165,7 @@ export class ViewerGestures {
   #zoomAt(point: Point, wanted: number, least = 1, most = maxScale): void {
     const { frame } = this.#target;
     const box = frame.getBoundingClientRect();
-    const scale = Math.min(most, Math.max(least, wanted));
+    const scale = clamp(wanted, least, most);
     const from = { x: point.x - box.x - box.width / 2, y: point.y - box.y - box.height / 2 };
     const growth = scale / this.#scale;
     this.#offset = {
@@ -180,8 +180,8 @@ export class ViewerGestures {
     const free = this.#freedom();
     const wanted = this.#offset.x + x;
     // Dragging beyond the picture's edge moves the page instead.
-    const inside = this.#pull === 0 ? Math.min(free.x, Math.max(-free.x, wanted)) : this.#offset.x;
-    this.#offset = { x: inside, y: Math.min(free.y, Math.max(-free.y, this.#offset.y + y)) };
+    const inside = this.#pull === 0 ? clamp(wanted, -free.x, free.x) : this.#offset.x;
+    this.#offset = { x: inside, y: clamp(this.#offset.y + y, -free.y, free.y) };
     const beyond = this.#pull === 0 ? wanted - inside : x;
     if (beyond !== 0) this.#turnBy(beyond);
     this.#draw(false);
@@ -202,7 +202,7 @@ export class ViewerGestures {
     this.#pull = 0;
     const isFar =
       Math.abs(pull) > frame.clientWidth / 3 || (Math.abs(speed) > flickSpeed && pull * speed > 0);
-    const next = Math.min(count() - 1, Math.max(0, index() - (isFar && isReleased ? Math.sign(pull) : 0)));
+    const next = clamp(index() - (isFar && isReleased ? Math.sign(pull) : 0), 0, count() - 1);
     if (next === index()) this.#place(next, true);
     else onPageChange(next);
   }
@@ -240,8 +240,8 @@ export class ViewerGestures {
     this.#scale = Math.min(maxScale, this.#scale);
     const free = this.#freedom();
     this.#offset = {
-      x: Math.min(free.x, Math.max(-free.x, this.#offset.x)),
-      y: Math.min(free.y, Math.max(-free.y, this.#offset.y)),
+      x: clamp(this.#offset.x, -free.x, free.x),
+      y: clamp(this.#offset.y, -free.y, free.y),
     };
     this.#draw(isAnimated);
   }

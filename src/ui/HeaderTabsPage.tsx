@@ -1,4 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef, useState, type CSSProperties, type ReactNode } from 'react';
+import { clamp } from '../core/pixels/geometry.ts';
 import styles from './HeaderTabsPage.module.css';
 import { ScrollArea, useScroller, type ScrollAreaProps } from './ScrollArea.tsx';
 import { useSwipe } from './swipe.ts';
@@ -64,7 +65,7 @@ function HeaderTabs({
   const follow = useEffectEvent(() => {
     const offset = scroller?.scrollTop ?? 0;
     offsets.current.set(selectedIndex, offset);
-    const closed = Math.min(1, Math.max(0, offset / closingDistance()));
+    const closed = clamp(offset / closingDistance(), 0, 1);
     top.current!.style.setProperty('--closed', String(closed));
   });
   useLayoutEffect(() => {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { pages } from '../core/navigation.ts';
 import type { Entry, PageStack } from '../core/pageStack.ts';
+import { clamp } from '../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { useValue } from './hooks.ts';
 import styles from './loading.module.css';
@@ -70,8 +71,8 @@ export function hideLoading(): void {
 /** Shows how far an upload is: called again and again, and in the end followed by `hideLoading`. */
 export function showUploadProgress(fraction: number, done: number, total: number): void {
   const progress = {
-    fraction: Math.min(1, Math.max(0, fraction)),
-    done: Math.min(total, Math.max(0, done)),
+    fraction: clamp(fraction, 0, 1),
+    done: clamp(done, 0, total),
     total,
   };
   container.controller(loadingProvider).show({ mask: 'black', progress });

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react';
+import { clamp } from '../core/pixels/geometry.ts';
 
 export interface SliderValue {
   readonly label: string;
@@ -31,12 +32,11 @@ export function sliderOf({
   onChangeEnd,
 }: SliderValue) {
   const span = most - least;
-  const limit = (part: number) => Math.min(1, Math.max(0, part));
-  const set = (next: number) => onChange(Math.min(most, Math.max(least, next)));
+  const set = (next: number) => onChange(clamp(next, least, most));
   return {
-    place: span > 0 ? limit((value - least) / span) ** (1 / curve) : 0,
+    place: span > 0 ? clamp((value - least) / span, 0, 1) ** (1 / curve) : 0,
     set,
-    setPlace: (place: number) => set(least + limit(place) ** curve * span),
+    setPlace: (place: number) => set(least + clamp(place, 0, 1) ** curve * span),
     /** For the element that is the slider. */
     props: {
       role: 'slider',

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import type { Size } from '../core/pixels/geometry.ts';
+import { clamp, type Size } from '../core/pixels/geometry.ts';
 
 /* Layout classes and the sizes that follow from the screen. Sizes are logical pixels. */
 
@@ -75,7 +75,7 @@ export function feedItemWidth(layout: Layout): number {
 export function coverHeightForAspect(layout: Layout, cover: Size, index: number): number {
   const isKnown = cover.width >= 1 && cover.height >= 1;
   const aspect = isKnown ? cover.height / cover.width : index % 2 === 0 ? 4 / 3 : 3 / 4;
-  return feedItemWidth(layout) * Math.min(4 / 3, Math.max(3 / 4, aspect));
+  return feedItemWidth(layout) * clamp(aspect, 3 / 4, 4 / 3);
 }
 
 /** Takes the focus from a text field, which closes the keyboard. */

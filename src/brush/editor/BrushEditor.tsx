@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { MdExpandMore, MdOutlineImage } from 'react-icons/md';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { showChoices } from '../../ui/ChoiceSheet.tsx';
 import { RangeStepSlider } from '../../ui/RangeStepSlider.tsx';
@@ -100,7 +101,7 @@ function RowView({ row, brush, editor }: RowViewProps) {
     case 'slider': {
       const { key, label, form, curve } = row;
       const range = row.rangeFor(brush);
-      const value = Math.min(range[1], Math.max(range[0], brush[key]));
+      const value = clamp(brush[key], range[0], range[1]);
       const text = form.text(value);
       return (
         <div className={styles.row}>

@@ -1,4 +1,4 @@
-import type { Pixels } from '../../core/pixels/geometry.ts';
+import { clamp, type Pixels } from '../../core/pixels/geometry.ts';
 import { resizePixels } from '../../core/pixels/resize.ts';
 
 /*
@@ -132,7 +132,7 @@ function blur(plane: Float32Array, sigma: number, side: number): void {
 /** A small head that was much softened would hardly leave a trace. */
 function strengthen(planes: Planes): void {
   const most = planes[0]!.reduce((highest, alpha) => Math.max(highest, alpha), 0);
-  const factor = most > 0 ? Math.min(4, Math.max(1, 220 / most)) : 1;
+  const factor = most > 0 ? clamp(220 / most, 1, 4) : 1;
   for (const plane of planes) for (let i = 0; i < plane.length; i += 1) plane[i]! *= factor;
 }
 
@@ -206,6 +206,6 @@ function strengthened(levels: Uint32Array): Uint8ClampedArray {
   );
   let left = levels.reduce((sum, count, alpha) => (stretched[alpha]! > 0 ? sum + count : sum), 0) / 2;
   const median = stretched.find((value, alpha) => value > 0 && (left -= levels[alpha]!) < 0) ?? visible;
-  const factor = Math.min(5, Math.max(1, visible / median));
+  const factor = clamp(visible / median, 1, 5);
   return stretched.map((value) => value * factor);
 }

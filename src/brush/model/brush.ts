@@ -1,4 +1,5 @@
 import { asJsonMap, type JsonMap } from '../../core/json.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { decodePicture } from './images.ts';
 
 /*
@@ -21,7 +22,7 @@ interface Known<T> extends Setting<T> {
 }
 
 const asIs = (value: unknown) => value;
-const within = (least: number, most: number) => (value: number) => Math.min(most, Math.max(least, value));
+const within = (least: number, most: number) => (value: number) => clamp(value, least, most);
 /** Maps that come from elsewhere hold numbers as texts, too. */
 export const readNumber = (value: unknown) => {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
@@ -222,13 +223,13 @@ export function engineSettings(brush: Brush): JsonMap {
 const largestSize = 512;
 
 export function maxSizeOf({ maxSize = 128 }: Brush): number {
-  return Math.min(largestSize, Math.max(1, maxSize > 0 ? maxSize : 128));
+  return clamp(maxSize > 0 ? maxSize : 128, 1, largestSize);
 }
 
 /** What the person may choose from, in document pixels. */
 export function sizeRangeOf(brush: Brush): readonly [least: number, most: number] {
   const most = maxSizeOf(brush);
-  return [Math.min(most, Math.max(1, most / 100)), most];
+  return [clamp(most / 100, 1, most), most];
 }
 
 export function opacityRangeOf({

@@ -2,6 +2,7 @@ import type { BrushPayload, DrawMode } from '../../core/host/drawingPage/brushes
 import { fileExists, folders, isStoreFull, joinPath, readFile, writeFile } from '../../core/files.ts';
 import { logTaggedError, logTaggedWarning } from '../../core/log.ts';
 import { isEqual } from '../../core/isEqual.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { TaskWorker } from '../../core/task.ts';
 import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
 import { headSide, plainShape, type HeadShape, type TextureShape } from './bake.ts';
@@ -53,8 +54,8 @@ function headShape({ rotateX, rotateY, hardness, roundness, imgRotate, imgAngle 
   return {
     isMirroredX: rotateX,
     isMirroredY: rotateY,
-    hardness: Math.min(1, Math.max(0.01, hardness)),
-    roundness: Math.min(1, Math.max(0.01, roundness)),
+    hardness: clamp(hardness, 0.01, 1),
+    roundness: clamp(roundness, 0.01, 1),
     // All others turn while they draw.
     angle: imgRotate === 0 ? imgAngle % 360 : 0,
   };

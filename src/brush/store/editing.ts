@@ -10,6 +10,7 @@ import { isStoreFull, readBytes } from '../../core/files.ts';
 import { hold } from '../../core/hold.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { isEqual } from '../../core/isEqual.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { pickImages } from '../../media/pickMedia.ts';
 import { showLoading } from '../../ui/loading.tsx';
@@ -280,8 +281,7 @@ async function answer(hasPictures: boolean): Promise<EditedBrush> {
   return { ok: true, displayName: title, properties, hasShapeAsset: true, hasTextureAsset, ...pictures };
 }
 
-const within = (value: number, least: number, most: number) =>
-  Math.min(most, Math.max(least, Math.trunc(value) || least));
+const within = (value: number, least: number, most: number) => clamp(Math.trunc(value) || least, least, most);
 
 function sampleOf({ drawMode, properties }: BrushPayload, width: number, height: number): BrushSample {
   const { brushId, name } = properties;

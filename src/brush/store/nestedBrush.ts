@@ -1,4 +1,5 @@
 import { asJsonMap, type JsonMap } from '../../core/json.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { readNumber } from '../model/brush.ts';
 
 /*
@@ -76,13 +77,13 @@ export function flattenBrush(map: JsonMap): JsonMap {
     ...mixingOf(heads, sectionOf(map, 'blends'), dynamics),
     image: head < 0 ? 'blur_100.png' : `head_${head}.png`,
     texture: imgs.texture === -1 ? undefined : imgs.texture,
-    currentSize: Math.min(512, Math.max(1, (readNumber(strokes.size) ?? 20) * 2.56)),
+    currentSize: clamp((readNumber(strokes.size) ?? 20) * 2.56, 1, 512),
     step: readNumber(heads.spacing) ?? 0.1,
     taperHS: strokes['taperHead-size'],
     taperHSP: (readNumber(strokes['taperHead-length']) ?? 0) / 100,
     taperTS: strokes['taperTail-size'],
     taperTSP: (readNumber(strokes['taperTail-length']) ?? 0) / 100,
-    imgAngle: Math.min(359, Math.max(0, angle)),
+    imgAngle: clamp(angle, 0, 359),
     ctrPressSize: dynamics['pressure-min-size'] ?? dynamics['pressure-max-size'],
     ctrPressFlow: dynamics['pressure-min-flow'] ?? dynamics['pressure-max-flow'],
     texFlowAccu: dynamics.glaze === true,

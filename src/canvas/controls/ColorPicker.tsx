@@ -1,5 +1,6 @@
 import { useRef, useState, type CSSProperties, type PointerEvent } from 'react';
 import { formatCssColor, type Argb } from '../../core/color.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import styles from './ColorPicker.module.css';
 import { colorFromHsv, hsvFromColor, type Hsv } from './hsv.ts';
 
@@ -83,7 +84,7 @@ function Wheel({ hsv, onChange, onEnd }: WheelProps) {
     const x = (clientX - left) / width - 0.5;
     const y = (clientY - top) / width - 0.5;
     held.current ??= Math.hypot(x, y) > 0.5 - ringWidth * 1.25 ? 'ring' : 'field';
-    const within = (part: number) => Math.min(1, Math.max(0, part / fieldSide + 0.5));
+    const within = (part: number) => clamp(part / fieldSide + 0.5, 0, 1);
     if (held.current === 'ring') onChange({ hue: ((Math.atan2(x, -y) * 180) / Math.PI + 360) % 360 });
     else onChange({ saturation: within(x), brightness: 1 - within(y) });
   };

@@ -1,5 +1,5 @@
 import { formatCssColor, type Argb } from '../../core/color.ts';
-import type { Pixels, Point } from '../../core/pixels/geometry.ts';
+import { clamp, type Pixels, type Point } from '../../core/pixels/geometry.ts';
 import styles from './EyedropperLoupe.module.css';
 import { PixelsView } from './PixelsView.tsx';
 
@@ -11,7 +11,7 @@ const lift = 18.2;
 /** Keeps the whole loupe inside an area. */
 export function clampLoupeCentre({ x, y }: Point, width: number, height: number): Point {
   const within = (place: number, length: number) =>
-    Math.min(Math.max(0, length - 2 * radius), Math.max(0, place - radius)) + radius;
+    clamp(place - radius, 0, Math.max(0, length - 2 * radius)) + radius;
   return { x: within(x, width), y: within(y, height) };
 }
 

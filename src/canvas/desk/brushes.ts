@@ -8,6 +8,7 @@ import { Controller } from '../../core/state.ts';
 import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
 import { Refusal, submit } from '../../ui/submit.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import type { DeskApp } from './app.ts';
 
 interface ToolBrush {
@@ -200,7 +201,7 @@ export class BrushController extends Controller<Brushes> {
     const brush = readBrush(this.state[this.state.tool].properties);
     const [least, most] = sizeRangeOf(brush);
     const { currentSize } = completeBrush(brush);
-    this.setValue({ currentSize: Math.min(most, Math.max(least, currentSize * factor)) });
+    this.setValue({ currentSize: clamp(currentSize * factor, least, most) });
     this.endValue();
   }
 

@@ -5,6 +5,7 @@ import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 
 import type { Checkpoint, DrawingEngine } from '../../core/drawing/engine.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import type { DeskApp } from './app.ts';
 import type { OpenDocument } from './openDocument.ts';
 
@@ -118,7 +119,7 @@ export class SaveController extends Controller<Saving> {
       const now = performance.now();
       // A full save takes long, but only runs when nobody has drawn for a while.
       const time = method === 'requestSave' ? 0 : now - start;
-      this.#pauseEnd = now + Math.min(pause.mostMs, Math.max(pause.leastMs, pause.factor * time));
+      this.#pauseEnd = now + clamp(pause.factor * time, pause.leastMs, pause.mostMs);
       if (!this.isSaved && this.state.problem === undefined) this.#scheduleFastSave();
     }
   }

@@ -4,6 +4,7 @@ import { isStoreFull, readBytes, readFile, resolveStoredPath, writeFile } from '
 import { colorFromRgb } from '../../core/color.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { drawScaled } from '../../core/pixels/drawScaled.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { changeFiles, checkpointSlotPath, validateLayerPng } from '../layers/layerImages.ts';
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
@@ -231,7 +232,7 @@ function recordsOf(
   staged: ReadonlyMap<string, Staged>,
   stored: CanvasLayers,
 ): CanvasLayers {
-  const byte = (part: number) => Math.round(Math.min(1, Math.max(0, part)) * 255);
+  const byte = (part: number) => Math.round(clamp(part, 0, 1) * 255);
   return {
     background: background
       ? {
@@ -247,7 +248,7 @@ function recordsOf(
         ...known,
         id,
         name: bestLayerName(entry.name, known.name),
-        opacity: Math.min(1, Math.max(0, entry.alpha ?? known.opacity)),
+        opacity: clamp(entry.alpha ?? known.opacity, 0, 1),
         isHidden: entry.isHidden ?? known.isHidden,
         isLocked: entry.isLocked ?? known.isLocked,
         isAlphaLocked: entry.isAlphaLocked ?? known.isAlphaLocked,

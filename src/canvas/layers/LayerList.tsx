@@ -1,5 +1,6 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from 'react';
 import { formatCssColor } from '../../core/color.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { useLineSorting } from '../../ui/lineSorting.ts';
 import styles from './LayerList.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './panelLayers.ts';
@@ -106,7 +107,7 @@ function SlidingRow({ id, onCopy, onRemove, children }: SlidingRowProps) {
   const content = useRef<HTMLDivElement>(null);
   /** How far the row is swiped aside now, and how far it was before this swipe. */
   const [reveal, setReveal] = useState({ now: 0, before: 0 });
-  const offset = Math.min(actionsWidth, Math.max(0, reveal.now));
+  const offset = clamp(reveal.now, 0, actionsWidth);
   const settle = (place: number) => setReveal({ now: place, before: place });
   useSwipeAside(content, {
     onMove: (distance) => setReveal({ ...reveal, now: reveal.before - distance }),

@@ -3,7 +3,7 @@ import { longestName } from '../../core/canvasRecords.ts';
 import { formatDateTime, parseDateTime } from '../../core/format.ts';
 import type { Argb } from '../../core/color.ts';
 import type { JsonMap } from '../../core/json.ts';
-import type { Size } from '../../core/pixels/geometry.ts';
+import { clamp, type Size } from '../../core/pixels/geometry.ts';
 
 /** A layer as it is stored. Its id is permanent and names its files. The engine's id, `tempId`, lasts one session. */
 export interface LayerInfo {
@@ -127,8 +127,7 @@ const plain = {
 const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const name = (value: unknown) => text(typeof value === 'number' ? String(value) : value);
-const share = (value: unknown) =>
-  Number.isFinite(value) ? Math.min(1, Math.max(0, value as number)) : undefined;
+const share = (value: unknown) => (Number.isFinite(value) ? clamp(value as number, 0, 1) : undefined);
 const whole = (value: unknown) => (Number.isFinite(value) ? Math.trunc(value as number) : undefined);
 
 /** The index counts from 0. */
@@ -144,7 +143,7 @@ export function layerExpectsPixels({ imagePath, imageWidth = 0, imageHeight = 0 
 
 /** Rounds a size to whole pixels within the allowed range. */
 export function documentSize({ width, height }: Size): Size {
-  const side = (length: number) => Math.min(8192, Math.max(1, Math.round(length) || 1));
+  const side = (length: number) => clamp(Math.round(length) || 1, 1, 8192);
   return { width: side(width), height: side(height) };
 }
 

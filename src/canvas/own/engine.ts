@@ -2,7 +2,7 @@ import { drawPreview } from '../../brush/model/previews.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { readBytes } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
-import type { Point, Rect, Size } from '../../core/pixels/geometry.ts';
+import { clamp, type Point, type Rect, type Size } from '../../core/pixels/geometry.ts';
 import type { Matrix3 } from '../../core/pixels/matrix.ts';
 import { readPicture } from '../../core/pixels/png.ts';
 import { platformViews } from '../../core/host/platformViews.ts';
@@ -334,7 +334,7 @@ async function maskWithin(points: readonly Point[], { width, height }: Size) {
   const edge = (pick: 'min' | 'max', axis: 'x' | 'y', length: number) => {
     const places = points.map((point) => point[axis]);
     const outermost = places.reduce((a, b) => Math[pick](a, b), pick === 'min' ? length : 0);
-    return Math.min(length, Math.max(0, Math[pick === 'min' ? 'floor' : 'ceil'](outermost)));
+    return clamp(Math[pick === 'min' ? 'floor' : 'ceil'](outermost), 0, length);
   };
   const [x, y] = [edge('min', 'x', width - 1), edge('min', 'y', height - 1)];
   const size = {

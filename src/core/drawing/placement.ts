@@ -1,4 +1,4 @@
-import type { Point } from '../pixels/geometry.ts';
+import { clamp, type Point } from '../pixels/geometry.ts';
 import { applyMatrix, invert, type Matrix3 } from '../pixels/matrix.ts';
 
 /** How the person has moved the document: seen from its place in the middle, in logical pixels and radians. */
@@ -96,7 +96,7 @@ export class Placement {
   /** Moves what lay under one point to another, turned and scaled around it. */
   move(from: Point, to: Point, factor: number, turn: number): void {
     const { view } = this;
-    const scale = Math.min(mostScale, Math.max(leastScale, view.scale * factor));
+    const scale = clamp(view.scale * factor, leastScale, mostScale);
     const grown = scale / view.scale;
     const [centerX, centerY] = this.#center;
     const [x, y] = [centerX + view.offsetX - from.x, centerY + view.offsetY - from.y];
@@ -106,12 +106,12 @@ export class Placement {
     this.view = {
       scale,
       rotation: view.rotation + turn,
-      offsetX: clamp(to.x + x * cos - y * sin - centerX, width / 2 + reach),
-      offsetY: clamp(to.y + x * sin + y * cos - centerY, height / 2 + reach),
+      offsetX: limit(to.x + x * cos - y * sin - centerX, width / 2 + reach),
+      offsetY: limit(to.y + x * sin + y * cos - centerY, height / 2 + reach),
     };
   }
 }
 
-function clamp(value: number, most: number): number {
-  return Math.min(most, Math.max(-most, value));
+function limit(offset: number, most: number): number {
+  return clamp(offset, -most, most);
 }

@@ -5,7 +5,7 @@ import type { AiHistoryItem } from '../../ai/history.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
 import { useDrawing } from '../../canvas/desk/tool.ts';
 import { PictureView } from '../../canvas/controls/PictureView.tsx';
-import { fitWithin } from '../../core/pixels/geometry.ts';
+import { clamp, fitWithin } from '../../core/pixels/geometry.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
@@ -43,7 +43,7 @@ export function ResultPicture({ item, isBusy, size }: ResultPictureProps) {
             />
           ),
       )}
-      {isBusy && <Veil size={Math.min(96, Math.max(48, 0.2 * size))} progress={progress} />}
+      {isBusy && <Veil size={clamp(0.2 * size, 48, 96)} progress={progress} />}
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { useRef, useState, type PointerEvent } from 'react';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { SpUtil } from '../../core/storage.ts';
 import styles from './panelWidth.module.css';
 
@@ -7,7 +8,7 @@ const usualWidth = 352;
 
 /** Between a third and half of the screen. */
 function clampWidth(width: number): number {
-  return Math.round(Math.min(innerWidth / 2, Math.max(innerWidth / 3, width)));
+  return Math.round(clamp(width, innerWidth / 3, innerWidth / 2));
 }
 
 /** How wide the person has pulled the panel, for all canvases. */

@@ -13,6 +13,7 @@ import { authControllerProvider, isLoggedIn } from '../../account/session/authCo
 import followTip from '../../assets/follow-tip.svg';
 import { TrackingService } from '../../core/analytics.ts';
 import { openLocation } from '../../core/navigation.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { useShowBottomBar } from '../../ui/HideOnScrollBottomBar.tsx';
 import { pageAt, slideTo } from '../../ui/slide.ts';
@@ -142,7 +143,7 @@ function useFadingHeader(selected: HomeFeedType) {
   const fadeDistance = adaptiveValue(useLayout(), 80, 120);
 
   const fade = (offset: number) => {
-    const progress = Math.min(1, Math.max(0, offset / fadeDistance));
+    const progress = clamp(offset / fadeDistance, 0, 1);
     veil.current!.style.opacity = String(0.95 * progress);
     ground.current!.style.opacity = String(progress);
   };

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import defaultBackground from '../../assets/mine-header.svg';
 import { AppLogger } from '../../core/log.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { cacheKeyFor, isSignedUrlNearExpiry } from '../../data/imageUrl.ts';
 import { isForbiddenImageError, loadPicture } from '../../data/pictures.ts';
 
@@ -87,5 +88,5 @@ export function darkTone(pixels: Uint8ClampedArray): string {
           ? (blue - red) / range + 2
           : (red - green) / range + 4;
   const hue = Math.round((place * 60 + 360) % 360);
-  return `hsl(${hue} ${Math.round(Math.min(0.6, Math.max(0.15, saturation * 0.7)) * 100)}% 28%)`;
+  return `hsl(${hue} ${Math.round(clamp(saturation * 0.7, 0.15, 0.6) * 100)}% 28%)`;
 }

@@ -1,5 +1,6 @@
 import { avatarPage } from '../../community/pageLinks.ts';
 import type { Motion } from '../../core/pageStack.ts';
+import { clamp } from '../../core/pixels/geometry.ts';
 import { onDemand } from '../../ui/onDemand.tsx';
 import { route } from '../../ui/route.tsx';
 
@@ -19,7 +20,7 @@ export const profileRoutes = [
   route('/follows', FollowListPage, {
     read: (given) => ({
       userId: given.text('user-id'),
-      initialTab: Math.min(1, Math.max(0, given.integer('initial-tab', 0))),
+      initialTab: clamp(given.integer('initial-tab', 0), 0, 1),
     }),
   }),
   route(avatarPage, AvatarPreviewPage, {

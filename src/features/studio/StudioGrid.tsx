@@ -130,7 +130,7 @@ export function CompositionStudioGrid() {
 
 function columnCount(width: number): number {
   const columns = Math.floor((width - 2 * sideSpace + 8) / 188);
-  return Math.min(width < 600 ? 3 : 10, Math.max(width < 600 ? 2 : 1, columns));
+  return clamp(columns, width < 600 ? 2 : 1, width < 600 ? 3 : 10);
 }
 
 /** Opens a portfolio above the studio. The way back closes it, like every dialog. */

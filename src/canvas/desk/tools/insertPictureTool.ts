@@ -1,4 +1,5 @@
 import { AppLogger } from '../../../core/log.ts';
+import { clamp } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { openAlbum } from '../../../media/pickMedia.ts';
 import { hideLoading, showLoading } from '../../../ui/loading.tsx';
@@ -65,7 +66,7 @@ function placeFor({ document, viewport }: Drawing) {
   ].map(([x, y]) => shown.toDocument({ x: x!, y: y! }));
   const edge = (axis: 'x' | 'y', length: number) =>
     [Math.min, Math.max].map((pick) =>
-      Math.round(Math.min(length, Math.max(0, pick(...corners.map((corner) => corner[axis]))))),
+      Math.round(clamp(pick(...corners.map((corner) => corner[axis])), 0, length)),
     ) as [number, number];
   const [left, right] = edge('x', documentWidth);
   const [top, bottom] = edge('y', documentHeight);

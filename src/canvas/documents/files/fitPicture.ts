@@ -3,7 +3,7 @@ import { joinPath, writeFile } from '../../../core/files.ts';
 import { asJsonMap, toByteList } from '../../../core/json.ts';
 import { logTaggedInfo } from '../../../core/log.ts';
 import { drawScaled } from '../../../core/pixels/drawScaled.ts';
-import type { Rect, Size } from '../../../core/pixels/geometry.ts';
+import { clamp, type Rect, type Size } from '../../../core/pixels/geometry.ts';
 import { EnginePluginChannels } from '../../../engine/plugin.ts';
 import { temporaryFolder } from '../../../media/pickMedia.ts';
 
@@ -16,7 +16,6 @@ export function clampInsertTargetRect(
 ): Rect {
   const whole = { left: 0, top: 0, width, height };
   if (x === undefined || y === undefined || !(visibleWidth! >= 1) || !(visibleHeight! >= 1)) return whole;
-  const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
   const [left, top] = [clamp(x, 0, width - 1), clamp(y, 0, height - 1)];
   return {
     left,

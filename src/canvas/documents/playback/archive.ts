@@ -12,6 +12,7 @@ import {
 } from '../../../core/files.ts';
 import { asJsonMap } from '../../../core/json.ts';
 import { logTaggedError, logTaggedWarning } from '../../../core/log.ts';
+import { clamp } from '../../../core/pixels/geometry.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';
 import { safeSegment } from '../../layers/layerImages.ts';
 
@@ -48,7 +49,7 @@ async function highestNumber(folder: string): Promise<number | undefined> {
 export async function readFrameCount(root: string): Promise<number> {
   try {
     const count = asJsonMap(JSON.parse((await readText(joinPath(root, 'manifest.json'))) ?? 'null'))?.count;
-    if (typeof count === 'number') return Math.min(mostFrames, Math.max(0, Math.trunc(count)));
+    if (typeof count === 'number') return clamp(Math.trunc(count), 0, mostFrames);
   } catch (error) {
     logTaggedError('作品回放归档', 'readFrameCount', `manifest 解析失败，改扫目录 root=${root}`, error);
   }
@@ -98,7 +99,7 @@ function record(
   const root = archiveRootOf(canvasId);
   return navigator.locks.request(`playback ${canvasId}`, async () => {
     const events = await readEvents(root);
-    const anchor = Math.min(mostFrames, Math.max(0, Math.trunc(anchorFrameCount) || 0));
+    const anchor = clamp(Math.trunc(anchorFrameCount) || 0, 0, mostFrames);
     const asset = picture && `${((await highestNumber(assetsOf(root))) ?? -1) + 1}.jpg`;
     if (picture) await writeFile(joinPath(assetsOf(root), asset!), picture);
     await writeFile(timelineOf(root), JSON.stringify({ v: 1, events: [...events, { type, anchor, asset }] }));

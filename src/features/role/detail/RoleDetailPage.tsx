@@ -14,6 +14,7 @@ import { LikeButton } from '../../../community/works/LikeButton.tsx';
 import { TrackingService } from '../../../core/analytics.ts';
 import { formatCount } from '../../../core/format.ts';
 import { popOrGoHome } from '../../../core/navigation.ts';
+import { clamp } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
@@ -144,7 +145,7 @@ function RoleDetailBody({ role }: { readonly role: RoleListItem }) {
           ]}
           selectedIndex={Math.min(1, shown)}
           onSelect={(index) => choose(index === 0 ? 0 : lastWorks, index === 0 ? 'setting' : 'mine')}
-          onSwipe={(direction) => show(Math.min(2, Math.max(0, shown + direction)))}
+          onSwipe={(direction) => show(clamp(shown + direction, 0, 2))}
           onRefresh={refresh}
         />
       </div>

@@ -4,6 +4,7 @@ import { currentUserIdProvider } from '../../../account/session/authController.t
 import headerPicture from '../../../assets/invite-header.svg';
 import { TrackingService } from '../../../core/analytics.ts';
 import { goToLocation, openLocation } from '../../../core/navigation.ts';
+import { clamp } from '../../../core/pixels/geometry.ts';
 import { asyncProvider, container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
@@ -86,7 +87,7 @@ function FadingBar({ bar }: { readonly bar: RefObject<HTMLElement | null> }) {
   useEffect(() => {
     if (!scroller) return undefined;
     const fade = () => {
-      const share = Math.min(1, Math.max(0, scroller.scrollTop / fadeLength));
+      const share = clamp(scroller.scrollTop / fadeLength, 0, 1);
       bar.current?.style.setProperty('--fade', String(share));
     };
     scroller.addEventListener('scroll', fade, { passive: true });
@@ -209,7 +210,7 @@ const tasks = [
 
 function Tasks({ invite }: SectionProps) {
   const { weeklyGranted = 0, weeklyLimit = 0 } = invite ?? {};
-  const share = weeklyLimit > 0 ? Math.min(1, Math.max(0, weeklyGranted / weeklyLimit)) : 0;
+  const share = weeklyLimit > 0 ? clamp(weeklyGranted / weeklyLimit, 0, 1) : 0;
   const start = ({ id, type, open }: (typeof tasks)[number]) => {
     if (!invite) {
       showOverlayToast(stillLoading);

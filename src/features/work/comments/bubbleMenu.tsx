@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react';
 import { pages } from '../../../core/navigation.ts';
-import type { Point } from '../../../core/pixels/geometry.ts';
+import { clamp, type Point } from '../../../core/pixels/geometry.ts';
 import { usePage } from '../../../ui/PageStackView.tsx';
 import { ignoreNextClick } from '../../../ui/taps.ts';
 import styles from './bubbleMenu.module.css';
@@ -38,13 +38,13 @@ function BubbleMenu({
   };
   // Every label has two characters.
   const width = 8 + 53 * actions.length;
-  const left = Math.min(innerWidth - width - edge, Math.max(edge, point.x - width / 2));
+  const left = clamp(point.x - width / 2, edge, innerWidth - width - edge);
   const isAbove = point.y - height - 15 >= edge;
   const look = {
     left,
     top: isAbove ? point.y - height - 15 : point.y + 25,
     transformOrigin: isAbove ? 'bottom' : 'top',
-    '--arrow': `${Math.min(width - 24, Math.max(12, point.x - left - 6))}px`,
+    '--arrow': `${clamp(point.x - left - 6, 12, width - 24)}px`,
   } as CSSProperties;
   return (
     <div
