@@ -35,7 +35,7 @@ export async function repairCanvasList(userId: number): Promise<void> {
 const readableEntries = (list: unknown) => readEntries(list).filter(({ meta }) => meta !== undefined);
 
 /** Finds an account's canvases in the list of an older version or, without one, by the files that they have left. */
-export async function findLostCanvases(userId: number): Promise<readonly unknown[]> {
+async function findLostCanvases(userId: number): Promise<readonly unknown[]> {
   const old = await new StorageBox(`canvas_list_uid_${userId}`).get('canvasList');
   if (Array.isArray(old)) return old;
   const prefix = `u${userId}_`;

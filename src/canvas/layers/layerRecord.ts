@@ -169,7 +169,7 @@ export const layerBlendModes: readonly { readonly code: number; readonly name: s
   '排除',
 ].map((label, code) => ({ code, name: label }));
 
-/** Some hosts turn characters they can't encode into question marks. */
+/** Characters that were lost in transfer come back as question marks. */
 function isGarbledLayerName(layerName: string): boolean {
   return /^[?\d \t]*\?[?\d \t]*$/.test(layerName.trim());
 }

@@ -52,7 +52,7 @@ export class NativeAiBusinessBridge {
     };
   }
 
-  /** From now on, all requests are refused. */
+  /** Ends the session. Later requests from the page are refused. */
   end(): void {
     this.#stopTelling();
     this.#session = undefined;

@@ -288,7 +288,7 @@ export class ChannelEngine implements DrawingEngine {
       },
     },
     playback: {
-      // Not awaited: the engine answers only once the canvas is ready, which is still opening.
+      // Not awaited: the engine answers only when the canvas can be drawn on, which is later.
       setFolder: async (path) => this.#later(this.#canvas.setCompositionPlaybackArchiveDirectory(path)),
       setEnabled: async (isEnabled) => this.#later(this.#canvas.setCompositionPlaybackEnabled(isEnabled)),
     },
