@@ -1,7 +1,8 @@
 import { CanvasView } from './canvasView.ts';
 import { Crew } from './crew.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
-import { AppLink } from './messages/appLink.ts';
+import { answersTo } from './messages/answers.ts';
+import { AppLink, type MessageHandler } from './messages/appLink.ts';
 import type { PictureTools } from './pictures.ts';
 import type { Remote, RemoteTools } from './remote.ts';
 import type { EngineTools } from './worker.ts';
@@ -32,6 +33,7 @@ export class Engine {
     });
     this.tools = this.#crew.tools;
     this.#app = new AppLink(this);
+    this.call = answersTo(this.#app);
   }
 
   /** Reading, scaling and writing pictures, without the engine's help. */
@@ -84,17 +86,13 @@ export class Engine {
   }
 
   /** Answers a message of the app. */
-  call(channel: string, method: string, argument: unknown): Promise<unknown> {
-    return this.#app.answer(channel, method, argument);
-  }
+  readonly call: ReturnType<typeof answersTo>;
 
   /** Hears what the engine has to tell the app on a channel, until the returned function is called. */
   listen(channel: string, handler: MessageHandler): () => void {
     return this.#app.listen(channel, handler);
   }
 }
-
-export type MessageHandler = (method: string, argument: unknown) => void;
 
 export interface AttachedView {
   readonly id: number;

@@ -7,7 +7,7 @@ import { readPicture, writePng } from '../../src/core/pixels/png.ts';
 import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.ts';
 import { offerTools, type Port } from './remote.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
-import { TileFile } from './tileFile.ts';
+import { TileFile, type StoredTile } from './tileFile.ts';
 import type { Piece } from './warp.ts';
 
 /*
@@ -23,13 +23,6 @@ export interface StoredDocument {
   readonly ground: Ground;
   readonly activeId: number;
   readonly layers: readonly StoredLayer[];
-}
-
-/** What a tile of a layer now holds; nothing when it is blank. */
-export interface StoredTile {
-  readonly layerId: number;
-  readonly tile: number;
-  readonly pixels: Uint32Array<ArrayBuffer> | undefined;
 }
 
 /** A picture of the app's files, with its place in the document. */

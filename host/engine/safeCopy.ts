@@ -1,7 +1,8 @@
 import { HostError } from '../../src/core/host/channel.ts';
 import type { Change, Artwork } from './artwork.ts';
-import type { StoredPicture, StoredTile } from './pictures.ts';
-import type { Surroundings } from './easel.ts';
+import type { PictureTools, StoredPicture } from './pictures.ts';
+import type { RemoteTools } from './remote.ts';
+import type { StoredTile } from './tileFile.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Whether the other worker misses a layer's file. */
@@ -12,9 +13,14 @@ export function isPictureLost(error: unknown): boolean {
 /** In tiles: as many as a stroke touches. */
 const mostSpare = 24;
 
+interface Keeper {
+  /** Another one after the worker has been restarted. */
+  readonly pictures: RemoteTools<PictureTools>;
+}
+
 /** Keeps a copy of the document with the other worker, from which a new engine goes on should this one die. */
 export class SafeCopy {
-  readonly #surroundings: Surroundings;
+  readonly #keeper: Keeper;
   /** Layers whose pixels are there already. */
   #copied = new Set<Surface>();
   readonly #pictures = new Map<Surface, StoredPicture>();
@@ -22,8 +28,8 @@ export class SafeCopy {
   /** Memory that came back: most tiles are of one size. */
   #spare: Uint32Array<ArrayBuffer>[] = [];
 
-  constructor(surroundings: Surroundings) {
-    this.#surroundings = surroundings;
+  constructor(keeper: Keeper) {
+    this.#keeper = keeper;
   }
 
   /** A new surface shows just this picture, whose file nobody changes while the document is open: no need to copy. */
@@ -54,7 +60,7 @@ export class SafeCopy {
     this.#copied = new Set(stack.layers.map(({ surface }) => surface));
     const layers = stack.layers.map(({ surface: _surface, ...layer }) => layer);
     const document = { width, height, ground: stack.ground, activeId, layers };
-    this.#surroundings.pictures.tools.copy.keep(document, tiles, pictures).then(
+    this.#keeper.pictures.tools.copy.keep(document, tiles, pictures).then(
       (spare) => {
         this.#spare = [...spare, ...this.#spare].slice(0, mostSpare);
       },
@@ -80,6 +86,6 @@ export class SafeCopy {
   }
 
   #forget(): void {
-    this.#surroundings.pictures.tools.copy.forget().catch(() => undefined);
+    this.#keeper.pictures.tools.copy.forget().catch(() => undefined);
   }
 }

@@ -3,9 +3,15 @@ import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import { PngWriter } from '../../src/core/pixels/png.ts';
 import { paintIn, tileSize, type Surface } from '../../src/core/pixels/surface.ts';
 import { openSyncFile, type SyncFile } from '../../src/core/syncFiles.ts';
-import type { StoredTile } from './pictures.ts';
 
 type Pixels = Uint32Array<ArrayBuffer>;
+
+/** What a tile of a layer now holds; nothing when it is blank. */
+export interface StoredTile {
+  readonly layerId: number;
+  readonly tile: number;
+  readonly pixels: Uint32Array<ArrayBuffer> | undefined;
+}
 
 interface Tile {
   readonly length: number;

@@ -6,7 +6,8 @@ import { createTask, followTask, insist, LostPicture, setRealtimeDrawing, type A
 import { AiFailure } from './failure.ts';
 import { aiHistoryProvider } from './history.ts';
 import { referenceImagesProvider } from './references.ts';
-import { forgetSentCanvas, sendCanvas, sendMask, uploadSizeOf, type InpaintMask } from './sentPictures.ts';
+import type { InpaintMask } from './maskPicture.ts';
+import { forgetSentCanvas, sendCanvas, sendMask, uploadSizeOf } from './sentPictures.ts';
 import { AiGenTiming } from './timing.tsx';
 
 export interface Generation {

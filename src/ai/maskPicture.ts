@@ -1,12 +1,18 @@
 import type { Size } from '../core/pixels/geometry.ts';
 import { writePng } from '../core/pixels/png.ts';
 import { answerTask } from '../core/task.ts';
-import type { InpaintMask } from './sentPictures.ts';
 
 /*
  * A worker that makes the picture of a mask as the service reads it: magenta, as large as the document, and clear where
  * it is to be painted again. Clear pixels keep their colour, which a canvas would forget.
  */
+
+/** The part of a document that is to be painted again: how far each pixel of a rectangle is selected, from 0 to 255. */
+export interface InpaintMask extends Size {
+  readonly left: number;
+  readonly top: number;
+  readonly values: Uint8Array;
+}
 
 export interface MaskTask {
   readonly mask: InpaintMask;

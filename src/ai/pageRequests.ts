@@ -14,7 +14,7 @@ import { generationProvider, isGenerating, type Generation } from './generation.
 import { aiHistoryProvider } from './history.ts';
 import { panelSettingsProvider, selectedWorkflow, strengthOf } from './panelSettings.ts';
 import { mostReferences, referenceImagesProvider } from './references.ts';
-import type { InpaintMask } from './sentPictures.ts';
+import type { InpaintMask } from './maskPicture.ts';
 
 /*
  * What a drawing page of the host asks and hears of the AI. The page keeps no state of its own: all that it shows is

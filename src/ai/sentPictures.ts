@@ -5,7 +5,7 @@ import { fitWithin, type Size } from '../core/pixels/geometry.ts';
 import { runTask } from '../core/task.ts';
 import { aiKeyOf } from './aiState.ts';
 import { uploadComfyImage } from './comfy.ts';
-import type { MaskTask } from './maskPicture.ts';
+import type { InpaintMask, MaskTask } from './maskPicture.ts';
 
 /* Pictures on their way to the service. */
 
@@ -57,13 +57,6 @@ async function compress(png: Uint8Array<ArrayBuffer>, size: Size): Promise<Blob>
   } finally {
     bitmap.close();
   }
-}
-
-/** The part of a document that is to be painted again: how far each pixel of a rectangle is selected, from 0 to 255. */
-export interface InpaintMask extends Size {
-  readonly left: number;
-  readonly top: number;
-  readonly values: Uint8Array;
 }
 
 /** Sends the mask as a picture of the whole document. */

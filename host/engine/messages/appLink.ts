@@ -1,23 +1,30 @@
-import { HostError, missingHandler } from '../../../src/core/host/channel.ts';
 import type { Size } from '../../../src/core/pixels/geometry.ts';
-import type { Hover } from '../canvasView.ts';
+import type { CanvasView, Hover } from '../canvasView.ts';
 import type { EngineEvent, ViewportMatrix } from '../../../src/core/drawing/engine.ts';
-import type { Engine, MessageHandler } from '../index.ts';
-import { canvasAnswers } from './canvasAnswers.ts';
-import { pluginAnswers } from './pluginAnswers.ts';
-import type { Answers } from './reading.ts';
-import { viewAnswers } from './viewAnswers.ts';
+import type { PictureTools } from '../pictures.ts';
+import type { Remote, RemoteTools } from '../remote.ts';
+import type { EngineTools } from '../worker.ts';
 
 const eventChannel = 'new_zenva_plugin/events';
-const canvasChannel = 'art.zenva.canvas/pelnix';
-const viewChannel = 'canvas_transform';
+export const canvasChannel = 'art.zenva.canvas/pelnix';
+export const viewChannel = 'canvas_transform';
+
+export type MessageHandler = (method: string, argument: unknown) => void;
+
+interface LinkedEngine {
+  readonly tools: Remote<EngineTools>;
+  readonly pictures: Remote<PictureTools>;
+  readonly tell: RemoteTools<EngineTools>['tell'];
+  readonly view: CanvasView | undefined;
+  onEvent(listener: (event: EngineEvent) => void): () => void;
+}
 
 /**
  * Speaks with the app in the messages that it has for its own canvas page. It keeps what the diagnostics tell, for
  * they must answer at once, whatever the engine is doing.
  */
 export class AppLink {
-  readonly engine: Engine;
+  readonly engine: LinkedEngine;
   document: Size | undefined;
   /** Stored layers are being put in place. */
   isLoading = false;
@@ -28,23 +35,11 @@ export class AppLink {
   viewId: number | undefined;
   #surface = { width: 0, height: 0 };
   #isDrawing = false;
-  readonly #answers: Readonly<Record<string, Answers>>;
   readonly #handlers = new Map<string, Set<MessageHandler>>();
 
-  constructor(engine: Engine) {
+  constructor(engine: LinkedEngine) {
     this.engine = engine;
-    this.#answers = {
-      new_zenva_plugin: pluginAnswers(this),
-      [canvasChannel]: canvasAnswers(this),
-      [viewChannel]: viewAnswers(this),
-    };
     engine.onEvent((event) => this.#hear(event));
-  }
-
-  async answer(channel: string, method: string, argument: unknown): Promise<unknown> {
-    const answer = this.#answers[channel]?.[method];
-    if (!answer) throw new HostError(missingHandler, `The engine has no ${channel}/${method}`);
-    return answer(argument);
   }
 
   listen(channel: string, handler: MessageHandler): () => void {

@@ -1,5 +1,5 @@
 import type { Subject } from '../../ai/generation.ts';
-import type { InpaintMask } from '../../ai/sentPictures.ts';
+import type { InpaintMask } from '../../ai/maskPicture.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
 import { joinPath, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
 import { HostError } from '../../core/host/channel.ts';

@@ -17,7 +17,8 @@ import { useLayout } from '../../ui/theme.ts';
 import { bannerControllerProvider, HomeBannerSection } from './Banners.tsx';
 import styles from './FeedPage.module.css';
 import { homeFollowAvatarControllerProvider, HomeFollowAvatarRow } from './FollowAvatars.tsx';
-import { homeFeedControllerProvider, type HomeFeedType } from './homeFeeds.ts';
+import type { HomeFeedType } from './feedCache.ts';
+import { homeFeedControllerProvider } from './homeFeeds.ts';
 import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts';
 
 /** The person taps the home tab while it is open: the feed goes to its top, and is loaded anew. */

@@ -20,7 +20,7 @@ import { pageAt, slideTo } from '../../ui/slide.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { FeedPage } from './FeedPage.tsx';
 import styles from './HomePage.module.css';
-import type { HomeFeedType } from './homeFeeds.ts';
+import type { HomeFeedType } from './feedCache.ts';
 
 const tabs: readonly { readonly type: HomeFeedType; readonly label: string }[] = [
   { type: 'latest', label: '最新' },

@@ -2,12 +2,13 @@ import { asJsonMap, type JsonMap } from '../../core/json.ts';
 import { debugPrint } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { apiBaseUrl } from '../../data/server.ts';
-import type { HomeFeedType } from './homeFeeds.ts';
 
 /*
  * The first page of each home feed as it came last, for each account: it stands on the screen until the service
  * answers. Guests have one too, and somebody who has just signed in begins with theirs.
  */
+
+export type HomeFeedType = 'latest' | 'recommend' | 'follow';
 
 const boxOf = (userId: number | undefined) => new StorageBox(`feed_cache_${userId ?? 'guest'}`);
 

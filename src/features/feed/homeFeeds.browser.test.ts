@@ -6,7 +6,8 @@ import { publishTestWork } from '../../community/works/testWork.ts';
 import { apiBaseUrl, storeApiBaseUrl } from '../../data/server.ts';
 import '../../data/testService.ts';
 import { container } from '../../core/state.ts';
-import { homeFeedControllerProvider, type HomeFeedType } from './homeFeeds.ts';
+import type { HomeFeedType } from './feedCache.ts';
+import { homeFeedControllerProvider } from './homeFeeds.ts';
 
 const feed = (type: HomeFeedType) => container.read(homeFeedControllerProvider(type));
 const card = (type: HomeFeedType, id: number) => feed(type).items.find((work) => work.id === String(id));

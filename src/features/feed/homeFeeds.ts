@@ -13,9 +13,7 @@ import { AppLogger } from '../../core/log.ts';
 import { controllerProvider, family } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';
 import { parsePage, type Cursor, type CursorPage } from '../../data/repository.ts';
-import { readFeed, saveFeed } from './feedCache.ts';
-
-export type HomeFeedType = 'latest' | 'recommend' | 'follow';
+import { readFeed, saveFeed, type HomeFeedType } from './feedCache.ts';
 
 const limit = 20;
 
