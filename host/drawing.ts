@@ -1,14 +1,18 @@
 import { HostError, type ChannelEnd } from '../src/core/host/channel.ts';
 import type { DeskTool } from '../src/canvas/desk/tool.ts';
 import { drawingPageChannel, type DrawingPageMethods } from '../src/core/host/drawingPage.ts';
-import type { PlatformViewMethods } from '../src/core/host/platformViews.ts';
+import { legacyEngine } from '../src/core/host/engine/legacy.ts';
+import { engineNotices } from '../src/core/host/engine/notices.ts';
+import { enginePlugin } from '../src/core/host/engine/plugin.ts';
+import { engineViewport } from '../src/core/host/engine/viewport.ts';
+import { platformViews, type PlatformViewMethods } from '../src/core/host/platformViews.ts';
 import { wait } from '../src/core/wait.ts';
 import type { AttachedView, Engine } from './engine/index.ts';
 import { loadFilmEncoder } from './timelapse.ts';
 
-const answered = ['new_zenva_plugin', 'art.zenva.canvas/pelnix', 'canvas_transform'];
-/** Where the engine speaks first. Its events all come as the one method `event`. */
-const told = ['new_zenva_plugin/events', 'art.zenva.canvas/pelnix', 'canvas_transform'];
+const answered = [enginePlugin, legacyEngine, engineViewport];
+/** Where the engine speaks first. */
+const told = [engineNotices, legacyEngine, engineViewport];
 
 /** Until what people draw with is there, in milliseconds. */
 const calm = 3000;
@@ -42,7 +46,7 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
   const connect = async () => {
     const opened = await drawingEngine();
     loadAhead().catch(() => undefined);
-    for (const name of told) {
+    for (const { name } of told) {
       const channel = host.channel<Record<string, (argument: unknown) => unknown>>(name);
       opened.listen(name, (method, argument) => {
         // Nobody need listen.
@@ -58,7 +62,7 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
     });
     return open;
   };
-  for (const name of answered) {
+  for (const { name } of answered) {
     host.answerAll(name, async (method, argument) => (await connected()).call(name, method, argument));
   }
 
@@ -77,9 +81,9 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
   });
 
   const views = new Map<number, AttachedView>();
-  host.channel<object, PlatformViewMethods>('platform_views').answer({
+  host.channel<object, PlatformViewMethods>(platformViews.name).answer({
     create: async ({ type, element, creationParams }) => {
-      if (type !== 'CanvasView') throw new HostError('UNKNOWN_VIEW', `There is no view ${type}`);
+      if (type !== 'CanvasView') throw new HostError('UNKNOWN_VIEW', `There is no view ${String(type)}`);
       const view = (await connected()).attach(element, creationParams);
       views.set(view.id, view);
       return view.id;

@@ -1,5 +1,5 @@
 import type { Recording } from '../../src/core/drawing/engine.ts';
-import { HostError } from '../../src/core/host/channel.ts';
+import { engineError } from '../../src/core/host/engine/errors.ts';
 import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
@@ -67,7 +67,7 @@ export class Artwork {
 
   layer(id: number): Layer {
     const found = this.#stack.layers.find((layer) => layer.id === id);
-    if (!found) throw new HostError('UNKNOWN_LAYER', `There is no layer ${id}`);
+    if (!found) throw engineError('UNKNOWN_LAYER', `There is no layer ${id}`);
     return found;
   }
 

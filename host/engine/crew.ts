@@ -1,4 +1,4 @@
-import { HostError } from '../../src/core/host/channel.ts';
+import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import type { PictureTools } from './pictures.ts';
 import { RemoteTools, toolsThrough, type Port, type Remote } from './remote.ts';
@@ -77,7 +77,7 @@ export class Crew {
     whenDead(worker, () => {
       [this.#pictures, this.#pictureRemote] = this.#startPictures();
       this.#connect();
-      remote.lose(new HostError('ENGINE_LOST', 'Pictures can not be read or written for a moment'));
+      remote.lose(engineError('ENGINE_LOST', 'Pictures can not be read or written for a moment'));
     });
     return [worker, remote];
   }
@@ -95,7 +95,7 @@ export class Crew {
       [this.#engine, this.#remote] = this.#startEngine();
       // What has brought it down once, while it was put in place, would do so again and again.
       this.#restored = this.#restore(this.#remote, !this.#isRestoring);
-      remote.lose(new HostError('ENGINE_LOST', 'The engine has stopped and is started again'));
+      remote.lose(engineError('ENGINE_LOST', 'The engine has stopped and is started again'));
     });
     return [worker, remote];
   }

@@ -1,3 +1,4 @@
+import type { LayerImage } from '../../src/core/host/engine/plugin.ts';
 import { plainLook } from './events.ts';
 import { fitWithin, type Pixels, type Size } from '../../src/core/pixels/geometry.ts';
 import { Later } from './remote.ts';
@@ -13,17 +14,6 @@ import type { Easel } from './easel.ts';
 import type { Workshop } from './workshop.ts';
 import { shrinkPart } from './warp.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-
-export interface LayerImage {
-  readonly layerId: number;
-  readonly image: Uint8Array<ArrayBuffer>;
-  readonly offsetX: number;
-  readonly offsetY: number;
-  readonly width: number;
-  readonly height: number;
-  readonly documentWidth: number;
-  readonly documentHeight: number;
-}
 
 /** Opens and closes documents, reads them, and goes back and forth through their changes. */
 export class DocumentTool {

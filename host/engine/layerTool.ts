@@ -1,5 +1,5 @@
 import { copyLayerName, nextDefaultLayerName } from '../../src/core/drawing/layerNames.ts';
-import { HostError } from '../../src/core/host/channel.ts';
+import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { Easel } from './easel.ts';
 import { takePatches, type Patch } from './artwork.ts';
 import type { LayerLook, Recording } from '../../src/core/drawing/engine.ts';
@@ -188,7 +188,7 @@ export function insertLayer(easel: Easel, layer: Layer, above?: number, patches?
 
 export function editableLayer(easel: Easel, layerId: number): Layer {
   const layer = easel.artwork.layer(layerId);
-  if (layer.isLocked) throw new HostError('LAYER_LOCKED', `Layer ${layerId} is locked`);
+  if (layer.isLocked) throw engineError('LAYER_LOCKED', `Layer ${layerId} is locked`);
   return layer;
 }
 

@@ -1,4 +1,4 @@
-import { HostError } from '../../src/core/host/channel.ts';
+import { engineError } from '../../src/core/host/engine/errors.ts';
 import { blendPixels, layerBlends } from '../../src/core/pixels/blend.ts';
 import { Compositor } from '../../src/core/pixels/compositor.ts';
 import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
@@ -29,11 +29,11 @@ export function mergeLayers(stack: Stack, source: Layer, target: Layer): Merged 
   const { layers } = stack;
   const index = layers.indexOf(target);
   if (layers[index + 1] !== source)
-    throw new HostError('INVALID_ARGUMENT', 'Only a layer right above another can be merged into it');
+    throw engineError('INVALID_ARGUMENT', 'Only a layer right above another can be merged into it');
   if (source.isHidden || target.isHidden)
-    throw new HostError('LAYER_HIDDEN', 'A hidden layer can not be merged');
+    throw engineError('LAYER_HIDDEN', 'A hidden layer can not be merged');
   if (!source.isClipped && (target.isClipped || layers[index + 2]?.isClipped))
-    throw new HostError('LAYER_CLIPPED', 'Clipped layers would show more or less than before');
+    throw engineError('LAYER_CLIPPED', 'Clipped layers would show more or less than before');
 
   const { surface, opacity, blend } = target;
   // The lowest layer has nothing to be clipped to.

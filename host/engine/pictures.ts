@@ -1,4 +1,4 @@
-import { HostError } from '../../src/core/host/channel.ts';
+import { engineError } from '../../src/core/host/engine/errors.ts';
 import { readBytes, writeFile } from '../../src/core/files.ts';
 import type { Pixels, Rect, Size } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
@@ -45,14 +45,14 @@ const png = {
     try {
       pixels = await readPicture(bytes);
     } catch {
-      throw new HostError('INVALID_IMAGE', 'The picture can not be read');
+      throw engineError('INVALID_IMAGE', 'The picture can not be read');
     }
     return size ? resizePixels(pixels, size.width, size.height, 'lanczos') : pixels;
   },
 
   async readFile(path: string, size?: Size): Promise<Pixels> {
     const bytes = await readBytes(path);
-    if (!bytes) throw new HostError('MISSING_FILE', `${path} is not there`);
+    if (!bytes) throw engineError('MISSING_FILE', `${path} is not there`);
     return png.read(bytes, size);
   },
 

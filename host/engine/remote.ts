@@ -1,4 +1,5 @@
 import { HostError } from '../../src/core/host/channel.ts';
+import type { EngineErrorCode } from '../../src/core/host/engine/errors.ts';
 
 /*
  * Calls between the page and its workers. One side offers tools, objects with methods; the other calls them as if
@@ -149,7 +150,7 @@ function describe(error: unknown): NonNullable<Answer['error']> {
   return { code: codeOf(error, message), message, details: undefined };
 }
 
-function codeOf(error: unknown, message: string): string {
+function codeOf(error: unknown, message: string): EngineErrorCode {
   if (error instanceof RangeError && /alloc|array length/i.test(message)) return 'OUT_OF_MEMORY';
   return error instanceof DOMException && error.name === 'QuotaExceededError'
     ? 'STORAGE_FULL'

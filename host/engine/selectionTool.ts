@@ -1,5 +1,5 @@
 import type { Combination, SelectedPart, SimilarOptions } from '../../src/core/drawing/engine.ts';
-import { HostError } from '../../src/core/host/channel.ts';
+import { engineError } from '../../src/core/host/engine/errors.ts';
 import { intersect, type Pixels, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import type { Easel } from './easel.ts';
@@ -151,7 +151,7 @@ export class SelectionTool {
     const easel = await this.#workshop.ready();
     const source = cuts ? editableLayer(easel, layerId) : easel.artwork.layer(layerId);
     const area = easel.selection && selectionBounds(easel.selection);
-    if (!easel.selection || !area) throw new HostError('NO_SELECTION', 'Nothing is selected');
+    if (!easel.selection || !area) throw engineError('NO_SELECTION', 'Nothing is selected');
     const patches = cuts ? takePatches(source.surface, area) : [];
     const surface = takeSelected(source.surface, easel.selection, area, cuts);
     const { opacity, blend, isClipped } = source;

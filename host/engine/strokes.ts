@@ -1,4 +1,4 @@
-import { HostError } from '../../src/core/host/channel.ts';
+import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { Brush } from './brush/brush.ts';
 import type { BrushImages } from './brush/images.ts';
 import { Stroke, type PenPoint } from './brush/stroke.ts';
@@ -161,7 +161,7 @@ export class Strokes {
       };
       const timer = setTimeout(() => {
         this.#waiting.delete(goOn);
-        reject(new HostError('STROKE_IN_PROGRESS', 'A stroke is being drawn'));
+        reject(engineError('STROKE_IN_PROGRESS', 'A stroke is being drawn'));
       }, longestWait);
       this.#waiting.add(goOn);
     });

@@ -1,4 +1,4 @@
-import { HostError } from '../../src/core/host/channel.ts';
+import { engineError } from '../../src/core/host/engine/errors.ts';
 import { blendPixels, layerBlends } from '../../src/core/pixels/blend.ts';
 import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
@@ -45,7 +45,7 @@ export class WarpTool {
     const easel = await this.#workshop.ready();
     const layers = layerIds.map((id) => editableLayer(easel, id));
     if (layers.some(({ isHidden }) => isHidden))
-      throw new HostError('LAYER_HIDDEN', 'Nobody would see how a hidden layer moves');
+      throw engineError('LAYER_HIDDEN', 'Nobody would see how a hidden layer moves');
     const cuts = layers.flatMap((layer) => cutOut(easel, layer) ?? []);
     let bounds: Rect | undefined;
     for (const { piece } of cuts) bounds = unite(bounds, piece.rect);

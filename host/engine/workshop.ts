@@ -1,5 +1,5 @@
 import { readBytes } from '../../src/core/files.ts';
-import { HostError } from '../../src/core/host/channel.ts';
+import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import { readPng } from '../../src/core/pixels/png.ts';
 import { Easel } from './easel.ts';
@@ -42,7 +42,7 @@ export class Workshop {
   set pictures(pictures: RemoteTools<PictureTools>) {
     const old = this.#pictures;
     this.#pictures = pictures;
-    old.lose(new HostError('ENGINE_LOST', 'Pictures can not be read or written for a moment'));
+    old.lose(engineError('ENGINE_LOST', 'Pictures can not be read or written for a moment'));
     this.#easel?.copyAll();
     this.#easel?.display.filmAll();
   }
@@ -52,7 +52,7 @@ export class Workshop {
   }
 
   get easel(): Easel {
-    if (!this.#easel) throw new HostError('SDK_NOT_READY', 'No document is open');
+    if (!this.#easel) throw engineError('SDK_NOT_READY', 'No document is open');
     return this.#easel;
   }
 
@@ -110,7 +110,7 @@ export class Workshop {
   /** By this worker itself: a brush mustn't wait until the other one has written its files. */
   readonly readPicture = async (source: Uint8Array<ArrayBuffer> | string): Promise<Pixels> => {
     const bytes = typeof source === 'string' ? await readBytes(source) : source;
-    if (!bytes) throw new HostError('MISSING_FILE', `${String(source)} is not there`);
+    if (!bytes) throw engineError('MISSING_FILE', `${String(source)} is not there`);
     return readPng(bytes) ?? this.#pictures.tools.png.read(bytes);
   };
 }

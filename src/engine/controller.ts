@@ -1,48 +1,52 @@
 import { AppEvent, AppEventBus } from '../core/events.ts';
 import { asJsonMap, parseIntLenient, toByteList, type JsonMap } from '../core/json.ts';
-import { HostError } from '../core/host/channel.ts';
+import { HostError, type CallOptions } from '../core/host/channel.ts';
+import type { EngineErrorCode } from '../core/host/engine/errors.ts';
+import type { EngineNotice } from '../core/host/engine/notices.ts';
+import type { BrushSettings, PluginCalls, Rgb } from '../core/host/engine/plugin.ts';
 import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../core/log.ts';
-import type { EngineEvent } from './events.ts';
 import {
   parseLayerPixelReadout,
   parseLayerStackSnapshot,
   type LayerPixelReadout,
   type LayerStackSnapshot,
 } from './layerReplies.ts';
-import type { Rgb } from './legacy.ts';
-import { EnginePluginChannels, type BrushSettings } from './plugin.ts';
+import { EnginePluginChannels } from './plugin.ts';
 
 const tag = '画布控制器';
 
-/** Pictures of many large layers take their time on a slow phone; in milliseconds. */
-const patience = 120_000;
+/** Pictures of many large layers take a while on a slow phone. */
+const timeoutMs = 120_000;
 
-/** Codes of an engine that is still being set up. */
-const warmupCodes = ['SDK_NOT_READY', 'LAYER_BOOTSTRAP_IN_PROGRESS'];
+const warmupCodes: readonly EngineErrorCode[] = ['SDK_NOT_READY', 'LAYER_BOOTSTRAP_IN_PROGRESS'];
+
+type Method = keyof PluginCalls;
+type Argument<M extends Method> = Parameters<PluginCalls[M]>[0];
+type Invoke<M extends Method> = (
+  method: M,
+  argument: Argument<M> | undefined,
+  options: CallOptions,
+) => Promise<unknown>;
 
 function isEngineWarmupError(error: unknown): error is HostError {
-  return error instanceof HostError && warmupCodes.includes(error.code);
+  return error instanceof HostError && (warmupCodes as readonly string[]).includes(error.code);
 }
 
 /**
- * Speaks for one view of the engine. Who shows the view calls `attach` with its id; until then, and whenever the
- * view can't draw, commands wait. They are made one after the other; reading waits for those before it, but holds
- * nothing up.
+ * Commands and notices of one view of the engine. Whoever shows the view calls `attach` with its id. Commands wait until
+ * the view can draw, and run one after the other. Reads wait for earlier commands, but block nothing.
  */
 export class NativeCanvasController {
-  /** What the engine tells of this view. */
-  readonly events = new AppEvent<EngineEvent>('NativeCanvasController');
+  readonly notices = new AppEvent<EngineNotice>('NativeCanvasController');
   #viewId: number | undefined;
   #isRenderReady = false;
   #isDisposed = false;
   #readyWait: Promise<void> | undefined;
   readonly #pauses = new Set<() => void>();
   #lastCommand: Promise<unknown> = Promise.resolve();
-  /** Whether taps on the canvas shall close panels, and whether the view has been told so. */
+  /** Whether taps close panels, and whether the view knows it. */
   #catchesTaps = { isWanted: false, isSet: false };
-  readonly #stopListening = AppEventBus.listen(EnginePluginChannels.events, (event) =>
-    this.#handleEvent(event),
-  );
+  readonly #stopListening = AppEventBus.listen(EnginePluginChannels.notices, (notice) => this.#hear(notice));
 
   attach(viewId: number): void {
     if (viewId === this.#viewId) return;
@@ -53,7 +57,7 @@ export class NativeCanvasController {
     this.#syncTapCatching().catch(() => undefined);
   }
 
-  /** All who wait at the same time share one wait, with the time-out of the first. */
+  /** Callers that wait at the same time share the time-out of the first. */
   waitUntilReady(timeout = 30_000): Promise<void> {
     if (this.#readyWait) return this.#readyWait;
     const wait = this.#becomeReady(timeout).finally(() => {
@@ -67,11 +71,11 @@ export class NativeCanvasController {
     logTaggedInfo(tag, 'dispose', `释放控制器 viewId=${this.#viewId}`);
     this.#isDisposed = true;
     this.#stopListening();
-    this.events.listeners.clear();
+    this.notices.listeners.clear();
     this.#endPauses();
   }
 
-  /** The whole picture as PNG. */
+  /** PNG. */
   async getWorkImage(width: number, height: number): Promise<Uint8Array | undefined> {
     return toByteList(await this.#read('getWorkImage', { width, height }));
   }
@@ -105,14 +109,14 @@ export class NativeCanvasController {
     return this.#change('setLayerName', { layerId, name, addHistory });
   }
 
-  /** Answers the id of the layer that is left. */
+  /** Resolves to the id of the merged layer. */
   mergeLayerDown(srcLayerId: number, targetLayerId: number): Promise<number> {
     return this.#changeForLayer('mergeLayerDown', { srcLayerId, targetLayerId });
   }
 
-  /** Makes a layer of a PNG of the document's size, above another one or on top, and answers its id. */
+  /** Makes a layer from a PNG of the document's size, above another one or on top. Resolves to its id. */
   createLayerWithImage(image: Uint8Array, width: number, height: number, uponLayerId = -1): Promise<number> {
-    const layer = { image, width, height, uponLayerId, openTransform: false };
+    const layer = { image, width, height, uponLayerId, openTransform: false } as const;
     return this.#changeForLayer('createLayerWithImage', layer);
   }
 
@@ -127,12 +131,12 @@ export class NativeCanvasController {
     await EnginePluginChannels.invoke('applyBrush', brush);
   }
 
-  /** Has the view shown again; nothing is built anew. */
+  /** Paints the view again. */
   async requestDisplayRefresh(): Promise<void> {
     await EnginePluginChannels.invoke('requestDisplayRefresh');
   }
 
-  /** While enabled, a tap on the canvas comes as the event `canvasTapped` and draws nothing. */
+  /** While enabled, a tap on the canvas sends the notice `canvasTapped` and draws nothing. */
   async setPanelDismissGestureEnabled(enabled: boolean): Promise<void> {
     this.#catchesTaps.isWanted = enabled;
     await this.#syncTapCatching();
@@ -150,9 +154,9 @@ export class NativeCanvasController {
     }
   }
 
-  #handleEvent(event: EngineEvent): void {
-    if (this.#viewId === undefined || (event.viewId ?? this.#viewId) !== this.#viewId) return;
-    switch (event.type) {
+  #hear(notice: EngineNotice): void {
+    if (this.#viewId === undefined || (notice.viewId ?? this.#viewId) !== this.#viewId) return;
+    switch (notice.type) {
       case 'drawReady':
         this.#markRenderReady();
         this.#endPauses();
@@ -161,7 +165,7 @@ export class NativeCanvasController {
       case 'destroyed':
         this.#loseView();
     }
-    AppEventBus.fire(this.events, event);
+    AppEventBus.fire(this.notices, notice);
   }
 
   #markRenderReady(): void {
@@ -171,7 +175,7 @@ export class NativeCanvasController {
 
   #loseView(): void {
     this.#isRenderReady = false;
-    // Who asks from now on has the whole time again.
+    // Later callers get the full time-out again.
     this.#readyWait = undefined;
   }
 
@@ -190,7 +194,7 @@ export class NativeCanvasController {
       if (left <= 0 || (state === 'failed' && this.#isRenderReady)) {
         throw new DOMException(this.#lateMessage(diagnostics), 'TimeoutError');
       }
-      // The end of the set-up comes without an event.
+      // No notice tells that the layers have loaded.
       await this.#pause(Math.min(left, this.#isRenderReady ? 50 : 250));
     }
   }
@@ -209,7 +213,7 @@ export class NativeCanvasController {
     return `画布 waitUntilReady 超时${reason} viewId=${this.#viewId} diagnostics=${JSON.stringify(diagnostics ?? null)}`;
   }
 
-  /** Ends early when the view is attached, gets ready or is given up. */
+  /** Ends early when the view is attached, gets ready or is disposed of. */
   #pause(limit: number): Promise<void> {
     return new Promise((resolve) => {
       const end = () => {
@@ -226,29 +230,30 @@ export class NativeCanvasController {
     for (const end of this.#pauses) end();
   }
 
-  async #change(method: string, argument: unknown): Promise<void> {
-    await this.#enqueueEngineCall(method, argument);
+  async #change<M extends Method>(method: M, argument: Argument<M>): Promise<void> {
+    await this.#enqueue(method, argument);
   }
 
-  async #changeForLayer(method: string, argument: unknown): Promise<number> {
-    const id = await this.#enqueueEngineCall(method, argument);
+  async #changeForLayer<M extends Method>(method: M, argument: Argument<M>): Promise<number> {
+    const id = await this.#enqueue(method, argument);
     if (typeof id === 'number' && id > 0) return id;
     throw new HostError('INVALID_LAYER_ID', `${method} 未返回有效图层 id`);
   }
 
-  #enqueueEngineCall(method: string, argument: unknown): Promise<unknown> {
+  #enqueue<M extends Method>(method: M, argument: Argument<M>): Promise<unknown> {
     const command = this.#read(method, argument);
     this.#lastCommand = command.catch(() => undefined);
     return command;
   }
 
-  async #read(method: string, argument?: unknown): Promise<unknown> {
+  async #read<M extends Method>(method: M, argument?: Argument<M>): Promise<unknown> {
+    const invoke = () => (EnginePluginChannels.invoke as Invoke<M>)(method, argument, { timeout: timeoutMs });
     this.#ensureAttached();
     const [ready] = await Promise.allSettled([this.waitUntilReady(), this.#lastCommand]);
     if (ready.status === 'rejected') throw ready.reason;
     this.#ensureAttached();
     try {
-      return await EnginePluginChannels.invoke(method, argument, { timeout: patience });
+      return await invoke();
     } catch (error) {
       if (!(error instanceof HostError)) logTaggedError(tag, method, `图层命令失败 error=${String(error)}`);
       if (!isEngineWarmupError(error)) throw error;
@@ -260,7 +265,7 @@ export class NativeCanvasController {
     });
     this.#ensureAttached();
     try {
-      return await EnginePluginChannels.invoke(method, argument, { timeout: patience });
+      return await invoke();
     } catch (error) {
       logTaggedError(
         tag,

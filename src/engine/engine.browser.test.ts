@@ -6,8 +6,9 @@ import { AppEventBus } from '../core/events.ts';
 import { writeFile } from '../core/files.ts';
 import { platformViews } from '../core/host/platformViews.ts';
 import { NativeCanvasController } from './controller.ts';
-import type { EngineEvent } from './events.ts';
-import { LegacySdkChannel as sdk, type CachedLayer } from './legacy.ts';
+import type { CachedLayer } from '../core/host/engine/legacy.ts';
+import type { EngineNotice } from '../core/host/engine/notices.ts';
+import { LegacySdkChannel as sdk } from './legacy.ts';
 import { ZenvaBrushDrawMode } from './plugin.ts';
 import { CanvasTransformChannel as view } from './viewport.ts';
 
@@ -24,7 +25,7 @@ const brush = {
 let element: HTMLElement;
 let viewId = 0;
 let canvas: NativeCanvasController;
-const events: EngineEvent[] = [];
+const notices: EngineNotice[] = [];
 
 const layer = (name: string, more: Partial<CachedLayer> = {}): CachedLayer => ({
   name,
@@ -60,12 +61,12 @@ async function draw(from: Place, to: Place): Promise<void> {
   await userEvent.dragAndDrop(target, target, { sourcePosition: place(from), targetPosition: place(to) });
 }
 
-async function heard(type: EngineEvent['type']): Promise<void> {
-  await expect.poll(() => events.map((event) => event.type)).toContain(type);
+async function heard(type: EngineNotice['type']): Promise<void> {
+  await expect.poll(() => notices.map((notice) => notice.type)).toContain(type);
 }
 
 function stepsToUndo(): number | undefined {
-  const last = events.findLast((event) => event.type === 'undoRedoChanged');
+  const last = notices.findLast((notice) => notice.type === 'undoRedoChanged');
   return last?.data.undoSize;
 }
 
@@ -82,9 +83,9 @@ beforeAll(() => {
 });
 
 beforeEach(() => {
-  events.length = 0;
+  notices.length = 0;
   canvas = new NativeCanvasController();
-  AppEventBus.listen(canvas.events, (event) => events.push(event));
+  AppEventBus.listen(canvas.notices, (notice) => notices.push(notice));
   return async () => {
     canvas.dispose();
     await platformViews.call('dispose', viewId);

@@ -1,23 +1,24 @@
 import * as v from 'valibot';
 import { asJsonMap, parseIntLenient } from '../core/json.ts';
-import { app, HostError, inTime } from '../core/host/channel.ts';
+import { HostError, inTime } from '../core/host/channel.ts';
+import {
+  layerProperties,
+  legacyEngine,
+  selectionActions,
+  type CachedLayer,
+  type FloodFill,
+  type LegacyCalls,
+  type LegacyNotice,
+  type MagicWand,
+  type SelectionAction,
+  type SelectionMask,
+  type SurfaceDiagnostics,
+  type TwoPoints,
+} from '../core/host/engine/legacy.ts';
+import type { Rgb } from '../core/host/engine/plugin.ts';
 
-/** A stored layer, as the engine puts it in place. */
-export interface CachedLayer {
-  readonly name: string;
-  /** Opacity from 0 to 1. */
-  readonly alpha: number;
-  readonly blendMode: number;
-  /** From the left, and from the lower edge of the document. */
-  readonly offsetX: number;
-  readonly offsetY: number;
-  /** Absolute; without one the layer is empty. */
-  readonly imgPath?: string;
-  readonly isHidden: boolean;
-  readonly isLocked: boolean;
-  readonly isAlphaLocked: boolean;
-  readonly isClipmask: boolean;
-}
+const featherStages = { start: 1, adjust: 2, finish: 3 } as const;
+const warpStages = { begin: 1, move: 2, end: 3, cancel: -1 } as const;
 
 interface LayerProperties {
   readonly isHidden: boolean;
@@ -25,50 +26,6 @@ interface LayerProperties {
   readonly opacity: number;
   readonly name: string;
 }
-const propertyCodes = { isHidden: 1, isLocked: 2, opacity: 4, name: 11 } as const;
-
-interface TwoPoints {
-  readonly x1: number;
-  readonly y1: number;
-  readonly x2: number;
-  readonly y2: number;
-}
-
-interface SelectionShape {
-  /** PNG. */
-  readonly image: Uint8Array<ArrayBuffer>;
-  readonly x: number;
-  readonly y: number;
-  readonly width: number;
-  readonly height: number;
-}
-
-interface MagicWand {
-  readonly tolerance: number;
-  readonly edge: number;
-  /** -1 for the one that is drawn on. */
-  readonly layerId: number;
-  /** Looks at all layers together. */
-  readonly cross: boolean;
-}
-
-interface FloodFill {
-  readonly tolerance: number;
-  /** Pixels by which the filled area grows. */
-  readonly extension: number;
-  /** The layer; -1 for the one that is drawn on. */
-  readonly lid: number;
-  /** Looks at all layers together. */
-  readonly cross: boolean;
-}
-
-/** How a shape changes the selection. */
-export type SelectionAction = keyof typeof selectionActions;
-const selectionActions = { replace: 0, add: 1, subtract: 2, invert: 3 } as const;
-const featherStages = { start: 1, adjust: 2, finish: 3 } as const;
-const warpStages = { begin: 1, move: 2, end: 3, cancel: -1 } as const;
-
-export type Rgb = readonly [red: number, green: number, blue: number];
 
 const selectedPart = v.object({
   left: v.number(),
@@ -95,14 +52,6 @@ const flags = [
   'renderBindingTerminalFailure',
 ] as const;
 
-/** How far the engine has come in making a canvas ready to draw on. */
-export type SurfaceDiagnostics = Readonly<Record<(typeof flags)[number], boolean>> & {
-  readonly pipelineStage: string;
-  readonly activeDrawableLayerId: number;
-  readonly width: number;
-  readonly height: number;
-};
-
 function readSurfaceDiagnostics(answer: unknown): SurfaceDiagnostics {
   const map = asJsonMap(answer) ?? {};
   const isSet = Object.fromEntries(flags.map((flag) => [flag, map[flag] === true]));
@@ -119,20 +68,15 @@ const callbackMethod = 'onZenvaEvent';
 const layerCreated = 1;
 const warpStarted = 2;
 
-const channel = app.channel<
-  Record<string, (argument: unknown) => unknown>,
-  { [callbackMethod]: (notice: unknown) => void }
->('art.zenva.canvas/pelnix');
-
 interface Waiter {
-  readonly action: number;
+  readonly action: LegacyNotice['action'];
   accept(result: readonly unknown[]): void;
 }
 
-/** In the order of the commands, which is also that of the notices: these don't say what they answer. */
+/** In the order of the commands: notices come in the same order, but don't say which command they belong to. */
 const waiters = new Set<Waiter>();
 
-channel.answer({
+legacyEngine.answer({
   [callbackMethod]: (notice) => {
     const { action, result } = asJsonMap(notice) ?? {};
     if (!Array.isArray(result)) return;
@@ -145,19 +89,17 @@ channel.answer({
   },
 });
 
-const ask = (method: string, argument?: unknown) => channel.call(method, argument);
+const { call } = legacyEngine;
 
-/** For commands that answer nothing. */
-async function send(method: string, argument?: unknown): Promise<void> {
-  await ask(method, argument);
-}
+type CommandWithNotice = 'createLayer' | 'copyLayer' | 'copySelectionRegion' | 'startWarpOnLayers';
+type Argument<M extends CommandWithNotice> = Parameters<LegacyCalls[M]>[0];
 
-/** For commands whose result comes as a notice, before the engine's answer or some time after it. */
-async function sendForNotice(
-  action: number,
+/** For commands whose result comes as a notice, before or after the engine's answer. */
+async function callForNotice<M extends CommandWithNotice>(
+  action: LegacyNotice['action'],
   limit: number,
-  method: string,
-  argument: unknown,
+  method: M,
+  argument: Argument<M>,
 ): Promise<readonly unknown[]> {
   let waiter: Waiter | undefined;
   const notice = new Promise<readonly unknown[]>((accept) => {
@@ -165,127 +107,104 @@ async function sendForNotice(
     waiters.add(waiter);
   });
   try {
-    await send(method, argument);
+    await (call as (method: M, argument: Argument<M>) => Promise<unknown>)(method, argument);
     return await inTime(notice, limit, () => new DOMException(`${method} 等待引擎通知超时`, 'TimeoutError'));
   } finally {
     waiters.delete(waiter!);
   }
 }
 
-async function sendForLayer(method: string, argument: unknown): Promise<number> {
-  const [layerId] = await sendForNotice(layerCreated, 5000, method, argument);
+async function callForLayer<M extends CommandWithNotice>(method: M, argument: Argument<M>): Promise<number> {
+  const [layerId] = await callForNotice(layerCreated, 5000, method, argument);
   if (typeof layerId === 'number' && layerId > 0) return layerId;
   throw new HostError('INVALID_LAYER_ID', `${method} 未返回有效图层 id`);
 }
 
-/**
- * The engine's commands that need no view. Failures reach the caller as they are. Layers have the same ids as
- * elsewhere, and places are in document pixels unless it says otherwise.
- */
+/** The commands of `LegacyCalls`, where their meaning is explained. Failures reach the caller as they are. */
 export const LegacySdkChannel = {
-  /** Opens a document of this size. */
   bootstrapAndroidCanvasEnvironment: (width: number, height: number) =>
-    send('bootstrapAndroidCanvasEnvironment', { width, height, callbackMethod }),
-  getCanvasSurfaceDiagnostics: async () => readSurfaceDiagnostics(await ask('getCanvasSurfaceDiagnostics')),
+    call('bootstrapAndroidCanvasEnvironment', { width, height, callbackMethod }),
+  getCanvasSurfaceDiagnostics: async () => readSurfaceDiagnostics(await call('getCanvasSurfaceDiagnostics')),
   prepareForDrawing: () => {
     const message = 'prepareForDrawing 超过 3s 未返回，疑似原生主线程阻塞或未调用 Result';
-    return inTime(send('prepareForDrawing'), 3000, () => new DOMException(message, 'TimeoutError'));
+    return inTime(call('prepareForDrawing'), 3000, () => new DOMException(message, 'TimeoutError'));
   },
-  /** All layers are in place: people may draw. */
-  notifyPrepareDone: () => send('notifyPrepareDone', { restartSurface: false }),
-  /** Adds layers on top, the bottom one first, and answers their ids in the same order. */
+  notifyPrepareDone: () => call('notifyPrepareDone', { restartSurface: false }),
   createCachedLayers: async (layers: readonly CachedLayer[]): Promise<readonly number[] | undefined> => {
-    const stored = layers.map((layer) => ({ type: 0, ...layer }));
-    // Many large pictures take their time on a slow phone.
-    const ids = await channel.call('createCachedLayers', stored, { timeout: 120_000 });
+    const stored = layers.map((layer) => ({ type: 0, ...layer }) as const);
+    // Many large pictures take a while on a slow phone.
+    const ids: unknown = await call('createCachedLayers', stored, { timeout: 120_000 });
     return Array.isArray(ids) ? ids.map((id) => Math.trunc(id as number)) : undefined;
   },
-  forceRebindRenderTargetIfNeeded: () => send('forceRebindRenderTargetIfNeeded'),
-  /** Closes the document. */
-  destroySDKContext: () => send('destroySDKContext'),
-  undo: () => send('undo'),
-  redo: () => send('redo'),
+  forceRebindRenderTargetIfNeeded: () => call('forceRebindRenderTargetIfNeeded'),
+  destroySDKContext: () => call('destroySDKContext'),
+  undo: () => call('undo'),
+  redo: () => call('redo'),
 
-  /** Makes an empty layer above another one, or on top, and answers its id. */
-  createLayer: (uponLayerId = -1) => sendForLayer('createLayer', { type: 0, upon: uponLayerId }),
-  /** Places a copy above its layer, and answers the copy's id. */
-  copyLayer: (layerId: number) => sendForLayer('copyLayer', layerId),
-  clearLayer: (layerId: number) => send('clearLayer', layerId),
-  switchToLayer: (layerId: number) => send('switchToLayer', { lid: layerId, addHistory: false }),
-  /** Places layers directly above another one. */
+  createLayer: (uponLayerId = -1) => callForLayer('createLayer', { type: 0, upon: uponLayerId }),
+  copyLayer: (layerId: number) => callForLayer('copyLayer', layerId),
+  clearLayer: (layerId: number) => call('clearLayer', layerId),
+  switchToLayer: (layerId: number) => call('switchToLayer', { lid: layerId, addHistory: false }),
   moveLayersPosition: (layerIds: readonly number[], uponLayerId: number) =>
-    send('moveLayersPosition', { lids: layerIds, upon: uponLayerId }),
-  /** With `isEnded` false a value only shows, until the last one of the row is kept. */
+    call('moveLayersPosition', { lids: layerIds, upon: uponLayerId }),
   setLayerProperty: <P extends keyof LayerProperties>(
     layerId: number,
     property: P,
     value: LayerProperties[P],
     isEnded = true,
-  ) => send('setLayerProperty', { property: propertyCodes[property], value, layerId, isEnded }),
+  ) => {
+    const change = { property: layerProperties[property], value, layerId, isEnded };
+    return call('setLayerProperty', change as Parameters<LegacyCalls['setLayerProperty']>[0]);
+  },
   setBackgroundLayerColor: (color: Rgb, isEnded: boolean, addHistory: boolean) =>
-    send('setBackgroundLayerColor', { color, isEnded, addHistory }),
+    call('setBackgroundLayerColor', { color, isEnded, addHistory }),
   setBackgroundLayerHidden: (hidden: boolean, addHistory: boolean) =>
-    send('setBackgroundLayerHidden', { hidden, addHistory }),
+    call('setBackgroundLayerHidden', { hidden, addHistory }),
 
-  /** From now on strokes stay inside the selection. */
-  startSelectionRegion: () => send('startSelectionRegion', callbackMethod),
-  clearSelectionRegion: (layerIds: readonly number[]) => send('clearSelectionRegion', layerIds),
-  /** Shows the selection's outline alone, without darkening the rest. */
-  setSelectionAntLineOnly: (isOutlineOnly: boolean) => send('setSelectionAntLineOnly', isOutlineOnly),
-  /** Between two corners. */
+  startSelectionRegion: () => call('startSelectionRegion', callbackMethod),
+  clearSelectionRegion: (layerIds: readonly number[]) => call('clearSelectionRegion', layerIds),
+  setSelectionAntLineOnly: (isOutlineOnly: boolean) => call('setSelectionAntLineOnly', isOutlineOnly),
   rectangleSelectionRegion: (points: TwoPoints, action: SelectionAction) =>
-    send('rectangleSelectionRegion', { ...points, action: selectionActions[action] }),
-  /** From the centre to a corner of the box around it. */
+    call('rectangleSelectionRegion', { ...points, action: selectionActions[action] }),
   ovalSelectionRegion: (points: TwoPoints, action: SelectionAction) =>
-    send('ovalSelectionRegion', { ...points, action: selectionActions[action] }),
-  /** Selects what a PNG covers. */
-  lassoSelectionRegion: (mask: SelectionShape, action: SelectionAction) =>
-    send('lassoSelectionRegion', { ...mask, action: selectionActions[action] }),
-  /** Selects what looks like the place, which is in logical pixels of the view. */
+    call('ovalSelectionRegion', { ...points, action: selectionActions[action] }),
+  lassoSelectionRegion: (mask: SelectionMask, action: SelectionAction) =>
+    call('lassoSelectionRegion', { ...mask, action: selectionActions[action] }),
   magicSelectionRegion: (posX: number, posY: number, action: SelectionAction, wand: MagicWand) =>
-    send('magicSelectionRegion', { posX, posY, ...wand, action: selectionActions[action] }),
-  startSelectionRegionExtending: () => send('startSelectionRegionExtending'),
-  /** Grows the selection as it was at the start, or shrinks it; type 0 keeps corners square. */
+    call('magicSelectionRegion', { posX, posY, ...wand, action: selectionActions[action] }),
+  startSelectionRegionExtending: () => call('startSelectionRegionExtending'),
   extendSelectionRegion: (pixels: number, type: number, isEnded: boolean) =>
-    send('extendSelectionRegion', { pixels, type, isEnded }),
-  stopSelectionRegionExtending: (isKept: boolean) => send('stopSelectionRegionExtending', isKept),
-  /** To finish with 0 pixels means to leave the selection as it was. */
+    call('extendSelectionRegion', { pixels, type, isEnded }),
+  stopSelectionRegionExtending: (isKept: boolean) => call('stopSelectionRegionExtending', isKept),
   featherSelectionRegion: (layerIds: readonly number[], stage: keyof typeof featherStages, pixels: number) =>
-    send('featherSelectionRegion', { layers: layerIds, stage: featherStages[stage], pixels }),
-  /** Makes a layer of the selected part of another one, and answers its id. Without `copy` the part is taken away. */
+    call('featherSelectionRegion', { layers: layerIds, stage: featherStages[stage], pixels }),
   copySelectionRegion: (layerId: number, copy: boolean) =>
-    sendForLayer('copySelectionRegion', { layers: [layerId], copy }),
-  /**
-   * What is selected, as the area around it and how far each pixel in there is, from 0 to 255. The engine answers it
-   * when asked, for the mask of a large canvas is large and changes with every move of a slider.
-   */
+    callForLayer('copySelectionRegion', { layers: [layerId], copy }),
   readSelectionRegion: async () =>
-    v.parse(v.nullish(selectedPart), await ask('readSelectionRegion')) ?? undefined,
+    v.parse(v.nullish(selectedPart), await call('readSelectionRegion')) ?? undefined,
 
-  /** Answers where the layers' paint lies, if the engine tells: left, top, width and height. */
+  /** Resolves to the rectangle around the paint: left, top, width and height. Not every engine tells. */
   startWarpOnLayers: async (layerIds: readonly number[]): Promise<readonly number[] | undefined> => {
-    const warp = { lids: layerIds, callback: callbackMethod };
+    const warp = { lids: layerIds, callback: callbackMethod } as const;
     try {
-      return v.parse(v.array(v.number()), await sendForNotice(warpStarted, 900, 'startWarpOnLayers', warp));
+      return v.parse(v.array(v.number()), await callForNotice(warpStarted, 900, 'startWarpOnLayers', warp));
     } catch (error) {
       if (error instanceof DOMException) return undefined;
       throw error;
     }
   },
-  /** The matrix has 4 × 4 numbers, column by column, and leads from the place at the start to the new one. */
   warpOnLayers: (layerIds: readonly number[], matrix: readonly number[], stage: keyof typeof warpStages) =>
-    send('warpOnLayers', { lids: layerIds, matrix, stage: warpStages[stage] }),
+    call('warpOnLayers', { lids: layerIds, matrix, stage: warpStages[stage] }),
   stopWarpOnLayers: (layerIds: readonly number[], isKept: boolean) =>
-    send('stopWarpOnLayers', { lids: layerIds, apply: isKept }),
+    call('stopWarpOnLayers', { lids: layerIds, apply: isKept }),
 
-  openFloodfillPreview: () => send('openFloodfillPreview'),
-  closeFloodfillPreview: () => send('closeFloodfillPreview'),
-  /** The place is in logical pixels of the view. While a preview is open, a fill replaces the last one. */
+  openFloodfillPreview: () => call('openFloodfillPreview'),
+  closeFloodfillPreview: () => call('closeFloodfillPreview'),
   floodfillAtPoint: (x: number, y: number, color: Rgb, fill: FloodFill) =>
-    send('floodfillAtPoint', { x, y, ...fill, color }),
+    call('floodfillAtPoint', { x, y, ...fill, color }),
 };
 
-/** What is called while a canvas closes may reach an engine that has already let go of it. */
+/** Whether a call has failed because the engine had already closed the document. */
 export function isEngineReleasedError(error: unknown): boolean {
   return error instanceof HostError && /released/i.test(`${error.code} ${error.message}`);
 }

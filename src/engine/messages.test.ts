@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { HostError } from '../core/host/channel.ts';
-import { parseEngineEvent } from './events.ts';
 import { parseLayerPixelReadout, parseLayerStackSnapshot } from './layerReplies.ts';
 import { isEngineReleasedError } from './legacy.ts';
+import { parseEngineNotice } from './notices.ts';
 
 test.each([
   [
@@ -18,16 +18,16 @@ test.each([
     { type: 'layerEditBlocked', data: { layerId: 0, reason: 'locked' } },
   ],
   [['drawReady'], { type: 'unknown', viewId: undefined, data: { raw: ['drawReady'] } }],
-])('reads the event %j', (raw, event) => {
-  expect(parseEngineEvent(raw)).toMatchObject(event);
+])('reads the notice %j', (raw, event) => {
+  expect(parseEngineNotice(raw)).toMatchObject(event);
 });
 
 test.each([
   { type: 4 },
   { type: 'drawReady', viewId: '1' },
   { type: 'layerSelected', data: { layerId: '3' } },
-])('refuses the event %j', (raw) => {
-  expect(() => parseEngineEvent(raw)).toThrow();
+])('refuses the notice %j', (raw) => {
+  expect(() => parseEngineNotice(raw)).toThrow();
 });
 
 test('reads the layers of the engine, and none rather than some of them', () => {

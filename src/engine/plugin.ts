@@ -1,63 +1,56 @@
 import { AppEvent, AppEventBus } from '../core/events.ts';
-import type { JsonMap } from '../core/json.ts';
-import { app, HostError, type CallOptions } from '../core/host/channel.ts';
+import { HostError, type Channel } from '../core/host/channel.ts';
+import type { EngineErrorCode } from '../core/host/engine/errors.ts';
+import { engineNotices, type EngineNotice } from '../core/host/engine/notices.ts';
+import { enginePlugin, type PluginCalls } from '../core/host/engine/plugin.ts';
 import { logTaggedError } from '../core/log.ts';
-import { parseEngineEvent, type EngineEvent } from './events.ts';
+import { parseEngineNotice } from './notices.ts';
 
 /** The engine's codes of what a brush does. */
 export const ZenvaBrushDrawMode = { draw: 1, eraser: 2 } as const;
-export type ZenvaBrushDrawMode = (typeof ZenvaBrushDrawMode)[keyof typeof ZenvaBrushDrawMode];
 
 /** The engine's codes of the pictures that belong to its brushes. */
 export const ZenvaBrushImageType = { head: 1, texture: 2, preview: 3 } as const;
 export type ZenvaBrushImageType = (typeof ZenvaBrushImageType)[keyof typeof ZenvaBrushImageType];
 
-export interface BrushSettings {
-  /** The brush in the engine's own keys. */
-  readonly properties: JsonMap;
-  readonly drawMode: ZenvaBrushDrawMode;
-  /** Head or texture have changed, so the engine has to make them anew. */
-  readonly resetImage: boolean;
-  /** False while the person still moves a slider. */
-  readonly isEnded: boolean;
-}
+const notices = new AppEvent<EngineNotice>('new_zenva_plugin/events');
 
-const calls = app.channel<Record<string, (argument: unknown) => unknown>>('new_zenva_plugin');
-const events = new AppEvent<EngineEvent>('new_zenva_plugin/events');
+/** Callers retry after this one, so it isn't worth a line in the log. */
+const whileDrawing: EngineErrorCode = 'STROKE_IN_PROGRESS';
 
-/** The way to the engine that all canvases share. */
-export const EnginePluginChannels = {
-  /** Events of all views. */
-  events,
-
-  async invoke(method: string, argument?: unknown, options?: CallOptions): Promise<unknown> {
-    try {
-      return await calls.call(method, argument, options);
-    } catch (error) {
-      // Who asks while somebody draws asks again.
-      if (error instanceof HostError && error.code !== 'STROKE_IN_PROGRESS') {
-        logTaggedError('Method通道', method, `调用失败 code=${error.code} message=${error.message}`);
-      }
-      throw error;
+const invoke: Channel<PluginCalls, object>['call'] = async (method, ...rest) => {
+  try {
+    return await enginePlugin.call(method, ...rest);
+  } catch (error) {
+    if (error instanceof HostError && error.code !== whileDrawing) {
+      logTaggedError('Method通道', method, `调用失败 code=${error.code} message=${error.message}`);
     }
-  },
+    throw error;
+  }
+};
 
-  /** They are asked for again and again while the engine starts, so nobody waits long, and failures aren't logged. */
+/** The engine's channels that all canvases share. */
+export const EnginePluginChannels = {
+  /** Notices of all views. */
+  notices,
+
+  invoke,
+
+  /** Polled while the engine starts, so it times out early, and failures aren't logged. */
   readDiagnostics(): Promise<unknown> {
-    return calls.call('getDiagnostics', undefined, { timeout: 1000 }).catch(() => undefined);
+    return enginePlugin.call('getDiagnostics', undefined, { timeout: 1000 }).catch(() => undefined);
   },
 
   /** Where a picture that comes with the engine lies as a file. */
   async resolveBrushImagePath(name: string, type: ZenvaBrushImageType): Promise<string | undefined> {
-    const path = await EnginePluginChannels.invoke('resolveBrushImagePath', { name, type });
-    return typeof path === 'string' && path ? path : undefined;
+    return (await invoke('resolveBrushImagePath', { name, type })) || undefined;
   },
 };
 
-app.channel<object, { event: (raw: unknown) => void }>('new_zenva_plugin/events').answer({
+engineNotices.answer({
   event: (raw) => {
     try {
-      AppEventBus.fire(events, parseEngineEvent(raw));
+      AppEventBus.fire(notices, parseEngineNotice(raw));
     } catch (error) {
       logTaggedError('引擎事件', 'parseEngineEvent', '事件无法读取，已忽略', error);
     }

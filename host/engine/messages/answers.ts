@@ -1,19 +1,22 @@
 import { HostError, missingHandler } from '../../../src/core/host/channel.ts';
-import { canvasChannel, viewChannel, type AppLink } from './appLink.ts';
-import { canvasAnswers } from './canvasAnswers.ts';
+import { legacyEngine } from '../../../src/core/host/engine/legacy.ts';
+import { enginePlugin } from '../../../src/core/host/engine/plugin.ts';
+import { engineViewport } from '../../../src/core/host/engine/viewport.ts';
+import type { AppLink } from './appLink.ts';
+import { legacyAnswers } from './legacyAnswers.ts';
 import { pluginAnswers } from './pluginAnswers.ts';
-import type { Answers } from './reading.ts';
-import { viewAnswers } from './viewAnswers.ts';
+import { viewportAnswers } from './viewportAnswers.ts';
 
 /** Answers the app's messages on all channels of the engine. */
 export function answersTo(link: AppLink) {
-  const channels: Readonly<Record<string, Answers>> = {
-    new_zenva_plugin: pluginAnswers(link),
-    [canvasChannel]: canvasAnswers(link),
-    [viewChannel]: viewAnswers(link),
+  const channels: Readonly<Record<string, object>> = {
+    [enginePlugin.name]: pluginAnswers(link),
+    [legacyEngine.name]: legacyAnswers(link),
+    [engineViewport.name]: viewportAnswers(link),
   };
   return async (channel: string, method: string, argument: unknown): Promise<unknown> => {
-    const answer = channels[channel]?.[method];
+    const answers = channels[channel] as Record<string, (argument: unknown) => unknown> | undefined;
+    const answer = answers?.[method];
     if (!answer) throw new HostError(missingHandler, `The engine has no ${channel}/${method}`);
     return answer(argument);
   };

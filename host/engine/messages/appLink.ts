@@ -1,13 +1,16 @@
 import type { Size } from '../../../src/core/pixels/geometry.ts';
 import type { CanvasView, Hover } from '../canvasView.ts';
 import type { EngineEvent, ViewportMatrix } from '../../../src/core/drawing/engine.ts';
+import { legacyEngine, type LegacyNotice } from '../../../src/core/host/engine/legacy.ts';
+import {
+  engineNotices,
+  type EngineNotice,
+  type EngineNoticeData,
+} from '../../../src/core/host/engine/notices.ts';
+import { engineViewport, type ViewportNotices } from '../../../src/core/host/engine/viewport.ts';
 import type { PictureTools } from '../pictures.ts';
 import type { Remote, RemoteTools } from '../remote.ts';
 import type { EngineTools } from '../worker.ts';
-
-const eventChannel = 'new_zenva_plugin/events';
-export const canvasChannel = 'art.zenva.canvas/pelnix';
-export const viewChannel = 'canvas_transform';
 
 export type MessageHandler = (method: string, argument: unknown) => void;
 
@@ -19,9 +22,14 @@ interface LinkedEngine {
   onEvent(listener: (event: EngineEvent) => void): () => void;
 }
 
+/** A notice before it is addressed and stamped. */
+type Notice = {
+  readonly [Type in keyof EngineNoticeData]: { readonly type: Type; readonly data: EngineNoticeData[Type] };
+}[keyof EngineNoticeData];
+
 /**
- * Speaks with the app in the messages that it has for its own canvas page. It keeps what the diagnostics tell, for
- * they must answer at once, whatever the engine is doing.
+ * The engine's end of its channels to the app. It keeps a copy of the state that the diagnostics report, since they must
+ * answer at once, whatever the engine is doing.
  */
 export class AppLink {
   readonly engine: LinkedEngine;
@@ -52,19 +60,19 @@ export class AppLink {
     for (const handler of this.#handlers.get(channel) ?? []) handler(method, argument);
   }
 
-  sendEvent(type: string, data: object = {}): void {
+  notify({ type, data }: Notice): void {
     const { viewId } = this;
-    this.#send(eventChannel, 'event', { type, ...(viewId && { viewId }), timestamp: Date.now(), data });
+    const notice = { type, ...(viewId && { viewId }), timestamp: Date.now(), data } as EngineNotice;
+    this.#send(engineNotices.name, 'event', notice);
   }
 
-  /** Some callers wait for a layer that they asked for; notices go out in the order of the calls. */
-  notifyLayer(layerId: number): void {
-    this.#send(canvasChannel, 'onZenvaEvent', { action: 1, result: [layerId] });
+  /** The results of commands. Callers match them by their order. */
+  sendResult(result: LegacyNotice): void {
+    this.#send(legacyEngine.name, 'onZenvaEvent', result);
   }
 
-  /** Where the layers lie that are about to be transformed. */
-  notifyWarp(bounds: readonly number[]): void {
-    this.#send(canvasChannel, 'onZenvaEvent', { action: 2, result: bounds });
+  #notifyViewport<M extends keyof ViewportNotices>(method: M, ...rest: Parameters<ViewportNotices[M]>): void {
+    this.#send(engineViewport.name, method, rest[0]);
   }
 
   forgetDocument(): void {
@@ -80,18 +88,18 @@ export class AppLink {
   /** Document and view are both there. */
   bind(): void {
     if (!this.isBound) return;
-    this.sendEvent('renderTargetBound');
-    this.#send(viewChannel, 'onRenderTargetLayerBinded', { requiresPrepare: !this.isPrepared });
-    this.sendEvent('renderReady');
-    this.sendEvent('drawReady');
+    this.notify({ type: 'renderTargetBound', data: {} });
+    this.#notifyViewport('onRenderTargetLayerBinded', { requiresPrepare: !this.isPrepared });
+    this.notify({ type: 'renderReady', data: {} });
+    this.notify({ type: 'drawReady', data: {} });
   }
 
   viewAttached(viewId: number): void {
     this.viewId = viewId;
     // That was for the panels over the last view.
     this.engine.tell('view', 'holdTaps', false);
-    this.sendEvent('nativeViewCreated');
-    this.#send(viewChannel, 'onPlatformViewAttached');
+    this.notify({ type: 'nativeViewCreated', data: {} });
+    this.#notifyViewport('onPlatformViewAttached');
     this.#tellSurface('created');
     this.bind();
   }
@@ -103,7 +111,7 @@ export class AppLink {
 
   viewDetached(): void {
     this.#tellSurface('destroyed');
-    this.sendEvent('destroyed');
+    this.notify({ type: 'destroyed', data: {} });
     this.viewId = undefined;
   }
 
@@ -119,17 +127,17 @@ export class AppLink {
     const { width: oldWidth, height: oldHeight } = this.#surface;
     const { width = 0, height = 0 } = this.engine.view?.frame ?? {};
     this.#surface = { width, height };
-    this.#send(viewChannel, 'onSurfaceLifecycle', { stage, oldWidth, oldHeight, width, height });
+    this.#notifyViewport('onSurfaceLifecycle', { stage, oldWidth, oldHeight, width, height });
   }
 
   penHovered({ isActive, x, y, azimuth }: Hover): void {
-    this.#send(viewChannel, 'onStylusHover', { active: isActive, x, y, azimuthAngle: azimuth });
+    this.#notifyViewport('onStylusHover', { active: isActive, x, y, azimuthAngle: azimuth });
   }
 
-  #hear({ type, data }: EngineEvent): void {
-    switch (type) {
+  #hear(event: EngineEvent): void {
+    switch (event.type) {
       case 'presented':
-        this.#send(viewChannel, 'onCanvasPresent');
+        this.#notifyViewport('onCanvasPresent');
         return;
       case 'twoFingerTap':
       case 'threeFingerTap':
@@ -137,24 +145,24 @@ export class AppLink {
         return;
       case 'documentLost':
         this.forgetDocument();
-        this.sendEvent('error', { code: 'DOCUMENT_RESTORE_FAILED' });
+        this.notify({ type: 'error', data: { code: 'DOCUMENT_RESTORE_FAILED' } });
         return;
       case 'viewportMatrixChanged':
-        this.#viewMoved(data);
+        this.#viewMoved(event.data);
         return;
       case 'layerSelected':
-        this.activeId = data.layerId;
+        this.activeId = event.data.layerId;
         break;
       case 'strokeStarted':
       case 'strokeEnded':
-        if (data.source) break;
-        this.#isDrawing = type === 'strokeStarted';
-        this.#send(viewChannel, this.#isDrawing ? 'onNativeStrokeBegan' : 'onNativeStrokeEnded');
+        if (event.data.source) break;
+        this.#isDrawing = event.type === 'strokeStarted';
+        this.#notifyViewport(this.#isDrawing ? 'onNativeStrokeBegan' : 'onNativeStrokeEnded');
         this.surfaceChanged();
         break;
       case 'strokeCancelled':
         this.#isDrawing = false;
-        this.#send(viewChannel, 'onNativeStrokeCancelled', { reason: 'gesture' });
+        this.#notifyViewport('onNativeStrokeCancelled', { reason: 'gesture' });
         this.surfaceChanged();
         break;
       case 'renderInvalidated':
@@ -162,26 +170,29 @@ export class AppLink {
         if (this.#isDrawing) this.#hear({ type: 'strokeCancelled', data: { layerId: this.activeId } });
         break;
       case 'transformStateChanged':
-        this.#send(
-          viewChannel,
-          data.nativeTwoFingerActive ? 'onNativeTransformBegan' : 'onNativeTransformEnded',
+        this.#notifyViewport(
+          event.data.nativeTwoFingerActive ? 'onNativeTransformBegan' : 'onNativeTransformEnded',
         );
         break;
       case 'eyedropperGestureChanged': {
         const { left = 0, top = 0 } = this.engine.view?.origin ?? {};
-        const place = { pointerId: data.pointerId, rawX: data.x + left, rawY: data.y + top };
-        this.#send(viewChannel, eyedropperNotices[data.phase], place);
+        const place = {
+          pointerId: event.data.pointerId,
+          rawX: event.data.x + left,
+          rawY: event.data.y + top,
+        };
+        this.#notifyViewport(eyedropperNotices[event.data.phase], place);
       }
     }
     // How stored layers are put in place is of no interest.
-    if (!this.isLoading) this.sendEvent(type, data);
+    if (!this.isLoading) this.notify(event);
   }
 
   #viewMoved({ matrix, pixelScale, viewWidth, viewHeight }: ViewportMatrix): void {
-    const [a, b, , , c, d, , , , , , , e, f] = matrix;
-    this.#send(viewChannel, 'onNativeViewportMatrix', { values: [a, c, e, b, d, f, 0, 0, 1], pixelScale });
+    const values = [0, 4, 12, 1, 5, 13].map((place) => matrix[place]!);
+    this.#notifyViewport('onNativeViewportMatrix', { values: [...values, 0, 0, 1], pixelScale });
     const sizes = { renderBoundWidth: viewWidth, renderBoundHeight: viewHeight, viewWidth, viewHeight };
-    this.sendEvent('viewportMatrixChanged', { matrix, pixelScale, ...sizes });
+    this.notify({ type: 'viewportMatrixChanged', data: { matrix, pixelScale, ...sizes } });
   }
 }
 

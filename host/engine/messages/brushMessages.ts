@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { HostError } from '../../../src/core/host/channel.ts';
+import { engineError } from '../../../src/core/host/engine/errors.ts';
 import { presetPath } from '../brushImages.ts';
 import type { BrushSettings } from '../brushTool.ts';
 import type { AppLink } from './appLink.ts';
@@ -14,7 +14,7 @@ export async function resolveImagePath(name: string, type: number): Promise<stri
 
 export async function chooseBrush(link: AppLink, settings: BrushSettings): Promise<void> {
   if (Object.keys(settings.properties).length === 0) {
-    throw new HostError('INVALID_ARGUMENT', 'The brush has no properties');
+    throw engineError('INVALID_ARGUMENT', 'The brush has no properties');
   }
   await link.engine.tools.brush.choose(settings);
   link.hasBrush = true;
@@ -33,7 +33,10 @@ export function observeBrush(link: AppLink) {
   return takes(previewRequest, async ({ properties: brush, width, height, brushId }) => {
     const previewPNG = await link.engine.tools.brush.preview(brush, { width, height });
     const id = typeof brushId === 'string' ? Number(/\d+$/.exec(brushId)?.[0] ?? Number.NaN) : brushId;
-    link.sendEvent('brushPreviewReady', { brushId: Number.isNaN(id) ? brushId : id, previewPNG });
+    link.notify({
+      type: 'brushPreviewReady',
+      data: { brushId: Number.isNaN(id) ? brushId : id, previewPNG },
+    });
   });
 }
 

@@ -1,6 +1,7 @@
 import * as v from 'valibot';
-import { HostError } from '../../../src/core/host/channel.ts';
+import { engineError } from '../../../src/core/host/engine/errors.ts';
 import type { Snapshot } from '../../../src/core/drawing/engine.ts';
+import type { PluginCalls } from '../../../src/core/host/engine/plugin.ts';
 import type { AppLink } from './appLink.ts';
 import { chooseBrush, observeBrush, resolveImagePath } from './brushMessages.ts';
 import {
@@ -24,8 +25,7 @@ const enhancement = v.object({
   mode: v.picklist(['preferModel', 'lanczosInterpolation', 'bicubicInterpolation', 'nearestInterpolation']),
 });
 
-/** The app's `new_zenva_plugin`. */
-export function pluginAnswers(link: AppLink): Answers {
+export function pluginAnswers(link: AppLink): Answers<PluginCalls> {
   const { engine } = link;
   const { document, layers, brush, playback } = engine.tools;
   return {
@@ -38,7 +38,7 @@ export function pluginAnswers(link: AppLink): Answers {
     getLayerStackSnapshot: async () => {
       // The app takes what is missing here for deleted.
       if (link.isLoading)
-        throw new HostError('LAYER_BOOTSTRAP_IN_PROGRESS', 'Layers are still being put in place');
+        throw engineError('LAYER_BOOTSTRAP_IN_PROGRESS', 'Layers are still being put in place');
       return snapshotMessage(await document.snapshot(), link.document?.height ?? 0);
     },
     getImageOnLayer: takes(v.object({ layerId }), (argument) => document.layerImage(argument.layerId)),
@@ -104,8 +104,8 @@ const interpolations = {
 } as const;
 
 /** The app has the top layer first, and measures pictures from the lower edge of the document. */
-function snapshotMessage({ layers, activeId, ground }: Snapshot, documentHeight: number): object {
-  const [r, g, b] = ground.color.map((value) => value / 255);
+function snapshotMessage({ layers, activeId, ground }: Snapshot, documentHeight: number) {
+  const [r, g, b] = ground.color.map((value) => value / 255) as [number, number, number];
   return {
     layers: layers
       .map(({ layer, bounds }, index) => ({

@@ -1,18 +1,27 @@
 import * as v from 'valibot';
-import { HostError } from '../../../src/core/host/channel.ts';
+import { engineError } from '../../../src/core/host/engine/errors.ts';
 import type { BrushSettings } from '../brushTool.ts';
 import type { Combination, Recording } from '../../../src/core/drawing/engine.ts';
 
-/** What answers the methods of one channel. */
-export type Answers = Readonly<Record<string, (argument: unknown) => unknown>>;
+/** Handlers for all methods of a channel. They must accept every argument that the contract allows. */
+export type Answers<Calls> = {
+  readonly [M in keyof Calls]: Calls[M] extends (...rest: infer A) => infer R
+    ? (argument: Writable<A[0]>) => R | Awaited<R> | Promise<Awaited<R>>
+    : never;
+};
 
-/** Answers only arguments of the right form; others fail before anything happens. */
-export function takes<S extends v.GenericSchema>(schema: S, answer: (argument: v.InferOutput<S>) => unknown) {
-  return (argument: unknown): unknown => {
+/** Schemas don't take readonly arrays. */
+type Writable<T> = T extends Uint8Array
+  ? Uint8Array<ArrayBuffer>
+  : { -readonly [K in keyof T]: Writable<T[K]> };
+
+/** Refuses arguments that don't fit the schema, before anything happens. */
+export function takes<S extends v.GenericSchema, R>(schema: S, answer: (argument: v.InferOutput<S>) => R) {
+  return (argument: v.InferInput<S>): R => {
     const read = v.safeParse(schema, argument);
     if (read.success) return answer(read.output);
     const [issue] = read.issues;
-    throw new HostError('INVALID_ARGUMENT', `${v.getDotPath(issue) ?? 'The argument'}: ${issue.message}`);
+    throw engineError('INVALID_ARGUMENT', `${v.getDotPath(issue) ?? 'The argument'}: ${issue.message}`);
   };
 }
 

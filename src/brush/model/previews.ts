@@ -3,6 +3,7 @@ import { fileName, folders, isStoreFull, joinPath, listFolder, writeFile } from 
 import { inTime } from '../../core/host/channel.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { wait } from '../../core/wait.ts';
+import type { BrushPreviewRequest } from '../../core/host/engine/plugin.ts';
 import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
 import { previewSizeOf, sampleHeight as height, sampleSizeOf, type Brush } from './brush.ts';
 import { fingerprint } from './images.ts';
@@ -183,12 +184,14 @@ function lookOf(brush: Brush): Brush {
 let lastId = 0;
 
 /** A stroke that the engine draws of a brush, as PNG. */
-export async function drawPreview(request: object): Promise<Uint8Array<ArrayBuffer>> {
-  // The picture comes as an event that tells only this of the request, and perhaps too late.
+export async function drawPreview(
+  request: Omit<BrushPreviewRequest, 'brushId'>,
+): Promise<Uint8Array<ArrayBuffer>> {
+  // The picture comes as a notice, which says by this id what it belongs to.
   const brushId = (lastId += 1);
   let stop: (() => void) | undefined;
   const drawn = new Promise<Uint8Array>((resolve) => {
-    stop = AppEventBus.listen(EnginePluginChannels.events, ({ type, data }) => {
+    stop = AppEventBus.listen(EnginePluginChannels.notices, ({ type, data }) => {
       if (type !== 'brushPreviewReady' || Number(data.brushId) !== brushId || !data.previewPNG) return;
       resolve(data.previewPNG);
     });

@@ -7,7 +7,7 @@ import type { Matrix3 } from '../../core/pixels/matrix.ts';
 import { readPicture } from '../../core/pixels/png.ts';
 import { platformViews } from '../../core/host/platformViews.ts';
 import { NativeCanvasController } from '../../engine/controller.ts';
-import type { EngineEvent as ToldEvent } from '../../engine/events.ts';
+import type { EngineNotice } from '../../core/host/engine/notices.ts';
 import { LegacySdkChannel as sdk } from '../../engine/legacy.ts';
 import { ZenvaBrushDrawMode } from '../../engine/plugin.ts';
 import { CanvasTransformChannel } from '../../engine/viewport.ts';
@@ -48,7 +48,7 @@ export class ChannelEngine implements DrawingEngine {
     this.#attached = new Promise((resolve, reject) => (this.#settleAttached = { resolve, reject }));
     this.#attached.catch(() => undefined);
     this.#stops = [
-      AppEventBus.listen(this.#canvas.events, (event) => this.#hear(event)),
+      AppEventBus.listen(this.#canvas.notices, (notice) => this.#hear(notice)),
       CanvasTransformChannel.addHandler({
         onCanvasPresent: () => this.#tell({ type: 'presented', data: {} }),
         onRenderTargetLayerBinded: ({ requiresPrepare }) => {
@@ -82,25 +82,19 @@ export class ChannelEngine implements DrawingEngine {
     for (const listener of this.#listeners) listener(event);
   }
 
-  #hear(event: ToldEvent): void {
-    const { type, data } = event;
-    this.#reader.hear(event);
-    switch (type) {
-      case 'viewportMatrixChanged':
-        this.#shown = new Viewport(data);
-        this.#mover.follow(this.#shown);
-        break;
-      case 'error':
-        if (data.code !== 'DOCUMENT_RESTORE_FAILED') return;
-        // The document can't be restored, so nothing must wait for it.
-        this.#isOpen = false;
-        this.#canvas.dispose();
-        this.#tell({ type: 'documentLost', data: {} });
-        return;
+  #hear(notice: EngineNotice): void {
+    this.#reader.hear(notice);
+    if (notice.type === 'viewportMatrixChanged') {
+      this.#shown = new Viewport(notice.data);
+      this.#mover.follow(this.#shown);
     }
-    const source = 'source' in data && data.source === '' ? { source: undefined } : {};
-    // The desk knows the same events, and passes over those that are none of its business.
-    this.#tell({ type, data: { ...data, ...source } } as EngineEvent);
+    const event = eventOf(notice);
+    if (event?.type === 'documentLost') {
+      // Commands must not wait for a document that doesn't come back.
+      this.#isOpen = false;
+      this.#canvas.dispose();
+    }
+    if (event) this.#tell(event);
   }
 
   attach(element: HTMLElement): { detach(): void } {
@@ -120,7 +114,7 @@ export class ChannelEngine implements DrawingEngine {
       canvasLayoutLeftReserveLogical: 0,
       veskEmbedMode: 'expensiveHybrid',
       forceSurfaceViewHost: true,
-    };
+    } as const;
     this.#viewId = platformViews.call('create', { type: 'CanvasView', element, creationParams });
     this.#settleAttached.resolve();
     const stop = listenForTaps(element, (fingers) =>
@@ -320,6 +314,26 @@ export class ChannelEngine implements DrawingEngine {
 
   #toScreen(place: Point): Point {
     return this.#viewport.toScreen(place);
+  }
+}
+
+/** Nothing for notices that the desk has no use for. */
+function eventOf(notice: EngineNotice): EngineEvent | undefined {
+  switch (notice.type) {
+    case 'nativeViewCreated':
+    case 'sdkContextCreated':
+    case 'renderTargetBound':
+    case 'renderReady':
+    case 'drawReady':
+    case 'destroyed':
+    case 'stylusHover':
+    case 'brushPreviewReady':
+    case 'unknown':
+      return undefined;
+    case 'error':
+      return notice.data.code === 'DOCUMENT_RESTORE_FAILED' ? { type: 'documentLost', data: {} } : undefined;
+    default:
+      return notice;
   }
 }
 

@@ -1,6 +1,7 @@
 import { HostError } from '../../core/host/channel.ts';
 import { wait } from '../../core/wait.ts';
-import { LegacySdkChannel as sdk, type CachedLayer } from '../../engine/legacy.ts';
+import type { CachedLayer } from '../../core/host/engine/legacy.ts';
+import { LegacySdkChannel as sdk } from '../../engine/legacy.ts';
 import type { LayerFile } from '../../core/drawing/engine.ts';
 
 /** How long the engine may take to connect the document to the view. */

@@ -3,7 +3,7 @@ import { HostError } from '../../core/host/channel.ts';
 import { fitWithin, type Pixels, type Point, type Size } from '../../core/pixels/geometry.ts';
 import { readPicture, writePng } from '../../core/pixels/png.ts';
 import type { NativeCanvasController } from '../../engine/controller.ts';
-import type { EngineEvent } from '../../engine/events.ts';
+import type { EngineNotice } from '../../core/host/engine/notices.ts';
 import type { LayerPixelReadout } from '../../engine/layerReplies.ts';
 import {
   previewSide,
@@ -35,7 +35,7 @@ interface LayerPicture {
   readonly offsetY: number;
 }
 
-/** Reads the open document over the engine's channels. Events from the engine tell which layers have changed. */
+/** Reads the open document over the engine's channels. The engine's notices tell which layers have changed. */
 export class DocumentReader {
   readonly #size: Size;
   readonly #canvas: NativeCanvasController;
@@ -62,7 +62,7 @@ export class DocumentReader {
     }
   }
 
-  hear({ type, data }: EngineEvent): void {
+  hear({ type, data }: EngineNotice): void {
     switch (type) {
       case 'layerImageReady':
       case 'layerCleared':

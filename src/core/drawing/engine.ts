@@ -1,3 +1,4 @@
+import type { EngineNoticeData } from '../host/engine/notices.ts';
 import type { Pixels, Point, Rect, Size } from '../pixels/geometry.ts';
 import type { Matrix3 } from '../pixels/matrix.ts';
 import type { Ground, Layer } from '../pixels/stack.ts';
@@ -252,18 +253,22 @@ interface ViewMoves {
   (tool: 'warp', method: 'transform', matrix: Matrix3): void;
 }
 
-/**
- * What the engine tells of, with what it tells. `engine/events.ts` reads the same from a host's channel: there, values may be
- * missing, and the host's own engine, which makes these events, can't know that side.
- */
-interface EngineEventData {
-  strokeStarted: { readonly layerId: number; readonly source?: 'colorDrop' };
-  strokeEnded: { readonly layerId: number; readonly source?: 'colorDrop' };
-  strokeCancelled: { readonly layerId: number };
-  undoRedoChanged: { readonly undoSize: number; readonly redoSize: number };
+/** Notices about how the app and the engine start and stop working together, which the desk has no use for. */
+type SetUpNotice =
+  | 'nativeViewCreated'
+  | 'sdkContextCreated'
+  | 'renderTargetBound'
+  | 'renderReady'
+  | 'drawReady'
+  | 'destroyed'
+  | 'error'
+  | 'stylusHover'
+  | 'brushPreviewReady'
+  | 'unknown';
+
+/** The channel's notices, and what only the engine's own page or the desk's can tell. */
+interface EngineEventData extends Omit<EngineNoticeData, SetUpNotice | 'viewportMatrixChanged'> {
   viewportMatrixChanged: ViewportMatrix;
-  transformStateChanged: { readonly nativeTwoFingerActive: boolean };
-  canvasTapped: None;
   twoFingerTap: None;
   threeFingerTap: None;
   /**
@@ -271,62 +276,15 @@ interface EngineEventData {
    * wall's.
    */
   presented: { readonly drawnAt?: number; readonly newestPoint?: number };
-  eyedropperGestureChanged: {
-    readonly phase: 'start' | 'update' | 'end' | 'cancel';
-    readonly pointerId: number;
-    readonly x: number;
-    readonly y: number;
-    readonly documentX: number;
-    readonly documentY: number;
-    readonly documentWidth: number;
-    readonly documentHeight: number;
-  };
-  layerCreated: {
-    readonly layerId: number;
-    readonly name: string;
-    readonly uponLayerId: number;
-    readonly isLayerGroup: false;
-  };
-  layerImageReady: { readonly layerId: number };
-  layerCleared: { readonly layerId: number };
-  layerDeleted: { readonly layerId: number };
-  layerSelected: { readonly layerId: number };
-  layerMoved: { readonly layerId: number; readonly targetBelowLayerId: number };
-  layerHiddenChanged: { readonly layerId: number; readonly hidden: boolean };
-  layerAlphaChanged: { readonly layerId: number; readonly alpha: number };
-  layerBlendChanged: { readonly layerId: number; readonly blendType: number };
-  layerNameChanged: { readonly layerId: number; readonly name: string };
-  layerLockChanged: { readonly layerId: number; readonly locked: boolean };
-  layerAlphaLockChanged: { readonly layerId: number; readonly alphaLocked: boolean };
-  layerClipMaskChanged: { readonly layerId: number; readonly clipMask: boolean };
-  backgroundLayerChanged: {
-    readonly r: number;
-    readonly g: number;
-    readonly b: number;
-    readonly isHidden: boolean;
-  };
-  layerEditBlocked: { readonly reason: 'locked' | 'hidden'; readonly layerId: number };
-  selectionChanged: { readonly hasSelection: boolean };
-  warpStateChanged: {
-    readonly open: boolean;
-    readonly layerIds: readonly number[];
-    readonly bounds: readonly [left: number, top: number, width: number, height: number];
-    readonly nativeInteraction: false;
-  };
-  compositionFrameReady: { readonly queuedFrames: number };
-  renderInvalidated: None;
   /** The engine was started again, but what was open can't be brought back. */
   documentLost: None;
 }
 type None = Record<never, never>;
 
-export interface ViewportMatrix {
-  /** 4 × 4, column by column, from document pixels to device pixels of the view. */
-  readonly matrix: readonly number[];
-  readonly pixelScale: number;
-  readonly viewWidth: number;
-  readonly viewHeight: number;
-}
+export type ViewportMatrix = Pick<
+  EngineNoticeData['viewportMatrixChanged'],
+  'matrix' | 'pixelScale' | 'viewWidth' | 'viewHeight'
+>;
 
 export type EngineEvent = {
   [Type in keyof EngineEventData]: { readonly type: Type; readonly data: EngineEventData[Type] };

@@ -1,11 +1,19 @@
 /*
- * The named channels between the app and the mobile host that carries it. Each end can call the other and
- * answer it; what a method takes (one argument, or none) and gives is declared once, beside the code that uses the
- * channel:
+ * The app runs inside a mobile host, and the two talk over named channels. This folder declares all of them, so it is
+ * all that somebody who builds a host has to read.
+ *
+ * Each file covers one subject: the types say which methods a channel has, and the line with `app.channel` names it.
  *
  *   type ClipboardMethods = { getChangeCount: () => number };
  *   const clipboard = app.channel<ClipboardMethods>('zenva.art/clipboard');
  *   const count = await clipboard.call('getChangeCount');
+ *
+ * The first type lists what the host answers, the second one, if any, what the app answers. A method takes one argument
+ * or none. It fails with a `HostError`, whose codes stand beside the method; `MISSING_HANDLER` says that this host doesn't
+ * have it. Unless a comment says otherwise, calls time out after 30 seconds.
+ *
+ * `engine/` is the drawing engine, `drawingPage.ts` the host's own page that people draw on. `host/` has a host for
+ * browsers, as an example.
  */
 
 type None = Record<never, never>;
@@ -34,15 +42,16 @@ export interface CallOptions {
 }
 
 export interface Channel<Calls, Answers> {
+  readonly name: string;
   /** Rejects with a `HostError`: at once when nobody answers this method, and after the time-out. */
-  call<M extends keyof Calls & string>(
+  readonly call: <M extends keyof Calls & string>(
     method: M,
     ...rest: Calls[M] extends (...args: infer A) => unknown
       ? A extends []
         ? [argument?: undefined, options?: CallOptions]
         : [argument: A[0], options?: CallOptions]
       : never
-  ): Promise<Calls[M] extends (argument: never) => infer R ? Awaited<R> : never>;
+  ) => Promise<Calls[M] extends (argument: never) => infer R ? Awaited<R> : never>;
   /** Answers the other side's calls, until the returned function is called. */
   answer(handlers: Partial<Answers>): () => void;
 }
@@ -81,6 +90,7 @@ export class ChannelEnd implements Peer {
       return inTime(answer, timeout, late);
     };
     return {
+      name,
       call: call as Channel<Calls, Answers>['call'],
       answer: (handlers) => {
         const added = Object.entries(handlers) as [string, (argument: never) => unknown][];

@@ -1,14 +1,33 @@
 import { app } from './channel.ts';
 
-/** Parts of the screen that the host draws itself, each inside an element of the page. */
+/** Views that the host draws itself, each inside an element of the page. So far there is one: the drawing engine's. */
 export type PlatformViewMethods = {
-  /** Answers the view's id. */
+  /** Answers the view's id. A new view takes the place of the last one. Fails with `UNKNOWN_VIEW` for other types. */
   create: (view: {
-    readonly type: string;
+    readonly type: 'CanvasView';
     readonly element: HTMLElement;
-    readonly creationParams: Readonly<Record<string, unknown>>;
+    /** A host that measures the element itself can do without these. */
+    readonly creationParams: Partial<CanvasViewParams>;
   }) => Promise<number>;
   dispose: (viewId: number) => void;
 };
 
 export const platformViews = app.channel<PlatformViewMethods>('platform_views');
+
+/** Sizes are in logical pixels, except for the two with "Pixel" in their name. */
+interface CanvasViewParams {
+  readonly width: number;
+  readonly height: number;
+  readonly visibleSlotWidth: number;
+  readonly visibleSlotHeight: number;
+  readonly documentWidth: number;
+  readonly documentHeight: number;
+  readonly documentPixelWidth: number;
+  readonly documentPixelHeight: number;
+  /** The view takes pointer input itself. */
+  readonly useNativeTouchInput: true;
+  /** What panels cover on the left. The document lies in the middle of the rest. */
+  readonly canvasLayoutLeftReserveLogical: number;
+  readonly veskEmbedMode: 'expensiveHybrid';
+  readonly forceSurfaceViewHost: true;
+}

@@ -101,7 +101,7 @@ export async function enlargePicture(imageBytes: Uint8Array<ArrayBuffer>, docume
     ? [document.width, document.height]
     : [Math.max(1, Math.round(place.width)), Math.max(1, Math.round(place.height))];
   const mode = 'bicubicInterpolation';
-  const request = { imageBytes, targetWidth, targetHeight, mode, preserveNativeOutput: false };
+  const request = { imageBytes, targetWidth, targetHeight, mode, preserveNativeOutput: false } as const;
   const answer = asJsonMap(
     await EnginePluginChannels.invoke('enhanceImage', request, { timeout: enlargeTimeoutMs }),
   );

@@ -1,9 +1,9 @@
 import * as v from 'valibot';
+import type { ViewportCalls } from '../../../src/core/host/engine/viewport.ts';
 import type { AppLink } from './appLink.ts';
 import { flag, integer, real, takes, type Answers } from './reading.ts';
 
-/** The app's `canvas_transform`: how its canvas page keeps view and engine in step. */
-export function viewAnswers({ engine }: AppLink): Answers {
+export function viewportAnswers({ engine }: AppLink): Answers<ViewportCalls> {
   let lastSwitch = -Infinity;
   const reserve = (width: number | undefined) => {
     if (width !== undefined) engine.view?.setLeftReserve(Math.max(0, width));

@@ -1,7 +1,9 @@
 import * as v from 'valibot';
-import { HostError } from '../../../src/core/host/channel.ts';
+import { engineError } from '../../../src/core/host/engine/errors.ts';
 import type { LayerFile } from '../../../src/core/drawing/engine.ts';
 import type { Matrix3 } from '../../../src/core/pixels/matrix.ts';
+import type { LegacyCalls } from '../../../src/core/host/engine/legacy.ts';
+import type { LayerImage } from '../../../src/core/host/engine/plugin.ts';
 import type { AppLink } from './appLink.ts';
 import { chooseBrush, observeBrush, resolveImagePath, systemBrushes } from './brushMessages.ts';
 import {
@@ -55,12 +57,11 @@ const matrix = v.pipe(
   v.transform((m) => [0, 4, 12, 1, 5, 13, 3, 7, 15].map((place) => m[place]) as unknown as Matrix3),
 );
 
-/** The app's `art.zenva.canvas/pelnix`. */
-export function canvasAnswers(link: AppLink): Answers {
+export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
   const { engine } = link;
   const { document, layers, brush, selection, warp, fill, view } = engine.tools;
   /** New layers are also told in a notice, for callers that wait for it. */
-  const made = async (id: Promise<number>) => link.notifyLayer(await id);
+  const made = async (id: Promise<number>) => link.sendResult({ action: 1, result: [await id] });
   return {
     bootstrapAndroidCanvasEnvironment: takes(size, async ({ width, height }) => {
       await document.create(width, height);
@@ -70,13 +71,13 @@ export function canvasAnswers(link: AppLink): Answers {
         hasFailed: false,
         isPrepared: false,
       });
-      link.sendEvent('sdkContextCreated');
+      link.notify({ type: 'sdkContextCreated', data: {} });
       link.bind();
       return {};
     }),
     getCanvasSurfaceDiagnostics: () => surfaceDiagnostics(link),
     prepareForDrawing: () => {
-      if (!link.document) throw new HostError('PREPARE_NOT_READY', 'No document is open');
+      if (!link.document) throw engineError('PREPARE_NOT_READY', 'No document is open');
       link.isPrepared = true;
     },
     notifyPrepareDone: async () => {
@@ -85,13 +86,13 @@ export function canvasAnswers(link: AppLink): Answers {
       link.bind();
     },
     createCachedLayers: takes(v.array(layerFile), async (files) => {
-      if (!link.document) throw new HostError('RENDER_NOT_READY', 'No document is open');
+      if (!link.document) throw engineError('RENDER_NOT_READY', 'No document is open');
       link.hasFailed = false;
       try {
         return await document.load(files);
       } catch (error) {
         link.hasFailed = true;
-        link.sendEvent('error', { code: 'DOCUMENT_RESTORE_FAILED' });
+        link.notify({ type: 'error', data: { code: 'DOCUMENT_RESTORE_FAILED' } });
         throw error;
       }
     }),
@@ -101,7 +102,7 @@ export function canvasAnswers(link: AppLink): Answers {
     forceHybridCompositePresent: () => engine.tell('view', 'renew'),
     destroySDKContext: async () => {
       link.forgetDocument();
-      link.sendEvent('renderInvalidated');
+      link.notify({ type: 'renderInvalidated', data: {} });
       await document.close();
     },
     getWorkImage: takes(size, async ({ width, height }) => ({
@@ -145,7 +146,8 @@ export function canvasAnswers(link: AppLink): Answers {
       ({ hidden, addHistory }) => layers.setBackground({ isHidden: hidden }, recordingOf(true, addHistory)),
     ),
     getImageOnLayer: takes(layerId, (id) => {
-      const send = (image?: object) => link.sendEvent('layerImageReady', image ?? { layerId: id });
+      const send = (image?: LayerImage) =>
+        link.notify({ type: 'layerImageReady', data: image ?? { layerId: id } });
       // When the layer has gone meanwhile, there is nothing to tell.
       document.layerImage(id).then(send, () => undefined);
     }),
@@ -153,7 +155,7 @@ export function canvasAnswers(link: AppLink): Answers {
     redo: () => document.redo(),
     syncBrushProperties: takes(brushSettings, (settings) => {
       if (!link.isBound)
-        throw new HostError('NOT_READY', 'Nothing can be drawn on yet', surfaceDiagnostics(link));
+        throw engineError('NOT_READY', 'Nothing can be drawn on yet', surfaceDiagnostics(link));
       return chooseBrush(link, settings);
     }),
     setBrushDrawColor: takes(color, (value) => brush.setColor(value)),
@@ -212,7 +214,8 @@ export function canvasAnswers(link: AppLink): Answers {
     startWarpOnLayers: takes(lids, async (argument) => {
       const bounds = await warp.begin(argument.lids);
       // Whoever asked waits for it, also where there is no paint.
-      link.notifyWarp(bounds ? [bounds.left, bounds.top, bounds.width, bounds.height] : []);
+      const result = bounds ? [bounds.left, bounds.top, bounds.width, bounds.height] : [];
+      link.sendResult({ action: 2, result });
     }),
     warpOnLayers: takes(v.object({ matrix }), (argument) => warp.transform(argument.matrix)),
     stopWarpOnLayers: takes(v.object({ apply: v.boolean() }), ({ apply }) => warp.finish(apply)),
@@ -255,7 +258,7 @@ function rectBetween(x1: number, y1: number, x2: number, y2: number) {
   };
 }
 
-function surfaceDiagnostics(link: AppLink): object {
+function surfaceDiagnostics(link: AppLink) {
   const { document, isBound, isPrepared, isLoading, activeId, hasBrush, viewId } = link;
   const hasLayer = activeId > 0;
   return {

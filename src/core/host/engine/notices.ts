@@ -1,0 +1,125 @@
+import { app } from '../channel.ts';
+import type { LayerImage } from './plugin.ts';
+
+type None = Record<never, never>;
+type Layer = { readonly layerId: number };
+/** `source` is "colorDrop" for fills. */
+type Stroke = Layer & { readonly source?: string | undefined };
+
+/** All that the engine tells the app, with the data of each. Places and sizes are in pixels of the document. */
+export interface EngineNoticeData {
+  nativeViewCreated: None;
+  /** A document is open. */
+  sdkContextCreated: None;
+  /** Document and view are both there. These three follow each other, also after each rebuild. */
+  renderTargetBound: None;
+  renderReady: None;
+  /** Commands that wait for the view are sent now. */
+  drawReady: None;
+  /** The view has lost the document. Commands wait for the next `drawReady`. */
+  renderInvalidated: None;
+  /** The view is gone. */
+  destroyed: None;
+  /** `DOCUMENT_RESTORE_FAILED`: the engine has lost the document for good. */
+  error: { readonly code: string };
+
+  viewportMatrixChanged: {
+    /** 4 × 4, column by column, from document pixels to device pixels of the view. */
+    readonly matrix: readonly number[];
+    /** Device pixels for each logical one. */
+    readonly pixelScale: number;
+    /** All in logical pixels. */
+    readonly renderBoundWidth: number;
+    readonly renderBoundHeight: number;
+    readonly viewWidth: number;
+    readonly viewHeight: number;
+  };
+  /** Whether two fingers move the document. */
+  transformStateChanged: { readonly nativeTwoFingerActive: boolean };
+  /** Sent instead of drawing a dot, after `setPanelDismissGestureEnabled`. */
+  canvasTapped: None;
+  stylusHover: None;
+  /** A finger that rests picks a colour. */
+  eyedropperGestureChanged: {
+    readonly phase: 'start' | 'update' | 'end' | 'cancel';
+    readonly pointerId?: number | undefined;
+    /** In logical pixels of the view. */
+    readonly x: number;
+    readonly y: number;
+    readonly documentX: number;
+    readonly documentY: number;
+    readonly documentWidth: number;
+    readonly documentHeight: number;
+  };
+
+  strokeStarted: Stroke;
+  /** The app saves after it. */
+  strokeEnded: Stroke;
+  strokeCancelled: Stroke;
+  /** How many steps can be undone and redone. Sent after every step. */
+  undoRedoChanged: { readonly undoSize: number; readonly redoSize: number };
+  selectionChanged: { readonly hasSelection: boolean };
+  /** Whether layers are being moved, turned or scaled. */
+  warpStateChanged: {
+    readonly open: boolean;
+    readonly layerIds: readonly number[];
+    readonly bounds: readonly [left: number, top: number, width: number, height: number];
+    readonly nativeInteraction: boolean;
+  };
+
+  layerCreated: Layer & {
+    readonly name: string;
+    /** The layer below; less than 1 for the bottom. */
+    readonly uponLayerId: number;
+    readonly isLayerGroup: boolean;
+  };
+  layerDeleted: Layer;
+  layerSelected: Layer;
+  /** The target lies directly below now; less than 1 means the bottom. */
+  layerMoved: Layer & { readonly targetBelowLayerId: number };
+  /** The pixels have changed, other than by a stroke. After `getImageOnLayer` it brings them along. */
+  layerImageReady: Layer & Partial<LayerImage>;
+  layerCleared: Layer;
+  layerHiddenChanged: Layer & { readonly hidden: boolean };
+  /** From 0 to 1. */
+  layerAlphaChanged: Layer & { readonly alpha: number };
+  layerBlendChanged: Layer & { readonly blendType: number };
+  layerNameChanged: Layer & { readonly name: string };
+  layerLockChanged: Layer & { readonly locked: boolean };
+  layerAlphaLockChanged: Layer & { readonly alphaLocked: boolean };
+  layerClipMaskChanged: Layer & { readonly clipMask: boolean };
+  /** Colours from 0 to 1. What is missing stays as it was. */
+  backgroundLayerChanged: {
+    readonly r?: number | undefined;
+    readonly g?: number | undefined;
+    readonly b?: number | undefined;
+    readonly isHidden?: boolean | undefined;
+  };
+  /** Somebody tried to draw on a layer that takes no strokes. */
+  layerEditBlocked: Layer & { readonly reason: 'locked' | 'hidden' };
+
+  /** The sample stroke of `observeBrushPreview`. */
+  brushPreviewReady: {
+    readonly brushId?: number | string | undefined;
+    readonly previewPNG?: Uint8Array | undefined;
+  };
+  /** The playback has a new frame; `queuedFrames` counts all. */
+  compositionFrameReady: { readonly queuedFrames: number };
+  /** What the app makes of types that it doesn't know. Hosts may send their own. */
+  unknown: Readonly<Record<string, unknown>>;
+}
+
+export type EngineNotice = {
+  readonly [Type in keyof EngineNoticeData]: {
+    readonly type: Type;
+    /** Notices without one concern every view. */
+    readonly viewId?: number | undefined;
+    /** When it was sent, in milliseconds since the epoch. */
+    readonly timestamp: number;
+    readonly data: EngineNoticeData[Type];
+  };
+}[keyof EngineNoticeData];
+
+export const engineNotices = app.channel<object, { event: (notice: EngineNotice) => void }>(
+  'new_zenva_plugin/events',
+);

@@ -1,0 +1,86 @@
+import { app } from '../channel.ts';
+
+/** Commands for the view that shows the document. After `destroySDKContext` they may fail with `CONTEXT_RELEASED`. */
+export type ViewportCalls = {
+  /** Calls can overtake each other: ignore those with a smaller `seq` than the last one. */
+  setDrawingEnabled: (change: { readonly enabled: boolean; readonly seq: number }) => void;
+  /** Where the document lies on the view. */
+  syncVeskViewportTransform: (transform: ViewportTransform) => void;
+  /** A panel beside the canvas has opened, closed or changed its width. */
+  syncAiPanelState: (panel: SidePanelState) => void;
+
+  // This version of the app doesn't use the rest.
+
+  /** False ends a long press that picks a colour. */
+  setEyedropperSessionActive: (session: { readonly active: boolean }) => void;
+  syncViewOriginInWindow: (origin: { readonly x: number; readonly y: number }) => true;
+};
+
+export type ViewportNotices = {
+  /** Document and view are both there: the first time, and each time that one of them was made again. */
+  onRenderTargetLayerBinded: (state: { readonly requiresPrepare: boolean }) => void | Promise<void>;
+  /** The surface that shows the document was created, resized or lost. Never `changed` during a stroke. */
+  onSurfaceLifecycle: (change: {
+    readonly stage: 'created' | 'changed' | 'restarted' | 'destroyed';
+    readonly oldWidth: number;
+    readonly oldHeight: number;
+    readonly width: number;
+    readonly height: number;
+  }) => void;
+  /** The screen shows a new picture. */
+  onCanvasPresent: () => void;
+
+  // This version of the app doesn't listen to the rest.
+
+  onPlatformViewAttached: () => void;
+  onNativeStrokeBegan: () => void;
+  onNativeStrokeEnded: () => void;
+  /** A second finger has made a gesture of the stroke. */
+  onNativeStrokeCancelled: (end: { readonly reason: string }) => void;
+  /** Two fingers move the document. */
+  onNativeTransformBegan: () => void;
+  onNativeTransformEnded: () => void;
+  onNativeViewportMatrix: (viewport: {
+    /** 3 × 3, row by row, from document pixels to logical pixels of the view. */
+    readonly values: readonly number[];
+    readonly pixelScale: number;
+  }) => void;
+  /** A finger rests, to pick a colour; then its moves and its end. */
+  onCanvasEyedropperLongPress: (finger: FingerPlace) => void;
+  onCanvasEyedropperPointerMove: (finger: FingerPlace) => void;
+  onCanvasEyedropperPointerUp: (finger: FingerPlace) => void;
+  onStylusHover: (pen: {
+    readonly active: boolean;
+    /** In logical pixels of the view. */
+    readonly x: number;
+    readonly y: number;
+    /** In radians. */
+    readonly azimuthAngle: number;
+  }) => void;
+};
+
+export const engineViewport = app.channel<ViewportCalls, ViewportNotices>('canvas_transform');
+
+export interface ViewportTransform {
+  readonly scale: number;
+  /** In logical pixels. */
+  readonly offsetX: number;
+  readonly offsetY: number;
+  /** In radians. */
+  readonly rotation: number;
+  readonly reason: string;
+}
+
+export interface SidePanelState {
+  readonly expanded: boolean;
+  /** How much of the view's left side it covers, with the gap beside it, in logical pixels. */
+  readonly canvasLayoutLeftReserveLogical: number;
+  readonly reason: string;
+}
+
+interface FingerPlace {
+  readonly pointerId: number | undefined;
+  /** In logical pixels of the window. */
+  readonly rawX: number;
+  readonly rawY: number;
+}
