@@ -20,7 +20,6 @@ import styles from './BottomBar.module.css';
 import { editor, publishEditorControllerProvider, type PublishEditorState } from './editor.ts';
 import { HashtagSuggestionPanel, TagSectionRow, useTypedTag } from './hashtags.tsx';
 
-/** Below the post: what it is published with, and the button that does it. */
 export function PublishBottomBar() {
   const page = usePage();
   const aiGenerated = useSelected(publishEditorControllerProvider, isAi);
@@ -57,7 +56,7 @@ const isAi = ({ post }: PublishEditorState) => post.aiGenerated;
 const isBusy = ({ isSubmitting }: PublishEditorState) => isSubmitting;
 const rolesOf = ({ post }: PublishEditorState) => post.linkedRoles;
 
-/** Above the keyboard while one writes. A tap on it leaves the caret where it is. */
+/** Shown above the keyboard. Taps on it keep the focus in the text field. */
 export function KeyboardToolbar() {
   const typedTag = useTypedTag();
   const keepFocus = (event: PointerEvent | React.MouseEvent) => event.preventDefault();
@@ -76,7 +75,7 @@ export function KeyboardToolbar() {
   );
 }
 
-/** Adds pictures after the text in which one is typing: before all others from the intro. */
+/** Adds pictures after the focused text or the selected picture; from the intro, before all others. */
 export async function addEditorImages(): Promise<void> {
   const { remainingImageSlots, state } = editor();
   const { blocks } = state.post;
@@ -102,7 +101,7 @@ export async function addEditorImages(): Promise<void> {
   });
 }
 
-/** Who takes the label off hears what that means. */
+/** Before the label is removed, a dialog explains what that means. */
 async function changeAiLabel(aiGenerated: boolean): Promise<void> {
   if (aiGenerated || (await showAiLabelNoticeDialog())) editor().change({ aiGenerated });
 }

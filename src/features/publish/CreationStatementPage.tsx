@@ -9,7 +9,7 @@ import { editor, publishEditorControllerProvider, type PublishEditorState } from
 
 const statementOf = ({ post }: PublishEditorState) => post.statement;
 
-/** What others may do with the work, and whose it is. Every change counts at once. */
+/** Downloads, watermark and original author of the post. Changes apply immediately. */
 export function CreationStatementPage() {
   const statement = useSelected(publishEditorControllerProvider, statementOf);
   const { addWatermark, allowDownload, sourceDeclaration, originalAuthor } = statement;

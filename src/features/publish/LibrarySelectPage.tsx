@@ -15,16 +15,16 @@ import { EmptyView, LoadingView } from '../../ui/PagedList.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './LibrarySelectPage.module.css';
 
-const mostPictures = 50;
+const maxPictures = 50;
 
 interface LibrarySelectPageProps {
-  /** Who has opened the page gets the pictures; without it they begin a new post. */
+  /** Without a request, the chosen pictures start a new post. */
   readonly request: LibraryRequest | undefined;
 }
 
-/** The studio's canvases, to choose pictures from. */
+/** Lets the user pick canvases from the studio. */
 export function LibrarySelectPage({ request }: LibrarySelectPageProps) {
-  const { maxCount, isSingle = false } = request ?? { maxCount: mostPictures };
+  const { maxCount, isSingle = false } = request ?? { maxCount: maxPictures };
   const page = usePage();
   const [canvases, setCanvases] = useState<readonly CanvasDocumentMeta[]>();
   const [selected, setSelected] = useState<readonly CanvasDocumentMeta[]>([]);
@@ -52,9 +52,9 @@ export function LibrarySelectPage({ request }: LibrarySelectPageProps) {
     }
   };
   const uploadFromAlbum = async () => {
-    const paths = await pickImages(mostPictures);
+    const paths = await pickImages(maxPictures);
     if (paths.length === 0 || !page.isOpen) return;
-    // Who comes back without a post can choose anew.
+    // This page stays open below, so that going back leads to another choice.
     await openPublishEditor({ items: paths.map((path) => ({ path })) });
   };
   return (

@@ -19,17 +19,16 @@ import { TagField } from './TagField.tsx';
 
 const idsOf = ({ post }: PublishEditorState) => post.blocks.map(({ id }) => id);
 
-/** A tall block is carried as a low one; in pixels. */
-const carriedHeight = 120;
+/** Taller blocks shrink while they are dragged. */
+const maxDraggedHeight = 120;
 
-/** The pictures and texts of the post, in the order in which they will be read. */
 export function PublishBlockList() {
   const ids = useSelected(publishEditorControllerProvider, idsOf);
   const list = useRef<HTMLDivElement>(null);
   useLineSorting(list, {
     axis: 'y',
-    tallest: carriedHeight,
-    onBegin: () => editor().tidyTextBlocks(),
+    tallest: maxDraggedHeight,
+    onBegin: () => editor().clearSelection(),
     onMove: (id, to) => editor().moveBlock(id, to),
   });
   return (
@@ -50,7 +49,7 @@ function PublishBlockItem({ id }: { readonly id: string }) {
   return isImage(block) ? <PublishImageBlockView block={block} /> : <PublishTextBlock block={block} />;
 }
 
-/** Shrinks the row of a block before it goes, so that the others close up. */
+/** Collapses the row first, so that the others close up smoothly. */
 async function remove(button: Element, block: ImageBlock | TextBlock): Promise<void> {
   if (!editor().mayRemove(block)) return;
   const row = button.closest<HTMLElement>('[data-row]')!;
@@ -72,7 +71,7 @@ function PublishImageBlockView({ block }: { readonly block: ImageBlock }) {
   );
   const tap = () => {
     if (!isSelected) {
-      editor().openImageSlots(id);
+      editor().selectImage(id);
       return;
     }
     const images = imagesOf(editor().state.post);

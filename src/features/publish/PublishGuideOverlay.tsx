@@ -30,10 +30,10 @@ class GuideCalls extends BaseRepository {
 
 const repository = new GuideCalls();
 
-/** In milliseconds; as in the style sheet. */
-const fadeTime = 300;
+/** The same as in the style sheet. */
+const fadeMs = 300;
 
-/** Shows those who are here for the first time how it goes. */
+/** Explains publishing to first-time users; a tap shows the next step. */
 export function PublishGuideOverlay() {
   const [step, setStep] = useState<number>();
   const [isLeaving, setIsLeaving] = useState(false);
@@ -55,7 +55,7 @@ export function PublishGuideOverlay() {
       return;
     }
     setIsLeaving(true);
-    setTimeout(() => setStep(undefined), fadeTime);
+    setTimeout(() => setStep(undefined), fadeMs);
     void repository.reportRead();
   };
   const { picture, title, text } = steps[step]!;

@@ -9,12 +9,12 @@ import { usePage } from '../../ui/PageStackView.tsx';
 import { AcademySection } from './academy.tsx';
 import styles from './PublishOverlay.module.css';
 
-/** The ways to begin: a new canvas, or publishing what is there. */
+/** The sheet of the middle tab: start a new canvas, or publish existing work. */
 export function PublishOverlay() {
   const page = usePage();
   const create = async ({ width, height }: CanvasSizePreset) => {
     try {
-      // The studio takes the place of all that is open; who chooses no mode stays here.
+      // Opening the studio closes this sheet. Without a chosen mode, the sheet stays.
       await createCanvasInMode({ width, height, source: 'publish_pop' }, { switchToStudio: true });
     } catch (error) {
       showFailure('创建画布失败', error);

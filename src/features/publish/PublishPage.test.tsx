@@ -25,19 +25,19 @@ beforeEach(async () => {
   await screen.getByRole('textbox', { name: '创建内容' }).last().click();
 });
 
-test('a text below the last picture can be written, though the keyboard’s bar moves it from under the finger', async () => {
+test('the text below the last picture keeps the focus, though the keyboard toolbar moves it away from the finger', async () => {
   await userEvent.keyboard('写在最后');
   await expect.element(screen.getByRole('textbox', { name: '创建内容' }).last()).toHaveValue('写在最后');
 });
 
-test('who was typing where a text has gone can publish right away', async () => {
+test('when a focused text block is removed, the publish button comes back', async () => {
   const publish = screen.getByRole('button', { name: '发布', exact: true });
   await expect.element(publish).not.toBeInTheDocument();
-  editor().tidyTextBlocks();
+  editor().clearSelection();
   await expect.element(publish).toBeVisible();
 });
 
-test('a post is asked about at once when other pages have taken its place', async () => {
+test('when other pages replace the editor, it asks at once what to do with the post', async () => {
   pages.replaceAll({ content: null }, '');
   await expect.element(screen.getByRole('dialog', { name: '继续编辑作品吗？' })).toBeVisible();
 });

@@ -28,7 +28,7 @@ const titleOf = ({ post }: PublishEditorState) => post.title;
 const introOf = ({ post }: PublishEditorState) => post.intro;
 const hasNoImages = ({ post }: PublishEditorState) => imagesOf(post).length === 0;
 
-/** Where a post is written: a new one, a draft, or a work that is out already. */
+/** The editor of a new post, a draft, or a published work. */
 export function PublishPage(start: PublishStart) {
   const page = usePage();
   const { isLandscape } = useLayout();
@@ -50,7 +50,7 @@ export function PublishPage(start: PublishStart) {
   };
   useEffect(() => {
     const look = () => document.activeElement === document.body && setTypedIn(undefined);
-    // A field that goes while one types in it tells nobody that it takes the focus along.
+    // Removing a focused field fires no blur event.
     return container.listen(publishEditorControllerProvider, () => requestAnimationFrame(look));
   }, []);
   const counter = (
@@ -72,8 +72,8 @@ export function PublishPage(start: PublishStart) {
       onFocus={followFocus}
       onBlur={followFocus}
       onPointerDown={({ target }) => (pressed.current = target)}
-      // A text that gets the focus makes room for the keyboard's bar: it may not lie under the finger any more.
-      onClick={({ target }) => !isControl(target) && !isControl(pressed.current) && tapBesides()}
+      // Focusing a text moves it to make room for the keyboard toolbar, so the click may land elsewhere.
+      onClick={({ target }) => !isControl(target) && !isControl(pressed.current) && tapBackground()}
     >
       <button className={styles.back} aria-label="返回" onClick={() => page.stack.back(goHome) || goHome()}>
         <MdArrowBackIosNew />
@@ -137,7 +137,6 @@ function Heading() {
   );
 }
 
-/** A post that has no picture yet can't go out. */
 function FirstPicture() {
   const isNeeded = useSelected(publishEditorControllerProvider, hasNoImages);
   return (
@@ -155,19 +154,15 @@ const isControl = (target: EventTarget | null) =>
   target instanceof Element &&
   target.closest('button, label, input, textarea, [data-row], [role="dialog"]') !== null;
 
-/**
- * Who taps beside everything has finished with what was selected. On a large screen, a single picture then takes texts
- * right away.
- */
-function tapBesides(): void {
+/** Ends the selection. On large screens, selects the picture instead if it is the only one. */
+function tapBackground(): void {
   const { post, selectedId } = editor().state;
   const [image, ...others] = imagesOf(post);
   const isAlone = image && others.length === 0 && image.id !== selectedId;
-  if (isAlone && currentLayout().isExpanded) editor().openImageSlots(image.id);
-  else editor().tidyTextBlocks();
+  if (isAlone && currentLayout().isExpanded) editor().selectImage(image.id);
+  else editor().clearSelection();
 }
 
-/** Asks what becomes of a post that would be lost. */
 async function mayLeave(): Promise<boolean> {
   const current = editor();
   const mayGo =

@@ -6,41 +6,41 @@ import { publishEditorControllerProvider, type PublishEditorState } from './edit
 import { publishRecommendTagsProvider } from './hashtags.tsx';
 import styles from './TagField.module.css';
 
-/** Colours in longer texts would slow the typing. */
-const longestColoured = 2000;
+/** Highlighting longer texts would slow down typing. */
+const maxHighlightedLength = 2000;
 
 interface TagFieldProps {
   readonly text: string;
   readonly onChange: (text: string) => void;
   readonly placeholder: string;
   readonly maxLength?: number;
-  /** Of the block that it belongs to; pictures are added after it. */
+  /** New pictures are added after this block. */
   readonly blockId: string;
-  /** A finger that rests on the text picks it up, unless one is typing. */
+  /** Whether a long press picks the text up for dragging, unless it has the focus. */
   readonly isLiftable?: boolean;
 }
 
 const tagsOf = ({ post }: PublishEditorState): readonly PublishTag[] => post.tags;
 
-/** A text of a post, which grows as it is written. Its tags are coloured by a copy that lies where the text is. */
+/** A text field that grows with its content. A copy of the text, in the same place, highlights the tags. */
 export function TagField({ text, onChange, placeholder, maxLength, blockId, isLiftable }: TagFieldProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const copy = useRef<HTMLDivElement>(null);
   const chosen = useSelected(publishEditorControllerProvider, tagsOf);
   const { value: recommended = [] } = useValue(publishRecommendTagsProvider);
   const tags = [...chosen, ...recommended];
-  useCaretInSight(field, copy, text);
+  useVisibleCaret(field, copy, text);
 
-  /** Puts the caret where the text was tapped. */
+  /** Focuses the field, with the caret at the tapped position. */
   const focus = ({ clientX, clientY }: MouseEvent) => {
-    const place = placeAt(copy.current!, clientX, clientY);
+    const place = characterAt(copy.current!, clientX, clientY);
     field.current!.focus({ preventScroll: true });
     field.current!.setSelectionRange(place, place);
   };
   return (
     <div className={styles.field} data-liftable={isLiftable || undefined}>
       <div ref={copy} className={styles.copy} aria-hidden onClick={focus}>
-        {text.length > longestColoured
+        {text.length > maxHighlightedLength
           ? text
           : splitHashtags(text).map(({ text: part, tag }, index) =>
               tag === undefined ? (
@@ -51,7 +51,7 @@ export function TagField({ text, onChange, placeholder, maxLength, blockId, isLi
                 </span>
               ),
             )}
-        {/* Keeps the last line open. */}
+        {/* Gives an empty last line its height. */}
         {'\u200b'}
       </div>
       <textarea
@@ -70,11 +70,11 @@ export function TagField({ text, onChange, placeholder, maxLength, blockId, isLi
   );
 }
 
-/** Between the caret and the edges of what scrolls, in pixels: below, the counter takes some. */
-const caretRoom = { above: 16, below: 42 };
+/** Keeps this distance between the caret and the edges of the scroll area. The counter covers part of the lower one. */
+const caretMargin = { above: 16, below: 42 };
 
-/** Keeps the caret above the keyboard: while one writes, and when the keyboard comes. */
-function useCaretInSight(
+/** Scrolls the caret into view while typing, and when the keyboard opens. */
+function useVisibleCaret(
   field: React.RefObject<HTMLTextAreaElement | null>,
   copy: React.RefObject<HTMLElement | null>,
   text: string,
@@ -84,8 +84,8 @@ function useCaretInSight(
     if (!scroller || !copy.current || document.activeElement !== field.current) return;
     const caret = caretBox(copy.current, field.current!.selectionEnd);
     const { top, bottom } = scroller.getBoundingClientRect();
-    const below = caret.bottom + caretRoom.below - bottom;
-    const above = top + caretRoom.above - caret.top;
+    const below = caret.bottom + caretMargin.below - bottom;
+    const above = top + caretMargin.above - caret.top;
     if (below > 0) scroller.scrollTop += below;
     else if (above > 0) scroller.scrollTop -= above;
   });
@@ -121,8 +121,8 @@ function caretBox(copy: HTMLElement, place: number): DOMRect {
 
 type SafariDocument = { caretRangeFromPoint: (x: number, y: number) => Range | null };
 
-/** How many characters lie before a point. */
-function placeAt(copy: HTMLElement, x: number, y: number): number {
+/** The index of the character at a point. */
+function characterAt(copy: HTMLElement, x: number, y: number): number {
   const nodes = textNodes(copy);
   const all = nodes.reduce((sum, { length }) => sum + length, -1);
   let [node, offset]: [Node | undefined, number] = [undefined, 0];

@@ -42,7 +42,7 @@ class TutorialCalls extends BaseRepository {
 const repository = new TutorialCalls();
 const tag = '[Zenvo学院][NewbieTutorialsController]';
 
-/** Short films for people who begin, as they fit this version of the app. */
+/** Video tutorials for beginners that match this version of the app. */
 const newbieTutorialsControllerProvider = asyncProvider('newbieTutorialsControllerProvider', async () => {
   const { version } = await device.call('getPackageInfo');
   const result = await repository.fetchTutorials(version);
@@ -59,7 +59,7 @@ const newbieTutorialsControllerProvider = asyncProvider('newbieTutorialsControll
   return usable;
 });
 
-/** One after the other, so that they play at once when they are tapped. */
+/** Lets them start without a delay. One at a time, to leave bandwidth for the rest. */
 async function prefetchMedia(tutorials: readonly NewbieTutorial[]): Promise<void> {
   for (const { id, coverUrl, videoUrl } of tutorials) {
     await prefetchToDisk(coverUrl, undefined, `Zenvo学院封面_${id}`);
@@ -69,7 +69,7 @@ async function prefetchMedia(tutorials: readonly NewbieTutorial[]): Promise<void
   }
 }
 
-/** A row of tutorials; without any, there is nothing. What couldn't be asked for is asked for when it opens again. */
+/** Shows nothing without tutorials. After a failure, they load again on the next opening or once back online. */
 export function AcademySection() {
   const { value: tutorials = [], error } = useValue(newbieTutorialsControllerProvider);
   const reload = () => {

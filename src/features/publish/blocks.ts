@@ -1,6 +1,6 @@
 import { isBlankText, isImage, postLimits, type PublishBlock } from '../../community/works/post.ts';
 
-/* The texts of a post, which stand between its pictures. */
+/* The text blocks between the pictures of a post. */
 
 type Blocks = readonly PublishBlock[];
 
@@ -11,7 +11,7 @@ const lengthOf = (block: PublishBlock) =>
 
 export const textLengthOf = (blocks: Blocks) => blocks.reduce((sum, block) => sum + lengthOf(block), 0);
 
-/** As much of a text as its block can take: all texts together have a limit. */
+/** Cuts the text to fit the limit that all blocks share. Text that is too long already may still be shortened. */
 export function fitText(blocks: Blocks, id: string, text: string): string {
   const block = blocks.find((other) => other.id === id);
   if (!block || isImage(block)) return text;
@@ -22,12 +22,12 @@ export function fitText(blocks: Blocks, id: string, text: string): string {
   return fitting.length > before.length ? fitting : before;
 }
 
-/** The beginning of a text, which ends between two characters as people see them. */
+/** Never cuts an emoji in half. */
 function wholeCharacters(text: string, longest: number): string {
   return text.slice(0, new Intl.Segmenter().segment(text).containing(longest)?.index);
 }
 
-/** Has a text above and below a picture, to be written in. */
+/** Adds an empty text above and below the picture, where there is none. */
 export const withTextsAround = (blocks: Blocks, id: string): Blocks =>
   blocks.flatMap((block, at) => {
     if (block.id !== id) return block;

@@ -14,7 +14,7 @@ const state = () => container.read(publishEditorControllerProvider);
 const show = () =>
   state().post.blocks.map((block) => (isImage(block) ? block.coverWidth : block.textContent));
 
-/** Pictures that are told apart by their width. */
+/** The width identifies each picture. */
 async function pick(...widths: readonly number[]) {
   const canvas = new OffscreenCanvas(1, 20);
   const picked = [];
@@ -36,21 +36,21 @@ beforeEach(async () => {
 });
 afterEach(() => close());
 
-test('a picture that is selected takes texts above and below; what stays empty goes', () => {
+test('selecting a picture adds texts above and below it; empty ones disappear again', () => {
   const [first, second] = imagesOf(state().post);
-  editor().openImageSlots(second!.id);
+  editor().selectImage(second!.id);
   expect(show()).toEqual([10, '', 20, '', 30]);
   editor().updateBlockText(state().post.blocks[3]!.id, '倒影');
-  editor().openImageSlots(first!.id);
+  editor().selectImage(first!.id);
   expect(show()).toEqual(['', 10, '', 20, '倒影', 30]);
-  editor().tidyTextBlocks();
+  editor().clearSelection();
   editor().moveBlock(first!.id, 2);
   expect(show()).toEqual([20, '倒影', 10, 30]);
 });
 
-test('texts end where a post is full, between two characters, and can always be made shorter', () => {
+test('texts are cut at the limit of the post without splitting an emoji, and can always be shortened', () => {
   const [first] = imagesOf(state().post);
-  editor().openImageSlots(first!.id);
+  editor().selectImage(first!.id);
   const [above, , below] = state().post.blocks;
   editor().updateBlockText(above!.id, '长'.repeat(postLimits.text - 3));
   editor().updateBlockText(below!.id, '好👩‍🎨');
@@ -59,7 +59,7 @@ test('texts end where a post is full, between two characters, and can always be 
   expect(show()[0]).toBe('短');
 });
 
-test('what is saved is found again as it was; another editor can’t open it meanwhile', async () => {
+test('a saved draft reopens unchanged, and can’t be deleted while it is being edited', async () => {
   editor().change({ title: '湖', intro: '写给 #夏天' });
   expect(editor().needsSaving).toBe(true);
   await editor().saveLocalDraft();
@@ -72,7 +72,7 @@ test('what is saved is found again as it was; another editor can’t open it mea
   expect(show()).toEqual([10, 20, 30]);
   expect(editor().needsSaving).toBe(false);
 
-  // The page goes without a word, and the draft is opened again.
+  // The page disappears without asking, and the draft is reopened.
   editor().change({ title: '湖水' });
   container.invalidate(publishEditorControllerProvider);
   await expect
@@ -84,7 +84,7 @@ test('what is saved is found again as it was; another editor can’t open it mea
   expect(editor().needsSaving).toBe(true);
 });
 
-test('a draft that can’t be read is left as it is, and can be deleted', async () => {
+test('an unreadable draft stays untouched, and can be deleted', async () => {
   await editor().discard();
   const broken = (await DraftStorage.open())!;
   await broken.save({ title: '湖', contentBlocks: [{ type: 'film' }] });
@@ -95,7 +95,7 @@ test('a draft that can’t be read is left as it is, and can be deleted', async 
   expect(await DraftStorage.delete(broken.id)).toBe(true);
 });
 
-test('a post on its way takes its draft along: the editor that ends leaves nothing to ask about', async () => {
+test('a post that is being sent takes over the draft, so the closed editor has nothing to ask', async () => {
   editor().change({ title: '湖' });
   expect(await editor().submitPublish()).toBe(true);
   close();
@@ -104,7 +104,7 @@ test('a post on its way takes its draft along: the editor that ends leaves nothi
   expect(await DraftStorage.takeUnfinished()).toEqual([]);
 });
 
-test('a file that is no picture says so, and keeps the post from going out', async () => {
+test('a file that is no picture shows an error and blocks publishing', async () => {
   await writeFile('/temporary/picked/text.jpg', 'no picture');
   await editor().insertPickedImages([{ path: '/temporary/picked/text.jpg' }], 0);
   const [broken] = imagesOf(state().post);
@@ -113,7 +113,7 @@ test('a file that is no picture says so, and keeps the post from going out', asy
   expect(await editor().submitPublish()).toBe(false);
 });
 
-test('a canvas that was begun with a role has its posts name it, where that is allowed', async () => {
+test('a post links the role that its canvas was created with, if that is allowed', async () => {
   const body = { name: '橘子', oneLiner: '', privacy: 'public', cocreateEnabled: true, media: [] };
   const { role } = (await sendRequest({ method: 'POST', path: '/api/v1/community/roles', body })) as {
     role: { roleId: string };

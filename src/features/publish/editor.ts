@@ -35,10 +35,10 @@ import { withMoved } from '../../ui/lineSorting.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../ui/submit.ts';
 import { fitText, withoutEmptyTexts, withTextsAround } from './blocks.ts';
-import { examine, withOwnPictures } from './pictures.ts';
+import { inspectPicture, withDownloadedPictures } from './pictures.ts';
 import { offerGhostDraftRecovery } from './unfinished.tsx';
 
-/** What the editor opens with; a work wins over a draft, and a draft over pictures. */
+/** What to edit. A work takes precedence over a draft, and a draft over pictures. */
 export interface PublishStart {
   readonly items?: readonly PickedPicture[] | undefined;
   readonly draftId?: string | undefined;
@@ -48,21 +48,20 @@ export interface PublishStart {
 export interface PublishEditorState {
   readonly post: Post;
   readonly phase: 'loading' | 'ready' | 'failed';
-  /** Why it couldn't be opened. */
   readonly failure?: string;
-  /** The picture that is selected: it has room for text above and below. */
+  /** The selected picture, which has a text above and below it. */
   readonly selectedId?: string | undefined;
-  /** What is wrong with pictures, by the ids of their blocks. */
+  /** Why pictures can't be published, by block id. */
   readonly problems: Readonly<Record<string, string>>;
   readonly isSubmitting: boolean;
 }
 
-/** The post that is being written. It is kept as a draft with every change, from its first picture on. */
+/** Holds the post in the editor. Every change is written to a draft, so that it survives the end of the tab. */
 class PublishEditorController extends Controller<PublishEditorState> {
   readonly #draft = new EditedDraft();
-  /** The draft is among the person's. */
+  /** Whether the draft appears in the user's list of drafts. */
   #isSaved = false;
-  /** The person has had a hand in the post since it was opened. */
+  /** By the user, since the post was opened. */
   #hasChanged = false;
 
   override build(): PublishEditorState {
@@ -78,7 +77,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const source = workId === undefined ? (draftId === undefined ? 'library' : 'draft') : 'work';
     TrackingService.track('publish_start', { source });
     try {
-      // A first attempt may have left half of it.
+      // A failed attempt may have left a draft open.
       await this.discard();
       if (workId !== undefined) await this.#initFromWork(workId);
       else if (draftId !== undefined) await this.#loadLocalDraft(draftId);
@@ -96,8 +95,8 @@ class PublishEditorController extends Controller<PublishEditorState> {
   }
 
   /**
-   * Other pages have taken the place of all, as where a message was tapped: who is still there is asked about the post at
-   * once, others at the next start.
+   * Other pages may have replaced the editor without asking, for example after a tap on a push message. Asks now what
+   * to do with the post, or at the next start if the user has signed out.
    */
   async #leave(userId: number | undefined): Promise<void> {
     try {
@@ -108,32 +107,30 @@ class PublishEditorController extends Controller<PublishEditorState> {
     }
   }
 
-  /** What the post is, for those who choose its roles: the work, or the draft that was saved. */
+  /** Identifies the post in analytics events. */
   get draftLabel(): string | number | undefined {
     return this.state.post.editingWorkId ?? (this.#isSaved ? this.#draft.current?.id : undefined);
   }
 
-  /** Whether leaving now would lose something. */
   get needsSaving(): boolean {
     const { post, phase } = this.state;
     const isNew = !this.#isSaved && post.editingWorkId === undefined;
     return phase === 'ready' && (this.#hasChanged || isNew) && hasDraftContent(post);
   }
 
-  /** Puts the post among the drafts. */
   async saveLocalDraft(): Promise<void> {
     const draft = this.#draft.current!;
-    await draft.save(toDraftPayload(await withOwnPictures(this.state.post, draft)));
+    await draft.save(toDraftPayload(await withDownloadedPictures(this.state.post, draft)));
     this.#isSaved = true;
     TrackingService.track('publish_draft');
   }
 
-  /** Ends the editing: what isn't saved goes. */
+  /** Ends the editing and drops unsaved changes. */
   discard(): Promise<void> {
     return this.#draft.drop();
   }
 
-  /** Hands the post to the task that sends it. Answers whether it has begun. */
+  /** Hands the post to the upload task. Resolves to whether that has started. */
   async submitPublish(): Promise<boolean> {
     const { ref } = this;
     if (this.state.isSubmitting || !(await requirePhoneBinding()) || !ref.isCurrent) return false;
@@ -172,7 +169,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     this.change({ statement: { ...this.state.post.statement, ...changes } });
   }
 
-  /** Shortens what would make the texts of all blocks too long. */
+  /** Cuts the text at the limit that all blocks share. */
   updateBlockText(id: string, text: string): void {
     const { blocks } = this.state.post;
     const textContent = fitText(blocks, id, text);
@@ -182,24 +179,24 @@ class PublishEditorController extends Controller<PublishEditorState> {
     });
   }
 
-  /** Selects a picture, and makes room for text above and below where there is none. */
-  openImageSlots(id: string): void {
-    this.tidyTextBlocks();
+  /** Adds a text above and below the picture, where there is none. */
+  selectImage(id: string): void {
+    this.clearSelection();
     const { blocks } = this.state.post;
     if (!blocks.some((block) => block.id === id)) return;
     this.#replace({ blocks: withTextsAround(blocks, id) });
     this.state = { ...this.state, selectedId: id };
   }
 
-  /** Ends the selection, and takes away texts that were left empty. */
-  tidyTextBlocks(): void {
+  /** Also removes texts that were left empty. */
+  clearSelection(): void {
     const { post, selectedId } = this.state;
     const blocks = withoutEmptyTexts(post.blocks);
     if (blocks.length < post.blocks.length) this.#replace({ blocks });
     if (selectedId !== undefined) this.state = { ...this.state, selectedId: undefined };
   }
 
-  /** False where it is the last picture, which stays. */
+  /** The last picture must stay. */
   mayRemove(block: PublishBlock): boolean {
     const mayGo = !isImage(block) || imagesOf(this.state.post).length > 1;
     if (!mayGo) showOverlayToast('至少需要保留一张图片');
@@ -208,10 +205,9 @@ class PublishEditorController extends Controller<PublishEditorState> {
 
   removeBlock(id: string): void {
     this.change({ blocks: this.state.post.blocks.filter((block) => block.id !== id) });
-    this.tidyTextBlocks();
+    this.clearSelection();
   }
 
-  /** Puts a block where it is the one with this number. */
   moveBlock(id: string, to: number): void {
     this.change({ blocks: withMoved(this.state.post.blocks, id, to) });
   }
@@ -222,7 +218,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     if (!isKnown) this.change({ tags: [...tags, tag] });
   }
 
-  /** Each once, and no more than a post may have. */
+  /** Ignores duplicates, and roles beyond the limit. */
   setLinkedRoles(roles: readonly LinkedRole[]): void {
     const each = roles.filter(
       ({ roleId }, index) => roles.findIndex((other) => other.roleId === roleId) === index,
@@ -234,7 +230,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     return Math.max(0, postLimits.images - imagesOf(this.state.post).length);
   }
 
-  /** Takes in pictures, from this place on. They are copied first, so that nothing can take them away. */
+  /** Copies the pictures into the draft first, since the originals may be deleted. */
   async insertPickedImages(picked: readonly PickedPicture[], at: number): Promise<void> {
     const { ref } = this;
     const taken = picked.slice(0, this.remainingImageSlots);
@@ -258,20 +254,20 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const isFromStudio = blocks.some((block) => block.isFromStudio);
     const aiGenerated = this.state.post.aiGenerated || isFromStudio;
     this.change({ blocks: this.state.post.blocks.toSpliced(at, 0, ...blocks), aiGenerated });
-    // At once: files that no record names are removed at the next start. A failure is in the log, and tried again.
+    // Without delay: the next start deletes files that no record mentions. Failures are logged and retried.
     draft.flush().catch(() => undefined);
-    void this.#examine(blocks);
+    void this.#inspect(blocks);
     this.#linkCocreateRoles(taken);
   }
 
   #show(post: Post): void {
     this.state = { ...this.state, post };
-    void this.#examine(imagesOf(post));
+    void this.#inspect(imagesOf(post));
   }
 
   async #loadLocalDraft(draftId: string): Promise<void> {
     this.#show(await this.#openDraft(draftId));
-    // All that has to be shown lies on the device: nobody waits for a slow line.
+    // The draft can be shown without them, so a slow network delays nothing.
     void this.#checkRoles();
     void this.#refreshExpiredImageUrls();
   }
@@ -282,7 +278,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     this.#show(postOfWork(work));
   }
 
-  /** Opens a new draft, or one that was saved, and answers its post as it was left. */
+  /** Opens a new or saved draft. Resolves to its post, including changes that were never saved. */
   async #openDraft(id?: string): Promise<Post> {
     const saved = id === undefined ? undefined : await DraftStorage.read(id);
     if (id !== undefined && !saved) throw new Refusal('草稿已不存在');
@@ -297,7 +293,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     });
   }
 
-  /** Names the roles with which canvases of the post were begun, where that is still allowed. */
+  /** Links the roles that the canvases were created with. */
   #linkCocreateRoles(items: readonly PickedPicture[]): void {
     const begun = items.flatMap(({ canvasId }) => {
       const session = canvasId && RoleCocreateSessionRepository.sessionForCanvas(canvasId);
@@ -308,19 +304,19 @@ class PublishEditorController extends Controller<PublishEditorState> {
     void this.#checkRoles({ isQuiet: true });
   }
 
-  /** Drops the roles that may not be named any more. Without an answer they stay: the service checks them again. */
+  /** Drops roles that may no longer be linked. If the request fails they stay, since the service checks them again. */
   async #checkRoles({ isQuiet = false } = {}): Promise<void> {
     const { ref } = this;
     const before = this.state.post.linkedRoles;
     if (before.length === 0) return;
     const result = await RoleRepository.validateRoles(before.map(({ roleId }) => roleId));
-    // The person may have chosen others meanwhile.
+    // The user may have chosen others meanwhile.
     if (!result.success || !ref.isCurrent || this.state.post.linkedRoles !== before) return;
     this.#replace({ linkedRoles: result.data.map(toLinkedRole) });
     if (result.data.length < before.length && !isQuiet) showOverlayToast('部分角色状态已变化，已自动移除');
   }
 
-  /** Addresses of pictures may count for some time only; the work that is being edited has new ones. */
+  /** Picture URLs in a draft may have expired; the work has fresh ones. */
   async #refreshExpiredImageUrls(): Promise<void> {
     const { ref } = this;
     const { editingWorkId } = this.state.post;
@@ -339,12 +335,12 @@ class PublishEditorController extends Controller<PublishEditorState> {
     });
   }
 
-  /** Measures pictures, and finds what keeps them from being published, and whether an AI has made them. */
-  async #examine(images: readonly ImageBlock[]): Promise<void> {
+  /** Finds the size of new pictures, what is wrong with them, and whether an AI made them. */
+  async #inspect(images: readonly ImageBlock[]): Promise<void> {
     const { ref } = this;
     for (const { id, imagePath, coverWidth, coverHeight } of images) {
       if (!isLocalFile(imagePath)) continue;
-      const found = await examine(imagePath, coverWidth === undefined || coverHeight === undefined);
+      const found = await inspectPicture(imagePath, coverWidth === undefined || coverHeight === undefined);
       if (!ref.isCurrent) return;
       if (found.problem) {
         this.state = { ...this.state, problems: { ...this.state.problems, [id]: found.problem } };
@@ -370,11 +366,11 @@ class PublishEditorController extends Controller<PublishEditorState> {
     return isBusy ? '上一个作品还在发布，请稍候再试' : undefined;
   }
 
-  /** Has the post outlive this tab. `isByPerson` where leaving it unsaved would lose something of theirs. */
-  #replace(changes: Partial<Post>, isByPerson = false): void {
+  /** `isByUser`: leaving without saving would lose something. */
+  #replace(changes: Partial<Post>, isByUser = false): void {
     const post = { ...this.state.post, ...changes };
     this.state = { ...this.state, post };
-    this.#hasChanged ||= isByPerson;
+    this.#hasChanged ||= isByUser;
     this.#draft.current?.write(hasDraftContent(post) ? toDraftPayload(post) : undefined);
   }
 }

@@ -42,8 +42,8 @@ class TagCalls extends BaseRepository {
 
 const repository = new TagCalls();
 
-/** Stand in where the service recommends none. */
-const usualTags: readonly PublishTag[] = [
+/** Used if the service recommends none. */
+const defaultTags: readonly PublishTag[] = [
   '我的oc角色档案',
   'OC立绘',
   '白菜出设',
@@ -57,24 +57,23 @@ export const publishRecommendTagsProvider = asyncProvider(
   async () => {
     const result = await repository.fetchRecommendTags();
     if (!result.success) debugPrint(`获取推荐标签失败: ${result.message}`);
-    return result.success && result.data.length > 0 ? result.data : usualTags;
+    return result.success && result.data.length > 0 ? result.data : defaultTags;
   },
   { lifetime: 'watched' },
 );
 
-/** The text in which one is typing and that may have tags. */
-function typedField(): HTMLTextAreaElement | undefined {
+/** The focused text field, if it can contain tags. */
+function focusedField(): HTMLTextAreaElement | undefined {
   const field = document.activeElement;
   return field instanceof HTMLTextAreaElement && field.dataset.tags !== undefined ? field : undefined;
 }
 
-/** The tag that is being typed, up to the caret: empty right after the "#". */
+/** The part of a tag in front of the caret; empty right after the "#". */
 function typedTag(): string | undefined {
-  const field = typedField();
+  const field = focusedField();
   return field && /#([^\s#]*)$/.exec(field.value.slice(0, field.selectionStart))?.[1];
 }
 
-/** The same, as it changes. */
 export function useTypedTag(): string | undefined {
   const [tag, setTag] = useState(typedTag);
   useEffect(() => {
@@ -88,10 +87,10 @@ export function useTypedTag(): string | undefined {
   return tag;
 }
 
-/** Types for the person, where the caret is, or at the end of the intro. What they have begun of a tag is replaced. */
-function insertTagMarker(written: string, replaced = 0): void {
+/** Inserts text at the caret, in place of the last `replaced` characters. Without a focused text, appends to the intro. */
+function insertText(inserted: string, replaced = 0): void {
   const intro = document.querySelector<HTMLTextAreaElement>('textarea[data-block="intro"]');
-  const field = typedField() ?? intro;
+  const field = focusedField() ?? intro;
   if (!field) return;
   if (field !== document.activeElement) {
     field.focus();
@@ -99,27 +98,26 @@ function insertTagMarker(written: string, replaced = 0): void {
   }
   const { value, selectionStart, selectionEnd, maxLength } = field;
   const start = selectionStart - replaced;
-  const isTooLong = value.length - (selectionEnd - start) + written.length > maxLength && maxLength >= 0;
+  const isTooLong = value.length - (selectionEnd - start) + inserted.length > maxLength && maxLength >= 0;
   if (isTooLong) {
     showOverlayToast('字数已达上限');
     return;
   }
-  field.setRangeText(written, start, selectionEnd, 'end');
+  field.setRangeText(inserted, start, selectionEnd, 'end');
   field.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
 function applyTagSuggestion(tag: PublishTag): void {
   editor().addTag(tag);
   const typed = typedTag();
-  insertTagMarker(`#${tag.name} `, typed === undefined ? 0 : typed.length + 1);
+  insertText(`#${tag.name} `, typed === undefined ? 0 : typed.length + 1);
 }
 
-/** Begins a tag, or adds one that is recommended. */
 export function TagSectionRow() {
   const { value: tags = [] } = useValue(publishRecommendTagsProvider);
   return (
     <div className={styles.row}>
-      <button className={styles.add} onClick={() => insertTagMarker('#')}>
+      <button className={styles.add} onClick={() => insertText('#')}>
         <MdTag />
         添加标签
       </button>
@@ -138,10 +136,9 @@ export function TagSectionRow() {
   );
 }
 
-/** After the last key, in milliseconds. */
-const searchDelay = 500;
+const searchDelayMs = 500;
 
-/** What the typed letters may become. */
+/** Suggests tags that match what has been typed. */
 export function HashtagSuggestionPanel({ typed }: { readonly typed: string }) {
   const { value: recommended } = useValue(publishRecommendTagsProvider);
   const [found, setFound] = useState<readonly PublishTag[]>([]);
@@ -152,7 +149,7 @@ export function HashtagSuggestionPanel({ typed }: { readonly typed: string }) {
       const result = await WorkRepository.searchTags(typed);
       if (isCurrent) setFound(result.success ? readTags(result.data) : []);
     };
-    const timer = setTimeout(() => void search(), searchDelay);
+    const timer = setTimeout(() => void search(), searchDelayMs);
     return () => {
       isCurrent = false;
       clearTimeout(timer);

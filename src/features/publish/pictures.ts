@@ -5,17 +5,16 @@ import { AppLogger } from '../../core/log.ts';
 import { containsAigcMetadata } from '../../media/aigcReader.ts';
 import { fetchPicture, imageExtensionOf } from '../../media/pictureBytes.ts';
 
-/** In bytes; the service takes no more. */
-const largestPicture = 50 * 1024 ** 2;
+/** The limit of the service. */
+const maxBytes = 50 * 1024 ** 2;
 
-/** An address that doesn't answer stays in the draft; in milliseconds. */
-const downloadTime = 15_000;
+const downloadTimeoutMs = 15_000;
 
-/** What keeps a picture from being published, or how large it is and whether an AI has made it. */
-export async function examine(path: string, needsSize: boolean) {
+/** Finds what is wrong with a picture, or else its size and whether an AI made it. */
+export async function inspectPicture(path: string, needsSize: boolean) {
   const file = await readFile(path);
   if (!file) return { problem: '图片已丢失' };
-  if (file.size > largestPicture) return { problem: '图片超过50MB' };
+  if (file.size > maxBytes) return { problem: '图片超过50MB' };
   if (!needsSize) return {};
   const picture = await createImageBitmap(file).catch(() => undefined);
   if (!picture) return { problem: '无法识别的图片' };
@@ -24,20 +23,20 @@ export async function examine(path: string, needsSize: boolean) {
   return { size: { coverWidth, coverHeight }, isAi: await containsAigcMetadata(file) };
 }
 
-/** The post with its pictures in the draft, as far as they can be had. */
-export async function withOwnPictures(post: Post, draft: OpenDraft): Promise<Post> {
-  const bring = async (block: PublishBlock) =>
+/** Copies pictures from the web into the draft, so that it outlives their URLs. */
+export async function withDownloadedPictures(post: Post, draft: OpenDraft): Promise<Post> {
+  const downloaded = async (block: PublishBlock) =>
     isImage(block) && !isLocalFile(block.imagePath)
       ? { ...block, imagePath: await download(block.imagePath, draft) }
       : block;
-  return { ...post, blocks: await Promise.all(post.blocks.map(bring)) };
+  return { ...post, blocks: await Promise.all(post.blocks.map(downloaded)) };
 }
 
-/** Brings a picture to the draft; its address stays where that fails. */
+/** Resolves to the path in the draft, or to the URL if the download fails. */
 async function download(url: string, draft: OpenDraft): Promise<string> {
   const folder = await openTemporaryFolder();
   try {
-    const picture = await fetchPicture(url, downloadTime);
+    const picture = await fetchPicture(url, downloadTimeoutMs);
     const path = `${folder.path}/picture.${await imageExtensionOf(picture)}`;
     await writeFile(path, picture);
     return await draft.keepFile(path);

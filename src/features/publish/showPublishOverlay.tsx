@@ -5,7 +5,6 @@ import { submit } from '../../ui/submit.ts';
 
 const loadOverlay = codeLoader(async () => (await import('./PublishOverlay.tsx')).PublishOverlay);
 
-/** The way to drawing and publishing, from the button in the middle of the tab bar. */
 export async function showPublishOverlay(): Promise<void> {
   if (refuseDuringLogout() || !(await requireLogin()) || refuseIfRestricted()) return;
   const problem = '网络连接失败，请检查网络设置';

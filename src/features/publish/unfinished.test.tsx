@@ -8,7 +8,7 @@ import '../../data/testService.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { offerGhostDraftRecovery } from './unfinished.tsx';
 
-test('a post stays when other pages take the place of the question about it, and goes when it is given up', async () => {
+test('the post survives when other pages replace the dialog, and is deleted when the user gives it up', async () => {
   await signInByPhone();
   const draft = (await DraftStorage.open())!;
   draft.write(toDraftPayload({ ...emptyPost, title: '晚风' }));

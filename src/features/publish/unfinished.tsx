@@ -9,33 +9,33 @@ import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
 import styles from './unfinished.module.css';
 
 /**
- * What was being written, or sent, when the app ended or other pages took its place is put among the drafts, and the
- * person may go on with the latest of it.
+ * Recovers posts that were being edited or sent when the app or their page ended: asks about the latest one, and saves
+ * the others as drafts.
  */
 export async function offerGhostDraftRecovery(): Promise<void> {
   const [latest, ...others] = await DraftStorage.takeUnfinished();
-  for (const [draft, content] of others) await orAtNextStart(draft, () => putAside(draft, content));
+  for (const [draft, content] of others) await orRetryAtNextStart(draft, () => saveAsDraft(draft, content));
   if (!latest) return;
   const [draft, content] = latest;
-  await orAtNextStart(draft, async () => {
-    const wish = await askToGoOn(content);
-    // Other pages have taken the place of all that was open, such as after the end of the session.
-    if (wish === undefined) await draft.leave();
-    else if (wish === 'drop') await draft.close();
+  await orRetryAtNextStart(draft, async () => {
+    const choice = await askWhatToDo(content);
+    // Other pages have replaced the dialog, for example because the session ended.
+    if (choice === undefined) await draft.leave();
+    else if (choice === 'drop') await draft.close();
     else {
-      await putAside(draft, content);
-      if (wish === 'edit') await openPublishEditor({ draftId: draft.id });
+      await saveAsDraft(draft, content);
+      if (choice === 'edit') await openPublishEditor({ draftId: draft.id });
       else showOverlayNotice('已存入草稿箱');
     }
   });
 }
 
-async function putAside(draft: OpenDraft, content: JsonMap): Promise<void> {
+async function saveAsDraft(draft: OpenDraft, content: JsonMap): Promise<void> {
   await draft.save(content);
   await draft.close();
 }
 
-async function orAtNextStart(draft: OpenDraft, action: () => Promise<void>): Promise<void> {
+async function orRetryAtNextStart(draft: OpenDraft, action: () => Promise<void>): Promise<void> {
   try {
     await action();
   } catch (error) {
@@ -45,7 +45,7 @@ async function orAtNextStart(draft: OpenDraft, action: () => Promise<void>): Pro
   }
 }
 
-async function askToGoOn(content: JsonMap): Promise<'edit' | 'keep' | 'drop' | undefined> {
+async function askWhatToDo(content: JsonMap): Promise<'edit' | 'keep' | 'drop' | undefined> {
   const post = readDraftPayload(content);
   const images = imagesOf(post);
   const sent = images.filter(({ imageUrl }) => imageUrl !== undefined).length;

@@ -28,14 +28,14 @@ import { AppTabBar } from '../../ui/TabBar.tsx';
 import styles from './PublishRoleSelectionPage.module.css';
 
 interface RoleSelectPageProps {
-  /** The post whose roles are chosen, for the events that report it. */
+  /** For analytics. */
   readonly workDraftId: string;
   readonly chosen: readonly LinkedRole[];
 }
 
 const kinds: readonly RoleListKind[] = ['mine', 'library'];
 
-/** Chooses the roles that a post names, in their order; closes with them. */
+/** Lets the author choose the roles that a post links, in order. */
 export function PublishRoleSelectionPage({ workDraftId, chosen }: RoleSelectPageProps) {
   const page = usePage();
   const [selected, setSelected] = useState(() => chosen.slice(0, postLimits.roles));
@@ -129,7 +129,7 @@ function PublishRoleTabPage({ kind, selected, onTap }: PublishRoleTabPageProps) 
 
 interface CandidateProps {
   readonly role: RoleListItem;
-  /** Among those that are selected, or -1. */
+  /** The index among the selected roles, or -1. */
   readonly place: number;
   readonly onTap: (role: RoleListItem) => void;
 }

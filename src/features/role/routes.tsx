@@ -19,7 +19,7 @@ const RoleThreeViewGenerateSheet = onDemand(
 );
 
 export const roleRoutes = [
-  // Before '/role/:id', which would take their last part for one.
+  // Before '/role/:id', which would match them too.
   route(threeViewPage, RoleThreeViewGenerateSheet, {
     read: (given, mediaItems = []) => ({ roleName: given.optionalText('role-name') ?? '', mediaItems }),
   }),

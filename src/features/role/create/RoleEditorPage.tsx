@@ -27,7 +27,6 @@ import { saveRole } from './saveRole.ts';
 const isLoadingOf = ({ isLoading }: RoleEditorState) => isLoading;
 const failureOf = ({ errorMessage }: RoleEditorState) => errorMessage;
 
-/** Where somebody makes a character, or changes one of theirs. */
 export function RoleEditorPage({ roleId, draftId }: RoleEditorKey) {
   const page = usePage();
   const [target] = useState(() =>
@@ -39,10 +38,10 @@ export function RoleEditorPage({ roleId, draftId }: RoleEditorKey) {
   const [isScrolled, setIsScrolled] = useState(false);
   const keyboard = useKeyboardInset();
   const isTyping = useIsKeyboardOpen() || keyboard > 0;
-  // The bar would take half of it.
+  // On low screens the switches scroll with the form, since the footer would take up half the height.
   const isShort = useLayout().height < 640;
   const editor = container.controller(provider);
-  // What somebody writes in comes to lie above the keyboard.
+  // Keeps the focused field above the keyboard.
   useEffect(() => {
     if (isTyping) document.activeElement?.scrollIntoView({ block: 'nearest' });
   }, [isTyping, keyboard]);
@@ -162,7 +161,6 @@ function Switches({ target, editor }: SectionProps) {
   );
 }
 
-/** Asks what becomes of what isn't saved. */
 async function mayLeave(editor: RoleEditor, { roleId }: RoleEditorKey): Promise<boolean> {
   const { isSubmitting, hasSessionChanges } = editor.state;
   if (isSubmitting) return false;

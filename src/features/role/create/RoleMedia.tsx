@@ -26,7 +26,7 @@ interface SectionProps {
 
 const avatarOf = ({ avatarUrl }: RoleEditorState) => avatarUrl;
 const mediaOf = ({ mediaItems }: RoleEditorState) => mediaItems;
-const mostOf = ({ maximumMediaCount }: RoleEditorState) => maximumMediaCount;
+const maxCountOf = ({ maximumMediaCount }: RoleEditorState) => maximumMediaCount;
 const isBusy = ({ isMediaProcessing }: RoleEditorState) => isMediaProcessing;
 const threeViewOf = ({ threeViewAsset }: RoleEditorState) => threeViewAsset;
 
@@ -50,28 +50,27 @@ export function AvatarSection({ target, editor }: SectionProps) {
   );
 }
 
-/** The role's pictures and films, in their order. */
 export function MediaSection({ target, editor }: SectionProps) {
   const provider = roleEditorControllerProvider(target);
   const media = useSelected(provider, mediaOf);
-  const most = useSelected(provider, mostOf);
+  const maxCount = useSelected(provider, maxCountOf);
   const isProcessing = useSelected(provider, isBusy);
   const strip = useRef<HTMLDivElement>(null);
   useLineSorting(strip, { axis: 'x', onMove: (id, to) => moveMedia(editor, id, to) });
-  /** The way for those without a finger or a mouse. */
+  /** Sorts with Alt and the arrow keys. */
   const moveByKey = (event: KeyboardEvent) => {
-    const way = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
     const id = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key;
-    if (!event.altKey || way === undefined || id === undefined) return;
+    if (!event.altKey || step === undefined || id === undefined) return;
     event.preventDefault();
-    const to = media.findIndex((item) => item.id === id) + way;
+    const to = media.findIndex((item) => item.id === id) + step;
     if (to >= 0 && to < media.length) moveMedia(editor, id, to);
   };
   const main = media.find(({ type }) => type === 'image');
   return (
     <section>
       <h2 className={styles.title}>
-        {`角色形象图（${media.length}/${most}）`}
+        {`角色形象图（${media.length}/${maxCount}）`}
         {media.length > 1 && <small>长按拖动排序</small>}
       </h2>
       <div className={styles.card}>
@@ -100,7 +99,7 @@ export function MediaSection({ target, editor }: SectionProps) {
               <RemoveButton onTap={() => removeMedia(editor, item.id)} />
             </div>
           ))}
-          {(media.length < most || isProcessing) && (
+          {(media.length < maxCount || isProcessing) && (
             <button
               className={styles.add}
               aria-label="添加角色形象图"
@@ -138,11 +137,11 @@ const RemoveButton = ({ onTap }: { readonly onTap: () => void }) => (
 );
 
 interface ThreeViewProps extends SectionProps {
-  /** Has it drawn on a canvas. */
+  /** Opens a canvas where the AI draws the views. */
   readonly onGenerate: () => unknown;
 }
 
-/** The picture that shows the role from three sides. */
+/** One picture that shows the role from the front, the side and the back. */
 export function ThreeViewSection({ target, editor, onGenerate }: ThreeViewProps) {
   const provider = roleEditorControllerProvider(target);
   const url = useSelected(provider, threeViewOf);

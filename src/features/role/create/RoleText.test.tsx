@@ -8,23 +8,23 @@ function Name() {
   return <RoleText label="名字" hint="名字" text={text} limit={5} onChange={setText} />;
 }
 
-/** Has the field say so, as the browser does while somebody writes at this place. */
-function write(field: HTMLInputElement, text: string, caret: number, isComposing = false) {
+/** Simulates typing, which leaves the text and the caret like this. */
+function type(field: HTMLInputElement, text: string, caret: number, isComposing = false) {
   Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, text);
   field.setSelectionRange(caret, caret);
   field.dispatchEvent(new InputEvent('input', { bubbles: true, isComposing }));
 }
 
-test('what is too much is cut where it was written, and only once it is a word', async () => {
+test('excess characters are cut at the caret, after an input method has finished the word', async () => {
   const screen = await render(<Name />);
   const field = screen.getByRole('textbox').element() as HTMLInputElement;
-  write(field, '零👩‍🎨一二三四', '零👩‍🎨'.length);
+  type(field, '零👩‍🎨一二三四', '零👩‍🎨'.length);
   await expect.poll(() => field.value).toBe('零一二三四');
 
   field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }));
-  write(field, '零一二三四ni hao', 11, true);
+  type(field, '零一二三四ni hao', 11, true);
   await expect.poll(() => field.value).toBe('零一二三四ni hao');
-  write(field, '零一二三四你好', 7, true);
+  type(field, '零一二三四你好', 7, true);
   field.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }));
   await expect.poll(() => field.value).toBe('零一二三四');
 });

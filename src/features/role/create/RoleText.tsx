@@ -2,10 +2,10 @@ import { useRef, type CSSProperties } from 'react';
 import styles from './RoleText.module.css';
 
 const segmenter = new Intl.Segmenter();
-/** As people see them: an emoji made of several parts is one. */
+/** An emoji counts as one character, even if it consists of several code points. */
 export const countCharacters = (text: string): number => [...segmenter.segment(text)].length;
 
-/** What was typed, without the part at the caret that is too much. */
+/** Cuts excess characters in front of the caret. */
 function cut(text: string, caret: number, limit: number): string {
   const after = text.slice(caret);
   const room = Math.max(0, limit - countCharacters(after));
@@ -19,18 +19,16 @@ interface RoleTextProps {
   readonly text: string;
   readonly limit: number;
   readonly onChange: (text: string) => void;
-  /** The fewest that are shown; one that takes a single line has none. */
+  /** The minimum height. Without it, the field has a single line. */
   readonly lines?: number;
 }
 
-/** A text of the role, which takes no more characters than it may have. */
 export function RoleText({ label, hint, text, limit, onChange, lines }: RoleTextProps) {
   const Field = lines === undefined ? 'input' : 'textarea';
   const length = countCharacters(text);
-  /** How much there was before the word that is being composed. */
-  const composedFrom = useRef(0);
+  const lengthBeforeComposing = useRef(0);
   const take = ({ value, selectionEnd }: HTMLInputElement | HTMLTextAreaElement, before = length) => {
-    // What has been too long already can be made shorter.
+    // A text that was too long already may still be shortened.
     const isTooLong = countCharacters(value) > Math.max(limit, before);
     onChange(isTooLong ? cut(value, selectionEnd ?? value.length, limit) : value);
   };
@@ -46,12 +44,12 @@ export function RoleText({ label, hint, text, limit, onChange, lines }: RoleText
           placeholder={hint}
           value={text}
           {...(lines === undefined && { enterKeyHint: 'done' })}
-          // Letters that are still to become a Chinese word may go beyond the limit.
+          // Letters that an input method still turns into a Chinese word may exceed the limit.
           onChange={({ target, nativeEvent }) =>
             (nativeEvent as InputEvent).isComposing ? onChange(target.value) : take(target)
           }
-          onCompositionStart={() => (composedFrom.current = length)}
-          onCompositionEnd={({ currentTarget }) => take(currentTarget, composedFrom.current)}
+          onCompositionStart={() => (lengthBeforeComposing.current = length)}
+          onCompositionEnd={({ currentTarget }) => take(currentTarget, lengthBeforeComposing.current)}
         />
         {lines !== undefined && (
           <small data-over={length > limit || undefined}>

@@ -18,7 +18,7 @@ interface RoleThreeViewGenerateSheetProps {
   readonly mediaItems: readonly MediaAsset[];
 }
 
-/** Has the AI draw a role from three sides; answers the path of the picture that the person takes. */
+/** Lets the AI draw the three views of a role. */
 export function RoleThreeViewGenerateSheet({ roleName, mediaItems }: RoleThreeViewGenerateSheetProps) {
   const page = usePage();
   const { isGenerating, progress, notice, resultPath, errorMessage } = useValue(

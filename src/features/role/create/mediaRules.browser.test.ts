@@ -27,20 +27,20 @@ function draw(width: number, height: number) {
 const pictureOf = (width: number, height: number) =>
   new Promise<Blob>((resolve) => draw(width, height).toBlob((picture) => resolve(picture!)));
 
-/** A film of so many seconds, with two pictures in each. */
-async function film(width: number, height: number, length: number): Promise<ArrayBuffer> {
+/** Two frames per second. */
+async function video(width: number, height: number, seconds: number): Promise<ArrayBuffer> {
   const target = new BufferTarget();
   const output = new Output({ format: new Mp4OutputFormat(), target });
   const codec = (await getFirstEncodableVideoCodec(['avc', 'vp9'], { width, height }))!;
   const source = new CanvasSource(draw(width, height), { codec, quality: QUALITY_LOW });
   output.addVideoTrack(source);
   await output.start();
-  for (let time = 0; time < length; time += 0.5) await source.add(time, 0.5);
+  for (let time = 0; time < seconds; time += 0.5) await source.add(time, 0.5);
   await output.finalize();
   return target.buffer!;
 }
 
-test('pictures and films are taken by format, size and length', async () => {
+test('pictures and videos are checked for format, size and length', async () => {
   expect(await look('a.PNG', await pictureOf(1440, 720))).toMatchObject({ type: 'image', width: 1440 });
   expect(await look('b.png', await pictureOf(1440, 719))).toBe('图片最短边不能低于720px');
   expect(await look('c.heic', 'photo', 'image/heic')).toBe('图片仅支持 JPG、JPEG、PNG、WebP 格式');
@@ -48,19 +48,19 @@ test('pictures and films are taken by format, size and length', async () => {
   expect(await look('d.jpg', new Uint8Array(20 * 1024 ** 2 + 1))).toBe('单张图片不能超过20MB');
   expect(await look('e.mp4', 'no film')).toBe('媒体处理失败，请重试');
 
-  expect(await look('f.mp4', await film(720, 960, 15))).toMatchObject({
+  expect(await look('f.mp4', await video(720, 960, 15))).toMatchObject({
     type: 'video',
     width: 720,
     height: 960,
     durationSeconds: 15,
     cover: expect.stringMatching(/^\/temporary\/.*\.jpg$/),
   });
-  expect(await look('g.mp4', await film(720, 600, 2))).toBe('视频分辨率不能低于720p');
-  expect(await look('h.mp4', await film(720, 960, 0.5))).toBe('视频时长需为1-15秒');
-  expect(await look('i.mp4', await film(720, 960, 16))).toBe('视频时长需为1-15秒');
+  expect(await look('g.mp4', await video(720, 600, 2))).toBe('视频分辨率不能低于720p');
+  expect(await look('h.mp4', await video(720, 960, 0.5))).toBe('视频时长需为1-15秒');
+  expect(await look('i.mp4', await video(720, 960, 16))).toBe('视频时长需为1-15秒');
 });
 
-test('what is refused for its format can be recognised, too', async () => {
+test('a refused file still shows its picture', async () => {
   const path = '/temporary/picked/k.gif';
   await writeFile(path, await pictureOf(900, 1200));
   expect(await checkMedia({ path, name: 'k.gif', type: 'image/gif' })).toMatchObject({

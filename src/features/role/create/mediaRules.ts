@@ -6,7 +6,7 @@ import { AppLogger } from '../../../core/log.ts';
 import { readVideoInfo } from '../../../media/videoInfo.ts';
 import { temporaryFolder } from '../../../media/pickMedia.ts';
 
-/* Which pictures and films a role can have. */
+/* Checks pictures and videos before they are added to a role. */
 
 const megabyte = 1024 ** 2;
 const rules = {
@@ -25,23 +25,22 @@ const rules = {
     sizeText: '单个视频不能超过100MB',
   },
 };
-/** In pixels. */
-const shortestSide = 720;
+const minSidePx = 720;
 const coverSize = { width: 720, height: 960 };
 
-/** What has come of looking at a file; without an item, it can't be taken, for this reason. */
+/** Has either an `item` to add, or the `reason` why the file was refused. */
 export interface CheckedMedia {
   readonly name: string;
-  /** How large it is, in bytes and pixels. */
+  /** File size and dimensions, for display. */
   readonly detail: string;
   readonly isVideo: boolean;
-  /** The path of what shows it; nothing where it can't be read. */
+  /** The path of a preview, if the file is readable. */
   readonly picture?: string;
   readonly item?: MediaAsset;
   readonly reason?: string;
 }
 
-/** Small pictures are fine for the cover of a film. */
+/** `allowsSmall` is for video covers. */
 export async function checkMedia(
   { path, name, type }: PickedFile,
   { allowsSmall = false } = {},
@@ -55,9 +54,9 @@ export async function checkMedia(
     if (!file) return { ...about, detail: '', reason: '媒体文件读取失败，请重试' };
     const size = formatByteSize(file.size);
     const refusal = refusalOf(file, type, ending, rule);
-    const look = isVideo ? lookAtFilm(file) : lookAtPicture(file);
-    // The person recognises by its picture what is refused, too, as far as a browser opens it.
-    const facts = refusal ? await look.catch(() => undefined) : await look;
+    const reading = isVideo ? readVideoFacts(file) : readPictureFacts(file);
+    // Refused files show a preview too, if the browser can open them.
+    const facts = refusal ? await reading.catch(() => undefined) : await reading;
     if (!facts) return { ...about, detail: size, reason: refusal! };
     const { width, height } = facts;
     const known = { ...about, detail: `${size} · ${width}×${height}`, picture: facts.cover || path };
@@ -69,7 +68,7 @@ export async function checkMedia(
   }
 }
 
-/** Says why a file isn't even to be looked at more closely. */
+/** Checks what is known without opening the file. */
 function refusalOf(
   { size }: Blob,
   type: string,
@@ -99,14 +98,14 @@ export function newMedia(source: string, uploadSource: MediaAsset['uploadSource'
 type Facts = Pick<MediaAsset, 'type' | 'cover' | 'width' | 'height' | 'durationSeconds'>;
 
 function problemOf({ width, height, durationSeconds }: Facts, isVideo: boolean, allowsSmall: boolean) {
-  const isSmall = Math.min(width, height) < shortestSide;
+  const isSmall = Math.min(width, height) < minSidePx;
   if (!isVideo) return isSmall && !allowsSmall ? '图片最短边不能低于720px' : undefined;
   if (durationSeconds < 1 || durationSeconds > 15) return '视频时长需为1-15秒';
   return isSmall ? '视频分辨率不能低于720p' : undefined;
 }
 
-/** Reads how large it is shown, without unpacking its pixels: people choose a dozen large photos at once. */
-export async function lookAtPicture(file: Blob): Promise<Facts> {
+/** An `img` element reads the size without decoding the pixels, which matters for a dozen large photos at once. */
+export async function readPictureFacts(file: Blob): Promise<Facts> {
   const url = URL.createObjectURL(file);
   try {
     const { naturalWidth: width, naturalHeight: height } = await new Promise<HTMLImageElement>(
@@ -123,7 +122,7 @@ export async function lookAtPicture(file: Blob): Promise<Facts> {
   }
 }
 
-async function lookAtFilm(file: Blob): Promise<Facts> {
+async function readVideoFacts(file: Blob): Promise<Facts> {
   const { width, height, duration, picture } = await readVideoInfo(file, coverSize);
   const cover = `${await temporaryFolder()}/cover_${crypto.randomUUID()}.jpg`;
   await writeFile(cover, picture);

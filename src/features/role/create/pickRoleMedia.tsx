@@ -10,16 +10,16 @@ import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { showConfirmDialog, showUploadSourceSheet } from '../../../ui/dialogs.tsx';
 import { showFailure, showOverlayToast } from '../../../ui/notices.tsx';
 import { unfocus } from '../../../ui/theme.ts';
-import { checkMedia, lookAtPicture, newMedia, type CheckedMedia } from './mediaRules.ts';
+import { checkMedia, newMedia, readPictureFacts, type CheckedMedia } from './mediaRules.ts';
 import styles from './pickRoleMedia.module.css';
 import type { RoleEditor } from './roleEditor.ts';
 import { addMedia, applyThreeViewImage, freeMediaSlots, setAvatar, setVideoCover } from './roleMediaEdits.ts';
 import { picturesIn } from './threeView.ts';
 
-/* How pictures and films come into a role. */
+/* Lets the user add pictures and videos to a role. */
 
-/** Takes in what the person chooses; until that is done, the role can't be saved. */
-async function takeIn(editor: RoleEditor, action: () => Promise<unknown>): Promise<void> {
+/** Blocks saving the role while media are being added. */
+async function whileProcessing(editor: RoleEditor, action: () => Promise<unknown>): Promise<void> {
   editor.setMediaProcessing(true);
   try {
     await action();
@@ -33,7 +33,6 @@ async function takeIn(editor: RoleEditor, action: () => Promise<unknown>): Promi
 const tellFull = ({ state }: RoleEditor) =>
   showOverlayToast(`当前最多可上传${state.maximumMediaCount}个媒体`);
 
-/** Adds pictures and films of the role. */
 export async function addRoleMedia(editor: RoleEditor): Promise<void> {
   unfocus();
   if (freeMediaSlots(editor) === 0) tellFull(editor);
@@ -48,25 +47,25 @@ export async function addRoleMedia(editor: RoleEditor): Promise<void> {
 async function addFromStudio(editor: RoleEditor): Promise<void> {
   const picks = await pickFromStudio({ maxCount: freeMediaSlots(editor) });
   const items = picks.map(({ path, width, height }) => ({ ...newMedia(path, 'studio'), width, height }));
-  if (items.length > 0) await takeIn(editor, () => addAll(editor, items));
+  if (items.length > 0) await whileProcessing(editor, () => addAll(editor, items));
 }
 
 async function addFromAlbum(editor: RoleEditor): Promise<void> {
   const files = await pickFromAlbum(freeMediaSlots(editor), true);
   if (files.length === 0) return;
-  let isAgain = false;
-  await takeIn(editor, async () => {
+  let choosesAgain = false;
+  await whileProcessing(editor, async () => {
     const checked: CheckedMedia[] = [];
     for (const file of files) checked.push(await checkMedia(file));
     const items = checked.flatMap(({ item }) => item ?? []);
-    if (items.length < files.length && !(await askToGoOn(checked))) return;
+    if (items.length < files.length && !(await confirmChecked(checked))) return;
     if (items.length > 0) await addAll(editor, items);
-    else isAgain = true;
+    else choosesAgain = true;
   });
-  if (isAgain) await addFromAlbum(editor);
+  if (choosesAgain) await addFromAlbum(editor);
 }
 
-/** The first picture stands for the role everywhere: the person chooses what is seen of it. */
+/** The first picture becomes the cover of the role, so the user crops it first. */
 async function addAll(editor: RoleEditor, items: readonly MediaAsset[]): Promise<void> {
   const main = items.find(({ type }) => type === 'image');
   const isFirst = !editor.state.mediaItems.some(({ type }) => type === 'image');
@@ -74,7 +73,7 @@ async function addAll(editor: RoleEditor, items: readonly MediaAsset[]): Promise
   if (main && isFirst) {
     const source = await cropRoleImage(main.source);
     if (source === undefined) return;
-    const cropped = { ...main, source, ...(await lookAtPicture((await readFile(source))!)) };
+    const cropped = { ...main, source, ...(await readPictureFacts((await readFile(source))!)) };
     taken = items.map((item) => (item === main ? cropped : item));
   }
   const isAll = await addMedia(editor, taken);
@@ -95,11 +94,10 @@ function report(count: number, mediaType: 'mixed' | 'image' | 'three_view', erro
   }
 }
 
-/** Chooses the picture that shows the role from three sides. */
 export async function chooseThreeView(editor: RoleEditor): Promise<void> {
   unfocus();
   const take = (path: string, origin: MediaOrigin) =>
-    takeIn(editor, async () => {
+    whileProcessing(editor, async () => {
       await applyThreeViewImage(editor, path, origin);
       report(1, 'three_view');
     });
@@ -121,11 +119,10 @@ export async function chooseThreeView(editor: RoleEditor): Promise<void> {
   });
 }
 
-/** Chooses the picture that stands for a film. */
 export async function chooseCover(editor: RoleEditor, { id }: MediaAsset): Promise<void> {
   unfocus();
   const path = await pickPicture({ allowsSmall: true });
-  if (path) await takeIn(editor, () => setVideoCover(editor, id, path));
+  if (path) await whileProcessing(editor, () => setVideoCover(editor, id, path));
 }
 
 async function pickPicture(rules?: Parameters<typeof checkMedia>[1]): Promise<string | undefined> {
@@ -139,13 +136,13 @@ export async function chooseAvatar(editor: RoleEditor): Promise<void> {
   unfocus();
   const [path] = await chooseImages(1);
   const cropped = path && (await cropAvatarImage(path));
-  if (cropped) await takeIn(editor, () => setAvatar(editor, cropped));
+  if (cropped) await whileProcessing(editor, () => setAvatar(editor, cropped));
 }
 
-/** Tells what is wrong with some of the files. Answers whether the person goes on: with the others, or by choosing anew. */
-async function askToGoOn(checked: readonly CheckedMedia[]): Promise<boolean> {
+/** Shows why files were refused. Resolves to whether to continue with the others, or to choose again if none are left. */
+async function confirmChecked(checked: readonly CheckedMedia[]): Promise<boolean> {
   const passed = checked.filter(({ item }) => item).length;
-  const goesOn = await showConfirmDialog({
+  const isConfirmed = await showConfirmDialog({
     title: '素材检查结果',
     contentView: (
       <div className={styles.checks}>
@@ -164,7 +161,7 @@ async function askToGoOn(checked: readonly CheckedMedia[]): Promise<boolean> {
     maxWidth: 340,
     barrierDismissible: false,
   });
-  return goesOn === true;
+  return isConfirmed === true;
 }
 
 function CheckedRow({ name, detail, isVideo, picture, item, reason }: CheckedMedia) {

@@ -38,7 +38,7 @@ const wanted = {
   prompt: '三视图',
 };
 
-test('a picture that is applied on a canvas of a role goes to its draft, though no editor is open', async () => {
+test('a picture applied on a role canvas is stored in the draft of the role, even without an open editor', async () => {
   await signIn();
   const back: unknown[] = [];
   const comeBack = (canvasId: string, editor: object) => back.push([canvasId, editor]);
@@ -74,7 +74,7 @@ test('a picture that is applied on a canvas of a role goes to its draft, though 
   expect(back).toEqual([[id, { roleId: undefined, draftId: 'bell' }]]);
 });
 
-test('of a canvas that can’t be prepared nothing stays; one that is deleted takes its role along', async () => {
+test('a canvas that can’t be prepared leaves nothing behind; deleting one forgets its role', async () => {
   await signIn();
   const red = { source: await paint('red') };
   const seen: string[] = [];

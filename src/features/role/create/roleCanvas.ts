@@ -26,21 +26,21 @@ import { roleEditorControllerProvider, type RoleEditorKey } from './roleEditor.t
 import { applyThreeViewImage } from './roleMediaEdits.ts';
 import { picturesIn, roleThreeViewPrompt, threeViewSize } from './threeView.ts';
 
-/* Canvases that are opened for a role: they begin with its pictures as references of the AI. */
+/* Canvases for a role, which start with its pictures as references for the AI. */
 
-/** A picture of the role: an address, or the path of a file. */
 interface RolePicture {
+  /** A URL or the path of a file. */
   readonly source: string;
   readonly objectKey?: string | null;
 }
 
 interface RoleCanvas extends NewCanvas {
   readonly pictures: readonly RolePicture[];
-  /** What the AI is to make of them, unless the person says otherwise. */
+  /** The initial prompt for the AI. */
   readonly prompt?: string;
-  /** Said where a picture can't be had. */
+  /** The error message if a picture can't be loaded. */
   readonly missingText: string;
-  /** Notes what the canvas is for, in the same step. */
+  /** Records what the canvas is for. If this fails, no canvas is created. */
   readonly note: (canvasId: string, referencePath: string) => Promise<void> | void;
 }
 
@@ -48,7 +48,7 @@ const loadCanvasPage = codeLoader(() => import('../../../canvas/opening/NativeCa
 
 class MissingPicture extends Refusal {}
 
-/** Has a canvas created while the person waits, who is told where it fails; answers nothing then. */
+/** Shows progress and errors. Resolves to nothing on failure. */
 export async function launchRoleCanvas(
   about: JsonMap,
   problem: string,
@@ -57,7 +57,7 @@ export async function launchRoleCanvas(
   let failure = 'failed';
   const canvas = await submit({ waiting: '正在创建画布...', problem }, async () => {
     try {
-      // Offline, the page to draw on may not be there yet: then the canvas is of no use.
+      // Offline, the code of the drawing page may be missing, and the canvas would be useless.
       await loadCanvasPage();
       return await createRoleCanvas(await wanted());
     } catch (error) {
@@ -70,7 +70,7 @@ export async function launchRoleCanvas(
   return canvas;
 }
 
-/** Creates such a canvas: whole, or nothing of it stays. */
+/** Leaves nothing behind on failure. */
 export function createRoleCanvas(wanted: RoleCanvas): Promise<CanvasDocumentMeta> {
   const { pictures, prompt = '', missingText, note, source, ...canvas } = wanted;
   const create = async (canvasId: string) => {
@@ -80,7 +80,7 @@ export function createRoleCanvas(wanted: RoleCanvas): Promise<CanvasDocumentMeta
       throw new MissingPicture(missingText);
     });
     await resetCanvasLayerStore(canvasId);
-    // Where there is no such model, the panel gives the words to the one that takes its place.
+    // If the model is unavailable, the panel moves the prompt to its replacement.
     const model = { selectedWorkflowId: referenceModel, workflowPromptMap: { [referenceModel]: prompt } };
     await saveAiState(canvasId, readAiState({ ...model, referenceImages }));
     await note(canvasId, referenceImages[0]!.localPath);
@@ -93,19 +93,19 @@ async function cachePictures(canvasId: string, pictures: readonly RolePicture[])
   const cached = new Map<string, { readonly id: string; readonly localPath: string }>();
   for (const { source, objectKey } of pictures.slice(0, mostReferences)) {
     const picture = await cacheReferenceImage(canvasId, await fetchPicture(source.trim()));
-    // The same picture counts once.
+    // The map drops duplicates.
     cached.set(picture.id, { ...picture, ...(objectKey?.trim() && { objectKey: objectKey.trim() }) });
   }
   if (cached.size === 0) throw new Error('There is no picture');
   return [...cached.values()];
 }
 
-/** The editors from which canvases of this tab were opened. */
+/** The editor page that opened each canvas, in this tab. */
 const openers = new Map<string, Entry>();
 
 /**
- * Opens a canvas on which the AI draws the role from three sides. The picture comes back to the editor by `fromCanvas`,
- * also where the app is reloaded meanwhile.
+ * Opens a canvas where the AI draws the three views of the role. `fromCanvas` brings the picture back to the editor, even
+ * if the app has been reloaded meanwhile.
  */
 export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Promise<void> {
   const editor = container.controller(roleEditorControllerProvider(key));
@@ -137,17 +137,17 @@ export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Prom
     note: (canvasId) => CanvasExternalApplySessionRegistry.register(canvasId, key),
   }));
   if (!canvas) return;
-  // Who has left the editor meanwhile doesn't want it any more.
+  // The user has left the editor meanwhile.
   if (!page.isOpen) return discardCanvas(canvas.id);
   openers.set(canvas.id, page);
   await pushNewCanvas(canvas);
 }
 
-/** What becomes of a canvas that was opened for the three views of a role. */
+/** Takes the result of a three-view canvas. */
 export const fromCanvas: Receiver = {
   async take(key, imagePath) {
     const provider = roleEditorControllerProvider(key);
-    // Where the editor isn't open, this opens its draft.
+    // Opens the draft if the editor is closed.
     const release = container.listen(provider, () => undefined);
     try {
       const editor = container.controller(provider);

@@ -11,7 +11,7 @@ import { addMedia, applyThreeViewImage, setAvatar } from './roleMediaEdits.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-/** Opens the editor as its page does; it stays until `close` is called. */
+/** Keeps the editor open until `close` is called. */
 async function open(key: RoleEditorKey) {
   const provider = roleEditorControllerProvider(key);
   const unlisten = container.listen(provider, () => undefined);
@@ -31,7 +31,7 @@ async function pick(name: string): Promise<string> {
   return path;
 }
 
-test('a new role goes on where its tab has ended; what is dropped takes its files along', async () => {
+test('a new role survives the end of its tab; discarded changes take their files along', async () => {
   await signInByPhone();
   const key = { draftId: 'fox' };
   const first = await open(key);
@@ -61,17 +61,16 @@ test('a new role goes on where its tab has ended; what is dropped takes its file
   await removeFile(threeViewAsset!);
   const fourth = await open(key);
   expect(fourth.editor.state).toMatchObject({ name: '狐狸', threeViewAsset: null, hasSessionChanges: false });
-  // Told once, and no longer looked for.
+  // The draft no longer mentions the lost file, so the warning appears only once.
   expect(await newRoleDrafts.read('fox')).toMatchObject({ threeViewAsset: null });
   fourth.close();
 });
 
-test('an id that leads out of its folder opens nothing', async () => {
+test('a draft id can’t point outside its folder', async () => {
   await signInByPhone();
   await expect(newRoleDrafts.open('../fox')).rejects.toThrow();
 });
 
-/** The path of a picture that the service takes. */
 async function paint(): Promise<string> {
   const canvas = new OffscreenCanvas(800, 800);
   canvas.getContext('2d')!.fillRect(0, 0, 500, 500);
@@ -80,7 +79,7 @@ async function paint(): Promise<string> {
   return path;
 }
 
-test('changes to a role outlive their tab, and the addresses of its pictures', async () => {
+test('changes to a role survive the end of the tab, and get fresh picture URLs', async () => {
   await signInByPhone();
   const made = await open({ draftId: 'cat' });
   made.editor.change({ name: '白菜', intro: '爱下雨天的猫' });
@@ -95,7 +94,7 @@ test('changes to a role outlive their tab, and the addresses of its pictures', a
     mediaItems: [{ ...picture!, source: 'https://old.address/cat.png' }],
   });
   first.close();
-  // Who goes back before it has loaded drops nothing.
+  // Going back before the role has loaded must not discard anything.
   const provider = roleEditorControllerProvider({ roleId });
   const unlisten = container.listen(provider, () => undefined);
   const hasty = container.controller(provider);
@@ -119,7 +118,7 @@ test('changes to a role outlive their tab, and the addresses of its pictures', a
   third.close();
 });
 
-test('a lost answer makes no second role, and what is up isn’t sent again', async () => {
+test('retrying after a lost response creates no second role and uploads no file twice', async () => {
   await signInByPhone();
   const { editor, close } = await open({ draftId: 'cat' });
   const path = await paint();

@@ -23,10 +23,10 @@ import { isEqual } from '../../../core/isEqual.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../../ui/submit.ts';
-import { formOfRole, renewed, withoutLostFiles } from './roleForms.ts';
+import { formOfRole, withFreshUrls, withoutLostFiles } from './roleForms.ts';
 import { requestBodyOf, uploadFilesOf, type OnUploadProgress } from './roleUpload.ts';
 
-/** What is edited: a role that exists, or the draft of a new one. */
+/** Either an existing role, or the draft of a new one. */
 export interface RoleEditorKey {
   readonly roleId?: string | undefined;
   readonly draftId?: string | undefined;
@@ -34,12 +34,10 @@ export interface RoleEditorKey {
 
 export interface RoleEditorState extends RoleForm {
   readonly isLoading: boolean;
-  /** Why it couldn't be opened. */
   readonly errorMessage?: string | undefined;
   readonly isSubmitting: boolean;
-  /** Pictures or films are still being taken in. */
   readonly isMediaProcessing: boolean;
-  /** Whether leaving now would lose something. */
+  /** Whether anything is unsaved. */
   readonly hasSessionChanges: boolean;
   readonly maximumMediaCount: number;
   readonly nameMaximumLength: number;
@@ -47,22 +45,22 @@ export interface RoleEditorState extends RoleForm {
   readonly settingMaximumLength: number;
 }
 
-/** What counts where the service doesn't say. */
-const usualLimits = {
+/** Used until the service sends its own. */
+const defaultLimits = {
   maximumMediaCount: 5,
   nameMaximumLength: 20,
   introMaximumLength: 50,
   settingMaximumLength: 200,
 };
 
-/** A page that has just closed may still be letting go of its draft; in milliseconds. */
-const draftPatience = 1000;
+/** An editor that has just closed may still hold its draft. */
+const draftTimeoutMs = 1000;
 
-/** The role that somebody is making or changing. It is kept as a draft with every change. */
+/** Holds the role in the editor. Every change is written to a draft, so that it survives the end of the tab. */
 class RoleEditorController extends Controller<RoleEditorState> {
   readonly #key: RoleEditorKey;
   readonly #draft = new EditedDraft();
-  /** What is left where the changes are dropped: the role as the service has it, or the draft as it was saved. */
+  /** What discarding the changes goes back to: the role on the service, or the saved draft. */
   #saved = emptyRoleForm;
   #loading = Promise.resolve();
 
@@ -74,13 +72,13 @@ class RoleEditorController extends Controller<RoleEditorState> {
   override build(): RoleEditorState {
     const { ref } = this;
     const userId = ref.watch(currentUserIdProvider);
-    // Who goes without a word finds it again.
+    // Changes that were neither saved nor discarded are there the next time.
     ref.onDispose(() => void this.#draft.leave());
-    // Without an account, the page is about to go.
+    // After signing out, the page is about to close.
     this.#loading = Promise.resolve().then(() => (userId === undefined ? undefined : this.#load()));
     return {
       ...emptyRoleForm,
-      ...usualLimits,
+      ...defaultLimits,
       isLoading: true,
       isSubmitting: false,
       isMediaProcessing: false,
@@ -88,12 +86,12 @@ class RoleEditorController extends Controller<RoleEditorState> {
     };
   }
 
-  /** Nothing while the role doesn't exist yet. */
+  /** Undefined for a new role. */
   get roleId(): string | undefined {
     return this.#key.roleId;
   }
 
-  /** Puts a new role among the drafts; changes to one that exists are kept until it is saved. */
+  /** A new role appears in the list of drafts. Changes to an existing one are only kept for its editor. */
   async saveDraft(): Promise<void> {
     const { ref } = this;
     await this.#loading;
@@ -103,13 +101,13 @@ class RoleEditorController extends Controller<RoleEditorState> {
       const form = roleFormOf(this.state);
       await draft.save(form);
       this.#saved = form;
-      // Drops the working copy, unless more has changed meanwhile.
+      // Deletes the unsaved copy, unless there are newer changes.
       if (ref.isCurrent) this.change({});
     }
     await draft.flush();
   }
 
-  /** Whether all that was changed is kept on the device. */
+  /** Whether all changes are stored on the device. */
   async isKept(): Promise<boolean> {
     try {
       await this.#draft.current?.flush();
@@ -119,15 +117,12 @@ class RoleEditorController extends Controller<RoleEditorState> {
     }
   }
 
-  /** Ends the editing: what isn't saved goes, unless the person hasn't seen it yet. */
+  /** Ends the editing and drops unsaved changes, except those that haven't been shown yet. */
   discardSessionChanges(): Promise<void> {
     return this.#draft.drop();
   }
 
-  /**
-   * Sends the role, and answers it as the service then has it; nothing where the editor has ended meanwhile. What a failed
-   * attempt has sent isn't sent again.
-   */
+  /** Resolves to the saved role, or to nothing if the editor has closed. A retry uploads only the missing files. */
   async submit(onProgress: OnUploadProgress): Promise<RoleListItem | undefined> {
     const { ref } = this;
     const draft = this.#draft.current;
@@ -154,11 +149,11 @@ class RoleEditorController extends Controller<RoleEditorState> {
     const { roleId } = this.#key;
     const wasSentBefore = this.state.requestId !== null;
     if (roleId === undefined && !wasSentBefore) this.change({ requestId: crypto.randomUUID() });
-    // The service must know the request again, also after this tab has ended.
+    // Stores the request id first, so that the service recognises a retry even from another tab.
     await draft.flush();
     const body = requestBodyOf(this.state);
     const role = dataOf(await RoleRepository.saveRole(roleId, body));
-    // What the service has already may be older than the form.
+    // The service answers a repeated request with the first version, which may be older than the form.
     return wasSentBefore ? dataOf(await RoleRepository.saveRole(role.roleId, body)) : role;
   }
 
@@ -174,7 +169,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
     this.state = { ...this.state, isMediaProcessing };
   }
 
-  /** Copies a file to the draft, so that nothing can take it away; nothing where the editor has ended meanwhile. */
+  /** Copies a file into the draft, since the original may be deleted. Resolves to nothing if the editor has closed. */
   async keepFile(path: string): Promise<string | undefined> {
     const { ref } = this;
     await this.#loading;
@@ -186,7 +181,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
     const { ref } = this;
     const { roleId } = this.#key;
     try {
-      const config = await configOrUsual();
+      const config = await loadConfig();
       if (config?.enabled === false) throw new Refusal(rolesClosed);
       const role = roleId === undefined ? undefined : dataOf(await RoleRepository.fetchRole(roleId));
       if (role?.canEdit === false) throw new Refusal('只能编辑自己创建的角色');
@@ -196,7 +191,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
       if (role) this.#saved = formOfRole(role);
       else if (found.saved) this.#saved = found.saved;
       this.state = { ...this.state, ...(config && limitsOf(config)), isLoading: false };
-      this.change(found.unfinished ? renewed(found.unfinished, this.#saved) : this.#saved);
+      this.change(found.unfinished ? withFreshUrls(found.unfinished, this.#saved) : this.#saved);
       if (found.missing > 0) showOverlayToast('部分草稿图片已失效，请重新选择');
     } catch (error) {
       AppLogger.error('[角色编辑][RoleEditorController] 加载角色与草稿异常', error);
@@ -206,16 +201,16 @@ class RoleEditorController extends Controller<RoleEditorState> {
     }
   }
 
-  /** Answers what the draft holds, as it was saved, and as it was when its tab ended. */
+  /** Resolves to the saved draft, and to later changes that were never saved. */
   async #openDraft() {
     const { roleId, draftId } = this.#key;
     const drafts = roleId === undefined ? newRoleDrafts : roleEditDrafts;
-    const draft = await drafts.open(roleId ?? draftId, draftPatience);
+    const draft = await drafts.open(roleId ?? draftId, draftTimeoutMs);
     if (!draft) throw new Refusal('这个角色正在别处编辑，请稍后再打开');
     return this.#draft.begin(draft, async () => {
       const [saved, missing] = await withoutLostFiles(await drafts.read(draft.id));
       const [unfinished, missingToo] = await withoutLostFiles(await draft.unfinished());
-      // Nobody needs to hear of it again.
+      // Without the lost files, the next start shows no warning.
       if (saved && missing > 0) await draft.save(saved);
       if (saved || unfinished) {
         TrackingService.track('role_draft_restore', { source: 'local', conflict: false, result: 'success' });
@@ -240,8 +235,8 @@ export const roleEditorControllerProvider = ({ roleId, draftId = '' }: RoleEdito
 
 export type RoleEditor = RoleEditorController;
 
-/** Nothing where the service doesn't answer. Unless roles are open, it is asked again the next time. */
-async function configOrUsual(): Promise<RoleConfig | undefined> {
+/** Resolves to nothing if the service doesn't answer. Caches the config only while roles are enabled. */
+async function loadConfig(): Promise<RoleConfig | undefined> {
   try {
     const config = await container.ready(roleConfigControllerProvider);
     if (!config.enabled) container.invalidate(roleConfigControllerProvider);
@@ -255,7 +250,7 @@ async function configOrUsual(): Promise<RoleConfig | undefined> {
 
 const limitsOf = (config: RoleConfig) => ({
   maximumMediaCount: config.maxMediaCount,
-  nameMaximumLength: config.nameMaxLength || usualLimits.nameMaximumLength,
-  introMaximumLength: config.oneLinerMaxLength || usualLimits.introMaximumLength,
-  settingMaximumLength: config.descriptionMaxLength || usualLimits.settingMaximumLength,
+  nameMaximumLength: config.nameMaxLength || defaultLimits.nameMaximumLength,
+  introMaximumLength: config.oneLinerMaxLength || defaultLimits.introMaximumLength,
+  settingMaximumLength: config.descriptionMaxLength || defaultLimits.settingMaximumLength,
 });

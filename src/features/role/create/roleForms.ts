@@ -3,7 +3,7 @@ import type { MediaAsset, RoleListItem } from '../../../community/roles/roles.ts
 import { fileExists, isLocalFile } from '../../../core/files.ts';
 import type { JsonMap } from '../../../core/json.ts';
 
-/* What the editor begins with. */
+/* Prepares the form that the editor starts with. */
 
 export const formOfRole = (role: RoleListItem): RoleForm => ({
   name: role.name,
@@ -20,9 +20,9 @@ export const formOfRole = (role: RoleListItem): RoleForm => ({
   requestId: null,
 });
 
-/** Addresses may count for some time only: what the service has comes with new ones. */
-export function renewed(form: RoleForm, saved: RoleForm): RoleForm {
-  const addresses = new Map<string | null, string | null>([
+/** URLs in a draft may have expired; those of the saved role are fresh. */
+export function withFreshUrls(form: RoleForm, saved: RoleForm): RoleForm {
+  const urls = new Map<string | null, string | null>([
     [saved.avatarObjectKey, saved.avatarUrl],
     [saved.threeViewObjectKey, saved.threeViewAsset],
     ...saved.mediaItems.flatMap((item) => [
@@ -30,37 +30,37 @@ export function renewed(form: RoleForm, saved: RoleForm): RoleForm {
       [item.coverObjectKey, item.cover] as const,
     ]),
   ]);
-  const addressOf = (url: string, key: string | null) =>
-    (!isLocalFile(url) && key !== null && addresses.get(key)) || url;
+  const urlOf = (url: string, key: string | null) =>
+    (!isLocalFile(url) && key !== null && urls.get(key)) || url;
   return {
     ...form,
-    avatarUrl: form.avatarUrl && addressOf(form.avatarUrl, form.avatarObjectKey),
-    threeViewAsset: form.threeViewAsset && addressOf(form.threeViewAsset, form.threeViewObjectKey),
+    avatarUrl: form.avatarUrl && urlOf(form.avatarUrl, form.avatarObjectKey),
+    threeViewAsset: form.threeViewAsset && urlOf(form.threeViewAsset, form.threeViewObjectKey),
     mediaItems: form.mediaItems.map((item) => ({
       ...item,
-      source: addressOf(item.source, item.objectKey),
-      cover: addressOf(item.cover, item.coverObjectKey),
+      source: urlOf(item.source, item.objectKey),
+      cover: urlOf(item.cover, item.coverObjectKey),
     })),
   };
 }
 
-/** A stored form without the files that are gone, and how many those are. */
+/** Resolves to the form without lost files, and their number. */
 export async function withoutLostFiles(
   content: JsonMap | undefined,
 ): Promise<readonly [RoleForm | undefined, number]> {
   if (!content) return [undefined, 0];
   const form = roleFormOf(content);
   let missing = 0;
-  const ifThere = async (path: string | null) => {
+  const ifFound = async (path: string | null) => {
     if (path === null || !isLocalFile(path) || (await fileExists(path))) return path;
     missing += 1;
     return null;
   };
   const mediaItems: MediaAsset[] = [];
   for (const item of form.mediaItems) {
-    if (await ifThere(item.source)) mediaItems.push({ ...item, cover: (await ifThere(item.cover)) ?? '' });
+    if (await ifFound(item.source)) mediaItems.push({ ...item, cover: (await ifFound(item.cover)) ?? '' });
   }
-  const avatarUrl = await ifThere(form.avatarUrl);
-  const threeViewAsset = await ifThere(form.threeViewAsset);
+  const avatarUrl = await ifFound(form.avatarUrl);
+  const threeViewAsset = await ifFound(form.threeViewAsset);
   return [{ ...form, mediaItems, avatarUrl, threeViewAsset }, missing];
 }

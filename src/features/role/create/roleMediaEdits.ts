@@ -2,13 +2,12 @@ import type { MediaAsset, MediaOrigin } from '../../../community/roles/roles.ts'
 import { withMoved } from '../../../ui/lineSorting.ts';
 import type { RoleEditor } from './roleEditor.ts';
 
-/* How the pictures and films of a role change. What comes in is copied to its draft first. */
+/* Changes to the media of a role. New files are copied into its draft first. */
 
-/** How many more there is room for. */
 export const freeMediaSlots = ({ state }: RoleEditor): number =>
   Math.max(0, state.maximumMediaCount - state.mediaItems.length);
 
-/** Takes in as many as there is room for, and answers whether that was all. */
+/** Adds as many as fit. Resolves to whether all were added. */
 export async function addMedia(editor: RoleEditor, items: readonly MediaAsset[]): Promise<boolean> {
   const kept: MediaAsset[] = [];
   for (const item of items.slice(0, freeMediaSlots(editor))) {
@@ -26,7 +25,6 @@ export function removeMedia(editor: RoleEditor, id: string): void {
   editor.change({ mediaItems: editor.state.mediaItems.filter((item) => item.id !== id) });
 }
 
-/** Puts a picture or film where it is the one with this number. */
 export function moveMedia(editor: RoleEditor, id: string, to: number): void {
   editor.change({ mediaItems: withMoved(editor.state.mediaItems, id, to) });
 }
@@ -46,7 +44,6 @@ export async function setAvatar(editor: RoleEditor, path: string): Promise<void>
   if (avatarUrl) editor.change({ avatarUrl, avatarObjectKey: null });
 }
 
-/** Takes a picture of the role from three sides. */
 export async function applyThreeViewImage(
   editor: RoleEditor,
   path: string,

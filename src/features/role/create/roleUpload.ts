@@ -7,20 +7,18 @@ import { container } from '../../../core/state.ts';
 import { sendAll, UploadService, type RoleFile } from '../../../data/upload.ts';
 import { Refusal } from '../../../ui/submit.ts';
 
-/* What goes to the service when a role is saved. */
+/* Sends a role and its files to the service. */
 
-/** A file of the role that the storage doesn't have yet. */
-interface WaitingFile {
+interface PendingFile {
   readonly path: string;
   readonly about: RoleFile;
-  /** What changes in the form once the storage has it, under this key. */
-  readonly take: (objectKey: string, form: RoleForm) => Partial<RoleForm>;
+  /** Adds the key of the uploaded file to the form. */
+  readonly apply: (objectKey: string, form: RoleForm) => Partial<RoleForm>;
 }
 
-/** The files that are still to be sent, each once. */
-function waitingFilesOf(form: RoleForm): readonly WaitingFile[] {
-  const files: WaitingFile[] = [];
-  const add = (path: string | null, objectKey: string | null, file: Omit<WaitingFile, 'path'>) => {
+function pendingFilesOf(form: RoleForm): readonly PendingFile[] {
+  const files: PendingFile[] = [];
+  const add = (path: string | null, objectKey: string | null, file: Omit<PendingFile, 'path'>) => {
     if (path !== null && isLocalFile(path) && objectKey === null) files.push({ path, ...file });
   };
   for (const { id, type, source, objectKey, cover, coverObjectKey, durationSeconds } of form.mediaItems) {
@@ -29,37 +27,37 @@ function waitingFilesOf(form: RoleForm): readonly WaitingFile[] {
     });
     add(cover, coverObjectKey, {
       about: { kind: 'image' },
-      take: (key, now) => change({ coverObjectKey: key }, now),
+      apply: (key, now) => change({ coverObjectKey: key }, now),
     });
     add(source, objectKey, {
       about: type === 'video' ? { kind: 'video', durationSeconds } : { kind: 'image' },
-      take: (key, now) => change({ objectKey: key }, now),
+      apply: (key, now) => change({ objectKey: key }, now),
     });
   }
   add(form.threeViewAsset, form.threeViewObjectKey, {
     about: { kind: 'three_view' },
-    take: (threeViewObjectKey) => ({ threeViewObjectKey }),
+    apply: (threeViewObjectKey) => ({ threeViewObjectKey }),
   });
   add(form.avatarUrl, form.avatarObjectKey, {
     about: { kind: 'avatar' },
-    take: (avatarObjectKey) => ({ avatarObjectKey }),
+    apply: (avatarObjectKey) => ({ avatarObjectKey }),
   });
   return files;
 }
 
 export type OnUploadProgress = (share: number, done: number, total: number) => void;
 
-/** Sends the files of a role that aren't up yet; each changes the form as soon as it has arrived. */
+/** Uploads the missing files. Reports each one at once, so that a retry can skip it. */
 export async function uploadFilesOf(
   form: RoleForm,
   onSent: (change: (form: RoleForm) => Partial<RoleForm>) => void,
   onProgress: OnUploadProgress,
 ): Promise<void> {
   const files = await Promise.all(
-    waitingFilesOf(form).map(async (waiting) => {
-      const file = await readFile(waiting.path);
+    pendingFilesOf(form).map(async (pending) => {
+      const file = await readFile(pending.path);
       if (!file) throw new Refusal('有图片或视频已不在设备上，请重新选择');
-      return { ...waiting, file: waiting.about.kind === 'video' ? typedFilm(file) : file };
+      return { ...pending, file: pending.about.kind === 'video' ? withVideoType(file) : file };
     }),
   );
   const size = files.reduce((sum, { file }) => sum + file.size, 0);
@@ -72,13 +70,13 @@ export async function uploadFilesOf(
     onProgress(sent / size, done, files.length);
   };
   show();
-  const send = async ({ path, file, about, take }: (typeof files)[number]) => {
+  const send = async ({ path, file, about, apply }: (typeof files)[number]) => {
     const { objectKey } = await UploadService.uploadRoleFile(about, file, (share) => {
       shares.set(path, share);
       if (performance.now() - shownAt >= 100) show();
     });
     done += 1;
-    onSent((now) => take(objectKey, now));
+    onSent((now) => apply(objectKey, now));
     show();
   };
   try {
@@ -89,13 +87,13 @@ export async function uploadFilesOf(
   }
 }
 
-/** Not every browser knows the films of phones by the names of their files. */
-function typedFilm(file: File): Blob {
+/** Some browsers don't recognise ".mov" files. */
+function withVideoType(file: File): Blob {
   const type = fileExtension(file.name) === '.mov' ? 'video/quicktime' : 'video/mp4';
   return file.slice(0, file.size, type);
 }
 
-/** What the service gets; all files are up. The picture that stands for the role comes first. */
+/** Needs the keys of all files. The service uses the first picture as the cover. */
 export function requestBodyOf(form: RoleForm): JsonMap {
   const items = form.mediaItems.map((item) => ({
     objectKey: item.objectKey,

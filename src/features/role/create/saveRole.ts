@@ -11,7 +11,6 @@ import { countCharacters } from './RoleText.tsx';
 
 const hasCover = ({ type, cover }: MediaAsset) => type === 'image' || cover !== '';
 
-/** What is missing before the role can be saved. */
 export function problemOf(state: RoleEditorState): string | undefined {
   const { mediaItems, maximumMediaCount, nameMaximumLength, introMaximumLength, settingMaximumLength } =
     state;
@@ -31,7 +30,7 @@ export function problemOf(state: RoleEditorState): string | undefined {
   return state.threeViewAsset ? undefined : '请上传人设三视图';
 }
 
-/** Sends the role and closes its page with its id, or tells what keeps it from being saved. */
+/** Sends the role and closes the page, or shows what is wrong. */
 export async function saveRole(editor: RoleEditor, page: Entry): Promise<void> {
   unfocus();
   const { state, roleId } = editor;

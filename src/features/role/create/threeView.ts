@@ -17,14 +17,13 @@ import { Controller, controllerProvider } from '../../../core/state.ts';
 import { compressImageForUpload } from '../../../data/upload.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';
 
-/* One picture that shows a role from three sides, made by the AI from the role's own pictures. */
+/* The AI draws one picture of a role from the front, the side and the back, based on the role's pictures. */
 
 export const threeViewSize = { width: 1024, height: 768 };
 
 export const roleThreeViewPrompt =
   '依据上传参考图像，生成角色标准三视图（正视图、侧视图、后视图）。硬性要求：角色外貌、穿搭、色彩、装饰完全复刻参考图，禁止自主修改设计；正交视图，无镜头透视畸变，人物高度三张视图保持一致；纯白色空白背景，不要环境、光影、特效；统一画风，和原图艺术风格完全匹配；三张视图整齐排布在一张画布上。禁止扭曲五官、更改服装、增加道具、景深、阴影、复杂背景、文字、水印。';
 
-/** The pictures among a role's media. */
 export const picturesIn = <T extends Pick<MediaAsset, 'type' | 'source'>>(media: readonly T[]) =>
   media.filter(({ type, source }) => type === 'image' && source.trim() !== '');
 
@@ -56,7 +55,7 @@ interface ThreeView {
 const tag = '角色三视图';
 
 const RoleThreeViewGenerationService = {
-  /** Tells how far it is, from 0 to 1, and with what it is made. */
+  /** Progress goes from 0 to 1. */
   async generate(
     media: readonly MediaAsset[],
     signal: AbortSignal,
@@ -132,7 +131,7 @@ function mapError(error: unknown): RoleThreeViewGenerationError {
 interface RoleThreeViewGenerateState {
   readonly isGenerating: boolean;
   readonly progress: number;
-  /** What the service says of the pictures that it makes. */
+  /** From the service, to be shown with the result. */
   readonly notice?: string | undefined;
   readonly resultPath?: string | undefined;
   readonly errorMessage?: string | undefined;
@@ -140,10 +139,9 @@ interface RoleThreeViewGenerateState {
 
 const idle: RoleThreeViewGenerateState = { isGenerating: false, progress: 0 };
 
-/** Makes the three views for one page, again where the person wants another try. */
 class RoleThreeViewGenerateController extends Controller<RoleThreeViewGenerateState> {
   #ending: AbortController | undefined;
-  /** What has been made and not been taken. */
+  /** A result that the user has not applied. */
   #unused: { readonly taskId: string; readonly seconds: number } | undefined;
 
   override build(): RoleThreeViewGenerateState {
@@ -196,7 +194,7 @@ class RoleThreeViewGenerateController extends Controller<RoleThreeViewGenerateSt
     this.state = { ...idle, errorMessage: messages.cancelled };
   }
 
-  /** The person takes the picture along. */
+  /** Marks the result as applied. */
   take(): string | undefined {
     this.#unused = undefined;
     return this.state.resultPath;

@@ -38,11 +38,10 @@ import { openRoleMediaPreview, shareRole } from './sharing.ts';
 
 interface RoleDetailPageProps {
   readonly id: string;
-  /** As the card had it that was tapped. */
+  /** From the tapped card; shown while the role loads. */
   readonly preview?: RoleListItem | undefined;
 }
 
-/** A role with its pictures, what its owner tells of it, and the works that show it. */
 export function RoleDetailPage({ id, preview }: RoleDetailPageProps) {
   const provider = roleDetailControllerProvider(id);
   const { value, error, isLoading } = useValue(provider);
@@ -82,7 +81,7 @@ const scopes: readonly RoleWorkScope[] = ['mine', 'cocreate'];
 
 function RoleDetailBody({ role }: { readonly role: RoleListItem }) {
   const { roleId, media, relation, lifecycle } = role;
-  /** 0 is what the owner tells, 1 and 2 are the works: one's own, and everybody's. */
+  /** 0: description, 1: the user's own works, 2: all works. */
   const [shown, setShown] = useState(0);
   const [lastWorks, setLastWorks] = useState(1);
   const [mediaIndex, followMedia] = useShownPage();

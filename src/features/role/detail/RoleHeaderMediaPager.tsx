@@ -11,7 +11,7 @@ interface RoleHeaderMediaPagerProps {
   readonly onScroll: UIEventHandler;
 }
 
-/** The pictures and films of a role behind its header, side by side. */
+/** The media of a role, as a pager behind the header. */
 export function RoleHeaderMediaPager({ media, onTap, onScroll }: RoleHeaderMediaPagerProps) {
   const layout = useLayout();
   return (
@@ -55,7 +55,7 @@ export function RoleHeaderMediaPager({ media, onTap, onScroll }: RoleHeaderMedia
   );
 }
 
-/** On a phone a picture is as wide as the screen, unless little would be seen of it. */
+/** On phones pictures fill the screen, unless that would crop too much. */
 function fitOf({ width, height }: MediaAsset, { isExpanded }: Layout): 'cover' | 'contain' {
   if (isExpanded) return 'contain';
   const aspect = width > 0 && height > 0 ? height / width : 1.3;

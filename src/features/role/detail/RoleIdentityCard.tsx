@@ -11,11 +11,10 @@ import { openRoleMediaPreview } from './sharing.ts';
 
 interface RoleIdentityCardProps {
   readonly role: RoleListItem;
-  /** Which of its pictures is shown above. */
+  /** The picture that the pager shows. */
   readonly mediaIndex: number;
 }
 
-/** Who a role is, whose, and how many people care for it. */
 export function RoleIdentityCard({ role, mediaIndex }: RoleIdentityCardProps) {
   const { name, roleId, ownerId, ownerNickname, media } = role;
   const size = adaptiveValue(useLayout(), 72, 96);
@@ -64,7 +63,7 @@ export function RoleIdentityCard({ role, mediaIndex }: RoleIdentityCardProps) {
   );
 }
 
-/** The counts with what they mean, which a tap tells. */
+/** Each with its label, count, and the explanation that a tap shows. */
 function statsOf({ name, fanCount, creationCount, heatScore }: RoleListItem) {
   const exact = (count: number) => (count < 10_000 ? `${count} ` : `${(count / 10_000).toFixed(1)} 万`);
   const heat = exact(heatScore).replaceAll(' ', '');
@@ -75,7 +74,7 @@ function statsOf({ name, fanCount, creationCount, heatScore }: RoleListItem) {
   ] as const;
 }
 
-/** Among the role's pictures where it is one of them. */
+/** If the avatar is among the role's media, the viewer shows all of them. */
 function openRoleAvatarPreview(role: RoleListItem, url: string): void {
   const index = role.media.findIndex(({ source, cover }) => [source, cover].includes(url));
   if (index >= 0) openRoleMediaPreview(role, index);

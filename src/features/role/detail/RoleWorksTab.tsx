@@ -15,7 +15,6 @@ interface RoleWorksTabProps {
   readonly scope: RoleWorkScope;
 }
 
-/** The works that show a role: one's own, or everybody's. */
 export function RoleWorksTab({ role, scope }: RoleWorksTabProps) {
   const { ownerId, cocreateEnabled } = role;
   const draw = useCallback(

@@ -13,9 +13,9 @@ import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { codeLoader } from '../../../ui/onDemand.tsx';
 import { dataOf } from '../../../ui/submit.ts';
 
-/* Drawing with a role: who may, and what keeps the others from it. */
+/* Drawing with a role, and the reasons why a user may not. */
 
-/** Whether only the library is missing. */
+/** Whether adding the role to the library is all that is missing. */
 const roleNeedsLibraryToCocreate = (role: RoleListItem) =>
   role.relation === 'guest' && isOpenRole(role) && role.cocreateEnabled && !role.canCocreate;
 
@@ -29,7 +29,7 @@ export function roleCocreateActionLabel(role: RoleListItem): string {
   return roleNeedsLibraryToCocreate(role) ? '加入角色库后创作' : '暂不支持共创';
 }
 
-/** Starts a picture with the role, or tells why that can't be. */
+/** Opens a new canvas with the role, or explains why that isn't possible. */
 export async function handleRoleCocreateTap(role: RoleListItem): Promise<void> {
   if (!(await requireLogin())) return;
   if (role.canCocreate) {
@@ -54,10 +54,10 @@ export async function handleRoleCocreateTap(role: RoleListItem): Promise<void> {
   }
 }
 
-/** Who only looks at a role needs nothing of them. */
+/** Loaded on demand, since visitors of the page rarely need it. */
 const loadCanvases = codeLoader(() => import('../create/roleCanvas.ts'));
 
-/** Creates a canvas that begins with the role's picture, and whose posts name the role. */
+/** The canvas starts with the role's picture as a reference. Posts of it link the role. */
 async function launch({ roleId }: RoleListItem, wanted: WantedCanvas) {
   const { launchRoleCanvas } = await loadCanvases();
   return launchRoleCanvas({ role_id: roleId }, '创建失败，请重试', async () => ({

@@ -6,7 +6,7 @@ import { showEntrySheet } from '../../../media/ShareSheet.tsx';
 import { copyText } from '../../../ui/copyText.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 
-/** What owners can do with a role that others don't see. */
+/** Actions of the owner, for a role that isn't public. */
 export async function manageRole({ roleId, isPrivate }: RoleListItem): Promise<void> {
   const edit = () => openRoleEdit(roleId);
   if (!isPrivate) await edit();
@@ -18,7 +18,7 @@ export async function manageRole({ roleId, isPrivate }: RoleListItem): Promise<v
   }
 }
 
-/** It opens the role for its owner alone. */
+/** The link only works for the owner. */
 async function copySelfUseLink(roleId: string): Promise<void> {
   if (await copyText(roleShareUrl(roleId))) showOverlayToast('链接已复制');
 }

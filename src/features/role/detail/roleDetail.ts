@@ -11,7 +11,7 @@ import type { Cursor } from '../../../data/repository.ts';
 import { userBlockChanged } from '../../../data/user.ts';
 import { dataOf, isNotFound } from '../../../ui/submit.ts';
 
-/** Loads a role; what happens to it meanwhile knows `useRole`. */
+/** Loads a role. `useRole` adds later changes, such as likes. */
 class RoleDetailController extends AsyncController<RoleListItem> {
   readonly #id: string;
 
@@ -42,12 +42,11 @@ class RoleDetailController extends AsyncController<RoleListItem> {
     }
     const role = dataOf(result);
     container.controller(roleInteractionControllerProvider).seedFromRoles([role], requested);
-    // The service may count this visit: the page shows the heat that comes of it.
+    // The service may count this visit, which raises the heat. Reloads to show that.
     if (!this.state.value) setTimeout(() => ref.isCurrent && void this.renew());
     return role;
   }
 
-  /** Its owner has taken it back, or deleted it. */
   protected override isGone(error: unknown): boolean {
     return isNotFound(error);
   }
@@ -59,7 +58,6 @@ export const roleDetailControllerProvider = family((id: string) =>
 
 const limit = 12;
 
-/** The works that show a role. */
 class RoleWorkController extends WorkListController {
   protected override readonly fullPage = limit;
   readonly #id: string;

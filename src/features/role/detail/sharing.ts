@@ -11,7 +11,7 @@ import { showShareSheet } from '../../../media/ShareSheet.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { submit } from '../../../ui/submit.ts';
 
-/* What leaves the page of a role: its link, its poster, its pictures and films. */
+/* Sharing a role, and viewing and saving its media. */
 
 const contentOf = (role: RoleListItem) =>
   roleShareContent({ id: role.roleId, name: role.name, imageUrl: coverUrlOf(role) });
@@ -24,7 +24,6 @@ export async function shareRole(role: RoleListItem): Promise<void> {
   await showShareSheet({ content: contentOf(role), poster: posterOf(role), ...editOf(role) });
 }
 
-/** Asks others to draw with a role that nobody has drawn with yet. */
 export async function inviteToRoleCocreation(role: RoleListItem): Promise<void> {
   if (role.isPrivate) showOverlayToast('私密角色无法发起共创');
   else await showShareSheet({ content: contentOf(role), ...editOf(role) });
@@ -49,12 +48,11 @@ function posterOf(role: RoleListItem): SharePosterData {
 }
 
 interface ShownRole {
-  /** Nothing while the role doesn't exist yet. */
+  /** Undefined for a new role. */
   readonly roleId?: string | undefined;
   readonly media: readonly Pick<MediaAsset, 'type' | 'source' | 'cover' | 'objectKey'>[];
 }
 
-/** Shows the pictures and films of a role large; each can be saved. */
 export function openRoleMediaPreview({ roleId, media }: ShownRole, index: number): void {
   const about = (position: number) => ({ role_id: roleId, media_id: `position_${position + 1}` });
   TrackingService.track('role_media_preview', {

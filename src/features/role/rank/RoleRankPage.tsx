@@ -25,7 +25,7 @@ const periods = [
 
 type Period = (typeof periods)[number];
 
-/** The roles that people care for the most: this week, this month, and of all time. */
+/** The most popular roles of the week, the month, and of all time. */
 export function RoleRankPage() {
   const [selected, setSelected] = useState(0);
   useState(() => TrackingService.track('role_rank_view'));
@@ -66,19 +66,19 @@ export function RoleRankPage() {
 }
 
 /**
- * A rank that was kept from an earlier visit is asked for again when it is first seen; all are once somebody comes back
- * from a role, whose heat they may have changed.
+ * Reloads each ranking when it is first shown, since the cached one may be old. Coming back from a role makes all of them
+ * stale, since the visit may have changed its heat.
  */
 function useRefreshAfterVisits(selected: number): void {
   const isCovered = useIsCovered();
-  const outdated = useRef(new Set<number>(periods.keys()));
+  const stale = useRef(new Set<number>(periods.keys()));
   const refresh = useEffectEvent(async () => {
-    if (!outdated.current.delete(selected)) return;
+    if (!stale.current.delete(selected)) return;
     const rank = container.controller(roleRankControllerProvider(periods[selected]!.id));
-    if ((await rank.refresh({ isSilent: true })) === 'failure') outdated.current.add(selected);
+    if ((await rank.refresh({ isSilent: true })) === 'failure') stale.current.add(selected);
   });
   useEffect(() => {
-    if (isCovered) outdated.current = new Set(periods.keys());
+    if (isCovered) stale.current = new Set(periods.keys());
     else void refresh();
   }, [isCovered, selected]);
 }
@@ -149,7 +149,7 @@ function RoleRankPeriodPane({ period }: { readonly period: Period }) {
 const handleOf = ({ ownerName }: RoleRankEntry) =>
   ownerName.startsWith('@') ? ownerName : `@${ownerName || 'xxx'}`;
 
-/** In the order in which they stand. */
+/** From left to right. */
 const places = [
   { rank: 2, numeral: '二', color: '#c8a2df', heatColor: '#bf91e9' },
   { rank: 1, numeral: '一', color: '#ffab57', heatColor: '#ffab57' },
@@ -158,7 +158,6 @@ const places = [
 
 interface RoleRankPodiumSlotProps {
   readonly place: (typeof places)[number];
-  /** Nothing where nobody stands there. */
   readonly entry: RoleRankEntry | undefined;
   readonly isLoading: boolean;
 }
