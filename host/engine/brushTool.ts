@@ -1,19 +1,11 @@
-import { readBrush } from './brush/brush.ts';
+import { readStrokeSettings } from './brush/settings.ts';
 import { drawSample, paintedLines } from './brush/sample.ts';
 import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
 import type { Workshop } from './workshop.ts';
 import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
-import type { Color } from '../../src/core/drawing/engine.ts';
+import type { BrushChoice, Color } from '../../src/core/drawing/engine.ts';
 import type { Pen } from './strokes.ts';
-
-export interface BrushSettings {
-  /** As the app describes a brush. */
-  readonly properties: Readonly<Record<string, unknown>>;
-  readonly erases: boolean;
-  /** The head or the texture is another one than before. */
-  readonly hasNewImages: boolean;
-}
 
 const ink = [17, 17, 17] as const;
 
@@ -25,20 +17,20 @@ export class BrushTool {
     this.#workshop = workshop;
   }
 
-  async choose({ properties, erases, hasNewImages }: BrushSettings): Promise<void> {
+  async choose({ properties, erases, hasNewImages }: BrushChoice): Promise<void> {
     const { strokes } = this.#workshop;
     strokes.pen = await this.#pen(properties, erases, hasNewImages ? undefined : strokes.pen);
   }
 
-  async #pen(properties: BrushSettings['properties'], erases: boolean, old?: Pen): Promise<Pen> {
+  async #pen(properties: BrushChoice['properties'], erases: boolean, old?: Pen): Promise<Pen> {
     const images = old?.images ?? (await loadBrushImages(properties, this.#workshop.readPicture));
-    const brush = readBrush(properties);
+    const brush = readStrokeSettings(properties);
     prepareImages(brush, images);
     return { brush, images, erases };
   }
 
   /** A stroke that shows what a brush is like. One that pulls colour along has some to pull. */
-  async sample(properties: BrushSettings['properties'], { width, height }: Size): Promise<Pixels> {
+  async sample(properties: BrushChoice['properties'], { width, height }: Size): Promise<Pixels> {
     const { brush, images } = await this.#samplePen(properties, height);
     const under = brush.wetness && paintedLines(width, height);
     return drawSample(brush, images, ink, width, height, under);
@@ -46,14 +38,14 @@ export class BrushTool {
 
   /** The same as PNG, always on clear ground. */
   async preview(
-    properties: BrushSettings['properties'],
+    properties: BrushChoice['properties'],
     { width, height }: Size,
   ): Promise<Uint8Array<ArrayBuffer>> {
     const { brush, images } = await this.#samplePen(properties, height);
     return this.#workshop.pictures.tools.png.write(drawSample(brush, images, ink, width, height));
   }
 
-  async #samplePen(properties: BrushSettings['properties'], height: number): Promise<Pen> {
+  async #samplePen(properties: BrushChoice['properties'], height: number): Promise<Pen> {
     const pen = await this.#pen(properties, false);
     const { previewSize } = properties;
     const wanted = typeof previewSize === 'number' && previewSize > 0 ? previewSize : pen.brush.size / 4;

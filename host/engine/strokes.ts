@@ -1,5 +1,5 @@
 import { engineError } from '../../src/core/host/engine/errors.ts';
-import type { Brush } from './brush/brush.ts';
+import type { StrokeSettings } from './brush/settings.ts';
 import type { BrushImages } from './brush/images.ts';
 import { Stroke, type PenPoint } from './brush/stroke.ts';
 import type { Color } from '../../src/core/drawing/engine.ts';
@@ -13,7 +13,7 @@ import { Region, Surface } from '../../src/core/pixels/surface.ts';
 
 /** What the next stroke is drawn with. */
 export interface Pen {
-  readonly brush: Brush;
+  readonly brush: StrokeSettings;
   readonly images: BrushImages;
   readonly erases: boolean;
 }

@@ -1,4 +1,4 @@
-import { readBrush } from '../../host/engine/brush/brush.ts';
+import { readStrokeSettings } from '../../host/engine/brush/settings.ts';
 import { maskOf } from '../../host/engine/brush/images.ts';
 import { Stroke } from '../../host/engine/brush/stroke.ts';
 import { plainLook } from '../../host/engine/events.ts';
@@ -125,7 +125,7 @@ const bench = {
     const images = {
       head: maskOf({ width: 128, height: 128, data: new Uint8ClampedArray(128 * 128 * 4).fill(255) }),
     };
-    const brush = readBrush({ currentSize: 128, step: 0.1, ctrPressSize: 0 });
+    const brush = readStrokeSettings({ currentSize: 128, step: 0.1, ctrPressSize: 0 });
     const size = { width: side, height: side };
     const stroke = new Stroke({
       ...size,

@@ -2,6 +2,7 @@ import type { Order } from './fileWorker.ts';
 // Inline, so that a tab left open over an update goes on writing.
 // oxlint-disable-next-line import/default
 import FileWorker from './fileWorker.ts?worker&inline';
+import { hold } from './hold.ts';
 import { fillFile, openFolder } from './syncFiles.ts';
 
 /*
@@ -259,39 +260,21 @@ export function keepFilesInUse(): void {
 
 const lockOfTask = (folder: string) => `task ${folder}`;
 
-/** A folder for the files of one task. Until its release, which removes it, nobody else clears it. */
+/** A folder for the files of one task. `release` deletes it; until then `clearTemporaryFiles` leaves it alone. */
 export async function openTemporaryFolder(): Promise<{
   readonly path: string;
   release: () => Promise<void>;
 }> {
   const path = joinPath(folders.temporary, crypto.randomUUID());
-  let end!: () => void;
-  const task = new Promise<void>((resolve) => (end = resolve));
-  await new Promise<void>((held, failed) => {
-    const hold = () => {
-      held();
-      return task;
-    };
-    navigator.locks.request(lockOfTask(path), hold).catch(failed);
-  });
-  return {
-    path,
-    async release() {
-      try {
-        await removeFile(path);
-      } finally {
-        end();
-      }
-    },
-  };
+  const unlock = await hold(lockOfTask(path));
+  return { path, release: () => removeFile(path).finally(unlock) };
 }
 
-/** Removes what tasks have left behind, in any tab. */
+/** Deletes the folders of tasks that ended with their tab. */
 export async function clearTemporaryFiles(): Promise<void> {
   for (const { path } of await listFolder(folders.temporary)) {
-    await navigator.locks.request(lockOfTask(path), { ifAvailable: true }, async (lock) => {
-      if (lock) await removeFile(path);
-    });
+    const unlock = await hold(lockOfTask(path));
+    if (unlock) await removeFile(path).finally(unlock);
   }
 }
 

@@ -1,5 +1,5 @@
 import type { Pixels } from '../../../src/core/pixels/geometry.ts';
-import type { Brush, Jitter } from './brush.ts';
+import type { StrokeSettings, Jitter } from './settings.ts';
 import type { Head, Level } from './images.ts';
 import { Hairs } from './hairs.ts';
 import { Plane, tileArea, tileSide } from './plane.ts';
@@ -7,7 +7,7 @@ import type { Texture } from './texture.ts';
 import { WetPaint } from './wet.ts';
 
 export interface NibOptions {
-  readonly brush: Brush;
+  readonly brush: StrokeSettings;
   readonly head: Head;
   /** Given where the texture moves with each dab. */
   readonly texture: Texture | undefined;

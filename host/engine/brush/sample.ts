@@ -1,5 +1,5 @@
 import type { Pixels } from '../../../src/core/pixels/geometry.ts';
-import type { Brush } from './brush.ts';
+import type { StrokeSettings } from './settings.ts';
 import type { BrushImages } from './images.ts';
 import { Stroke, type PenPoint } from './stroke.ts';
 
@@ -23,7 +23,7 @@ export function samplePoints(width: number, height: number, margin: number): Pen
 
 /** The sample stroke of a brush, on clear ground or over some paint. */
 export function drawSample(
-  brush: Brush,
+  brush: StrokeSettings,
   images: BrushImages,
   color: readonly [number, number, number],
   width: number,

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { Pixels } from '../../../src/core/pixels/geometry.ts';
-import { readBrush } from './brush.ts';
+import { readStrokeSettings } from './settings.ts';
 import type { Mask } from './images.ts';
 import { Stroke, type PenPoint } from './stroke.ts';
 
@@ -71,7 +71,7 @@ function draw(properties: object, points: readonly PenPoint[], drawn: Drawn = {}
   } = drawn;
   before.data.set(on.data);
   const options = { grid, color: orange, erases, width: side, height: side, seed, under: on };
-  const stroke = new Stroke({ ...options, brush: readBrush(properties), images: { head } });
+  const stroke = new Stroke({ ...options, brush: readStrokeSettings(properties), images: { head } });
   const lay = (rect: ReturnType<Stroke['end']>) => {
     if (rect) stroke.layOn(before, on, rect, { keepsAlpha, ...(selection && { selection }) });
   };
@@ -183,7 +183,11 @@ test('a slow line has no steps where the pen tells its place only roughly', () =
 test('each part that looks different is told of, and little else', () => {
   const on = page();
   const options = { color: orange, erases: false, width: side, height: side, seed: 1, under: page() };
-  const stroke = new Stroke({ ...options, brush: readBrush({ currentSize: 20 }), images: { head: disc } });
+  const stroke = new Stroke({
+    ...options,
+    brush: readStrokeSettings({ currentSize: 20 }),
+    images: { head: disc },
+  });
   let told = 0;
   let drawnAgain = 0;
   for (const next of wave()) {
@@ -241,7 +245,7 @@ test('a tap leaves more, the harder it is, also with a faint brush', () => {
 
 test('the start of a faint stroke does not flash while the pen moves on', () => {
   const on = page();
-  const brush = readBrush({ currentSize: 60, current: 0.05, step: 0.05, ctrPressSize: 0 });
+  const brush = readStrokeSettings({ currentSize: 60, current: 0.05, step: 0.05, ctrPressSize: 0 });
   const options = { brush, images: { head: disc }, color: orange, erases: false, seed: 1, under: on };
   const stroke = new Stroke({ ...options, width: side, height: side });
   before.data.fill(0);
@@ -330,11 +334,11 @@ test('colour is pulled along by the kinds that are meant to, and by brushes that
   for (const name of [11006, 11001]) {
     expect(at(draw({ ...smudge, name }, down, { on: bar() }), 100, 95)[3]).toBeGreaterThan(100);
   }
-  expect(readBrush({ name: 11006 }).wetness).toBeDefined();
+  expect(readStrokeSettings({ name: 11006 }).wetness).toBeDefined();
   // All settings are there, as they were never touched.
-  expect(readBrush({ name: 11001, dauberStrength: 0.5, mixPigment: 1 }).wetness).toBeUndefined();
+  expect(readStrokeSettings({ name: 11001, dauberStrength: 0.5, mixPigment: 1 }).wetness).toBeUndefined();
   // A slider that was taken back stands nearly there.
-  expect(readBrush({ dauberStrength: 0.496, dauberLength: 2.53 }).wetness).toBeUndefined();
+  expect(readStrokeSettings({ dauberStrength: 0.496, dauberLength: 2.53 }).wetness).toBeUndefined();
 });
 
 test('settings that make no sense count as missing', () => {
@@ -346,5 +350,5 @@ test('settings that make no sense count as missing', () => {
     dualBrush: 3,
     texFlowAccu: 1,
   };
-  expect(readBrush(odd)).toEqual({ ...readBrush(undefined), heads: 16, rotation: 'fixed' });
+  expect(readStrokeSettings(odd)).toEqual({ ...readStrokeSettings(undefined), heads: 16, rotation: 'fixed' });
 });

@@ -1,7 +1,7 @@
 import { layerBlends } from '../../../src/core/pixels/blend.ts';
 import { intersect, type Pixels, type Rect } from '../../../src/core/pixels/geometry.ts';
 import { wordsOf } from '../../../src/core/pixels/surface.ts';
-import type { Brush } from './brush.ts';
+import type { StrokeSettings } from './settings.ts';
 import { headOf, type BrushImages } from './images.ts';
 import { behind, clear, modes, paintOver, replace } from './paint.ts';
 import { PenPath, type PenPoint } from './path.ts';
@@ -13,7 +13,7 @@ import { Trail } from './trail.ts';
 export type { PenPoint } from './path.ts';
 
 export interface StrokeOptions {
-  readonly brush: Brush;
+  readonly brush: StrokeSettings;
   readonly images: BrushImages;
   readonly color: readonly [number, number, number];
   readonly erases: boolean;
@@ -34,7 +34,7 @@ interface Limits {
 }
 
 /** Scales head and texture now, so that the first stroke starts as fast as any other. */
-export function prepareImages(brush: Brush, images: BrushImages): void {
+export function prepareImages(brush: StrokeSettings, images: BrushImages): void {
   headOf(images.head, brush.usesHeadColors);
   if (images.dualHead) headOf(images.dualHead, false);
   if (images.texture) levelsOf(images.texture, brush.textureSettings);

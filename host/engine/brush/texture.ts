@@ -1,4 +1,4 @@
-import type { TextureSettings } from './brush.ts';
+import type { TextureSettings } from './settings.ts';
 import type { Mask } from './images.ts';
 
 /** The pixels that a texture covers at its own scale, however large its picture is. */

@@ -1,5 +1,5 @@
 import type { Rect } from '../../../src/core/pixels/geometry.ts';
-import type { Taper } from './brush.ts';
+import type { Taper } from './settings.ts';
 import { Nib, type NibOptions } from './nib.ts';
 import { distanceAt, sampleLength, speedAt, type PenPath } from './path.ts';
 import { Random } from './random.ts';

@@ -1,5 +1,5 @@
 import type { Pixels } from '../../../src/core/pixels/geometry.ts';
-import type { Wetness } from './brush.ts';
+import type { Wetness } from './settings.ts';
 import { tileArea, tileSide, type Plane } from './plane.ts';
 
 /** The brush carries this many colours along its width. */

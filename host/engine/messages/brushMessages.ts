@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { engineError } from '../../../src/core/host/engine/errors.ts';
 import { presetPath } from '../brushImages.ts';
-import type { BrushSettings } from '../brushTool.ts';
+import type { BrushChoice } from '../../../src/core/drawing/engine.ts';
 import type { AppLink } from './appLink.ts';
 import { flag, properties, size, takes } from './reading.ts';
 
@@ -12,7 +12,7 @@ export async function resolveImagePath(name: string, type: number): Promise<stri
   return (kind && (await presetPath(kind, file))) ?? null;
 }
 
-export async function chooseBrush(link: AppLink, settings: BrushSettings): Promise<void> {
+export async function chooseBrush(link: AppLink, settings: BrushChoice): Promise<void> {
   if (Object.keys(settings.properties).length === 0) {
     throw engineError('INVALID_ARGUMENT', 'The brush has no properties');
   }

@@ -1,7 +1,6 @@
 import * as v from 'valibot';
 import { engineError } from '../../../src/core/host/engine/errors.ts';
-import type { BrushSettings } from '../brushTool.ts';
-import type { Combination, Recording } from '../../../src/core/drawing/engine.ts';
+import type { BrushChoice, Combination, Recording } from '../../../src/core/drawing/engine.ts';
 
 /** Handlers for all methods of a channel. They must accept every argument that the contract allows. */
 export type Answers<Calls> = {
@@ -54,7 +53,7 @@ export const color = v.tuple([byte, byte, byte]);
 
 export const brushSettings = v.pipe(
   v.object({ properties, drawMode: v.picklist([1, 2]), resetImage: flag }),
-  v.transform((given): BrushSettings => ({
+  v.transform((given): BrushChoice => ({
     properties: given.properties,
     erases: given.drawMode === 2,
     hasNewImages: given.resetImage,

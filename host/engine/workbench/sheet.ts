@@ -1,5 +1,5 @@
 import { builtInGroups } from '../../../src/brush/store/builtIn.ts';
-import { readBrush } from '../brush/brush.ts';
+import { readStrokeSettings } from '../brush/settings.ts';
 import { samplePoints } from '../brush/sample.ts';
 import { Stroke, type PenPoint } from '../brush/stroke.ts';
 import { loadBrushImages } from '../brushImages.ts';
@@ -268,7 +268,7 @@ async function show({
   for (const [index, points] of strokes.entries()) {
     const before = new ImageData(pixels.data.slice(), width, height);
     const page = { width, height, under: before, seed: index, erases: false };
-    const settings = readBrush(brush);
+    const settings = readStrokeSettings(brush);
     const size = Math.max(1, settings.size * (sizes?.[index] ?? 1));
     const stroke = new Stroke({ ...page, brush: { ...settings, size }, images, color });
     stroke.add(points);

@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import sharp from 'sharp';
-import { readBrush, type Brush } from '../../../host/engine/brush/brush.ts';
+import { readStrokeSettings, type StrokeSettings } from '../../../host/engine/brush/settings.ts';
 import { maskOf, type BrushImages, type Mask } from '../../../host/engine/brush/images.ts';
 import { engineSettings, type Brush as Settings } from '../../../src/brush/model/brush.ts';
 import { builtInGroups } from '../../../src/brush/store/builtIn.ts';
@@ -23,7 +23,7 @@ const masks = new Map<string, Mask>(
 );
 
 export interface ReadyBrush {
-  readonly brush: Brush;
+  readonly brush: StrokeSettings;
   readonly images: BrushImages;
 }
 
@@ -42,7 +42,7 @@ export function brushOf(title: string, changes: Settings = {}): ReadyBrush {
   const settings = { ...known.settings, maxSize: 1000, ...changes };
   const texture = settings.texture === undefined ? undefined : masks.get(settings.texture);
   const images = { head: masks.get(settings.image!)!, ...(texture && { texture }) };
-  const made = { brush: readBrush(engineSettings(settings)), images };
+  const made = { brush: readStrokeSettings(engineSettings(settings)), images };
   ready.set(key, made);
   return made;
 }

@@ -133,13 +133,15 @@ interface LayerCalls {
   setBackground(ground: Partial<Ground>, recording?: Recording): Promise<void>;
 }
 
+export interface BrushChoice {
+  readonly properties: Readonly<Record<string, unknown>>;
+  readonly erases: boolean;
+  /** Head or texture have changed since the last choice. */
+  readonly hasNewImages: boolean;
+}
+
 interface BrushCalls {
-  choose(settings: {
-    readonly properties: Readonly<Record<string, unknown>>;
-    readonly erases: boolean;
-    /** The head or the texture is another one than before. */
-    readonly hasNewImages: boolean;
-  }): Promise<void>;
+  choose(brush: BrushChoice): Promise<void>;
   setColor(color: Color): Promise<void>;
   /** A stroke that shows what a brush is like, in ink on clear ground. */
   sample(properties: Readonly<Record<string, unknown>>, size: Size): Promise<Pixels>;

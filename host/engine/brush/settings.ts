@@ -53,7 +53,7 @@ export interface Wetness {
 }
 
 /** What the engine draws with: the app's settings, complete and in range. Angles are in radians. */
-export interface Brush {
+export interface StrokeSettings {
   readonly size: number;
   /** What pressure and tilt leave at least, as a part of the size. */
   readonly leastSize: number;
@@ -88,7 +88,7 @@ export interface Brush {
   /** Dries darkest along the edge of all that a stroke has wetted. */
   readonly pools: boolean;
   /** Leaves paint only where this second brush would too. */
-  readonly dual: Brush | undefined;
+  readonly dual: StrokeSettings | undefined;
 }
 
 /** These kinds smudge and mix by themselves. */
@@ -112,7 +112,7 @@ const hairyKinds = new Set([11003, 11006, 17001]);
 const rotations: readonly Rotation[] = ['fixed', 'direction', 'random', 'tilt', 'barrel'];
 
 /** Reads the app's brush settings. What is missing takes its default, and what can't be read counts as missing. */
-export function readBrush(properties: unknown): Brush {
+export function readStrokeSettings(properties: unknown): StrokeSettings {
   const given = new Settings(properties);
   const { number, flag, code } = given;
   const most = number('maxSize', 128, 1, 4096);
@@ -176,7 +176,7 @@ export function readBrush(properties: unknown): Brush {
     wetness: isWet ? wetnessOf(given) : undefined,
     hasHairs: hairyKinds.has(code('name', -1)) && rotation === 'direction',
     pools: code('name', -1) === watercolor,
-    dual: dual && typeof dual === 'object' ? readBrush(dual) : undefined,
+    dual: dual && typeof dual === 'object' ? readStrokeSettings(dual) : undefined,
   };
 }
 
