@@ -1,18 +1,11 @@
-import { fillFile } from './syncFiles.ts';
+import { fillFile, type WriteRequest } from './syncFiles.ts';
 
-/* Writes files for pages of a browser that lets only workers write. */
+/* Writes files in browsers that allow it only in workers. */
 
-export interface Order {
-  readonly path: string;
-  readonly content: Blob;
-  /** Hears nothing when all is well, else what has failed. */
-  readonly reply: MessagePort;
-}
-
-self.addEventListener('message', ({ data: { path, content, reply } }: MessageEvent<Order>) => {
+self.addEventListener('message', ({ data: { path, content, reply } }: MessageEvent<WriteRequest>) => {
   fillFile(path, content).then(
     () => reply.postMessage(undefined),
-    // Not every browser can send an error itself.
+    // Some browsers can't post an error object.
     ({ name, message }: Error) => reply.postMessage({ name, message }),
   );
 });

@@ -24,7 +24,15 @@ export async function openSyncFile(path: string): Promise<SyncFile> {
   return (handle as unknown as { createSyncAccessHandle(): Promise<SyncFile> }).createSyncAccessHandle();
 }
 
-/** A failure leaves a part of the content. */
+/** What `fileWorker.ts` is asked to do. */
+export interface WriteRequest {
+  readonly path: string;
+  readonly content: Blob;
+  /** Gets nothing on success, else the error's name and message. */
+  readonly reply: MessagePort;
+}
+
+/** May leave a partly written file when it fails. */
 export async function fillFile(path: string, content: Blob): Promise<void> {
   const file = await openSyncFile(path);
   try {
