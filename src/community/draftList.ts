@@ -4,7 +4,7 @@ import { PagedListController, type ListLabels, type PagedListState } from '../da
 import type { ApiResult, CursorPage } from '../data/repository.ts';
 import type { Drafts, SavedDraft } from './drafts.ts';
 
-/** What the person has put aside on this device. */
+/** The drafts saved on this device. */
 export class DraftListController extends PagedListController<SavedDraft> {
   protected override readonly owner = currentUserIdProvider;
   readonly #drafts: Drafts;

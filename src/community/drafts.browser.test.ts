@@ -4,7 +4,7 @@ import { fileExists, writeFile } from '../core/files.ts';
 import '../data/testService.ts';
 import { Drafts } from './drafts.ts';
 
-test('the oldest drafts make room with their files, but not while somebody writes in them', async () => {
+test('the oldest drafts are deleted with their files, unless they are open', async () => {
   await signInByPhone();
   const drafts = new Drafts({ savedBox: 'few', workingBox: 'few_open', folder: 'few', most: 2 });
   await writeFile('/temporary/picked/leaf.png', new Blob(['leaf']));

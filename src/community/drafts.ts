@@ -19,35 +19,34 @@ import { container } from '../core/state.ts';
 import { StorageBox } from '../core/storage.ts';
 
 /*
- * What people have begun on this device and not sent yet. While a draft is open, it has a working copy, which is written
- * with every change; what the person puts aside is the saved copy. Its files lie in a folder of its own, so that a draft
- * needs nothing that others can delete. One tab at a time has a draft open; what a tab has left behind is found by
- * `takeUnfinished`.
+ * Unsent drafts on this device. An open draft has a working copy, which is written on every change; saving turns it
+ * into the saved copy. Each draft has a folder for its files, so that nothing else can delete them. Only one tab can
+ * open a draft. `takeUnfinished` finds the drafts that were open when their tab ended.
  */
 
 /** In milliseconds after the last change. */
-const writeDelay = 500;
+const writeDelayMs = 500;
 
 interface Kind {
-  /** Of the box with the saved copies, and of the one with the working copies. */
+  /** Boxes with the saved copies and with the working copies. */
   readonly savedBox: string;
   readonly workingBox: string;
-  /** Below the documents. */
+  /** Relative to the documents folder. */
   readonly folder: string;
-  /** So many are kept; the oldest make room. */
+  /** Saving one more deletes the oldest. */
   readonly most: number;
 }
 
 export interface SavedDraft {
   readonly id: string;
   readonly content: JsonMap;
-  /** As ISO text. */
+  /** ISO 8601. */
   readonly updatedAt: string;
 }
 
-/** The drafts of one kind; always those of whoever is signed in. */
+/** The drafts of one kind that belong to whoever is signed in. */
 export class Drafts {
-  /** The list of saved drafts is another. */
+  /** Fires when the list of saved drafts changes. */
   readonly changed = new AppEvent('DraftsChangedEvent');
   readonly #kind: Kind;
 
@@ -55,7 +54,7 @@ export class Drafts {
     this.#kind = kind;
   }
 
-  /** The latest first. */
+  /** Latest first. */
   async list(): Promise<readonly SavedDraft[]> {
     const entries = await this.#home().saved.entries();
     return entries
@@ -66,14 +65,13 @@ export class Drafts {
       .toSorted((one, other) => (one.updatedAt < other.updatedAt ? 1 : -1));
   }
 
-  /** What was saved under this id. */
   async read(id: string): Promise<JsonMap | undefined> {
     return asJsonMap(await this.#home().saved.get(id));
   }
 
   /**
-   * Opens a new draft, or the one with this id; nothing where it is open already, here or in another tab, for longer
-   * than the patience lasts, in milliseconds.
+   * Opens the draft with this id, or a new one. If another tab has it open, waits for up to `patience` milliseconds and
+   * then resolves to undefined.
    */
   async open(id?: string, patience = 0): Promise<OpenDraft | undefined> {
     const home = this.#home();
@@ -87,21 +85,21 @@ export class Drafts {
     }
   }
 
-  /** Removes a draft with its files; false where it is open. */
+  /** Deletes a draft with its files. Resolves to false if it is open. */
   async delete(id: string): Promise<boolean> {
-    // A list that is being loaded looks into each for a moment.
+    // Loading the list opens each draft for a moment.
     const draft = await this.open(id, 500);
     await draft?.remove();
     return draft !== undefined;
   }
 
-  /** Opens the drafts whose tab ended while they were open, the latest first, each with its working copy. */
+  /** Opens drafts left behind by tabs that ended, latest first, each with its working copy. */
   async takeUnfinished(): Promise<readonly (readonly [OpenDraft, JsonMap])[]> {
     const found: [OpenDraft, JsonMap][] = [];
     const home = this.#home();
     for (const [key] of await home.working.entries()) {
       const draft = await this.open(key);
-      // Whoever had it open may have closed it since.
+      // The other tab may have closed it since.
       const content = draft && (await draft.unfinished());
       if (content) found.push([draft, content]);
       else await draft?.close();
@@ -112,7 +110,7 @@ export class Drafts {
     );
   }
 
-  /** A tab may end between the first file and the first record. */
+  /** A tab may have ended between the first file and the first record. */
   async #removeLostFolders(home: Home): Promise<void> {
     for (const { path } of await listFolder(home.folder)) {
       const key = fileName(path).replace('draft_', '');
@@ -137,7 +135,6 @@ export class Drafts {
   }
 }
 
-/** Where the drafts of one person lie. */
 interface Home {
   readonly saved: StorageBox;
   readonly working: StorageBox;
@@ -147,7 +144,7 @@ interface Home {
   readonly tellChange: () => void;
 }
 
-/** A draft that belongs to this tab until it is saved, removed or closed. */
+/** An open draft. It belongs to this tab until it is saved, removed or closed. */
 export class OpenDraft {
   readonly id: string;
   readonly #home: Home;
@@ -159,7 +156,7 @@ export class OpenDraft {
     this.id = id;
     this.#home = home;
     this.#release = release;
-    this.#writer = new PersistScheduler(`draft ${id}`, writeDelay, () =>
+    this.#writer = new PersistScheduler(`draft ${id}`, writeDelayMs, () =>
       home.working.put(this.id, this.#content && dated(this.#content)),
     );
   }
@@ -168,12 +165,12 @@ export class OpenDraft {
     return joinPath(this.#home.folder, `draft_${this.id}`);
   }
 
-  /** What a tab has written in it and not put aside before it ended. */
+  /** The working copy that a tab left behind when it ended. */
   async unfinished(): Promise<JsonMap | undefined> {
     return asJsonMap(await this.#home.working.get(this.id));
   }
 
-  /** Copies a file to the draft, and answers where it lies now. */
+  /** Copies a file into the draft. Resolves to its new path. */
   async keepFile(path: string): Promise<string> {
     if (path.startsWith(`${this.#folder}/`)) return path;
     const name = `img_${Date.now()}_${randomHex6()}${fileExtension(path) || '.jpg'}`;
@@ -182,18 +179,17 @@ export class OpenDraft {
     return kept;
   }
 
-  /** Writes the working copy, soon; nothing takes it away. */
+  /** Schedules a write of the working copy. */
   write(content: JsonMap | undefined): void {
     this.#content = content;
     this.#writer.markDirtyAndDebounce();
   }
 
-  /** Settles when the working copy is written. */
+  /** Resolves once the working copy is written. */
   flush(): Promise<void> {
     return this.#writer.flush();
   }
 
-  /** Puts the draft aside, with this content. */
   async save(content: JsonMap): Promise<void> {
     const { saved, most, tellChange } = this.#home;
     const before = asJsonMap(await saved.get(this.id));
@@ -204,7 +200,7 @@ export class OpenDraft {
     tellChange();
   }
 
-  /** Drops the working copy, with its files: what was saved stays as it was. */
+  /** Deletes the working copy and its files; the saved copy stays. */
   async close(): Promise<void> {
     try {
       this.write(undefined);
@@ -217,12 +213,12 @@ export class OpenDraft {
     }
   }
 
-  /** Lets go of the draft and leaves all as it is: it will be found at the next start. */
+  /** Releases the draft as it is, so that the next start finds it. */
   async leave(): Promise<void> {
     await this.#writer.flush().finally(this.#release);
   }
 
-  /** Removes all that there is of the draft. */
+  /** Deletes the draft completely. */
   async remove(): Promise<void> {
     await this.#home.saved.delete(this.id);
     AppLogger.debug(`[DraftStorage] 草稿已删除, id=${this.id}`);
@@ -240,7 +236,7 @@ export class OpenDraft {
     const byAge = entries.toSorted(([, one], [, other]) => (ageOf(one) < ageOf(other) ? -1 : 1));
     for (const [key] of byAge.slice(0, Math.max(0, entries.length + 1 - most))) {
       const release = await hold(this.#home.lockOf(key));
-      // Somebody is writing in it.
+      // Open in some tab.
       if (!release) continue;
       AppLogger.debug(`[DraftStorage] 超出上限，自动删除旧草稿: id=${key}`);
       await saved.delete(key);

@@ -3,18 +3,18 @@ import { showOverlayNotice } from '../ui/notices.tsx';
 import { submit } from '../ui/submit.ts';
 import type { OpenDraft } from './drafts.ts';
 
-/** The draft in an editor, from its opening until it is dropped, left or handed on. */
+/** The draft that an editor has open. */
 export class EditedDraft {
   #draft: OpenDraft | undefined;
-  /** The editor has ended. */
+  /** The editor is closed. */
   #isOver = false;
 
-  /** Nothing before the editor has read it, and after it has gone. */
+  /** Undefined until the editor has read it, and after it is closed. */
   get current(): OpenDraft | undefined {
     return this.#draft;
   }
 
-  /** Begins with a draft, and answers what `read` finds in it. One that can't be read stays as it is, for others to open. */
+  /** Opens a draft and resolves to what `read` finds in it. If `read` fails, the draft is released unchanged. */
   async begin<T>(draft: OpenDraft, read: () => Promise<T>): Promise<T> {
     try {
       const content = await read();
@@ -26,12 +26,12 @@ export class EditedDraft {
     }
   }
 
-  /** What isn't saved goes; another one can be begun. */
+  /** Discards unsaved changes. Another draft can be opened after that. */
   drop(): Promise<void> {
     return this.handOn((draft) => draft.close());
   }
 
-  /** Ends it without a word of the person, who finds it as it is. Answers whether there is something to find. */
+  /** Closes the editor but keeps unsaved changes. Resolves to whether there are any. */
   async leave(): Promise<boolean> {
     this.#isOver = true;
     const draft = this.#draft;
@@ -39,7 +39,7 @@ export class EditedDraft {
     return draft !== undefined;
   }
 
-  /** Gives it to whoever takes care of it from now on. Where that fails, the person stays and goes on with it. */
+  /** Hands the draft to a new owner. If that fails, the editor keeps it. */
   async handOn(take: (draft: OpenDraft) => Promise<void>): Promise<void> {
     const draft = this.#draft;
     if (!draft) return;
@@ -62,11 +62,11 @@ interface SaveQuestion {
   readonly question: string;
   readonly save: () => Promise<void>;
   readonly problem: string;
-  /** What the person reads when it is saved. */
+  /** Shown after saving. */
   readonly notice: string;
 }
 
-/** Asks whoever leaves something unfinished whether it becomes a draft. False where they stay, or it can't be saved. */
+/** Asks whether to save an unfinished draft. Resolves to false if the user stays, or saving fails. */
 export async function askToSaveDraft({ question, save, problem, notice }: SaveQuestion): Promise<boolean> {
   const saves = await showConfirmDialog({
     title: '提示',

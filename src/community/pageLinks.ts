@@ -44,12 +44,12 @@ export const openPublishEditor = (
   options: { items?: readonly PickedPicture[]; draftId?: string; workId?: number } = {},
 ) => publishPage.open({ 'draft-id': options.draftId, 'work-id': options.workId }, options.items);
 
-/** Chooses the roles of a post: takes the present ones, and closes with the new ones. */
+/** Chooses the roles of a post: takes the current ones and closes with the new ones. */
 export const roleSelectionPage = pageLink<readonly LinkedRole[], readonly LinkedRole[]>(
   '/publish/role-select',
 );
 
-/** Shows the given role until it has loaded it anew. */
+/** Shows the given role until the current one has loaded. */
 export const roleDetailPage = pageLink<RoleListItem>('/role/:id');
 
 export const openRoleDetail = (id: string | number, role?: RoleListItem) => roleDetailPage.open({ id }, role);
@@ -61,5 +61,5 @@ export const openRoleCreate = (draftId?: string) => roleCreatePage.open({ 'draft
 
 export const openRoleEdit = (roleId: string) => openLocation(`/role/${encodeURIComponent(roleId)}/edit`);
 
-/** Has the AI draw a role from three sides, from its pictures. Closes with the path of the result. */
+/** The AI draws a role from three sides, based on its pictures. Closes with the path of the result. */
 export const threeViewPage = pageLink<readonly MediaAsset[], string>('/role/three-view-generate');

@@ -2,8 +2,8 @@ import { currentUserIdProvider } from '../account/session/authController.ts';
 import { container, valueProvider } from '../core/state.ts';
 
 /*
- * What the signed-in person does and what the service says of it, in one order: an answer says nothing of what was done
- * after it was asked for.
+ * Revisions put the user's actions and the service's answers in one order. An answer says nothing about actions that
+ * came after its request.
  */
 
 let last = 0;
@@ -14,12 +14,12 @@ const firstOfAccountProvider = valueProvider('firstOfAccountProvider', (ref) => 
   return last;
 });
 
-/** Take one before a request, and hand it on with the answer, for example to `seedFromWorks`. */
+/** Take one before a request and pass it on with the answer, for example to `seedFromWorks`. */
 export function nextRevision(): number {
   container.read(firstOfAccountProvider);
   last += 1;
   return last;
 }
 
-/** What was asked for before this account came says nothing about it. */
+/** False for requests that were sent before this account signed in. */
 export const isOfThisAccount = (revision: number) => revision > container.read(firstOfAccountProvider);

@@ -4,10 +4,10 @@ import type { ApiResult } from '../data/repository.ts';
 import { isOfThisAccount, nextRevision } from './revisions.ts';
 
 /*
- * Optimistic state: what the signed-in person does with roles, people or works shows at once, on every screen, and is
- * taken back if the service refuses it. A new button needs a controller like the one in `works/collections.ts`.
+ * Optimistic state: what the user does with roles, people or works shows on every screen at once, and is undone if the
+ * service refuses. `works/collections.ts` is a short example of such a button.
  *
- * Likes of works are different: they wait for a connection, in the queue of `works/interactions.ts`.
+ * Likes of works differ: they wait for a connection, in the queue of `works/interactions.ts`.
  */
 
 interface Entry<T> {
@@ -37,8 +37,8 @@ export abstract class ToggleController<K, T extends object> extends Controller<R
   }
 
   /**
-   * Shows `wanted` at once and sends it; `shown` is what the person saw when they tapped. The service answers with the
-   * new state of `what`, or with several fields. Resolves to undefined if nothing was sent, or the account has changed.
+   * Shows `wanted` at once and sends it. `shown` is what the user saw when tapping. The service answers with the new
+   * state of `what`, or with several fields. Resolves to undefined if nothing was sent, or the account has changed.
    */
   async toggle(
     key: K,
@@ -78,8 +78,8 @@ export abstract class ToggleController<K, T extends object> extends Controller<R
 }
 
 /**
- * Some endpoints can only toggle. Sends once more if the answer is the opposite of what the person wants: another
- * device was quicker, or an earlier answer got lost. Resolves to the state now.
+ * For endpoints that can only toggle. If the answer is the opposite of what the user wants, another device was faster or
+ * an earlier answer got lost: toggles once more. Resolves to the final state.
  */
 export async function toggleTo(
   wanted: boolean,

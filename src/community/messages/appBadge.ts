@@ -12,13 +12,12 @@ async function isSupported(): Promise<boolean> {
   }
 }
 
-/** The number on the app's icon, where the system shows one. */
 class AppBadge {
   #wanted = 0;
   #shown: number | undefined;
   #updating: Promise<void> | undefined;
 
-  /** Numbers that come faster than the system takes them are skipped, but for the last. */
+  /** Skips numbers that arrive while the system is busy, except the last. */
   setBadgeCount(count: number): Promise<void> {
     this.#wanted = Math.max(0, count);
     this.#updating ??= this.#update().finally(() => (this.#updating = undefined));
@@ -36,7 +35,7 @@ class AppBadge {
           `[桌面角标][AppBadgeService.updateBadgeCount] 更新桌面角标失败 (目标数: ${count})`,
           error,
         );
-        // The next number tries again.
+        // The next call tries again.
         if (count === this.#wanted) return;
       }
     }

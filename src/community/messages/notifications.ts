@@ -3,7 +3,7 @@ import { asJsonMap } from '../../core/json.ts';
 import { BaseRepository, parseDone, type ApiResult, type Paging } from '../../data/repository.ts';
 import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';
 
-/** What notifications tell of. Replies are listed with the comments. */
+/** Replies are listed with the comments. */
 export const NotificationType = {
   like: 1,
   collect: 2,
@@ -13,7 +13,7 @@ export const NotificationType = {
   official: 6,
 } as const;
 
-/** What was done something to, as far as rows differ by it. */
+/** The targets that rows show differently. */
 export const notificationTargets = { comment: 2, role: 5 } as const;
 
 const targetSchema = v.object({
@@ -46,13 +46,13 @@ const notificationSchema = v.object({
   actor: v.object({ id: requiredInteger, nickname: v.string(), avatar: v.string() }),
   target: v.nullish(targetSchema, null),
   comment: v.nullish(commentSchema, null),
-  /** The one that `comment` answers. */
+  /** The comment that `comment` replies to. */
   repliedComment: v.nullish(commentSchema, null),
-  /** How the receiver follows the actor, where it is told. */
+  /** Whether the receiver follows the actor. */
   followState: v.nullish(v.fallback(v.picklist(['none', 'followed', 'mutual']), 'none'), null),
-  /** Takes the place of what a row says by itself. */
+  /** Replaces the default text of the row. */
   actionText: optionalText,
-  /* Of official messages. */
+  /* Official messages only. */
   category: optionalText,
   channel: optionalText,
   template: optionalText,
@@ -101,13 +101,13 @@ class NotificationCalls extends BaseRepository {
     return this.get(`${community}/notifications/unread`, parseUnreadCount);
   }
 
-  /** All of some types, or those with the given ids. */
+  /** Marks all notifications of some types, or those with the given ids. */
   markNotificationsRead(which: { readonly types: readonly number[] } | { readonly ids: readonly number[] }) {
     const body = 'ids' in which ? { ids: which.ids, readAll: false } : { ids: [], readAll: true, ...which };
     return this.post(`${community}/notifications/read`, parseDone, body);
   }
 
-  /** Official messages count one by one. */
+  /** Official messages are marked one by one. */
   markNoticesRead(ids: readonly number[]): Promise<ApiResult<boolean>> {
     return this.post(`${community}/notices/read`, parseDone, { ids });
   }

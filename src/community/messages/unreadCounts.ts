@@ -6,10 +6,10 @@ import { userBlockChanged } from '../../data/user.ts';
 import { AppBadgeService } from './appBadge.ts';
 import { NotificationRepository, nothingUnread, unreadTotal, type UnreadCount } from './notifications.ts';
 
-/** News that come in quick succession are counted once, so long after the first; in milliseconds. */
-const newsDelay = 800;
+/** Messages that arrive in quick succession cause one request, this long after the first. */
+const newsDelayMs = 800;
 
-/** What the signed-in person hasn't read. Only the service counts: whoever may have changed it asks for a refresh. */
+/** Only the service counts, so everything that may change the counts asks for a refresh. */
 class NotificationUnreadCountController extends Controller<UnreadCount> {
   #userId: number | undefined;
   #requests = 0;
@@ -26,7 +26,7 @@ class NotificationUnreadCountController extends Controller<UnreadCount> {
     return nothingUnread;
   }
 
-  /** Counts anew. What is known stays where that fails, and an answer that a later one has overtaken is dropped. */
+  /** Keeps the old counts on failure, and drops answers that a later request has overtaken. */
   async refresh(): Promise<void> {
     const { ref } = this;
     if (this.#userId === undefined) return;
@@ -42,12 +42,12 @@ class NotificationUnreadCountController extends Controller<UnreadCount> {
     }
   }
 
-  /** Something has come, and more may follow. */
+  /** For new messages, since more may follow. */
   refreshSoon(): void {
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined;
       void this.refresh();
-    }, newsDelay);
+    }, newsDelayMs);
   }
 
   #show(counts: UnreadCount): void {
@@ -60,5 +60,5 @@ export const notificationUnreadCountProvider = controllerProvider(
   () => new NotificationUnreadCountController(),
 );
 
-/** For whoever has done something about what is unread. */
+/** Call this after anything that reads or deletes messages. */
 export const refreshUnreadCount = () => container.controller(notificationUnreadCountProvider).refresh();

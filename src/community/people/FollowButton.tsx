@@ -10,22 +10,21 @@ import { followControllerProvider, guardedToggleFollow } from './follow.ts';
 interface FollowButtonProps {
   readonly state: FollowState;
   readonly onTap?: (() => unknown) | undefined;
-  /** A change is on its way. */
   readonly isLoading?: boolean;
-  /** In rows of lists, and beside the author of a work. */
+  /** For rows of lists and for the author bar of a work. */
   readonly isCompact?: boolean;
-  /** An outline instead of a filled button for whoever isn't followed yet. */
+  /** Draws an outline instead of a filled button while not following. */
   readonly isOutlined?: boolean;
-  /** On a picture, as at the top of a profile. */
+  /** For use on a picture, as at the top of a profile. */
   readonly isOnDark?: boolean;
-  /** What it says for whoever isn't followed yet. */
+  /** The text while not following. */
   readonly label?: string;
-  /** In pixels. */
+  /** Pixels. */
   readonly width?: number;
   readonly height?: number;
 }
 
-/** Shows how one follows somebody, and changes it; to stop following has to be confirmed. */
+/** Asks for confirmation before unfollowing. */
 function FollowButton({
   state,
   onTap,
@@ -77,13 +76,13 @@ function FollowButton({
 
 interface UserFollowButtonProps extends Omit<FollowButtonProps, 'state' | 'onTap' | 'isLoading'> {
   readonly userId: number;
-  /** What their record says, for as long as nothing newer is known. */
+  /** From the user's record, until something newer is known. */
   readonly followState: FollowState;
-  /** They follow the signed-in person, as in the list of followers. */
+  /** Set if they follow the signed-in user, as in the list of followers. */
   readonly isFollower?: boolean;
 }
 
-/** The follow button of one person, the same wherever they are shown. */
+/** Follows a user. All buttons for the same user change together. */
 export function UserFollowButton({
   userId,
   followState,
@@ -91,7 +90,7 @@ export function UserFollowButton({
   ...look
 }: UserFollowButtonProps) {
   const entry = useSelected(followControllerProvider, (all) => all.get(userId));
-  // Who followed back may have been followed all along.
+  // Both directions must show as mutual, whichever came first.
   const followed = isFollower || followState === 'mutual' ? 'mutual' : 'followed';
   const state = entry ? (entry.value.following ? followed : 'none') : followState;
   return (

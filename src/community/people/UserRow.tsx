@@ -15,13 +15,13 @@ interface PersonRowProps {
   readonly id: number;
   readonly avatarUrl: string | null;
   readonly name: ReactNode;
-  /** Lines below the name. */
+  /** Shown below the name. */
   readonly details?: ReactNode;
-  /** What can be done with them. */
+  /** Buttons on the right. */
   readonly children: ReactNode;
 }
 
-/** Somebody in a list of people; a tap opens their profile. */
+/** A row in a list of people; a tap opens the profile. */
 export function PersonRow({ id, avatarUrl, name, details, children }: PersonRowProps) {
   return (
     <div className={styles.row}>
@@ -40,11 +40,11 @@ export function PersonRow({ id, avatarUrl, name, details, children }: PersonRowP
 interface UserRowProps {
   readonly user: UserProfile;
   readonly isFollower?: boolean;
-  /** What was searched for, marked in the name and the number. */
+  /** Highlighted in the name and the number. */
   readonly keyword?: string;
 }
 
-/** Somebody who can be followed. */
+/** A `PersonRow` with a follow button. */
 export function UserRow({ user, isFollower = false, keyword = '' }: UserRowProps) {
   const followerCount = useFollowerCount(user);
   const look = useLook(user.id, user);

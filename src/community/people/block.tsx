@@ -8,7 +8,7 @@ import { dataOf, submit } from '../../ui/submit.ts';
 import styles from './block.module.css';
 import { PeopleRepository } from './people.ts';
 
-/* Lists drop what somebody has made as soon as they are blocked: they hear `userBlockChanged`. */
+/* Lists hide everything by a blocked user as soon as `userBlockChanged` fires. */
 
 interface Blocked {
   readonly id: number;
@@ -18,7 +18,7 @@ interface Blocked {
 
 const consequences = '不会推送该用户发布的内容，对方无法查看你的内容，也无法与你互动';
 
-/** Asks whether to block somebody, and does so. Answers whether they are blocked now. */
+/** Blocks a user after confirmation. Resolves to whether they are blocked now. */
 export async function askToBlock(
   user: Blocked,
   { description = consequences, doneText = '已拉黑该用户' } = {},
@@ -54,7 +54,7 @@ async function blockUser(userId: number, doneText: string): Promise<boolean> {
   return true;
 }
 
-/** Asks whether to unblock somebody, and does so. Answers whether they are unblocked now. */
+/** Unblocks a user after confirmation. Resolves to whether they are unblocked now. */
 export async function askToUnblock(
   { id, name }: Pick<Blocked, 'id' | 'name'>,
   doneText = '已移出黑名单',

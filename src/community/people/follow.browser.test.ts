@@ -8,7 +8,7 @@ import { nextRevision } from '../revisions.ts';
 import { followControllerProvider } from './follow.ts';
 import { PeopleRepository } from './people.ts';
 
-test('who taps to follow somebody does, also where another device was quicker', async () => {
+test('a tap on follow ends in following, even if another device followed first', async () => {
   await signInByPhone();
   const { id } = await new TestDevice(apiBaseUrl()).signIn();
   await PeopleRepository.toggleUserFollow(id);
@@ -16,7 +16,7 @@ test('who taps to follow somebody does, also where another device was quicker', 
   expect(await PeopleRepository.getUserProfile(id)).toMatchObject({ data: { following: true } });
 });
 
-test('what another device has changed is known with the next record, but no older one takes a tap back', async () => {
+test('a newer record shows what another device did; an older one doesn’t undo a tap', async () => {
   await signInByPhone();
   const { id } = await new TestDevice(apiBaseUrl()).signIn();
   const follows = container.controller(followControllerProvider);

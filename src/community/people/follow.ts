@@ -20,7 +20,7 @@ class FollowController extends ToggleController<number, { readonly following: bo
   override build() {
     this.ref.onDispose(
       AppEventBus.listen(userBlockChanged, ({ userId, blocked }) => {
-        // The service ends the follow, too.
+        // Blocking also unfollows on the service.
         if (blocked) this.change(userId, { following: false });
         void container.controller(authControllerProvider).refreshUserDeduped();
       }),
@@ -50,7 +50,7 @@ class FollowController extends ToggleController<number, { readonly following: bo
       return undefined;
     }
     const { following } = this.state.get(userId)!.value;
-    // The user's own record counts whom they follow.
+    // The signed-in user's record has the number of people they follow.
     void container.controller(authControllerProvider).refreshUserDeduped();
     AppEventBus.fire(userFollowChanged, { userId, following });
     TrackingService.track(following ? 'user_follow' : 'user_unfollow', { target_user_id: userId });
@@ -63,7 +63,7 @@ export const followControllerProvider = controllerProvider(
   () => new FollowController(),
 );
 
-/** Corrects the count in somebody's record by a later tap on the follow button. */
+/** The follower count, corrected if the viewer has followed or unfollowed since the record was loaded. */
 export function useFollowerCount(user: UserProfile | undefined): number {
   const wasFollowed = user !== undefined && user.followState !== 'none';
   const isFollowed = useSelected(

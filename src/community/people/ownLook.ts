@@ -2,13 +2,12 @@ import { authControllerProvider, currentUserIdProvider } from '../../account/ses
 import { Controller, controllerProvider } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
 
-/** How somebody is recognised. */
 interface Look {
   readonly nickname: string | null;
   readonly avatar: string | null;
 }
 
-/** How the signed-in person looks, once that has changed: whatever was loaded before still has the old name and picture. */
+/** The signed-in user's new name and avatar, since records loaded earlier still have the old ones. */
 class OwnLookController extends Controller<(Look & { readonly id: number }) | undefined> {
   override build(): undefined {
     const { ref } = this;
@@ -25,7 +24,7 @@ class OwnLookController extends Controller<(Look & { readonly id: number }) | un
 
 const ownLookProvider = controllerProvider('ownLookProvider', () => new OwnLookController());
 
-/** The name and the picture of somebody of whom a list or a page tells. */
+/** The name and avatar to show for a user, given what their record says. */
 export function useLook(userId: number, told: Look): Look {
   return useSelected(ownLookProvider, (own) => (own?.id === userId ? own : undefined)) ?? told;
 }

@@ -30,14 +30,13 @@ const profileSchema = v.object({
   statusDetail: v.nullish(v.string(), 'NORMAL'),
 });
 
-/** Somebody as others see them. */
 export type UserProfile = Readonly<v.InferOutput<typeof profileSchema>>;
 
 export const parseProfile = (data: unknown): UserProfile => v.parse(profileSchema, data);
 
-/** Somebody in the list of those whom one has blocked. */
+/** An entry of the blacklist. */
 export interface BlockedUser {
-  /** Nothing where the service doesn't tell it in a way that can be used. */
+  /** Undefined if the service sent no usable id. */
   readonly id: number | undefined;
   readonly name: string;
   readonly avatarUrl: string;
@@ -57,18 +56,17 @@ const blacklist = '/api/v1/community/blacklist';
 
 export type FollowListKind = 'following' | 'followers';
 
-/** Every call to the service about other people. */
 class PeopleCalls extends BaseRepository {
   getUserProfile(userId: number) {
     return this.get(`${users}/${userId}/profile`, (data) => parseProfile(asJsonMap(data)?.profile ?? data));
   }
 
-  /** Those whom somebody follows and who have published something lately. */
+  /** Followed users, ordered by their latest work. */
   fetchFollowingUpdated(userId: number, page: Paging) {
     return this.getPage(`${users}/${userId}/following/updated`, parseProfile, page);
   }
 
-  /** Those whom somebody follows, or who follow them; the latest first. */
+  /** Latest first. */
   fetchFollows(userId: number, kind: FollowListKind, page: Paging) {
     return this.getPage(`${users}/${userId}/${kind}`, parseProfile, page);
   }
@@ -84,13 +82,12 @@ class PeopleCalls extends BaseRepository {
     return result;
   }
 
-  /** Whether the signed-in person has blocked somebody. */
   async hasBlocked(targetUserId: number) {
     const parse = (data: unknown) => [true, 1].includes(asJsonMap(data)?.iBlockedHim as true);
     return this.get(`${blacklist}/relation`, parse, { targetUserId });
   }
 
-  /** Whom the signed-in person has blocked; the latest first. */
+  /** Latest first. */
   fetchBlacklist(page: Paging) {
     const { limit, cursor = 0 } = page;
     const parse = (data: unknown) => {

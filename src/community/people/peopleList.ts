@@ -6,7 +6,7 @@ import { nextRevision } from '../revisions.ts';
 import { followControllerProvider } from './follow.ts';
 import type { UserProfile } from './people.ts';
 
-/** A list of people, as the signed-in person sees them. It hands on what the service says of follows. */
+/** Base of all lists of people. Passes the follow states it loads to `FollowController`. */
 export abstract class PeopleListController extends PagedListController<UserProfile> {
   #requested = 0;
 
@@ -23,7 +23,7 @@ export abstract class PeopleListController extends PagedListController<UserProfi
     return this.fetchPeople(cursor);
   }
 
-  /** Only the page that was asked for last is taken. */
+  /** Only called for the latest request, so `#requested` belongs to this page. */
   protected override itemsOf({ items }: CursorPage<UserProfile>): readonly UserProfile[] {
     container.controller(followControllerProvider).seedFromPeople(items, this.#requested);
     return items;

@@ -13,23 +13,21 @@ import { guardedToggleRoleLike } from './roleActions.tsx';
 import { useRole } from './roleInteractions.ts';
 import { avatarUrlOf, coverUrlOf, isRoleGone, isUnderReview, type RoleListItem } from './roles.ts';
 
-/** Cards of roles are all three wide and four high. */
+/** Role cards have an aspect ratio of 3:4. */
 export const roleCardHeight = (layout: Layout) => (feedItemWidth(layout) * 4) / 3;
 
 interface RoleCardProps {
   readonly role: RoleListItem;
-  /** What can be done with the role, as it now is, when the card is held. */
+  /** Menu items for a long press. */
   readonly menu?: (role: RoleListItem) => readonly CardMenuItem[];
-  /** What was searched for, marked in the texts. */
+  /** Highlighted in the texts. */
   readonly keyword?: string;
-  /** Whether the card tells how the review stands. */
   readonly showReviewStatus?: boolean;
   readonly onTap?: () => unknown;
 }
 
 const noItems = (): readonly CardMenuItem[] => [];
 
-/** The card of a role in every list. */
 export function RoleCard({
   role: given,
   menu = noItems,
@@ -62,7 +60,7 @@ export function RoleCard({
   );
 }
 
-/** What keeps others from a role, in a few words. */
+/** Why others can't see a role, in a few words. */
 export function roleStatusLabel(role: RoleListItem, showReviewStatus = true): string | undefined {
   if (isRoleGone(role)) return '角色无法查看';
   if (showReviewStatus && isUnderReview(role)) return '审核中';
@@ -94,12 +92,11 @@ interface RoleTileProps {
   readonly isVeiled: boolean;
   readonly isSelected?: boolean;
   readonly keyword?: string | undefined;
-  /** Stands in the upper corner on the right. */
+  /** Shown in the top right corner. */
   readonly corner: ReactNode;
   readonly onTap: () => unknown;
 }
 
-/** The picture of a role with its name and its line. */
 export function RoleTile({
   role,
   label,

@@ -3,13 +3,13 @@ import { AppLogger } from '../../core/log.ts';
 import { SpUtil } from '../../core/storage.ts';
 import { text } from '../../data/schema.ts';
 
-/** With which role a canvas was begun: a post that shows the canvas names it. */
+/** Links a canvas to the role it was started from, so that posts with the canvas name the role. */
 export interface RoleCocreateSession {
   readonly canvasId: string;
   readonly roleId: string;
-  /** The picture of the role that the canvas began with, as a path on the device. */
+  /** Path of the role's picture on this device. */
   readonly referenceAsset: string;
-  /** As ISO 8601. */
+  /** ISO 8601. */
   readonly createdAt: string;
 }
 
@@ -17,12 +17,12 @@ const sessionSchema = v.object({ canvasId: text, roleId: text, referenceAsset: t
 
 const keyOf = (canvasId: string) => `role_cocreate_session_${canvasId}`;
 
-/** What is known of the canvases that were begun with a role. It goes when the canvas is deleted. */
+/** Sessions are deleted with their canvas. */
 export const RoleCocreateSessionRepository = {
   attach(canvasId: string, roleId: string, referenceAsset: string): void {
     const session = { canvasId, roleId, referenceAsset, createdAt: new Date().toISOString() };
     SpUtil.set(keyOf(canvasId), JSON.stringify(session satisfies RoleCocreateSession));
-    // Preferences that have no room left only write to the log.
+    // Preferences only log a failed write.
     if (!this.sessionForCanvas(canvasId)) throw new Error('共创记录未能保存');
     AppLogger.info(
       `[角色共创会话][RoleCocreateSessionRepository.attach] 会话已持久化，角色ID: ${roleId}，画布ID: ${canvasId}`,

@@ -9,7 +9,7 @@ import { newRoleDrafts, roleEditDrafts, roleFormOf } from './roleDrafts.ts';
 const old = (name: string) => `role_editor_draft_${name}`;
 const put = (name: string, draft: object) => SpUtil.set(old(name), JSON.stringify(draft));
 
-test('drafts of earlier versions move to whoever signs in first; what can’t be read stays and holds up nothing', async () => {
+test('drafts of earlier versions go to the first user who signs in; unreadable ones stay and block nothing', async () => {
   await writeFile('/documents/role_drafts/new/m1_source.jpg', 'fox');
   SpUtil.set(old('v1_new'), '{ half');
   put('v2_new_k3', {

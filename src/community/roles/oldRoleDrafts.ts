@@ -8,8 +8,8 @@ import type { OpenDraft } from '../drafts.ts';
 import { newRoleDrafts, roleEditDrafts, roleFormOf } from './roleDrafts.ts';
 
 /*
- * Earlier versions kept each draft of a role as a preference, and the first ones without an account: those belong to
- * whoever signs in first.
+ * Earlier versions stored role drafts as preferences. The oldest ones name no account: they go to the first user who
+ * signs in.
  */
 
 const ownerKey = 'role_editor_draft_v3_legacy_claimed_user_id';
@@ -31,7 +31,7 @@ function read(key: string, userId: number): OldDraft | undefined {
   return oldId === undefined ? undefined : { key, id: oldId, isOfRole: version === 'v1' };
 }
 
-/** Moves them to where drafts lie today. What can't be read stays where it is. */
+/** Moves old drafts to the current store. Unreadable ones stay where they are. */
 export async function adoptOldRoleDrafts(): Promise<void> {
   const userId = container.read(currentUserIdProvider);
   if (userId === undefined) return;
@@ -54,7 +54,7 @@ async function adopt({ key, id, isOfRole }: OldDraft): Promise<void> {
   try {
     const [form, files] = await bring(content, draft);
     if (isOfRole) {
-      // One that has been written since is newer.
+      // Changes written since then are newer.
       if (!(await draft.unfinished())) draft.write(form);
       await draft.flush();
     } else if (!(await newRoleDrafts.read(id))) await draft.save(form);
@@ -65,7 +65,7 @@ async function adopt({ key, id, isOfRole }: OldDraft): Promise<void> {
   }
 }
 
-/** The form with its files in the draft, and where they have lain. */
+/** Copies the draft's files. Returns the form with the new paths, and the old paths. */
 async function bring(content: JsonMap, draft: OpenDraft) {
   const files: string[] = [];
   const keep = async (value: unknown) => {

@@ -12,7 +12,7 @@ import { isOpenRole, isRoleGone, isUnderReview, RoleRepository, type RoleListIte
 
 const roles = () => container.controller(roleInteractionControllerProvider);
 
-/** Why nobody can like a role, or nothing where they can. */
+/** Why a role can't be liked, or undefined if it can. */
 function roleInteractionBlockReason(role: RoleListItem): string | undefined {
   if (isRoleGone(role)) return '该角色当前不可互动';
   if (isUnderReview(role)) return '角色审核中，暂不可互动';
@@ -21,12 +21,12 @@ function roleInteractionBlockReason(role: RoleListItem): string | undefined {
 }
 
 interface LikeOptions {
-  /** Who may like it from here. */
+  /** Replaces the usual check that the user may act in the community. */
   readonly guard?: () => Promise<boolean>;
   readonly fromPage?: string;
 }
 
-/** What a tap on the like button of a role does. */
+/** Handles a tap on a role's like button. */
 export async function guardedToggleRoleLike(
   role: RoleListItem,
   { guard = guardCommunityAction, fromPage }: LikeOptions = {},
@@ -52,7 +52,7 @@ export async function guardedToggleRoleLike(
   if (result?.success === false) showOverlayToast(result.message || '点赞失败，请稍后重试');
 }
 
-/** What a tap on the button does that takes a role into the library: taking it out again is asked about first. */
+/** Adds a role to the library, or removes it after confirmation. */
 export async function toggleRoleLibrary(role: RoleListItem, fromPage: string): Promise<void> {
   const { roleId, fanCount, cocreateEnabled } = role;
   if (role.inLibrary && !(await isSureToDrop(role))) return;
@@ -94,7 +94,7 @@ interface OwnerAction {
   readonly title: string;
   readonly content: string;
   readonly done: string;
-  /** Names the event that reports it. */
+  /** The analytics event. */
   readonly event: string;
   readonly target?: string;
   readonly act: () => Promise<ApiResult<RoleListItem>>;
@@ -126,7 +126,7 @@ export const askToRemoveRole = (role: RoleListItem) =>
     event: 'role_delete_result',
     async act() {
       const result = await RoleRepository.removeOwnRole(role.roleId);
-      // Nobody can go on with changes to it.
+      // An unfinished edit is useless now.
       if (result.success) void roleEditDrafts.delete(role.roleId).catch(() => undefined);
       return result;
     },

@@ -7,16 +7,15 @@ import { DraftListController } from '../draftList.ts';
 import { Drafts, type SavedDraft } from '../drafts.ts';
 import { mediaAssetSchema } from './roles.ts';
 
-/* What people have told of a role and not saved yet, on this device. */
+/* Unsaved roles, kept on this device. */
 
 const formSchema = v.object({
   name: text,
-  /** One line about the role. */
   intro: text,
   setting: text,
-  /** An address, or the path of a file of the draft; so are all pictures here. */
+  /** A URL, or the path of a file in the draft; the same goes for all pictures here. */
   avatarUrl: optionalText,
-  /** How the storage names the picture; nothing while it isn't there. */
+  /** The key in the service's file storage, once uploaded. */
   avatarObjectKey: optionalText,
   mediaItems: listOf(mediaAssetSchema),
   threeViewAsset: optionalText,
@@ -24,19 +23,18 @@ const formSchema = v.object({
   threeViewSource: mediaAssetSchema.entries.uploadSource,
   isCocreateEnabled: v.nullish(v.boolean(), true),
   isPrivate: flag,
-  /** Names the attempt to create the role, so that a lost answer makes no second one. */
+  /** Sent with every attempt, so that a retry after a lost answer creates no second role. */
   requestId: optionalText,
 });
 
-/** What a role is made of. */
 export type RoleForm = Readonly<v.InferOutput<typeof formSchema>>;
 
-/** Takes the form out of whatever holds it. Fails where it isn't one. */
+/** Throws if the content isn't a role form. */
 export const roleFormOf = (content: JsonMap | RoleForm): RoleForm => v.parse(formSchema, content);
 
 export const emptyRoleForm = roleFormOf({ threeViewSource: 'upload' });
 
-/** Roles that don't exist yet. */
+/** New roles. */
 export const newRoleDrafts = new Drafts({
   savedBox: 'role_editor_draft_v3_new',
   workingBox: 'role_editor_draft_v3_new_open',
@@ -44,7 +42,7 @@ export const newRoleDrafts = new Drafts({
   most: Infinity,
 });
 
-/** Changes to roles that exist, by their ids. They are never put aside: what a tab leaves behind is found by the next. */
+/** Unsaved edits by role id. They are never listed as drafts; the next tab picks them up. */
 export const roleEditDrafts = new Drafts({
   savedBox: 'role_editor_draft_v3_role',
   workingBox: 'role_editor_draft_v3_role_open',
@@ -61,7 +59,7 @@ class RoleDraftListController extends DraftListController {
     });
   }
 
-  /** What a tab has left behind when it ended is among them. */
+  /** Includes drafts left behind by tabs that ended. */
   protected override async fetchPage() {
     for (const [draft, content] of await newRoleDrafts.takeUnfinished()) {
       try {
@@ -81,7 +79,7 @@ export const roleDraftListControllerProvider = controllerProvider(
   () => new RoleDraftListController(),
 );
 
-/** What stands for a draft in lists. */
+/** The title and cover of a draft in lists. */
 export function summaryOf({ content }: SavedDraft) {
   const { name, mediaItems, threeViewAsset, avatarUrl } = roleFormOf(content);
   const [picture] = mediaItems.map((item) => (item.type === 'video' ? item.cover : item.source));

@@ -4,7 +4,7 @@ import { useSelected } from '../../ui/hooks.ts';
 import { ToggleController } from '../toggles.ts';
 import type { RoleListItem } from './roles.ts';
 
-/** Carries a role that was changed here, as it is now and as it was; a new one was nothing before. */
+/** Fires after every change made here. `before` is undefined for new roles. */
 export const roleUpdated = new AppEvent<{
   readonly role: RoleListItem;
   readonly before: RoleListItem | undefined;

@@ -8,11 +8,11 @@ import { roleInteractionControllerProvider, roleUpdated } from './roleInteractio
 import { isOpenRole, RoleRepository, type RoleListItem, type RoleListKind } from './roles.ts';
 
 /**
- * A list of roles, shown as cards. It follows what happens to them elsewhere; lists of one's own also take in what has
- * come to belong there.
+ * Base of all lists of roles. Roles that change elsewhere leave the list if they no longer belong; lists with an owner
+ * also add roles that now do.
  */
 export abstract class RoleListController extends PagedListController<RoleListItem> {
-  /** When the last page was asked for, as a revision. */
+  /** The revision of the latest request. */
   #requested = 0;
 
   constructor(labels: ListLabels) {
@@ -21,7 +21,7 @@ export abstract class RoleListController extends PagedListController<RoleListIte
 
   protected abstract fetchRoles(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<RoleListItem>>>;
 
-  /** Whether a role belongs here, as it now is. */
+  /** Whether a role, as it is now, belongs in this list. */
   protected abstract holds(role: RoleListItem): boolean;
 
   override build(): PagedListState<RoleListItem> {
@@ -34,7 +34,7 @@ export abstract class RoleListController extends PagedListController<RoleListIte
         const isListed = others.length < items.length;
         const hasCome = this.owner !== undefined && this.holds(role) && !(before && this.holds(before));
         if (isListed && !this.holds(role)) this.change({ items: others });
-        // A list that couldn't be loaded says so until it is.
+        // If the first page failed, the list must keep showing the error.
         else if (!isListed && hasCome && (isLoading || nextCursor !== undefined)) {
           this.change({ items: [role, ...items] });
         }
@@ -49,13 +49,13 @@ export abstract class RoleListController extends PagedListController<RoleListIte
     return this.fetchRoles(cursor);
   }
 
-  /** Only the page that was asked for last is taken. */
+  /** Only called for the latest request, so `#requested` belongs to this page. */
   protected override itemsOf({ items }: CursorPage<RoleListItem>): readonly RoleListItem[] {
     container.controller(roleInteractionControllerProvider).seedFromRoles(items, this.#requested);
     return items;
   }
 
-  /** A page may be older than what the person has done last: what has come since stays, what has gone stays away. */
+  /** The page may be older than the user's latest changes: keeps what was added since, drops what was removed. */
   protected override merge(
     shown: readonly RoleListItem[],
     fetched: readonly RoleListItem[],
@@ -78,7 +78,7 @@ export abstract class RoleListController extends PagedListController<RoleListIte
 
 const fullPage = 12;
 
-/** The roles that somebody has made, and those that they have taken into their library. */
+/** The signed-in user's own roles, or their library. */
 class MineRoleController extends RoleListController {
   protected override readonly owner = currentUserIdProvider;
   protected override readonly fullPage = fullPage;
@@ -107,7 +107,6 @@ export const mineRoleControllerProvider = family((kind: RoleListKind) =>
 
 const longPage = 20;
 
-/** The roles that the signed-in person likes. */
 class MineLikedRolesController extends RoleListController {
   protected override readonly owner = currentUserIdProvider;
 
@@ -130,7 +129,7 @@ export const mineLikedRolesControllerProvider = controllerProvider(
   () => new MineLikedRolesController(),
 );
 
-/** What somebody shows of their roles to everybody. */
+/** The public roles on somebody's profile. */
 class UserProfileRolesController extends RoleListController {
   protected override readonly fullPage = longPage;
   readonly #userId: number;

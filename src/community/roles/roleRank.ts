@@ -4,11 +4,11 @@ import { controllerProvider, family } from '../../core/state.ts';
 import { PagedListController, type PagedListState } from '../../data/pagedList.ts';
 import { BaseRepository, parseMap, type ApiResult, type CursorPage } from '../../data/repository.ts';
 
-/* Which roles people care for the most. The service that reckons it has several ways to say the same. */
+/* The ranking of popular roles. The service uses several names for the same field. */
 
 export interface RoleRankEntry {
   readonly roleId: string;
-  /** From 1 on; 0 where the service doesn't say. */
+  /** Starts at 1; 0 if the service doesn't say. */
   readonly rank: number;
   readonly heat: number;
   readonly name: string;
@@ -19,7 +19,7 @@ export interface RoleRankEntry {
 
 type RoleRankPeriod = 'week' | 'month' | 'total';
 
-/** The first of these keys that holds something. */
+/** The first non-empty value among these keys. */
 const pick = (map: JsonMap | undefined, ...keys: readonly string[]) =>
   keys.map((key) => map?.[key]).find((value) => value !== undefined && value !== null);
 
@@ -30,7 +30,7 @@ function urlOf(value: unknown): string {
 
 const isFilm = (media: unknown) => asJsonMap(media)?.mediaType === 'video';
 
-/** What can stand for a role, the best first; of a film only its cover. */
+/** Candidates for the cover, best first; films only offer their cover. */
 function picturesOf(role: JsonMap): readonly unknown[] {
   const given = role.media ?? role.mediaAssets;
   const media: readonly unknown[] = Array.isArray(given) ? given : [];
@@ -43,7 +43,7 @@ function picturesOf(role: JsonMap): readonly unknown[] {
   ];
 }
 
-/** Nothing where no role is named. */
+/** Undefined if the item names no role. */
 function readRoleRankEntry(item: JsonMap): RoleRankEntry | undefined {
   const role = asJsonMap(pick(item, 'role', 'roleSummary', 'role_summary')) ?? item;
   const text = (...keys: readonly string[]) => textOrEmpty(pick(role, ...keys));
@@ -67,7 +67,7 @@ function readRoleRankEntry(item: JsonMap): RoleRankEntry | undefined {
   };
 }
 
-/** The entries of a rank, each role once. */
+/** Drops duplicates. */
 export function readRankEntries(list: unknown): readonly RoleRankEntry[] {
   if (!Array.isArray(list)) return [];
   const entries = list.flatMap((item) => readRoleRankEntry(asJsonMap(item) ?? {}) ?? []);
@@ -92,7 +92,7 @@ class RankCalls extends BaseRepository {
 const repository = new RankCalls();
 
 /** Whoever comes back within this time sees the last rank at once, in milliseconds. */
-const keptFor = 300_000;
+const keptForMs = 300_000;
 
 class RoleRankController extends PagedListController<RoleRankEntry> {
   readonly #period: RoleRankPeriod;
@@ -117,7 +117,7 @@ class RoleRankController extends PagedListController<RoleRankEntry> {
   }
 
   protected override itemsOf({ items }: CursorPage<RoleRankEntry>): readonly RoleRankEntry[] {
-    setTimeout(this.ref.hold(), keptFor);
+    setTimeout(this.ref.hold(), keptForMs);
     return items;
   }
 

@@ -23,7 +23,7 @@ async function makeRole(name: string): Promise<RoleListItem> {
   return parseRole((made as { role: object }).role);
 }
 
-test('a like and a change show in all lists at once, and no longer where the service refuses them', async () => {
+test('likes and edits show in all lists at once, and are undone if the service refuses them', async () => {
   await signInByPhone();
   const role = await makeRole('橘子');
   const liked = () => container.read(mineLikedRolesControllerProvider).items.map(({ roleId }) => roleId);
@@ -51,13 +51,13 @@ test('a like and a change show in all lists at once, and no longer where the ser
   expect(liked()).toEqual([]);
 });
 
-test('the library has a role at once, first, and keeps what was read on', async () => {
+test('a role added to the library comes first at once and survives a refresh', async () => {
   await signInByPhone();
   const given = [await makeRole('甲'), await makeRole('乙')];
   await signInByPhone();
   const library = mineRoleControllerProvider('library');
   const names = () => container.read(library).items.map(({ name }) => name);
-  // While the first page is still on its way.
+  // The first page is still loading.
   names();
   for (const role of given) {
     const fetched = await RoleRepository.fetchRole(role.roleId);
@@ -76,7 +76,7 @@ test('the library has a role at once, first, and keeps what was read on', async 
   expect(names()).toEqual(['乙', '甲']);
 });
 
-test('a page that was under way doesn’t take back what has changed since', async () => {
+test('a page requested before a change doesn’t undo it', async () => {
   const [first, second] = ['甲', '乙'].map((name) => parseRole({ roleId: name, name }));
   const answers: ((page: readonly RoleListItem[]) => void)[] = [];
   class Roles extends RoleListController {

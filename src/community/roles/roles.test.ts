@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { readRankEntries } from './roleRank.ts';
 import { coverUrlOf, parseRole, readLikedRoles } from './roles.ts';
 
-test('the cover of a role is its first picture, then its three views, then what stands for its film', () => {
+test('the cover is the first picture, else the three-view picture, else a film’s cover', () => {
   const film = { mediaType: 'video', sortOrder: 0, url: 'film.mp4', coverUrl: 'film.jpg' };
   const views = { mediaType: 'three_view', sortOrder: 1, url: 'views.jpg' };
   const pictures = [
@@ -16,7 +16,7 @@ test('the cover of a role is its first picture, then its three views, then what 
   expect(cover({ media: null })).toBe('');
 });
 
-test('one thing that is no role hides none of the others that somebody likes', () => {
+test('one invalid entry doesn’t hide the other liked roles', () => {
   const page = readLikedRoles({ roles: [null, '橘子', { roleId: '7', stats: null }] });
   expect(page).toMatchObject({ items: [{ roleId: '7', liked: true, likeCount: 0 }], nextCursor: 0 });
   expect(readLikedRoles({ roles: '橘子' }).items).toEqual([]);

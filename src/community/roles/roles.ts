@@ -24,19 +24,18 @@ const lifecycles: Readonly<Record<string, RoleLifecycle>> = {
   deleted: 'deleted',
 };
 
-/** Where a picture or a film of a role comes from. */
 const mediaOrigin = v.fallback(v.picklist(['upload', 'studio', 'generated']), 'upload');
 export type MediaOrigin = v.InferOutput<typeof mediaOrigin>;
 
-/** A picture or a film of a role. */
+/** A picture or film of a role. */
 export const mediaAssetSchema = v.object({
   id: v.string(),
   type: v.picklist(['image', 'video']),
-  /** An address, or the path of a file on the device. */
+  /** A URL, or the path of a file on this device. */
   source: v.string(),
-  /** The picture that stands for a film; may be empty. */
+  /** Cover of a film; may be empty. */
   cover: text,
-  /** How the storage names the file; nothing while it isn't there. */
+  /** The key in the service's file storage, once uploaded. */
   objectKey: optionalText,
   coverObjectKey: optionalText,
   uploadSource: mediaOrigin,
@@ -75,7 +74,7 @@ const roleSchema = v.object({
   avatarUrl: text,
   avatarObjectKey: optionalText,
   media: listOf(mediaSchema),
-  /** One picture of the role from three sides. */
+  /** One picture that shows the role from three sides. */
   threeView: v.nullish(mediaSchema),
   permissions: v.nullish(
     v.object({ canView: orTrue, canEdit: flag, canCocreate: flag, canAssociate: orTrue }),
@@ -91,7 +90,7 @@ const roleSchema = v.object({
   createdAt: text,
 });
 
-/** Somebody's own character, as every screen shows it. */
+/** A character that a user has created. */
 export type RoleListItem = ReturnType<typeof parseRole>;
 
 export function parseRole(data: unknown) {
@@ -129,23 +128,21 @@ export function parseRole(data: unknown) {
   } as const;
 }
 
-/** The picture that stands for a role, or an empty text. */
+/** The URL of the role's cover, or an empty string. */
 export function coverUrlOf({ media, threeViewUrl }: RoleListItem): string {
   const picture = media.find(({ type }) => type === 'image')?.source;
   return picture || threeViewUrl || (media.find(({ cover }) => cover !== '')?.cover ?? '');
 }
 
-/** The one in small places. */
+/** The cover for small places. */
 export const avatarUrlOf = (role: RoleListItem) => role.avatarUrl.trim() || coverUrlOf(role);
 
-/** There is nothing to see of it any more. */
 export const isRoleGone = ({ canView, lifecycle }: RoleListItem) =>
   !canView || lifecycle === 'banned' || lifecycle === 'deleted';
 
 export const isUnderReview = ({ lifecycle }: RoleListItem) =>
   lifecycle === 'reviewing' || lifecycle === 'revisionReviewing';
 
-/** Whether everybody may see it. */
 export const isOpenRole = ({ isPrivate, lifecycle }: RoleListItem) =>
   !isPrivate && (lifecycle === 'published' || lifecycle === 'revisionReviewing');
 
@@ -163,12 +160,12 @@ export type RoleConfig = Readonly<v.InferOutput<typeof configSchema>>;
 const roles = '/api/v1/community/roles';
 const users = '/api/v1/community/users';
 
-/** Ids may come from addresses that others have written. */
+/** Ids may come from links written by others. */
 const roleAt = (id: string) => `${roles}/${encodeURIComponent(id)}`;
 
 const readRole = (data: unknown) => parseRole(v.parse(v.object({ role: v.unknown() }), data).role);
 
-/** What isn't a role is left out. */
+/** Skips entries that aren't roles. */
 export function readLikedRoles(data: unknown): CursorPage<RoleListItem> {
   const reply = v.parse(v.object({ roles: v.unknown(), nextCursor: integer }), data);
   const given: readonly unknown[] = Array.isArray(reply.roles) ? reply.roles : [];
@@ -182,10 +179,9 @@ export function readLikedRoles(data: unknown): CursorPage<RoleListItem> {
 
 export const rolesClosed = '角色功能暂未开放';
 
-/** Every call to the service about roles. */
 class RoleCalls extends BaseRepository {
   #config: RoleConfig | undefined;
-  /** What an attempt has sent that nobody has answered yet: the next one is the same to the service. */
+  /** Unanswered requests by path. A retry sends the same request id, so that the service acts only once. */
   readonly #attempts = new Map<string, JsonMap>();
 
   async fetchConfig(): Promise<ApiResult<RoleConfig>> {
@@ -199,7 +195,7 @@ class RoleCalls extends BaseRepository {
     return this.get(roleAt(id), readRole);
   }
 
-  /** One's own roles, or those that one has taken into the library. */
+  /** The signed-in user's own roles, or their library. */
   fetchOwnRoles(kind: RoleListKind, page: Paging) {
     return this.getPage(`${roles}/${kind}`, parseRole, page);
   }
@@ -208,25 +204,25 @@ class RoleCalls extends BaseRepository {
     return this.getPage(`${users}/${userId}/roles`, parseRole, page);
   }
 
-  /** Only one's own. */
+  /** Only works for the signed-in user. */
   fetchLikedRoles(userId: number, page: Paging) {
     const query = { limit: page.limit, type: 5, ...(page.cursor && { cursor: page.cursor }) };
     return this.get(`${users}/${userId}/likes`, readLikedRoles, query);
   }
 
-  /** The works that show a role: all of them, or one's own. */
+  /** All works that show a role, or only the user's own. */
   fetchRoleWorks(id: string, scope: RoleWorkScope, page: Paging) {
     return this.getPage(`${roleAt(id)}/works`, parseWork, page, scope === 'mine' ? { tab: 'mine' } : {});
   }
 
-  /** Those of the roles that a post may name. */
+  /** Resolves to the given roles that a post may still link to. */
   validateRoles(roleIds: readonly string[]) {
     const parse = (data: unknown) =>
       v.parse(v.object({ roles: listOf(v.unknown()) }), data).roles.map(parseRole);
     return this.post(`${roles}/validate`, parse, { roleIds });
   }
 
-  /** Answers what the service says of the like; its count may be missing. */
+  /** The count may be missing from the answer. */
   setLiked(id: string, liked: boolean) {
     const parse = (data: unknown) => {
       const reply = v.object({ liked: v.nullish(v.boolean(), liked), likeCount: v.nullish(requiredInteger) });
@@ -241,7 +237,7 @@ class RoleCalls extends BaseRepository {
     return this.#change(id, isIn ? 'library' : 'library/remove');
   }
 
-  /** Creates a role, or changes the one with this id. */
+  /** Creates a role if there is no id. */
   saveRole(id: string | undefined, role: JsonMap) {
     return this.#whenOpen(() =>
       id === undefined ? this.post(roles, readRole, role) : this.put(roleAt(id), readRole, role),
@@ -260,7 +256,7 @@ class RoleCalls extends BaseRepository {
     return this.#change(id, 'cocreate', { enabled });
   }
 
-  /** Begins a picture with the role, and answers the pictures that show it. */
+  /** Starts a picture with the role. Resolves to reference pictures of it. */
   fetchCocreateCanvas(id: string) {
     const parse = (data: unknown) =>
       v
@@ -269,7 +265,7 @@ class RoleCalls extends BaseRepository {
     return this.#whenOpen(() => this.post(`${roleAt(id)}/cocreate/canvas`, parse));
   }
 
-  /** Answers the role as it then is. */
+  /** Resolves to the changed role. */
   #change(id: string, action: string, body: JsonMap = {}): Promise<ApiResult<RoleListItem>> {
     const path = `${roleAt(id)}/${action}`;
     const last = this.#attempts.get(path);
@@ -283,7 +279,7 @@ class RoleCalls extends BaseRepository {
     });
   }
 
-  /** The service can close all that has to do with roles. */
+  /** The service can switch off everything about roles. */
   async #whenOpen<T>(send: () => Promise<ApiResult<T>>): Promise<ApiResult<T>> {
     if (!this.#config) {
       const result = await this.fetchConfig();

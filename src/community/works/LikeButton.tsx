@@ -6,9 +6,9 @@ import styles from './LikeButton.module.css';
 interface LikeButtonProps {
   readonly isActive: boolean;
   readonly count: number;
-  /** Changes what the button shows, which it never does by itself; without it the button is only a sign. */
+  /** Must update `isActive` itself. Without it, the button is disabled. */
   readonly onTap?: () => unknown;
-  /** Sizes in pixels. */
+  /** Pixels. */
   readonly iconSize?: number;
   readonly countFontSize?: number;
   readonly activeIcon?: ReactNode;
@@ -17,13 +17,13 @@ interface LikeButtonProps {
   readonly countColor?: string;
   readonly showZero?: boolean;
   readonly countFormatter?: (count: number) => string;
-  /** Words in the place of the count. */
+  /** Replaces the count with a text. */
   readonly labelBuilder?: (isActive: boolean) => string;
-  /** What it does, for a screen reader. */
+  /** For screen readers. */
   readonly name?: string;
 }
 
-/** Likes or collects something; it bursts with joy when that happens. */
+/** A toggle with a count and a small animation, for likes and collections. */
 export function LikeButton({
   isActive,
   count,

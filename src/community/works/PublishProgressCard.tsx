@@ -10,7 +10,7 @@ import styles from './PublishProgressCard.module.css';
 
 const manager = () => container.controller(publishTaskManagerProvider);
 
-/** How far the post is that the person has just published; nothing where there is none. */
+/** The upload progress of the post being published, if there is one. */
 export function PublishProgressCard() {
   const task = useValue(publishTaskManagerProvider);
   if (!task) return null;

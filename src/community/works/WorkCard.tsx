@@ -31,7 +31,7 @@ import styles from './WorkCard.module.css';
 import { WorkCardMenuHost, type CardMenuItem } from './WorkCardMenu.tsx';
 import type { WorkViewModel } from './works.ts';
 
-/** The ids of the works that were opened since the app has started; their titles are paler. */
+/** Works opened since the app started; their titles are paler. */
 class ClickedWorksController extends Controller<ReadonlySet<string>> {
   override build(): ReadonlySet<string> {
     return new Set();
@@ -49,12 +49,12 @@ const clickedWorksControllerProvider = controllerProvider(
 
 export type WorkCardStatus = 'published' | 'underReview' | 'violation';
 
-/** How a work stands with the review, which only its author and those who wait for it want to know. */
+/** Only shown to the author and to people waiting for the review. */
 export function reviewStatusOf({ auditStatus }: WorkViewModel): WorkCardStatus {
   return auditStatus === 0 ? 'underReview' : auditStatus === 2 ? 'violation' : 'published';
 }
 
-/** How high a card is: where this is right, the list that it lies in needn't move others when it is drawn. */
+/** Estimates the height of a card. If it is right, the list doesn't shift when the card is drawn. */
 export function workCardHeight(layout: Layout, work: WorkViewModel, index: number): number {
   const size = adaptiveValue(layout, phoneTexts, tabletTexts);
   const lines = Math.min(
@@ -71,11 +71,11 @@ export function workCardHeight(layout: Layout, work: WorkViewModel, index: numbe
   return coverHeightOf(layout, work, index) + texts;
 }
 
-/** What the style sheet says of the texts below a cover, in pixels. */
+/** Must match the style sheet. Pixels. */
 const phoneTexts = { padding: 8, gap: 6, font: 12, tag: 18, footer: 20 };
 const tabletTexts = { padding: 12, gap: 8, font: 14, tag: 20, footer: 24 };
 
-/** About how wide a text is, in times its size: a Chinese character is as wide as it is high. */
+/** Approximate width in em: Chinese characters are 1, Latin ones about half. */
 const widthOf = (text: string) => text.length - 0.45 * (text.match(/[ -\u2e7f]/g)?.length ?? 0);
 
 const coverHeightOf = (layout: Layout, work: WorkViewModel, index: number) =>
@@ -83,26 +83,25 @@ const coverHeightOf = (layout: Layout, work: WorkViewModel, index: number) =>
 
 interface WorkCardProps {
   readonly work: WorkViewModel;
-  /** Its place in the list: covers of unknown size take turns. */
+  /** Its index in the list, which varies the height of covers without a known size. */
   readonly index: number;
   readonly status?: WorkCardStatus;
-  /** Says in a word what is special about the work. */
+  /** A short label on the cover. */
   readonly badge?: string | undefined;
   readonly isHighlighted?: boolean;
-  /** Their name leads nowhere else then: it opens the work, like the rest of the card. */
+  /** A tap on the author's name opens the work instead of the profile. */
   readonly isOnAuthorsPage?: boolean;
-  /** What was searched for, marked in the title. */
+  /** Highlighted in the title. */
   readonly keyword?: string;
-  /** Called before the work is opened. */
   readonly onTap?: () => unknown;
-  /** What can be done with the work when the card is held: `reportItem` for those of others. */
+  /** Menu items for a long press: `reportItem` for works of others. */
   readonly menu?: readonly CardMenuItem[];
   readonly onMenuOpened?: () => unknown;
 }
 
 const noItems: readonly CardMenuItem[] = [];
 
-/** The card of a work in every list. Its like is its own: one tap draws nothing else anew. */
+/** The like button subscribes by itself, so that a like doesn't redraw the card. */
 export function WorkCard({
   work,
   index,
@@ -119,7 +118,7 @@ export function WorkCard({
   const layout = useLayout();
   const isClicked = useSelected(clickedWorksControllerProvider, (clicked) => clicked.has(id));
   const card = useRef<HTMLElement>(null);
-  // After a refresh of the home page, works count as unseen again.
+  // Refreshing the home page counts every work as unseen again.
   useExposure(card, `${id} ${TrackingService.exposureGeneration}`, () =>
     TrackingService.trackWorkCardExpose(id),
   );
@@ -199,7 +198,7 @@ async function explainViolation(workId: number): Promise<void> {
   await notice?.showViolationNotice(workId);
 }
 
-/** The width of the copy that is asked for: more than this nobody sees on a card. */
+/** The width of the cover to request; a card can't show more. */
 export function coverPixels(layout: Layout): number {
   return Math.min(480, Math.ceil(feedItemWidth(layout) * Math.min(2, devicePixelRatio)));
 }
@@ -220,7 +219,6 @@ function CardLike({ workId, work }: { readonly workId: number; readonly work: Wo
   );
 }
 
-/** What the menu of a card offers for works of others. */
 export function reportItem(workId: string): CardMenuItem {
   return { label: '举报', icon: <MdOutlineReport />, act: () => openReportPage(workId, 'work') };
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { WorkCardMenuHost } from './WorkCardMenu.tsx';
 
-test('the menu of a card whose lower end is out of sight comes into sight', async () => {
+test('opening a menu at the bottom edge scrolls it into view', async () => {
   const screen = await render(
     <div style={{ height: 300, overflow: 'auto' }}>
       <WorkCardMenuHost items={[{ label: '编辑', act: () => undefined }]}>

@@ -11,7 +11,7 @@ export interface CardMenuItem {
   readonly act: () => unknown;
 }
 
-/** The card whose menu is open: there is never more than one. */
+/** The id of the card with an open menu; there is at most one. */
 class WorkCardMenuController extends Controller<string | undefined> {
   override build(): string | undefined {
     return undefined;
@@ -31,20 +31,20 @@ const workCardMenuControllerProvider = controllerProvider(
   () => new WorkCardMenuController(),
 );
 
-/** The buttons lie at the lower end of the card, which may be out of sight. */
+/** The menu is at the bottom of the card, which may be off screen. */
 const bringIntoSight = (button: HTMLElement | null) =>
   button?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 
 interface WorkCardMenuHostProps {
   readonly children: ReactNode;
-  /** Without items, the card has no menu. */
+  /** An empty list disables the menu. */
   readonly items: readonly CardMenuItem[];
-  /** Whether guests have to sign in before it opens. */
+  /** Asks guests to sign in first. */
   readonly isForMembers?: boolean;
   readonly onMenuOpened?: (() => unknown) | undefined;
 }
 
-/** Gives a card a menu, which opens over it when it is held. A tap on any card closes it. */
+/** Adds a long-press menu to a card. A tap on any card closes it. */
 export function WorkCardMenuHost({
   children,
   items,
@@ -65,7 +65,7 @@ export function WorkCardMenuHost({
       className={styles.host}
       {...press}
       onClickCapture={() => {
-        // Its own menu must still be there when the tap arrives.
+        // The tap may be on this card's own menu, which must stay until the click arrives.
         if (!isOpen) menus.close();
       }}
     >

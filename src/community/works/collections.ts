@@ -16,7 +16,7 @@ export const workCollectChanged = new AppEvent<{ readonly workId: number; readon
 
 /** Which works the signed-in person has collected, by work id. */
 class CollectionController extends ToggleController<number, Collection> {
-  /** Lists may not carry collections, so they only fill gaps; a work's own page is always right. */
+  /** Lists may lack this data, so they only fill gaps; a work's own page overrides. */
   seedFromWorks(
     works: readonly (Collection & { readonly id: number })[],
     requested: number,

@@ -5,7 +5,7 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, submit } from '../../ui/submit.ts';
 import { workDeleted, WorkRepository } from './works.ts';
 
-/** Asks whether to delete one's own work, and does so. Answers whether it is gone. */
+/** Deletes a work of the signed-in user after confirmation. Resolves to whether it is deleted. */
 export async function askToDeleteWork(id: number): Promise<boolean> {
   const isSure = await showConfirmDialog({
     picture: dialogPicture,

@@ -1,21 +1,20 @@
 import type { Work } from './works.ts';
 
-/** What the person has done with a work, and how often others have. */
+/** Likes and comments of one work. */
 export interface WorkInteractionState {
   readonly liked: boolean;
   readonly likeCount: number;
   readonly commentCount: number;
-  /** What the service has said last; `liked` and `likeCount` are what the person sees. */
+  /** The service's latest answer; `liked` and `likeCount` are what the user sees. */
   readonly confirmedLiked: boolean;
   readonly confirmedLikeCount: number;
-  /** "uncertain": the like is kept here, and waits until the service can be asked. */
+  /** "uncertain": the like is queued until the service can be reached. */
   readonly likeSyncPhase: 'idle' | 'syncing' | 'uncertain';
-  /** When the person has last changed the like, and when the service's word was last taken over. */
+  /** When the user last changed the like, and when the service's state was last taken over. */
   readonly localRevision: number;
   readonly serverRevision: number;
 }
 
-/** What a record of the service says of a work. */
 export type WorkCounts = Pick<Work, 'liked' | 'likeCount' | 'collected' | 'collectCount' | 'commentCount'>;
 
 export function entryOf({
@@ -35,14 +34,14 @@ export function entryOf({
   };
 }
 
-/** The count that the person sees: the service's, with their own like where that doesn't have it yet. */
+/** Counts the user's own like if the service doesn't know it yet. */
 export function withOwnLike(entry: WorkInteractionState): WorkInteractionState {
   const { liked, confirmedLiked, confirmedLikeCount } = entry;
   const own = liked === confirmedLiked ? 0 : liked ? 1 : -1;
   return { ...entry, likeCount: Math.max(0, confirmedLikeCount + own) };
 }
 
-/** An older answer, or one that a running request will overtake, changes nothing; a waiting like goes on waiting. */
+/** Ignores answers that are stale or about to be overtaken. A queued like stays queued. */
 export function mergeLike(
   entry: WorkInteractionState,
   said: Pick<WorkCounts, 'liked' | 'likeCount'>,

@@ -21,7 +21,7 @@ let work: Work;
 const controller = () => container.controller(interactionControllerProvider);
 const entry = () => container.read(interactionControllerProvider).get(work.id);
 const toggleLike = () => controller().toggleLike(work.id, work);
-/** As the service has it. */
+/** The service's view of the work. */
 const load = async () => {
   const detail = await WorkRepository.fetchWorkDetail(work.id);
   if (!detail.success) throw new Error(detail.message);
@@ -36,7 +36,7 @@ beforeEach(async () => {
 });
 afterAll(() => onLine.mockRestore());
 
-test('however often one taps, the last tap counts, once', async () => {
+test('after several quick taps, the last one counts', async () => {
   const taps = [toggleLike(), toggleLike(), toggleLike()];
   expect(entry()).toMatchObject({ liked: true, likeCount: 1 });
   expect(await Promise.all(taps)).toContainEqual({ confirmed: true, applied: true });
@@ -46,7 +46,7 @@ test('however often one taps, the last tap counts, once', async () => {
   expect(await load()).toMatchObject({ liked: true, likeCount: 1 });
 });
 
-test('a like waits for the line; what another device has done meanwhile isn’t turned over', async () => {
+test('a like waits for the connection, and isn’t reversed if another device liked meanwhile', async () => {
   const device = new TestDevice(apiBaseUrl(), 'android-pad');
   connect(false);
   expect(await toggleLike()).toMatchObject({ confirmed: false, applied: true });
@@ -65,7 +65,7 @@ test('a like waits for the line; what another device has done meanwhile isn’t 
   expect(await load()).toMatchObject({ liked: false, likeCount: 0 });
 });
 
-test('a page that was asked for before a tap changes nothing, a later one does', async () => {
+test('a page requested before a tap changes nothing, a later one does', async () => {
   const earlier = nextRevision();
   const liking = toggleLike();
   controller().seedFromWorks([work], earlier);
@@ -75,7 +75,7 @@ test('a page that was asked for before a tap changes nothing, a later one does',
   expect(entry()).toMatchObject({ liked: true, likeCount: 8 });
 });
 
-test('what the service refuses is taken back, and its reason told', async () => {
+test('a refused like is undone, with the service’s reason', async () => {
   await WorkRepository.deleteOwnWork(work.id);
   const answer = await toggleLike();
   expect(answer).toMatchObject({ applied: false });
@@ -83,7 +83,7 @@ test('what the service refuses is taken back, and its reason told', async () => 
   expect(entry()).toMatchObject({ liked: false, likeCount: 0 });
 });
 
-test('a work is collected once, and the next account can collect it, too', async () => {
+test('a double tap collects a work once, and the next account starts clean', async () => {
   const collections = container.controller(collectionControllerProvider);
   const known = () => container.read(collectionControllerProvider).get(work.id)?.value;
   controller().seedFromWorks([work], nextRevision());
@@ -92,19 +92,19 @@ test('a work is collected once, and the next account can collect it, too', async
   expect(known()).toEqual({ collected: true, collectCount: 1 });
   expect(await load()).toMatchObject({ collected: true, collectCount: 1 });
 
-  // Another device has taken it back meanwhile, which is what the person wants here, too.
+  // Another device has removed it already, which is also what this user wants.
   await InteractionRepository.collect(work.id);
   expect(await collections.toggleCollect(work.id, known()!)).toBe(false);
   expect(known()).toEqual({ collected: false, collectCount: 0 });
   expect(await load()).toMatchObject({ collected: false, collectCount: 0 });
   await signInByPhone();
   expect(known()).toBeUndefined();
-  // As after a tap of a guest: the work was loaded before they signed in.
+  // Like a guest's tap: the work was loaded before they signed in.
   await container.controller(collectionControllerProvider).toggleCollect(work.id, work);
   expect(known()).toMatchObject({ collected: true, collectCount: 1 });
 });
 
-test('a work that was asked for a moment ago is there at once, until its author changes it', async () => {
+test('a recently loaded work comes from the cache until its author changes it', async () => {
   const asked = WorkRepository.fetchWorkDetailCached(work.id);
   expect(WorkRepository.fetchWorkDetailCached(work.id)).toBe(asked);
   expect(await asked).toMatchObject({ success: true });

@@ -20,18 +20,18 @@ import {
 import { WorkRepository } from './works.ts';
 
 /*
- * What the signed-in person has done with works, and how often others have: one state by work id for the whole
- * app. Whoever loads works hands them to `seedFromWorks`; whoever shows a work reads its entry alone:
+ * Likes and comment counts of works: one app-wide state by work id. Code that loads works passes them to
+ * `seedFromWorks`; views select the entry of their work:
  *
  *   const isLiked = useSelected(interactionControllerProvider, (all) => all.get(id)?.liked ?? work.liked);
  *
- * A like shows at once. It goes out until the service agrees with what the person wants: the service only turns a
- * like over, answers get lost, and another tab may have been quicker.
+ * A like shows at once and is sent until the service agrees: its endpoint can only toggle, answers get lost, and
+ * another tab may have been faster.
  */
 
 type Interactions = ReadonlyMap<number, WorkInteractionState>;
 
-/** How an attempt to like has ended: whether the service agrees, whether the change stands, what to tell. */
+/** `confirmed`: the service agrees. `applied`: the change stays on screen. `message`: what to tell the user. */
 interface LikeSyncResult {
   readonly confirmed: boolean;
   readonly applied: boolean;
@@ -42,24 +42,23 @@ export const workLikeChanged = new AppEvent<{
   readonly workId: number;
   readonly liked: boolean;
   readonly userId: number;
-  /** Puts the changes of a work in order. */
+  /** Orders the changes of one work. */
   readonly revision: number;
-  /** Whether the service agrees already. */
   readonly confirmed: boolean;
 }>('WorkLikeChangedEvent');
 
-/** So often may the service answer the opposite of what was asked of it, before the like waits. */
+/** Queue the like after this many contradicting answers. */
 const maxMisses = 3;
 
-/** Between two notices about a bad line, in milliseconds. */
-const noticeInterval = 2000;
+/** Minimum time between notices about a bad connection. */
+const noticeIntervalMs = 2000;
 
 const converged: LikeSyncResult = { confirmed: true, applied: true };
 const dropped: LikeSyncResult = { confirmed: false, applied: false };
 
 class InteractionController extends Controller<Interactions> {
   #userId: number | undefined;
-  /** One request at a time for each work. */
+  /** The running sync of each work; there is never more than one. */
   readonly #likes = new Map<number, Promise<LikeSyncResult>>();
   #lastNotice = -Infinity;
 
@@ -73,8 +72,8 @@ class InteractionController extends Controller<Interactions> {
   }
 
   /**
-   * Takes over what the service says of works, unless the person has done something since `requested`, a revision.
-   * Pages of lists may know nothing of collections and comments; a work's own page does.
+   * Takes over what the service says, unless the user has changed it since `requested`, a revision. Lists may lack
+   * collections and comment counts; the details of a work have them.
    */
   seedFromWorks(
     works: readonly (WorkCounts & { readonly id: number })[],
@@ -94,11 +93,11 @@ class InteractionController extends Controller<Interactions> {
     }
     this.state = next;
     container.controller(collectionControllerProvider).seedFromWorks(works, requested, isDetail);
-    // The service can be reached.
+    // These works came from the service, so it can be reached.
     void this.#sendWaiting();
   }
 
-  /** Likes a work, or takes the like back; `shown` is what the person has seen of it. */
+  /** Toggles a like; `shown` is what the user saw when tapping. */
   async toggleLike(workId: number, shown: Pick<WorkCounts, 'liked' | 'likeCount'>): Promise<LikeSyncResult> {
     if (!this.#userId) return { ...dropped, message: '请先登录后再操作' };
     if (isRestricted()) return { ...dropped, message: '当前账号暂时无法互动' };
@@ -115,13 +114,13 @@ class InteractionController extends Controller<Interactions> {
     return isSettled ? converged : this.#syncLike(workId, wasUncertain);
   }
 
-  /** Counts comments that were written or deleted here. */
+  /** Adjusts the comment count after the user wrote or deleted one. */
   adjustWorkCount(workId: number, change: number): void {
     const entry = this.state.get(workId);
     if (entry) this.#write(workId, entry, { commentCount: Math.max(0, entry.commentCount + change) });
   }
 
-  /** Sends what has waited for the line. */
+  /** Sends the queued likes. */
   async #sendWaiting(): Promise<void> {
     const { ref } = this;
     if (!this.#userId) return;
@@ -131,7 +130,7 @@ class InteractionController extends Controller<Interactions> {
     }
   }
 
-  /** Brings the service to what the person wants. Who joins a running attempt hears its outcome without the words. */
+  /** Sends the like until the service agrees. Callers that join a running sync get no message, to avoid duplicates. */
   #syncLike(workId: number, confirmsFirst: boolean): Promise<LikeSyncResult> {
     const running = this.#likes.get(workId);
     if (running) return running.then(({ confirmed, applied }) => ({ confirmed, applied }));
@@ -158,7 +157,7 @@ class InteractionController extends Controller<Interactions> {
         AppLogger.warning(log('连续同步未收敛，保留用户最终意图等待后续校准'));
         return this.#keepLike(workId);
       }
-      // Whether an earlier request has reached the service is asked before it is sent again.
+      // After a lost answer, asks for the current state first: sending again could undo the like.
       const result = await (mustConfirm ? fetchLike(workId) : this.#sendLike(workId, entry));
       const now = ref.isCurrent ? this.state.get(workId) : undefined;
       if (!now) return dropped;
@@ -197,11 +196,11 @@ class InteractionController extends Controller<Interactions> {
     return InteractionRepository.like(workId, 'work');
   }
 
-  /** The like stays on the screen until the service can be asked. */
+  /** Queues the like. The queue is this controller's state, so it doesn't survive a reload yet. */
   #keepLike(workId: number): LikeSyncResult {
     this.#write(workId, this.state.get(workId)!, { likeSyncPhase: 'uncertain' });
     const now = Date.now();
-    const isTold = now - this.#lastNotice < noticeInterval;
+    const isTold = now - this.#lastNotice < noticeIntervalMs;
     if (!isTold) this.#lastNotice = now;
     const message = isTold ? undefined : '网络不太顺畅，操作状态将在网络恢复后同步';
     return { confirmed: false, applied: true, message };
@@ -237,7 +236,7 @@ function isRestricted(): boolean {
   return user !== undefined && isBanned(user);
 }
 
-/** What a tap on a like button does: only members may like, and are told what went wrong. */
+/** Handles a tap on a work's like button. */
 export async function guardedToggleLike(
   workId: number,
   shown: Pick<WorkCounts, 'liked' | 'likeCount'>,

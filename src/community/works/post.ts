@@ -6,14 +6,14 @@ import { Drafts } from '../drafts.ts';
 import { avatarUrlOf, parseRole, type RoleListItem } from '../roles/roles.ts';
 import type { Work } from './works.ts';
 
-/* A post as it is written: what the editor changes, drafts keep, and the service gets. */
+/* A post: edited in the editor, kept in drafts, sent to the service. */
 
 export interface ImageBlock {
   readonly type: 'image';
   readonly id: string;
-  /** What is shown: the path of a file on the device, or an address. */
+  /** The path of a file on this device, or a URL. */
   readonly imagePath: string;
-  /** Where the service has it, once it is there. */
+  /** The URL after the upload. */
   readonly imageUrl?: string | undefined;
   readonly objectKey?: string | undefined;
   readonly serverId?: number | undefined;
@@ -32,7 +32,7 @@ export interface TextBlock {
 
 export type PublishBlock = ImageBlock | TextBlock;
 
-/** Without an id where the service doesn't know it yet. */
+/** The id is missing if the service doesn't know the tag yet. */
 export interface PublishTag {
   readonly id?: number | undefined;
   readonly name: string;
@@ -40,7 +40,7 @@ export interface PublishTag {
   readonly isTrending: boolean;
 }
 
-/** What others may do with the work, and whose it is. */
+/** The declared origin of a work, and what others may do with it. */
 export interface CreationStatement {
   readonly addWatermark: boolean;
   readonly allowDownload: boolean;
@@ -49,10 +49,9 @@ export interface CreationStatement {
   readonly originalAuthor: string;
 }
 
-/** A role as a post names it. */
 export interface LinkedRole {
   readonly roleId: string;
-  /** Empty where only the id is known. */
+  /** Empty if only the id is known. */
   readonly avatarUrl: string;
 }
 
@@ -65,16 +64,16 @@ export interface Post {
   readonly title: string;
   readonly intro: string;
   readonly blocks: readonly PublishBlock[];
-  /** Those that were chosen; the texts decide which of them the work has. */
+  /** Tags chosen from suggestions. Only those that still appear in the texts are sent. */
   readonly tags: readonly PublishTag[];
   readonly aiGenerated: boolean;
   readonly statement: CreationStatement;
   readonly linkedRoles: readonly LinkedRole[];
-  /** 1 for everybody; an edit leaves a work as private as it was. */
+  /** 1 is public. Editing keeps the work's visibility. */
   readonly visibility: number;
-  /** The published work that is being edited. */
+  /** Set when editing a published work. */
   readonly editingWorkId?: number | undefined;
-  /** Under which it was sent before: its answer may have been lost. */
+  /** The id of an earlier attempt whose answer may be lost; reused so that no second work appears. */
   readonly requestId?: string | undefined;
 }
 
@@ -95,7 +94,7 @@ export const emptyPost: Post = {
   visibility: 1,
 };
 
-/** What a post may have. */
+/** Upper limits. */
 export const postLimits = { title: 20, intro: 50, text: 20_000, images: 50, roles: 5 };
 
 export const DraftStorage = new Drafts({
@@ -110,10 +109,10 @@ export const isImage = (block: PublishBlock): block is ImageBlock => block.type 
 export const imagesOf = ({ blocks }: Pick<Post, 'blocks'>) => blocks.filter(isImage);
 const isSent = (block: PublishBlock) => isImage(block) || !isBlankText(block.textContent);
 
-/** Whether it is worth keeping. */
+/** Whether the post is worth saving. */
 export const hasDraftContent = (post: Post) => imagesOf(post).length > 0 || !isBlankText(post.title);
 
-/** The tags in the texts, each once. One that was chosen keeps its id. */
+/** The tags in the texts, without duplicates. Chosen tags keep their id. */
 function collectPublishTags({ intro, blocks, tags }: Post): readonly PublishTag[] {
   const texts = [intro, ...blocks.map((block) => (isImage(block) ? '' : block.textContent))];
   const names = texts.flatMap((written) => splitHashtags(written).flatMap(({ tag }) => tag ?? []));
@@ -122,7 +121,6 @@ function collectPublishTags({ intro, blocks, tags }: Post): readonly PublishTag[
   );
 }
 
-/** A post as drafts keep it. */
 export function toDraftPayload(post: Post): JsonMap {
   const [cover] = imagesOf(post);
   return {
@@ -185,7 +183,7 @@ const payloadSchema = v.object({
   requestId: optionalText,
 });
 
-/** Fails where it isn't a post. */
+/** Throws if the payload isn't a post. */
 export function readDraftPayload(payload: JsonMap): Post {
   const { contentBlocks, tags, roleIds, editingWorkId, requestId, ...form } = v.parse(payloadSchema, payload);
   return {
@@ -221,7 +219,7 @@ export function readDraftPayload(payload: JsonMap): Post {
   };
 }
 
-/** A published work, to be edited. */
+/** Turns a published work into a post for editing. */
 export function postOfWork(work: Work): Post {
   const pictures = work.resourceUrls.length > 0 ? work.resourceUrls : [work.coverUrl];
   const blocks = work.contentBlocks.map((block) => ({ ...block, serverId: block.id }));
@@ -244,7 +242,7 @@ export function postOfWork(work: Work): Post {
   return { ...post, linkedRoles: work.roles.map((role) => toLinkedRole(parseRole(role))) };
 }
 
-/** What the service gets, of a new work and of a changed one; its pictures are up. */
+/** The request body for new and edited works. All pictures must be uploaded. */
 export function requestBodyOf(post: Post): JsonMap {
   const { title, intro, statement } = post;
   const now = Date.now() * 1000;

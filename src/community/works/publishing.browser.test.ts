@@ -12,7 +12,7 @@ import { WorkRepository } from './works.ts';
 const manager = () => container.controller(publishTaskManagerProvider);
 const task = () => container.read(publishTaskManagerProvider);
 
-/** A post with so many pictures, whose draft is open. */
+/** Opens a draft of a post with `count` pictures. */
 async function write(count: number) {
   const draft = (await DraftStorage.open())!;
   const canvas = new OffscreenCanvas(40, 30);
@@ -42,7 +42,7 @@ beforeEach(async () => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test('a lost answer makes one work, which is as the post was last written', async () => {
+test('a lost answer creates no second work, and later edits are sent', async () => {
   const { draft, post } = await write(2);
   breakRequests('POST', /works\/publish/, true);
   await manager().start(draft, post);
@@ -55,7 +55,7 @@ test('a lost answer makes one work, which is as the post was last written', asyn
   await expect.poll(() => DraftStorage.list()).toEqual([]);
 });
 
-test('what is closed after a failure is a draft, and is sent under the same name', async () => {
+test('closing a failed post saves it as a draft, which is sent with the same request id', async () => {
   const { draft, post } = await write(1);
   breakRequests('POST', /works\/publish/, true);
   await manager().start(draft, post);
@@ -70,7 +70,7 @@ test('what is closed after a failure is a draft, and is sent under the same name
   expect(await works()).toMatchObject([{ title: '晚风（改）' }]);
 });
 
-test('changes to a work that was deleted meanwhile make a new one', async () => {
+test('editing a work that was deleted meanwhile publishes a new one', async () => {
   const editingWorkId = await publishTestWork();
   await WorkRepository.deleteOwnWork(editingWorkId);
   const { draft, post } = await write(1);
@@ -79,7 +79,7 @@ test('changes to a work that was deleted meanwhile make a new one', async () => 
   expect(await works()).toMatchObject([{ title: '晚风' }]);
 });
 
-test('a private work is as private after a change', async () => {
+test('editing a private work keeps it private', async () => {
   const workId = await publishTestWork('日记', 2);
   const stored = async () => {
     const result = await WorkRepository.fetchWorkDetail(workId);
@@ -92,7 +92,7 @@ test('a private work is as private after a change', async () => {
   expect(await stored()).toMatchObject({ title: '日记（改）', visibility: 2 });
 });
 
-test('pictures that are up aren’t sent again, also after the tab has ended', async () => {
+test('uploaded pictures aren’t sent again, even after a reload', async () => {
   const { draft, post } = await write(5);
   const uploads = breakRequests('PUT', /uploads/, false);
   await manager().start(draft, post);
@@ -104,7 +104,7 @@ test('pictures that are up aren’t sent again, also after the tab has ended', a
   await expect.poll(() => task()).toMatchObject({ status: 'failed', uploadedCount: 5 });
   vi.unstubAllGlobals();
 
-  // As if the tab had ended: its lock is free, and all else is as it was.
+  // Like the end of a tab: its lock is free, everything else stays.
   await draft.leave();
   const [[found, content] = []] = await DraftStorage.takeUnfinished();
   expect(found?.id).toBe(draft.id);
@@ -115,7 +115,7 @@ test('pictures that are up aren’t sent again, also after the tab has ended', a
   expect(await works()).toHaveLength(1);
 });
 
-test('a draft survives the end of its tab, and belongs to one tab at a time', async () => {
+test('a draft survives the end of its tab, and only one tab can open it', async () => {
   const { draft, post } = await write(2);
   draft.write(toDraftPayload(post));
   await draft.flush();

@@ -14,43 +14,41 @@ import { imagesOf, isImage, requestBodyOf, toDraftPayload, type ImageBlock, type
 import { WorkRepository } from './works.ts';
 
 /*
- * Sending a post to the service, while the person goes on using the app, and what other screens hear and show of it.
- * Its draft stays open until the service has the work: whatever ends the app meanwhile, the post is still there, with
- * all that was sent of it.
+ * Sends posts in the background. The draft stays open until the service has the work, so whatever ends the app, the
+ * post and everything already uploaded are still there.
  */
 
-/** The post on its way to the service, or the one that has just arrived. */
+/** The post being sent, or just sent. */
 export interface PublishTask {
   readonly title: string;
-  /** Its first picture: an address, or the path of a file on the device. */
+  /** A URL, or the path of a file on this device. */
   readonly cover: string | undefined;
   readonly status: 'uploading' | 'publishing' | 'success' | 'failed';
-  /** From 0 to 1. */
+  /** 0 to 1. */
   readonly progress: number;
   readonly uploadedCount: number;
   readonly imageCount: number;
   readonly errorMessage?: string;
 }
 
-/** What the person reads of it. */
 export function publishStatusText({ status, uploadedCount, imageCount }: PublishTask): string {
   if (status === 'uploading') return `作品发布中（${uploadedCount}/${imageCount}），请不要离开Zenvo`;
   return { publishing: '正在提交作品...', success: '发布成功', failed: '发布失败' }[status];
 }
 
 /** For how long a success is shown, in milliseconds. */
-const successTime = 3000;
+const successTimeMs = 3000;
 
 interface Job {
   readonly draft: OpenDraft;
   post: Post;
-  /** An earlier start of the app has sent it, perhaps with other content, and hasn't heard the answer. */
+  /** An earlier attempt may have reached the service, perhaps with other content. */
   readonly wasSentBefore: boolean;
 }
 
 class PublishTaskManager extends Controller<PublishTask | undefined> {
   #job: Job | undefined;
-  /** What has failed for want of a line goes on by itself. */
+  /** Set after a network failure: retries when the connection is back. */
   #waitsForLine = false;
 
   override build(): PublishTask | undefined {
@@ -59,7 +57,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     ref.listen(networkControllerProvider, (network) => {
       if (this.#waitsForLine && !isOffline(network)) this.retry();
     });
-    // The draft of whoever has signed out waits for them.
+    // After signing out, the draft waits for its owner.
     ref.onDispose(() => void this.#job?.draft.leave());
     return undefined;
   }
@@ -68,7 +66,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     return this.state?.status === 'uploading' || this.state?.status === 'publishing';
   }
 
-  /** Sends a post; its draft belongs to the task from now on. One that has failed before makes room for it. */
+  /** Sends a post and takes over its draft. A failed post makes room for it. */
   async start(draft: OpenDraft, post: Post): Promise<void> {
     const { ref } = this;
     await this.dismiss();
@@ -82,7 +80,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     if (this.#job && this.state?.status === 'failed') void this.#run(this.#job);
   }
 
-  /** Puts what has failed among the drafts. */
+  /** Saves a failed post as a draft. */
   async dismiss(): Promise<void> {
     if (this.isBusy) return;
     const failed = this.state?.status === 'failed' ? this.#job : undefined;
@@ -100,7 +98,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       await this.#upload(job);
       if (!ref.isCurrent) return;
       this.state = { ...taskOf(job.post), status: 'publishing' };
-      // The service must know the request again, also after this tab has ended.
+      // The request id must be stored before sending, so that a retry from another tab is recognised.
       await job.draft.flush();
       const workId = await send(job);
       if (!ref.isCurrent) return;
@@ -117,7 +115,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     }
   }
 
-  /** Sends the pictures that the service doesn't have yet. Where one fails, the others still go. */
+  /** Uploads missing pictures. If one fails, the others still go. */
   async #upload(job: Job): Promise<void> {
     const { ref } = this;
     const waiting = imagesOf(job.post).filter((image) => !isUp(image));
@@ -161,7 +159,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       if (this.#job !== job) return;
       this.#job = undefined;
       this.state = undefined;
-    }, successTime);
+    }, successTimeMs);
     await draft
       .remove()
       .catch((error: unknown) =>
@@ -190,7 +188,7 @@ function taskOf(post: Post): PublishTask {
   };
 }
 
-/** Answers the id of the work. */
+/** Resolves to the work's id. */
 async function send(job: Job): Promise<number> {
   const { editingWorkId, requestId } = job.post;
   const body = requestBodyOf(job.post);
@@ -201,13 +199,13 @@ async function send(job: Job): Promise<number> {
       dataOf(changed, '编辑失败');
       return editingWorkId;
     }
-    // Its author has deleted it since: what was written to take its place is a work of its own.
+    // The work was deleted meanwhile: publish the post as a new one.
     job.post = { ...job.post, editingWorkId: undefined };
   }
   const source = imagesOf(job.post).some(({ isFromStudio }) => isFromStudio) ? 'studio' : 'local';
   const published = await WorkRepository.publishWork({ ...body, type: 1, source, requestId });
   const workId = dataOf(published, '发布失败');
-  // What the service has already may be older than the post.
+  // An earlier attempt may have published older content.
   if (job.wasSentBefore) dataOf(await WorkRepository.updateWork(workId, body), '编辑失败');
   return workId;
 }
@@ -222,15 +220,15 @@ function reportRoles({ linkedRoles }: Post, workId: number | undefined, errorCod
   });
 }
 
-/** The service has a work of the signed-in person: a new one, or changes to one. */
+/** Fires when a new or edited work has reached the service. */
 export const workPublished = new AppEvent<{
   readonly workId: number;
   readonly publishedAt: Date;
   readonly isEdit: boolean;
 }>('WorkPublishedEvent');
 
-/** What the service has of a work may have changed: lists that show it ask again. */
+/** Tells lists to reload a work that may have changed on the service. */
 export const workSyncRequested = new AppEvent<{ readonly workId: number }>('WorkSyncRequestedEvent');
 
-/** A post has been handed in: the home page shows the latest works, where it will appear. */
+/** Fires when sending starts: the home page then shows the latest works, where the post will appear. */
 export const latestFeedRequested = new AppEvent('LatestFeedRequestedEvent');

@@ -5,12 +5,12 @@ import { personalRecommendation, RecommendTracker } from './recommendTracker.ts'
 const requests = () =>
   performance.getEntriesByType('resource').filter(({ name }) => name.endsWith('/recommend/events')).length;
 
-/** So many that they go out at once. */
+/** Opens enough works to send the events at once. */
 const openWorks = () => {
   for (let workId = 1; workId <= 20; workId += 1) RecommendTracker.recordClick({ workId });
 };
 
-test('nobody hears what is looked at without the wish for recommendations', async () => {
+test('nothing is reported unless the user wants personal recommendations', async () => {
   await signInForTest();
   personalRecommendation.set(false);
   openWorks();

@@ -5,9 +5,9 @@ import { SpUtil } from '../../core/storage.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import { integer, listOf } from '../../data/schema.ts';
 
-/* What people see and open, reported to the service, which recommends works by it. */
+/* Reports which works people see and open. The service bases its recommendations on this. */
 
-/** Where a work stood when something became of it. */
+/** Where a work was shown. */
 interface Appearance {
   readonly workId: number;
   readonly tagId?: number | undefined;
@@ -46,21 +46,21 @@ const repository = new RecommendCalls();
 const maxQueued = 500;
 const droppedWhenFull = 50;
 const maxBatch = 100;
-/** So many events are sent without waiting for the timer. */
+/** Send at once when this many events are waiting. */
 const sentAtOnce = 20;
-const interval = 5000;
+const intervalMs = 5000;
 const maxSeen = 2000;
 const forgottenWhenFull = 200;
 
 const preference = 'personalized_recommendation';
 
-/** Whether the person wants recommendations of their own: without them, nobody hears what they look at. */
+/** Nothing is reported while personal recommendations are off. */
 export const personalRecommendation = {
   isOn: () => SpUtil.getBool(preference, true),
   set: (isOn: boolean) => SpUtil.set(preference, isOn),
 };
 
-/** Keeps the events until the service has them; after failures it tries ever more rarely. */
+/** Keeps events until the service has them. Retries back off after failures. */
 class Tracker {
   readonly #sessionId = crypto.randomUUID();
   #queue: readonly RecommendEvent[] = [];
@@ -70,14 +70,14 @@ class Tracker {
   #pausedUntil = 0;
 
   constructor() {
-    setInterval(() => void this.#send(), interval);
+    setInterval(() => void this.#send(), intervalMs);
     document.addEventListener('visibilitychange', () => {
       if (document.visibilityState === 'hidden') void this.#send({ all: true });
       else this.#recordByPerson('APP_ACTIVE');
     });
   }
 
-  /** Counts once for each request that has brought the work. */
+  /** Counts a work once per feed request. */
   recordImpression(work: Appearance): void {
     if (work.requestId) {
       const key = `${work.requestId}:${work.workId}`;
@@ -94,7 +94,6 @@ class Tracker {
     this.#recordByPerson('CLICK', work);
   }
 
-  /** How long somebody has looked at a work, in milliseconds. */
   recordDwell(work: Appearance, dwellMs: number): void {
     if (dwellMs > 0) this.#record('DWELL', work, dwellMs);
   }
@@ -103,7 +102,7 @@ class Tracker {
     this.#recordByPerson('SHARE', { workId });
   }
 
-  /** Somebody is there, so it's worth to try again at once. */
+  /** The user is active, so retry right away. */
   #recordByPerson(eventType: EventType, work?: Appearance): void {
     this.#failures = 0;
     this.#pausedUntil = 0;

@@ -1,7 +1,7 @@
 import { sendRequest } from '../../data/http.ts';
 import { UploadService } from '../../data/upload.ts';
 
-/** Publishes a small work in the name of whoever is signed in; answers its id. */
+/** Publishes a small work as the signed-in user. Resolves to its id. */
 export async function publishTestWork(title = '晚风', visibility = 1): Promise<number> {
   const canvas = new OffscreenCanvas(40, 30);
   canvas.getContext('2d')!.fillRect(0, 0, 20, 30);

@@ -3,7 +3,7 @@ import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { openPublishEditor } from '../pageLinks.ts';
 import styles from './violationNotice.module.css';
 
-/** Tells an author why a work isn't shown, and leads to its editor. */
+/** Tells the author why a work is hidden, with a link to the editor. */
 export async function showViolationNotice(workId: number): Promise<void> {
   const mayEdit = await showConfirmDialog({
     title: '违规提醒',

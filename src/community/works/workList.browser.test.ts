@@ -6,7 +6,7 @@ import { userBlockChanged } from '../../data/user.ts';
 import { WorkListController } from './workList.ts';
 import { parseWork, workDeleted, type Work } from './works.ts';
 
-test('deleted works and blocked authors leave at once and come with no later page', async () => {
+test('deleted works and blocked authors disappear at once, and later pages don’t bring them back', async () => {
   const works = ['甲', '乙', '丙', '丁'].map((title, index) =>
     parseWork({ id: index, userId: index, type: 1, title, coverUrl: '', createdAt: '', updatedAt: '' }),
   );

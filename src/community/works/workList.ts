@@ -8,11 +8,11 @@ import { interactionControllerProvider } from './interactions.ts';
 import { toWorkCard, workDeleted, WorkRepository, type Work, type WorkViewModel } from './works.ts';
 
 /**
- * A list of works, shown as cards. It follows what people do elsewhere, they delete works and block authors, and
- * hands on what the service says of likes.
+ * Base of all lists of works. Deleted works and blocked authors disappear at once. Passes the likes it loads to
+ * `InteractionController`.
  */
 export abstract class WorkListController extends PagedListController<WorkViewModel, Work> {
-  /** When the last page was asked for, as a revision. */
+  /** The revision of the latest request. */
   protected requested = 0;
 
   protected abstract fetchWorks(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<Work>>>;
@@ -30,7 +30,7 @@ export abstract class WorkListController extends PagedListController<WorkViewMod
     return this.fetchWorks(cursor);
   }
 
-  /** Only the page that was asked for last is taken. */
+  /** Only called for the latest request, so `requested` belongs to this page. */
   protected override itemsOf(page: CursorPage<Work>): readonly WorkViewModel[] {
     container.controller(interactionControllerProvider).seedFromWorks(page.items, this.requested);
     return this.cardsOf(page);
@@ -40,7 +40,7 @@ export abstract class WorkListController extends PagedListController<WorkViewMod
     return page.items.map((work) => toWorkCard(work));
   }
 
-  /** Asks the service for one work, for lists that show it from now on. */
+  /** Loads one work for a list that is about to show it. */
   protected async fetchCard(workId: number): Promise<WorkViewModel | undefined> {
     const { ref } = this;
     const requested = nextRevision();

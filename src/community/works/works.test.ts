@@ -9,7 +9,7 @@ const picture = {
   coverHeight: 1280,
 };
 
-/** As the service sends it, with only what it must carry. */
+/** The smallest valid record. */
 const sent = {
   id: 5,
   userId: 7,
@@ -20,7 +20,7 @@ const sent = {
   updatedAt: '2026-01-02T00:00:00Z',
 };
 
-test('a record takes the defaults for what is missing, and fails for what is of another kind', () => {
+test('missing fields get defaults, fields of the wrong type throw', () => {
   expect(parseWork({ ...sent, likeCount: 12.7, roles: null })).toMatchObject({
     likeCount: 12,
     visibility: 1,

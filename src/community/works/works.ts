@@ -21,7 +21,7 @@ const workSchema = v.object({
   coverWidth: integer,
   coverHeight: integer,
   resourceUrls: listOf(v.string()),
-  /** Texts (type 1) and pictures (type 2) in the order in which they are read. */
+  /** Texts (type 1) and pictures (type 2) in reading order. */
   contentBlocks: listOf(jsonMap),
   videoUrl: optionalText,
   categoryId: integer,
@@ -43,7 +43,7 @@ const workSchema = v.object({
   allowDownload: flag,
   downloadWatermark: v.nullish(v.boolean(), true),
   sourceDeclared: flag,
-  /** 0 under review, 1 published, 2 in violation of the rules. */
+  /** 0 under review, 1 published, 2 rejected. */
   auditStatus: integer,
   auditReason: optionalText,
   publishedAt: optionalText,
@@ -55,39 +55,36 @@ const workSchema = v.object({
   collected: flag,
   author: v.nullish(userBriefSchema, null),
   roleIds: listOf(v.string()),
-  /** Read by those who show role cards. */
+  /** Parsed by the views that show role cards. */
   roles: listOf(jsonMap),
 });
 
-/** A work of the community, in the form that every endpoint answers. */
+/** A published work. All endpoints send the same fields. */
 export type Work = Readonly<v.InferOutput<typeof workSchema>>;
 
 export const parseWork = (data: unknown): Work => v.parse(workSchema, data);
 
-/** Carries the id of a work that its author has deleted, wherever in the app. */
+/** Carries the work's id. */
 export const workDeleted = new AppEvent<number>('WorkDeletedEvent');
 
 const detailSchema = v.object({ work: workSchema, liked: flag, collected: flag, followed: flag });
 
-/** A work, and what the signed-in person has done with it and with its author. */
 type GetWorkResponse = Readonly<v.InferOutput<typeof detailSchema>>;
 
 const works = '/api/v1/community/works';
 const users = '/api/v1/community/users';
 
-/** For so long the service isn't asked once more for a work that somebody is about to edit; in milliseconds. */
-const rememberedFor = 20_000;
+/** How long the editor may reuse a loaded work. */
+const reusedForMs = 20_000;
 
-/** Every call to the service about works. */
 class WorkCalls extends BaseRepository {
   readonly #recentDetails = new Map<string, Promise<ApiResult<GetWorkResponse>>>();
 
-  /** The recommended works of the community, or those of one tag in the order of `sort`. */
+  /** The recommended works, or those of one tag in the order of `sort`. */
   fetchWorksFeed({ cursor, limit, ...query }: Paging & { readonly tagId?: number; readonly sort?: number }) {
     return this.getPage(`${works}/feed`, parseWork, { cursor, limit }, query);
   }
 
-  /** The works of those whom the signed-in person follows. */
   fetchFollowFeed(page: Paging) {
     return this.getPage(`${works}/follow-feed`, parseWork, page);
   }
@@ -102,7 +99,7 @@ class WorkCalls extends BaseRepository {
     return this.get(`${works}/${id}`, (data): GetWorkResponse => v.parse(detailSchema, data), query);
   }
 
-  /** The same for screens that open one after the other: what was asked for a moment ago is there at once. */
+  /** Like `fetchWorkDetail`, but reuses an answer from the last seconds. */
   fetchWorkDetailCached(id: number): Promise<ApiResult<GetWorkResponse>> {
     const key = `${container.read(currentUserIdProvider)}/${id}`;
     const recent = this.#recentDetails.get(key);
@@ -111,21 +108,21 @@ class WorkCalls extends BaseRepository {
     const forget = () => this.#recentDetails.delete(key);
     this.#recentDetails.set(key, asked);
     void asked.then(({ success }) => success || forget());
-    setTimeout(forget, rememberedFor);
+    setTimeout(forget, reusedForMs);
     return asked;
   }
 
-  /** What somebody has published: pinned works first, then the latest. Their author finds all of them. */
+  /** Pinned works first, then the latest. The author also gets hidden ones. */
   fetchUserWorks(userId: number, page: Paging) {
     return this.getPage(`${users}/${userId}/works`, parseWork, page);
   }
 
-  /** Only one's own. */
+  /** Only works for the signed-in user. */
   fetchLikedWorks(userId: number, page: Paging) {
     return this.getPage(`${users}/${userId}/likes`, parseWork, page, { type: 1 });
   }
 
-  /** The same. */
+  /** Only works for the signed-in user. */
   fetchCollectedWorks(userId: number, page: Paging) {
     return this.getPage(`${users}/${userId}/collects`, parseWork, page);
   }
@@ -140,7 +137,7 @@ class WorkCalls extends BaseRepository {
     return this.get('/api/v1/community/search', parse, query);
   }
 
-  /** Answers the id of the new work, or of the one that the same request has made before. */
+  /** Resolves to the new work's id, or to that of the work the same request created before. */
   publishWork(body: JsonMap) {
     const parse = (data: unknown) => v.parse(v.object({ id: requiredInteger }), data).id;
     return this.post(`${works}/publish`, parse, body);
@@ -161,7 +158,7 @@ class WorkCalls extends BaseRepository {
 
 export const WorkRepository = new WorkCalls();
 
-/** The card of a work in feeds, on profiles and among search results. */
+/** The data of a work card. */
 export interface WorkViewModel extends CardTag, RecommendStamp {
   readonly id: string;
   readonly coverUrl: string | undefined;
@@ -174,13 +171,13 @@ export interface WorkViewModel extends CardTag, RecommendStamp {
   readonly likeCount: number;
   readonly isLiked: boolean;
   readonly isVideo: boolean;
-  /** The card says that the work shows somebody's role. */
+  /** Shows the label for works with a role. */
   readonly showUpgradeTag: boolean;
   readonly contentBlocks: readonly JsonMap[];
   readonly auditStatus: number;
   readonly shouldHighlight: boolean;
   readonly isPinned: boolean;
-  /** When it was published, or made where it isn't yet. */
+  /** The publishing time, or the creation time of unpublished works. */
   readonly displayTime: string;
 }
 
@@ -190,7 +187,7 @@ interface CardTag {
   readonly isTrendingTag: boolean;
 }
 
-/** Where a recommended card came from, for the events that report what became of it. */
+/** Where a recommended card came from, for analytics. */
 export interface RecommendStamp {
   readonly requestId?: string;
   readonly recommendPosition?: number;
@@ -225,7 +222,7 @@ export function toWorkCard(work: Work, stamp: RecommendStamp = {}): WorkViewMode
   };
 }
 
-/** The first tag that has passed the review, else the first that the author has typed. */
+/** The first approved tag, else the first one the author typed. */
 function cardTag(work: Work): CardTag {
   const approved = asJsonMap(work.tags.find((tag) => tag.auditStatus === 1));
   const name = textOrEmpty(approved?.name);

@@ -21,7 +21,7 @@ import type { HomeFeedType } from './feedCache.ts';
 import { homeFeedControllerProvider } from './homeFeeds.ts';
 import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts';
 
-/** The person taps the home tab while it is open: the feed goes to its top, and is loaded anew. */
+/** Fires when the home tab is tapped while it is open: the feed scrolls to its top and reloads. */
 export const homeTabTapped = new AppEvent('HomeTabTappedEvent');
 
 const LatestFeedFeedback = afterwards(async () => (await import('./publishFeedback.tsx')).LatestFeedFeedback);
@@ -29,11 +29,11 @@ const LatestFeedFeedback = afterwards(async () => (await import('./publishFeedba
 interface FeedPageProps {
   readonly type: HomeFeedType;
   readonly isShown: boolean;
-  /** Has the home page turn to this feed. */
+  /** Makes the home page switch to this feed. */
   readonly onShow: () => void;
 }
 
-/** One feed of the home page, with what stands above its works. */
+/** One feed of the home page, with the banners or avatars above it. */
 export function FeedPage({ type, isShown, onShow }: FeedPageProps) {
   const list = useValue(homeFeedControllerProvider(type));
   const feed = container.controller(homeFeedControllerProvider(type));
@@ -94,12 +94,12 @@ function trackLatest(kind: 'pull' | 'load_more', isSuccess: boolean): void {
   TrackingService.track('latest_refresh', { refresh_type: kind, result: isSuccess ? 'success' : 'fail' });
 }
 
-/** The home tab, tapped once more, brings the newest. */
+/** Scrolls to the top and refreshes when the home tab is tapped again. */
 function GoesToTop({ onRefresh }: { readonly onRefresh: () => Promise<void> }) {
   const scroller = useScroller();
   const refresh = useEffectEvent(() => {
     if (!scroller?.scrollTop) return void onRefresh();
-    // Only then: on its way up a list that has become shorter would ask for its next pages.
+    // Refresh after scrolling: a list that gets shorter while scrolling up would load its next pages.
     const stop = new AbortController();
     const { signal } = stop;
     const arrive = () => {
@@ -108,7 +108,7 @@ function GoesToTop({ onRefresh }: { readonly onRefresh: () => Promise<void> }) {
       void onRefresh();
     };
     scroller.addEventListener('scroll', arrive, { signal });
-    // Whoever scrolls meanwhile has something else in mind.
+    // A touch or scroll cancels it.
     for (const type of ['pointerdown', 'wheel']) {
       scroller.addEventListener(type, () => stop.abort(), { signal, passive: true });
     }
@@ -123,14 +123,14 @@ interface CardProps {
   readonly index: number;
 }
 
-/** Functions that stay the same, so that a list draws only the cards that have changed. */
+/** Stable functions, so that a list only redraws cards that have changed. */
 const cards: Readonly<Record<HomeFeedType, (work: WorkViewModel, index: number) => ReactNode>> = {
   latest: (work, index) => <LatestCard work={work} index={index} />,
   recommend: (work, index) => <RecommendedCard work={work} index={index} />,
   follow: (work, index) => <WorkCard work={work} index={index} menu={[reportItem(work.id)]} />,
 };
 
-/** The latest works that were seen since the app has started: a card that comes back into view is drawn anew. */
+/** Works already seen in the latest feed; cards remount when they scroll back into view. */
 const exposed = new Set<string>();
 
 function LatestCard({ work, index }: CardProps) {
@@ -160,8 +160,8 @@ function LatestCard({ work, index }: CardProps) {
   );
 }
 
-/** Who only scrolls past hasn't seen a work; in milliseconds. */
-const lookTime = 500;
+/** A card counts as seen after this time. */
+const seenAfterMs = 500;
 
 function RecommendedCard({ work, index }: CardProps) {
   const card = useRef<HTMLDivElement>(null);
@@ -172,7 +172,7 @@ function RecommendedCard({ work, index }: CardProps) {
     const { recommendPosition: position = index, recommendSource: source = 'HOT' } = work;
     RecommendTracker[record]({ workId, tagId, position, source, requestId });
   };
-  useExposure(card, `${id} ${requestId}`, () => report('recordImpression'), lookTime);
+  useExposure(card, `${id} ${requestId}`, () => report('recordImpression'), seenAfterMs);
   return (
     <div ref={card}>
       <WorkCard work={work} index={index} menu={[reportItem(id)]} onTap={() => report('recordClick')} />

@@ -17,7 +17,7 @@ import styles from './FollowAvatars.module.css';
 
 const limit = 20;
 
-/** Whom the signed-in person follows; who has published last comes first. */
+/** Followed users, ordered by their latest work. */
 class HomeFollowAvatarController extends PeopleListController {
   protected override readonly owner = currentUserIdProvider;
   protected override readonly fullPage = limit;
@@ -51,10 +51,10 @@ export const homeFollowAvatarControllerProvider = controllerProvider(
   () => new HomeFollowAvatarController(),
 );
 
-/** So near to the row's end, in pixels, more people are asked for. */
+/** Load more when this close to the end of the row. */
 const loadAhead = 160;
 
-/** A row of those whom one follows, above what they have published. */
+/** The avatars of followed users, above the follow feed. */
 export function HomeFollowAvatarRow() {
   const list = useValue(homeFollowAvatarControllerProvider);
   const people = container.controller(homeFollowAvatarControllerProvider);

@@ -30,16 +30,15 @@ const tabs: readonly { readonly type: HomeFeedType; readonly label: string }[] =
 
 const indexOf = (type: HomeFeedType) => tabs.findIndex((tab) => tab.type === type);
 
-/** Blurring what moves costs frames: the bar waits so long, in milliseconds, after the last movement. */
-const scrollEnd = 140;
+/** Blurring moving content drops frames, so the bar waits this long after the last scroll event. */
+const scrollEndMs = 140;
 
-/** The community's works. The picture and what lies around the page stand first, and the feeds a moment later. */
+/** Draws the header first and the feeds a moment later, so that the page appears sooner. */
 export function HomePage() {
   const isReady = useDeferredValue(true, false);
   return <main className={styles.page}>{isReady && <HomeFeeds />}</main>;
 }
 
-/** Three feeds, side by side. */
 function HomeFeeds() {
   const isMember = useSelected(authControllerProvider, isLoggedIn);
   const [selected, setSelected] = useState<HomeFeedType>('latest');
@@ -47,13 +46,13 @@ function HomeFeeds() {
   if (!opened.includes(selected)) setOpened([...opened, selected]);
   const track = useRef<HTMLDivElement>(null);
   const header = useFadingHeader(selected);
-  /** A tapped tab counts at once, whatever the feeds pass on their way to it. */
+  /** The tapped tab, selected at once although the feeds scroll past others on the way. */
   const target = useRef<HomeFeedType>(undefined);
 
   const jump = (type: HomeFeedType) => {
     const index = indexOf(type);
     track.current!.scrollTo({ left: index * track.current!.clientWidth, behavior: 'instant' });
-    // Firefox doesn't tell of it while another page covers this one.
+    // Firefox sends no scroll event while another page covers this one.
     header.moveTab(index);
   };
   const select = (type: HomeFeedType, isAtOnce = false) => {
@@ -76,7 +75,7 @@ function HomeFeeds() {
     target.current = undefined;
     setSelected(type);
   };
-  // Guests follow nobody.
+  // Guests have no follow feed.
   if (!isMember && selected === 'follow') setSelected('latest');
   const place = useEffectEvent(() => jump(selected));
   useEffect(() => place(), [isMember]);
@@ -132,14 +131,14 @@ function HomeFeeds() {
   );
 }
 
-/** The picture behind the feeds goes, and the bar gets a ground of its own, while the shown feed is scrolled. */
+/** While the feed scrolls, the header picture fades out and the bar gets a background. */
 function useFadingHeader(selected: HomeFeedType) {
   const veil = useRef<HTMLDivElement>(null);
   const ground = useRef<HTMLDivElement>(null);
   const tabList = useRef<HTMLDivElement>(null);
   const offsets = useRef<Partial<Record<HomeFeedType, number>>>({});
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** How far a feed is scrolled until the picture has gone, in pixels. */
+  /** The scroll distance over which the picture fades out. */
   const fadeDistance = adaptiveValue(useLayout(), 80, 120);
 
   const fade = (offset: number) => {
@@ -152,14 +151,14 @@ function useFadingHeader(selected: HomeFeedType) {
 
   const follow = (type: HomeFeedType, { target, currentTarget }: UIEvent) => {
     const scroller = target as Element;
-    // Rows inside the feed scroll too.
+    // Ignore rows that scroll inside the feed.
     if (scroller.parentElement?.parentElement !== currentTarget) return;
     offsets.current[type] = scroller.scrollTop;
     if (type !== selected) return;
     fade(scroller.scrollTop);
     ground.current!.dataset.moves = '';
     clearTimeout(timer.current);
-    timer.current = setTimeout(() => delete ground.current?.dataset.moves, scrollEnd);
+    timer.current = setTimeout(() => delete ground.current?.dataset.moves, scrollEndMs);
   };
   const moveTab = (position: number) => tabList.current!.style.setProperty('--position', String(position));
   return { veil, ground, tabs: tabList, follow, moveTab };

@@ -7,7 +7,7 @@ import { AppScreen } from '../../ui/AppScreen.tsx';
 import '../../ui/theme.css';
 import { TagPage } from './TagPage.tsx';
 
-test('a tag that could not be loaded claims no counts', async () => {
+test('a tag that fails to load shows no counts', async () => {
   breakRequests('GET', /works\/feed/, false);
   pages.replaceAll({ content: <TagPage name="风景" tagId={1} /> }, '');
   await render(<AppScreen />);

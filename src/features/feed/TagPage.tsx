@@ -27,7 +27,7 @@ interface TagPageProps {
 const sorts: readonly TagFeedSort[] = ['hot', 'latest'];
 const labels = { hot: '热门', latest: '最新' };
 
-/** One tag and its works. Who has found it in a text knows only its name. */
+/** Links in texts only have the tag's name, not its id. */
 export function TagPage({ name, tagId = 0 }: TagPageProps) {
   return tagId > 0 ? <KnownTag name={name} tagId={tagId} /> : <NamedTag name={name} />;
 }
@@ -95,7 +95,7 @@ interface TagFrameProps {
   readonly name: string;
   readonly views: number;
   readonly interactions: number;
-  /** Nobody knows the counts then. */
+  /** Hides the counts. */
   readonly hasFailed: boolean;
   readonly onShare?: () => unknown;
   readonly onRefresh?: (sort: TagFeedSort) => Promise<void>;

@@ -4,8 +4,8 @@ import { StorageBox } from '../../core/storage.ts';
 import { apiBaseUrl } from '../../data/server.ts';
 
 /*
- * The first page of each home feed as it came last, for each account: it stands on the screen until the service
- * answers. Guests have one too, and somebody who has just signed in begins with theirs.
+ * Caches the first page of each home feed by account, to show until the service answers. Guests have a cache too, which
+ * also serves users who have just signed in.
  */
 
 export type HomeFeedType = 'latest' | 'recommend' | 'follow';
@@ -26,7 +26,7 @@ export async function readFeed(userId: number | undefined, type: HomeFeedType): 
   }
 }
 
-/** The works of another server have other ids. */
+/** Ids differ between servers, so each server has its own cache. */
 async function read(userId: number | undefined, type: HomeFeedType): Promise<JsonMap | undefined> {
   const page = asJsonMap(await boxOf(userId).get(type));
   return page?.server === apiBaseUrl() ? page : undefined;
@@ -44,7 +44,7 @@ export async function saveFeed(userId: number | undefined, type: HomeFeedType, p
   }
 }
 
-/** What waits for its review only its author sees. */
+/** Works under review are only visible to their author. */
 const isOpen = ({ auditStatus }: JsonMap) => auditStatus === 1;
 
 const asGuest = (item: JsonMap): JsonMap => ({ ...item, liked: false, collected: false });

@@ -12,7 +12,7 @@ import { homeFeedControllerProvider } from './homeFeeds.ts';
 const feed = (type: HomeFeedType) => container.read(homeFeedControllerProvider(type));
 const card = (type: HomeFeedType, id: number) => feed(type).items.find((work) => work.id === String(id));
 
-test('the next start begins with the last feed, before the service answers; a guest finds no likes in it', async () => {
+test('the next start shows the last feed before the service answers; guests see no likes in it', async () => {
   await signInByPhone();
   const id = await publishTestWork('海边');
   await container.controller(interactionControllerProvider).toggleLike(id, { liked: false, likeCount: 0 });
@@ -29,7 +29,7 @@ test('the next start begins with the last feed, before the service answers; a gu
   silence.mockRestore();
 });
 
-test('the works of one server are gone when the app talks to another', async () => {
+test('the cache of one server isn’t shown for another', async () => {
   const stop = container.listen(homeFeedControllerProvider('latest'), () => undefined);
   const own = apiBaseUrl();
   await expect.poll(() => feed('latest').items.length).toBeGreaterThan(0);

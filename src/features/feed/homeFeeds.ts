@@ -17,12 +17,12 @@ import { readFeed, saveFeed, type HomeFeedType } from './feedCache.ts';
 
 const limit = 20;
 
-/** One of the three feeds of the home page. It begins with what it showed last, on an earlier day or to a guest. */
+/** A feed of the home page. Shows the cached first page until the service answers. */
 class HomeFeedController extends WorkListController {
   protected override readonly owner;
   readonly #type: HomeFeedType;
   #userId: number | undefined;
-  /** Names one reading of the recommended feed, from its top on. */
+  /** Identifies one pass through the recommended feed, starting at its first page. */
   #requestId = '';
   #isFirstPage = true;
 

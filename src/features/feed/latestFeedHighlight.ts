@@ -3,9 +3,9 @@ import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { Controller, controllerProvider } from '../../core/state.ts';
 
 /** In milliseconds. */
-const outlineTime = 3000;
+const outlineMs = 3000;
 
-/** The works that are outlined among the latest, because they have just passed the review. Each is so once. */
+/** Outlines works in the latest feed that have just passed the review, once each. */
 class LatestFeedHighlightController extends Controller<ReadonlySet<string>> {
   readonly #seen = new Set<string>();
   readonly #timers = new Set<ReturnType<typeof setTimeout>>();
@@ -25,7 +25,7 @@ class LatestFeedHighlightController extends Controller<ReadonlySet<string>> {
     const timer = setTimeout(() => {
       this.#timers.delete(timer);
       this.state = new Set([...this.state].filter((id) => !fresh.includes(id)));
-    }, outlineTime);
+    }, outlineMs);
     this.#timers.add(timer);
   }
 

@@ -28,11 +28,11 @@ import { homeFeedControllerProvider } from './homeFeeds.ts';
 import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts';
 import styles from './publishFeedback.module.css';
 
-/** What the latest feed says to whoever has just published: that it is there, and then that it can be shared. */
+/** After publishing, the latest feed shows the progress and then offers to share the work. */
 interface LatestFeedFeedbackState {
-  /** The service has the work, and the feed is about to ask for it. */
+  /** The work is published; the feed is about to reload. */
   readonly isWaiting: boolean;
-  /** The work that is offered for sharing. */
+  /** The work to share. */
   readonly shareCard: WorkViewModel | undefined;
 }
 
@@ -41,14 +41,14 @@ interface PendingWork {
   readonly isEdit: boolean;
 }
 
-/** The review takes a moment; in milliseconds, like the next one. */
-const reviewTime = 3000;
-const shareTime = 8000;
+/** How long a review usually takes. */
+const reviewMs = 3000;
+const shareOfferMs = 8000;
 
 const silent: LatestFeedFeedbackState = { isWaiting: false, shareCard: undefined };
 
 class LatestFeedFeedbackController extends Controller<LatestFeedFeedbackState> {
-  /** Works of this person that haven't been offered yet. */
+  /** The user's new works that haven't been offered for sharing yet. */
   readonly #pending = new Map<number, PendingWork>();
   #refreshTimer: ReturnType<typeof setTimeout> | undefined;
   #shareTimer: ReturnType<typeof setTimeout> | undefined;
@@ -68,7 +68,7 @@ class LatestFeedFeedbackController extends Controller<LatestFeedFeedbackState> {
     return silent;
   }
 
-  /** Only who looks at the latest feed is offered anything. */
+  /** Sharing is only offered while the latest feed is on screen. */
   setLatestFeedActive(isActive: boolean): void {
     this.#isActive = isActive;
     if (isActive) return;
@@ -76,7 +76,7 @@ class LatestFeedFeedbackController extends Controller<LatestFeedFeedbackState> {
     container.controller(latestFeedHighlightControllerProvider).clear();
   }
 
-  /** Offers the newest work that has passed the review to be shared, if there is one. */
+  /** Offers to share the newest work that has passed the review. */
   onLatestFeedRefreshed(works: readonly WorkViewModel[]): void {
     const passed = works
       .filter(({ id, auditStatus }) => auditStatus === 1 && this.#pending.get(Number(id))?.isEdit === false)
@@ -88,7 +88,7 @@ class LatestFeedFeedbackController extends Controller<LatestFeedFeedbackState> {
     this.state = { isWaiting: false, shareCard };
     container.controller(latestFeedHighlightControllerProvider).outline([shareCard.id]);
     clearTimeout(this.#shareTimer);
-    this.#shareTimer = setTimeout(() => this.#reset(), shareTime);
+    this.#shareTimer = setTimeout(() => this.#reset(), shareOfferMs);
   }
 
   #timeOf({ id }: WorkViewModel): number {
@@ -104,7 +104,7 @@ class LatestFeedFeedbackController extends Controller<LatestFeedFeedbackState> {
       is_edit: isEdit,
     });
     clearTimeout(this.#refreshTimer);
-    this.#refreshTimer = setTimeout(() => void this.#refresh(isEdit), reviewTime);
+    this.#refreshTimer = setTimeout(() => void this.#refresh(isEdit), reviewMs);
   }
 
   async #refresh(isEdit: boolean): Promise<void> {
@@ -145,7 +145,7 @@ interface LatestFeedFeedbackProps {
   readonly onShow: () => void;
 }
 
-/** Stands above the latest feed while there is something to say, and has it shown when a post is handed in. */
+/** The panel above the latest feed. Switches to that feed when a post is sent. */
 export function LatestFeedFeedback({ works, isShown, onShow }: LatestFeedFeedbackProps) {
   const { isWaiting, shareCard } = useValue(latestFeedFeedbackControllerProvider);
   const userId = useValue(currentUserIdProvider);
@@ -219,7 +219,7 @@ const Done = () => (
   </div>
 );
 
-/** Without a value it only says that something is under way. */
+/** Indeterminate without a value. */
 function Progress({ value }: { readonly value: number | undefined }) {
   return (
     <span className={styles.progress}>

@@ -8,7 +8,7 @@ import { dataOf } from '../../ui/submit.ts';
 
 const sameName = (name: unknown) => textOrEmpty(name).toLowerCase();
 
-/** The id of a tag of which only the name is known; nothing where there is no such tag. */
+/** Looks up a tag's id by its name; undefined if there is no such tag. */
 export const tagIdentityControllerProvider = family((name: string) =>
   asyncProvider(`tagIdentityControllerProvider(${name})`, async () => {
     const result = await WorkRepository.searchTags(name);
@@ -24,13 +24,12 @@ export const tagIdentityControllerProvider = family((name: string) =>
   }),
 );
 
-/** As the service numbers them. */
+/** The service's numbers. */
 const tagFeedSorts = { hot: 0, latest: 1 } as const;
 export type TagFeedSort = keyof typeof tagFeedSorts;
 
 const limit = 20;
 
-/** The works of one tag in one order. */
 class TagFeedController extends WorkListController {
   protected override readonly fullPage = limit;
   readonly #tagId: number;
@@ -47,7 +46,7 @@ class TagFeedController extends WorkListController {
     this.#sort = sort;
   }
 
-  /** For who has pulled the page down: where that fails, the list stays as it was, and they are told why. */
+  /** Refreshes after a pull. On failure the list stays, and the reason is returned. */
   async pull(): Promise<string | undefined> {
     await this.refresh();
     const { items, errorMessage } = this.state;

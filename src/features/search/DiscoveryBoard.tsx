@@ -13,7 +13,7 @@ import { slideTo, useShownPage } from '../../ui/slide.ts';
 import styles from './DiscoveryBoard.module.css';
 import { searchHomeControllerProvider } from './searchResults.ts';
 
-/** What many search for, and the roles that they like: side by side, or one after the other on a phone. */
+/** Popular searches and popular roles: side by side, or one at a time on phones. */
 export function DiscoveryBoard({ onChoose }: { readonly onChoose: (keyword: string) => void }) {
   const { value, error, isLoading } = useValue(searchHomeControllerProvider);
   const track = useRef<HTMLDivElement>(null);

@@ -8,7 +8,7 @@ import { countInTwoRows, textWidth } from './historyRows.ts';
 import { searchHistoryControllerProvider } from './searchHistory.ts';
 import styles from './SearchHistorySection.module.css';
 
-/** What the person has searched for, in two rows until they want to see more. */
+/** Recent searches, folded to two rows. */
 export function SearchHistorySection({ onChoose }: { readonly onChoose: (keyword: string) => void }) {
   const history = useValue(searchHistoryControllerProvider);
   const controller = container.controller(searchHistoryControllerProvider);
@@ -86,7 +86,7 @@ export function SearchHistorySection({ onChoose }: { readonly onChoose: (keyword
   );
 }
 
-/** How many keywords two rows have room for, and whether that leaves some out. */
+/** How many keywords fit into two rows, and whether any are left out. */
 function useFolding(keywords: readonly string[]) {
   const layout = useLayout();
   const [font, padding, widest, gap, margin] = adaptiveValue(

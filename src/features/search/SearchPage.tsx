@@ -19,7 +19,7 @@ function report(keyword: string, source: Source): void {
   TrackingService.track('search_submit', { keyword, keyword_length: keyword.length, source });
 }
 
-/** Finds works, people and roles. Without a keyword it shows what the person, and others, have searched for. */
+/** Without a keyword, shows recent and popular searches. */
 export function SearchPage({ keyword: given }: { readonly keyword: string | undefined }) {
   const page = usePage();
   const [keyword, setKeyword] = useState(() => {
@@ -53,7 +53,7 @@ export function SearchPage({ keyword: given }: { readonly keyword: string | unde
     change('');
     field.current!.focus();
   };
-  // The way back first leads to where one has come from in the page.
+  // Going back first returns to the previous state of this page.
   useEffect(() => {
     if (!isShowingResults) return undefined;
     return page.holdBack(() => {
@@ -84,7 +84,7 @@ export function SearchPage({ keyword: given }: { readonly keyword: string | unde
             enterKeyHint="search"
             autoComplete="off"
             value={text}
-            // What is still being put together may hold other characters.
+            // Text that an input method is still composing may contain other characters.
             onChange={({ target, nativeEvent }) =>
               change((nativeEvent as InputEvent).isComposing ? target.value : allowedCharacters(target.value))
             }
@@ -126,7 +126,7 @@ export function SearchPage({ keyword: given }: { readonly keyword: string | unde
   );
 }
 
-/** Whoever comes back from a role may have changed what the boards show. */
+/** Reloads the boards after returning from a role page, where the user may have changed them. */
 function useRefreshOnReturn(): void {
   const isCovered = useIsCovered();
   const wasCovered = useRef(true);

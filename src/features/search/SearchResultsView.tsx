@@ -31,13 +31,13 @@ import styles from './SearchResultsView.module.css';
 
 export interface ResultsView {
   readonly tab: number;
-  /** Of works; people and roles are in the order in which they fit. */
+  /** Applies to works only. People and roles are sorted by relevance. */
   readonly sort: SearchSort;
 }
 
 export const firstView: ResultsView = { tab: 0, sort: 'hot' };
 
-/** Asks again for what is shown. */
+/** Reloads the results on screen. */
 export function refreshResults(keyword: string, { tab, sort }: ResultsView): void {
   const lists: readonly Provider<unknown, { readonly refresh: () => Promise<unknown> }>[] = [
     foundWorksProvider(keyword, sort),
@@ -51,11 +51,10 @@ interface SearchResultsViewProps {
   readonly keyword: string;
   readonly view: ResultsView;
   readonly onView: (view: ResultsView) => void;
-  /** The service shows nothing for this keyword. */
+  /** Called if the service blocks the keyword. */
   readonly onBlocked: () => void;
 }
 
-/** What is found for a keyword. */
 export function SearchResultsView({ keyword, view, onView, onBlocked }: SearchResultsViewProps) {
   const { tab, sort } = view;
   const shared = { keyword, onBlocked };
@@ -98,12 +97,12 @@ export function SearchResultsView({ keyword, view, onView, onBlocked }: SearchRe
   );
 }
 
-/** How one kind of hits is shown. */
+/** How to show one kind of result. */
 interface Kind<T> {
   readonly keyOf: (item: T) => string | number;
   readonly heightOf: (layout: Layout, item: T, index: number) => number;
   readonly draw: (item: T, index: number, keyword: string) => ReactNode;
-  /** People stand in rows. */
+  /** People are shown in rows. */
   readonly columns?: number;
   readonly recommended: Provider<AsyncValue<readonly T[]>>;
 }
@@ -141,7 +140,7 @@ interface SearchResultTabViewProps<T> {
 
 function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: SearchResultTabViewProps<T>) {
   const layout = useLayout();
-  // In another order: what is shown stays until that is there.
+  // After a change of order, the old results stay until the new ones have loaded.
   const [provider, setProvider] = useState(wanted);
   const isWaiting = useSelected(wanted, ({ isLoading }) => isLoading) && provider !== wanted;
   if (provider !== wanted && !isWaiting) setProvider(wanted);
@@ -178,7 +177,7 @@ function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: 
   );
 }
 
-/** Others of the same kind stand below. */
+/** Shown with recommendations of the same kind below. */
 function SearchEmptyView<T>({ kind }: { readonly kind: Kind<T> }) {
   const layout = useLayout();
   const { value: items = [] } = useValue(kind.recommended);

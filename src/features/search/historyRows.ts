@@ -1,6 +1,6 @@
 let context: OffscreenCanvasRenderingContext2D | undefined;
 
-/** Of a line in the app's plain type, in pixels. */
+/** The width of a line of text in the app's regular font, in pixels. */
 export function textWidth(text: string, fontSize: number): number {
   context ??= new OffscreenCanvas(1, 1).getContext('2d')!;
   context.font = `400 ${fontSize}px ${getComputedStyle(document.body).fontFamily}`;
@@ -9,10 +9,7 @@ export function textWidth(text: string, fontSize: number): number {
 
 const foldButton = 28;
 
-/**
- * How many things of these widths stand in two rows. Where that leaves some out, there is room for the button that shows
- * them.
- */
+/** How many items of these widths fit into two rows, leaving room for an "expand" button if some are left out. */
 export function countInTwoRows(widths: readonly number[], room: number, gap: number): number {
   let row = 1;
   let end = 0;

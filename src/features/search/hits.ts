@@ -4,11 +4,11 @@ import { parseWork, type Work } from '../../community/works/works.ts';
 import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/json.ts';
 
 /*
- * What a search has found, as the records that lists show. The service that searches has several names for the same
- * field. A hit that doesn't say which work, person or role it is gives nothing.
+ * Turns search results into works, people and roles. The search service uses several names for the same field. Results
+ * without an id are skipped.
  */
 
-/** All fields that hold something, also by the names that they have without underscores. */
+/** All non-empty fields, also under their names without underscores. */
 function fieldsOf(hit: JsonMap): JsonMap {
   const all = { ...(asJsonMap(hit.data) ?? asJsonMap(hit.item)), ...hit };
   const given = Object.entries(all).filter(([, value]) => value !== null && value !== undefined);
@@ -19,7 +19,7 @@ function fieldsOf(hit: JsonMap): JsonMap {
   };
 }
 
-/** What a hit may lack that the records of works have. */
+/** Defaults for fields that works have but hits may lack. */
 const plainWork = { type: 1, title: '', coverUrl: '', createdAt: '', updatedAt: '' };
 
 export function readWorkHit(hit: JsonMap): Work | undefined {
@@ -62,7 +62,7 @@ export function readRoleHit(hit: JsonMap): RoleListItem | undefined {
     ownerAvatar: role.ownerAvatar ?? role.ownerAvatarUrl,
     avatarUrl: role.avatarUrl ?? role.avatar,
     media: hasItems(role.media) || !role.coverUrl ? role.media : [{ mediaType: 'image', url: role.coverUrl }],
-    // Counts stand among them, or beside the name.
+    // The counts are either in `stats` or next to the name.
     stats: { ...asJsonMap(role.stats), ...role },
   });
 }

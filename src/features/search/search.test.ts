@@ -15,7 +15,7 @@ test.each([
   expect(cleanSearchKeyword(text)).toBe(keyword);
 });
 
-test('a damaged history is read as far as it makes sense', () => {
+test('a damaged history keeps its valid entries', () => {
   expect(readHistory('猫')).toEqual([]);
   const stored = ['  hello  world ', 7, { keyword: 'x!', createdAt: '2026' }, { name: 'y' }];
   expect(readHistory(stored)).toEqual([
@@ -32,7 +32,7 @@ test('two rows leave room for the button that shows the rest', () => {
   expect(countInTwoRows([], room, 10)).toBe(0);
 });
 
-test('the boards have five rows each, without empty ones', () => {
+test('the boards have five rows each and skip empty ones', () => {
   const { keywords, roles } = readDiscovery({
     hotKeywords: 'none',
     trending: ['猫', { query: ' 狗 ' }, { keyword: ' ' }, 3, 'a', 'b', 'c'],
@@ -42,7 +42,7 @@ test('the boards have five rows each, without empty ones', () => {
   expect(roles.map(({ roleId }) => roleId)).toEqual(['1', '2', '3', '4', '5']);
 });
 
-test('hits are understood by each name that their fields have', () => {
+test('hits are read under every name that their fields have', () => {
   const person = { userId: '42', name: '小林', avatar_url: 'a.png', follower_count: 3, followed: true };
   expect(readPersonHit(person)).toMatchObject({
     id: 42,

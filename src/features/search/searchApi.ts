@@ -7,18 +7,18 @@ import { readPersonHit, readRoleHit, readWorkHit } from './hits.ts';
 
 export type SearchSort = 'hot' | 'latest';
 
-/** So long can a keyword be, in characters. */
+/** In characters. */
 const longestKeyword = 30;
 
 const otherCharacters = /[^a-zA-Z0-9\u3400-\u9FFF\s]/gu;
 
-/** What can be searched for of a text: letters, digits and Chinese characters, with single blanks between them. */
+/** Keeps letters, digits and Chinese characters, separated by single spaces. */
 export function cleanSearchKeyword(text: string): string {
   const words = text.replaceAll(otherCharacters, '').trim().replaceAll(/\s+/g, ' ');
   return words.slice(0, longestKeyword).trimEnd();
 }
 
-/** The same while somebody still types. */
+/** Like `cleanSearchKeyword`, but for text that is still being typed. */
 export const allowedCharacters = (text: string) =>
   text.replaceAll(otherCharacters, '').slice(0, longestKeyword);
 
@@ -32,7 +32,6 @@ function hitsUnder<T>(data: unknown, key: string, read: ReadHit<T>): readonly T[
   return hits.flatMap((hit) => read(hit) ?? []);
 }
 
-/** Every call to the service that finds something. */
 class SearchCalls extends BaseRepository {
   findWorks(keyword: string, sort: SearchSort, cursor: Cursor | undefined) {
     return this.#find({ type: 'content', keyword, sort }, 'contents', readWorkHit, cursor);
@@ -46,7 +45,7 @@ class SearchCalls extends BaseRepository {
     return this.#find({ type: 'role', keyword }, 'roles', readRoleHit, cursor);
   }
 
-  /** One page of hits; its body says whether the service refuses the keyword. */
+  /** One page of results. Its body says whether the service blocks the keyword. */
   #find<T>(
     query: Readonly<Record<string, string>>,
     key: string,
@@ -65,7 +64,7 @@ class SearchCalls extends BaseRepository {
     return this.get(search, read, { ...query, limit, ...(cursor && { cursorToken: cursor }) });
   }
 
-  /** What to look at without a keyword: what many search for, and the roles that they like. */
+  /** Popular searches and popular roles. */
   fetchDiscovery() {
     return this.get(`${search}/discovery`, readDiscovery, { hotLimit: 5, roleLimit: 5 });
   }

@@ -6,12 +6,12 @@ import { searchHistoryControllerProvider as provider } from './searchHistory.ts'
 
 const keywords = () => container.read(provider).map(({ keyword }) => keyword);
 
-test('what was searched for stays with its person, in the order of their doing', async () => {
+test('each user has their own history, latest first', async () => {
   await signInByPhone();
   const history = container.controller(provider);
   for (const keyword of ['cat', '!!!', '狗', 'Cat']) history.add(keyword);
   expect(keywords()).toEqual(['Cat', '狗']);
-  // While they are still being written.
+  // The entries are still being written.
   history.remove('CAT');
   expect(keywords()).toEqual(['狗']);
   container.invalidate(provider);

@@ -15,7 +15,7 @@ type History = readonly SearchHistoryEntry[];
 
 const mostEntries = 20;
 
-/** What the signed-in person has searched for on this device, the latest first. */
+/** The signed-in user's searches on this device, latest first. */
 class SearchHistoryController extends Controller<History> {
   #box: StorageBox | undefined;
   #steps = 0;
@@ -42,7 +42,7 @@ class SearchHistoryController extends Controller<History> {
     void this.#change(() => []);
   }
 
-  /** Shows a change at once, and then what is stored, where another tab may have changed something too. */
+  /** Shows a change at once, then the stored result, which may include changes from other tabs. */
   async #change(change: (entries: History) => History): Promise<void> {
     const { ref } = this;
     const box = this.#box;
@@ -60,7 +60,7 @@ class SearchHistoryController extends Controller<History> {
       AppLogger.error('[搜索存储][SearchHistoryController] 保存搜索历史异常', error);
       return;
     }
-    // A later change has yet to be stored.
+    // Skip this if a later change is still being stored.
     if (ref.isCurrent && step === this.#steps) this.state = stored;
   }
 }
@@ -73,7 +73,7 @@ export const searchHistoryControllerProvider = controllerProvider(
 const without = (entries: History, keyword: string) =>
   entries.filter((entry) => entry.keyword.toLowerCase() !== keyword.toLowerCase());
 
-/** Earlier versions have stored plain texts. */
+/** Earlier versions stored plain strings. */
 export function readHistory(value: unknown): History {
   if (!Array.isArray(value)) return [];
   return value.flatMap((item) => {

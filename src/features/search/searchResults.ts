@@ -61,7 +61,6 @@ class FoundPeople extends PeopleListController {
   }
 }
 
-/** What is found for a keyword. */
 export const foundWorksProvider = family((keyword: string, sort: SearchSort) =>
   controllerProvider('foundWorks', () => new FoundWorks(keyword, sort)),
 );
@@ -72,7 +71,7 @@ export const foundPeopleProvider = family((keyword: string) =>
   controllerProvider('foundPeople', () => new FoundPeople(keyword)),
 );
 
-/** What to look at instead where nothing was found. */
+/** Shown if a search finds nothing. */
 export const recommendedWorksProvider = asyncProvider(
   'recommendedWorksProvider',
   async (ref) => {
@@ -107,8 +106,8 @@ export const recommendedPeopleProvider = asyncProvider(
   { lifetime: 'watched' },
 );
 
-/** Whoever comes back within this time sees the last boards at once, in milliseconds. */
-const keptFor = 300_000;
+/** How long the boards are kept after the page closes, so that they show at once next time. */
+const keptForMs = 300_000;
 
 class SearchHomeController extends AsyncController<SearchDiscovery> {
   override build(): AsyncValue<SearchDiscovery> {
@@ -121,11 +120,11 @@ class SearchHomeController extends AsyncController<SearchDiscovery> {
     try {
       return dataOf(await SearchRepository.fetchDiscovery());
     } finally {
-      setTimeout(release, keptFor);
+      setTimeout(release, keptForMs);
     }
   }
 
-  /** For whoever is about to search, and has seen the boards fail. */
+  /** Retries after a failure when the user opens the search. */
   refreshIfMissing(): void {
     if (!this.state.value && !this.state.isLoading) container.invalidate(searchHomeControllerProvider);
   }

@@ -16,10 +16,9 @@ import { commentListControllerProvider, type CommentDraft } from './commentList.
 
 const maxImages = 3;
 
-/** Whom a reply answers, and in which thread. */
 export type ReplyTarget = Required<Pick<CommentDraft, 'parentId' | 'replyTo'>>;
 
-/** Has a member write a comment on a work, or a reply, and sends it. The row that it answers stays in sight. */
+/** Opens the input for a comment or reply and sends it. A comment being answered stays visible. */
 export async function openCommentInput(
   workId: number,
   target?: ReplyTarget,
@@ -50,7 +49,7 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
   useEffect(() => {
     const { current } = field;
     current!.focus();
-    // What was written before a reload goes on at its end.
+    // Continue at the end of text restored after a reload.
     current!.setSelectionRange(current!.value.length, current!.value.length);
   }, []);
   useEffect(() => (answered ? keepInSight(answered, bar.current!) : undefined), [answered]);
@@ -98,7 +97,7 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
         value={text}
         onChange={({ target: { value } }) => setText(value)}
         onKeyDown={(event) => {
-          // The Enter that ends a Chinese word sends nothing.
+          // Enter may only confirm a word in the input method.
           if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event)) return;
           event.preventDefault();
           send();
@@ -116,11 +115,11 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
   );
 }
 
-/** Keeps a comment above the bar in which it is answered, whenever the keyboard comes or the bar grows. */
+/** Keeps the answered comment above the input bar while the keyboard opens or the bar grows. */
 function keepInSight(row: HTMLElement, bar: HTMLElement): () => void {
   const { style } = document.documentElement;
   const follow = () => {
-    // The last comments need room below them to get there.
+    // Extra room so that the last comments can scroll above the bar.
     style.setProperty('--comment-input', `${bar.offsetHeight}px`);
     row.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   };

@@ -24,11 +24,10 @@ import { useLocating } from './locating.ts';
 interface CommentRowProps {
   readonly comment: ReplyItem;
   readonly work: CommentedWork;
-  /** The page was opened for this one. */
+  /** Set if the page was opened for this comment. */
   readonly isTarget?: boolean;
 }
 
-/** One comment or reply, with all that can be done with it. */
 export function CommentRow({ comment, work, isTarget = false }: CommentRowProps) {
   const { id, author, parentId, isDeleted, status, imageUrls, liked, likeCount } = comment;
   const isReply = parentId !== 0;
@@ -41,7 +40,7 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
   const isJustWritten = status === 'sending';
   useEffect(() => {
     const row = element.current!;
-    // Below a sheet with comments lies a page that shows them too, and stays where it was.
+    // A covered page may show the same comment and must not scroll.
     if (isJustWritten && !row.closest('[inert]')) row.scrollIntoView({ block: 'center', behavior: 'smooth' });
   }, [isJustWritten]);
   const comments = () => container.controller(commentListControllerProvider(work.id));
@@ -122,7 +121,7 @@ function CommentText({ comment }: { readonly comment: ReplyItem }) {
       </p>
     );
   }
-  // Older apps have written the name into the text.
+  // Older apps put the name into the text.
   const [, mentioned, rest] = (isReply && /^@(\S+)\s(.*)$/s.exec(content)) || [];
   const answered =
     answeredBy(comment) ?? (mentioned === undefined ? undefined : { id: null, name: mentioned });
@@ -156,7 +155,7 @@ function CommentText({ comment }: { readonly comment: ReplyItem }) {
 
 function CommentImages({ comment, work }: Pick<CommentRowProps, 'comment' | 'work'>) {
   const { imageUrls, status, uploadProgress } = comment;
-  /** Width to height of a picture that is alone: it is shown whole. */
+  /** The aspect ratio of a single picture, which is shown uncropped. */
   const [ratio, setRatio] = useState(1);
   const open = (index: number) =>
     openImageViewer(imageUrls, index, {

@@ -17,11 +17,11 @@ import styles from './CommentSection.module.css';
 
 interface CommentSectionProps {
   readonly work: CommentedWork;
-  /** What the work's record says, until more is known. */
+  /** From the work's record, until the comments have loaded. */
   readonly commentCount: number;
 }
 
-/** What people say about a work. It lies in the page's own `ScrollArea`. */
+/** Belongs in the page's `ScrollArea`. */
 export function CommentSection({ work, commentCount }: CommentSectionProps) {
   const list = useValue(commentListControllerProvider(work.id));
   const comments = container.controller(commentListControllerProvider(work.id));
@@ -33,9 +33,9 @@ export function CommentSection({ work, commentCount }: CommentSectionProps) {
   const wanted = parentId || commentId;
   const isMissing = !list.isLoading && wanted !== undefined && !list.items.some(({ id }) => id === wanted);
   useEffect(() => {
-    // The work is open below this page, too, since before that was said.
+    // A covered page of the same work may have loaded the list before this comment existed.
     if (isMissing) void comments.refresh({ isSilent: true });
-    // Once for each comment that a page is opened for.
+    // Runs once per comment that a page is opened for.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [wanted]);
   useRecovery(
@@ -73,7 +73,7 @@ export function CommentSection({ work, commentCount }: CommentSectionProps) {
   );
 }
 
-/** A comment and the replies below it: the first one and one's own at once, the others when they are asked for. */
+/** A comment with its first reply and the user's own; the others load on demand. */
 function CommentThread({ comment, work }: { readonly comment: CommentItem; readonly work: CommentedWork }) {
   const { replies, isExpanded, isLoadingReplies, nextReplyCursor, replyCount } = comment;
   const comments = container.controller(commentListControllerProvider(work.id));
@@ -86,7 +86,7 @@ function CommentThread({ comment, work }: { readonly comment: CommentItem; reado
   const isMissing = wantedReply !== undefined && !isThere;
   useEffect(() => {
     if (isMissing) void comments.loadReplies(comment, wantedReply);
-    // Once for each reply that a page is opened for.
+    // Runs once per reply that a page is opened for.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [isMissing, wantedReply]);
 

@@ -8,7 +8,7 @@ import { showBubbleMenu } from './bubbleMenu.tsx';
 
 afterEach(() => pages.closeAll());
 
-test('a tap beside the menu closes it, and does nothing to what lies there', async () => {
+test('a tap outside only closes the menu', async () => {
   const like = vi.fn();
   pages.push({ content: <button onClick={like}>点赞</button> });
   await render(<AppScreen />);

@@ -13,7 +13,7 @@ export interface BubbleAction {
 const height = 40;
 const edge = 16;
 
-/** Offers what can be done with a comment, beside the finger that holds it. */
+/** Shows a small menu next to the finger. */
 export async function showBubbleMenu(actions: readonly BubbleAction[], point: Point): Promise<void> {
   const menu = pages.push({
     content: <BubbleMenu actions={actions} point={point} />,
@@ -36,7 +36,7 @@ function BubbleMenu({
     ignoreNextClick();
     page.close();
   };
-  // Every label has two characters.
+  // Assumes two characters per label.
   const width = 8 + 53 * actions.length;
   const left = clamp(point.x - width / 2, edge, innerWidth - width - edge);
   const isAbove = point.y - height - 15 >= edge;

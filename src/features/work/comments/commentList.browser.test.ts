@@ -16,7 +16,7 @@ async function picture(): Promise<Blob> {
   return canvas.convertToBlob();
 }
 
-test('what somebody writes shows at once, and waits on the device until the service has it', async () => {
+test('a comment shows at once and stays on the device until the service has it', async () => {
   await signInNewPerson();
   const workId = await publishTestWork();
   const work = { id: workId, liked: false, likeCount: 0, collected: false, collectCount: 0, commentCount: 0 };
@@ -50,14 +50,14 @@ test('what somebody writes shows at once, and waits on the device until the serv
   vi.unstubAllGlobals();
   expect(counted()).toBe(1);
 
-  // As after a reload, nothing is left but what lies on the device.
+  // Like a reload: only what is stored on the device is left.
   container.invalidate(provider);
   const unsent = [
     ['也断线', 'failed', 0, []],
     ['好看', 'success', 1, ['断线 failed']],
   ];
   await expect.poll(shown).toEqual(unsent);
-  // One of them has reached the service all the same: only the answer was lost.
+  // One did reach the service; only the answer was lost.
   const [lost] = (await new UnsentComments(first.userId, workId).restore()).filter(
     ({ parentId }) => parentId === first.id,
   );
@@ -84,7 +84,7 @@ test('what somebody writes shows at once, and waits on the device until the serv
       imageUrls: [expect.stringMatching(/^http/)],
       replies: [{ content: '断线' }],
     });
-  // What others have answered stays.
+  // Comments with replies stay as placeholders.
   expect(await container.controller(provider).delete(container.read(provider).items[0]!)).toBe(true);
   expect([shown(), counted()]).toEqual([[['', 'success', 1, ['断线 success']]], 1]);
   stop();

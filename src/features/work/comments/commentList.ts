@@ -25,7 +25,7 @@ import {
 } from './threads.ts';
 import { UnsentComments, type UnsentComment } from './unsent.ts';
 
-/** The comment that a page was opened for: a reply is found in the thread of its parent. */
+/** The comment that a page was opened for. Replies are found through their parent. */
 interface CommentHighlight {
   readonly commentId?: number | undefined;
   readonly parentId?: number | undefined;
@@ -48,17 +48,16 @@ export const commentHighlightProvider = family((workId: number) =>
 const commentsOnPage = 20;
 const repliesOnPage = 5;
 
-/** What somebody has written, and whom it answers. */
 export interface CommentDraft {
   readonly content: string;
-  /** Paths of files, or addresses of pictures that are uploaded already. */
+  /** File paths, or URLs of uploaded pictures. */
   readonly images: readonly string[];
-  /** The comment that the thread began with; 0 begins one. */
+  /** The id of the thread's first comment; 0 starts a new thread. */
   readonly parentId: number;
   readonly replyTo?: UnsentComment['replyTo'];
 }
 
-/** Comments written here carry such ids until the service has given them theirs. */
+/** Negative ids for comments that the service hasn't numbered yet. */
 const temporaryIds = { last: 0 };
 
 function nextTemporaryId(): number {
@@ -66,7 +65,7 @@ function nextTemporaryId(): number {
   return temporaryIds.last;
 }
 
-/** The comments of a work with all that belongs to them: their likes, their replies, and what is still on its way. */
+/** The comments of a work, including replies, likes and comments still being sent. */
 class CommentListController extends PagedListController<CommentItem> {
   readonly #workId: number;
   readonly #liking = new Set<number>();
@@ -83,7 +82,7 @@ class CommentListController extends PagedListController<CommentItem> {
   }
 
   override build(): PagedListState<CommentItem> {
-    // Guests write nothing.
+    // Guests can't comment.
     this.#unsent = new UnsentComments(this.ref.watch(currentUserIdProvider) ?? 0, this.#workId);
     void this.#restoreUnsent();
     this.hideBlocked();
@@ -117,7 +116,7 @@ class CommentListController extends PagedListController<CommentItem> {
     return comment.userId;
   }
 
-  /** What the service doesn't list yet stays: new comments in front, new replies in their threads. */
+  /** Keeps new comments that the service doesn't list yet. */
   protected override merge(
     shown: readonly CommentItem[],
     fetched: readonly CommentItem[],
@@ -128,7 +127,7 @@ class CommentListController extends PagedListController<CommentItem> {
     return super.merge(shown.length > 0 ? shown : own, known);
   }
 
-  /** Shows a comment at once and sends it; answers whether the service has taken it. */
+  /** Shows a comment at once and sends it. Resolves to whether the service has it. */
   async send(draft: CommentDraft): Promise<boolean> {
     const unsent = {
       ...draft,
@@ -140,7 +139,7 @@ class CommentListController extends PagedListController<CommentItem> {
     return this.#send(unsent);
   }
 
-  /** Tries once more to send one that has failed. */
+  /** Sends a failed comment again. */
   async resend({ id }: ReplyItem): Promise<boolean> {
     const draft = this.#unsent.get(id);
     if (!draft) return false;
@@ -159,7 +158,7 @@ class CommentListController extends PagedListController<CommentItem> {
     try {
       const id = await this.#unsent.send(draft, (uploadProgress) => this.#edit(draft, { uploadProgress }));
       if (hasComment(this.state.items, { ...draft, id })) {
-        // The service has had it all along: only its answer was lost.
+        // An earlier attempt did reach the service; only its answer was lost.
         this.hide(draft);
         this.#count(-1);
       } else {
@@ -183,10 +182,10 @@ class CommentListController extends PagedListController<CommentItem> {
     }
   }
 
-  /** Answers whether the comment is gone. */
+  /** Resolves to whether the comment is deleted. */
   async delete(comment: ReplyItem): Promise<boolean> {
     if (comment.status === 'failed') {
-      // The service has never had it.
+      // It never reached the service.
       this.hide(comment);
       await this.#unsent.forget(comment.id);
       return true;
@@ -194,19 +193,19 @@ class CommentListController extends PagedListController<CommentItem> {
     const result = await CommentRepository.deleteComment(comment.id);
     if (!result.success) return false;
     const { replyCount = 0 } = this.state.items.find(({ id }) => id === comment.id) ?? {};
-    // What others have answered stays, as the service keeps it.
+    // The service keeps comments with replies as placeholders.
     if (replyCount > 0) this.#edit(comment, { isDeleted: true, content: '', imageUrls: [] });
     else this.hide(comment);
     this.#count(-1);
     return true;
   }
 
-  /** Takes one out of the list: what the person has reported, too. */
+  /** Removes a comment from the list, for example after reporting it. */
   hide(comment: CommentPlace): void {
     this.change({ items: removeComment(this.state.items, comment) });
   }
 
-  /** Likes a comment, or takes that back; one request at a time, and the service's word counts. */
+  /** Toggles a like. Ignores taps while a request is running. */
   async toggleLike(comment: ReplyItem, isWorkAuthor: boolean): Promise<void> {
     const { id, status } = comment;
     if (status !== 'success' || comment.isDeleted || this.#liking.has(id)) return;
@@ -224,7 +223,7 @@ class CommentListController extends PagedListController<CommentItem> {
     show(result.success ? result.data : comment.liked);
   }
 
-  /** Opens a thread, or its next page; for a reply that has to be there, the first one. Answers whether that has worked. */
+  /** Loads the next replies, or the page with the given one. Resolves to whether that worked. */
   async loadReplies(comment: CommentItem, highlightCommentId?: number): Promise<boolean> {
     const { ref } = this;
     const current = this.state.items.find(({ id }) => id === comment.id);
@@ -261,13 +260,13 @@ class CommentListController extends PagedListController<CommentItem> {
     const waiting = await this.#unsent.restore();
     if (!ref.isCurrent || waiting.length === 0) return;
     for (const draft of waiting) if (draft.parentId === 0) this.#place(draft, 'failed');
-    // Replies need the comment that they belong to.
+    // Replies can only be placed once their parent has loaded.
     await this.refresh();
     if (!ref.isCurrent) return;
     for (const draft of waiting) if (draft.parentId !== 0) this.#place(draft, 'failed');
   }
 
-  /** Shows what was written here, as the service will tell it. */
+  /** Adds a comment to the list as the service will send it. */
   #place(draft: UnsentComment, status: ReplyItem['status']): void {
     const user = container.read(authControllerProvider).value?.user;
     if (!user) return;

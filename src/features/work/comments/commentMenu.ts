@@ -10,7 +10,6 @@ import { showBubbleMenu } from './bubbleMenu.tsx';
 import { commentListControllerProvider } from './commentList.ts';
 import type { CommentedWork, ReplyItem } from './comments.ts';
 
-/** What can be done with a comment, beside the finger that was held on it. */
 export function showCommentMenu(comment: ReplyItem, work: CommentedWork, point: Point): void {
   const me = container.read(currentUserIdProvider);
   const isMine = me !== undefined && comment.author.id === me;

@@ -15,7 +15,7 @@ const fields = {
   id: requiredInteger,
   workId: requiredInteger,
   userId: requiredInteger,
-  /** 0 for a comment; a reply names the comment that its thread began with. */
+  /** 0 for a comment; for a reply, the first comment of its thread. */
   parentId: integer,
   content: v.string(),
   likeCount: integer,
@@ -25,7 +25,7 @@ const fields = {
   isDeleted: flag,
   deletedPlaceholder: text,
   liked: flag,
-  /** The author of the work likes it. */
+  /** Whether the work's author likes it. */
   likedByAuthor: flag,
   author: authorSchema,
   replyToUserId: v.nullish(requiredInteger, null),
@@ -39,21 +39,21 @@ const commentSchema = v.object({ ...fields, replies: listOf(replySchema) });
 
 type ReplyRecord = Readonly<v.InferOutput<typeof replySchema>>;
 
-/** A comment or a reply as the app keeps it: one that was written here may still be on its way. */
+/** A comment or reply in the app's state; it may still be on its way to the service. */
 export interface ReplyItem extends ReplyRecord {
   readonly status: 'sending' | 'success' | 'failed';
-  /** Of its pictures, from 0 to 1. */
+  /** The upload progress of its pictures, 0 to 1. */
   readonly uploadProgress: number;
-  /** Was written here, and may not stand in the service's pages yet. */
+  /** Written here, and possibly not in the service's list yet. */
   readonly isOwnNew: boolean;
 }
 
-/** A comment with the replies that are known: the first one, those written here, and the pages that were opened. */
+/** A comment with the replies loaded so far. */
 export interface CommentItem extends ReplyItem {
   readonly replies: readonly ReplyItem[];
   readonly isExpanded: boolean;
   readonly isLoadingReplies: boolean;
-  /** Where the replies go on: nothing before the first page, 0 after the last. */
+  /** The cursor of the next replies: undefined before the first page, 0 after the last. */
   readonly nextReplyCursor?: Cursor | undefined;
 }
 
@@ -72,7 +72,7 @@ function parseComment(data: unknown): CommentItem {
   };
 }
 
-/** Whom a reply answers, or nobody. */
+/** The user a reply answers, if any. */
 export function answeredBy(
   comment: ReplyItem,
 ): { readonly id: number | null; readonly name: string } | undefined {
@@ -91,13 +91,13 @@ interface NewComment {
   readonly parentId?: number;
   readonly replyToUserId?: number;
   readonly replyToCommentId?: number;
-  /** The same with each try, so that a comment whose answer was lost isn't there twice. */
+  /** Stays the same on every retry, so that a lost answer causes no duplicate. */
   readonly requestId: string;
 }
 
 interface CommentPaging extends Paging {
   readonly workId: number;
-  /** One that has to be on the first page. */
+  /** A comment that must be on the first page. */
   readonly highlightCommentId: number | undefined;
 }
 
@@ -112,7 +112,7 @@ class CommentCalls extends BaseRepository {
     return this.getPage(path, parseReply, { cursor, limit }, query);
   }
 
-  /** Answers the id of the new comment. */
+  /** Resolves to the new comment's id. */
   createComment(comment: NewComment) {
     return this.post(path, (data) => v.parse(requiredInteger, parseMap(data).id), comment);
   }
@@ -124,11 +124,10 @@ class CommentCalls extends BaseRepository {
 
 export const CommentRepository = new CommentCalls();
 
-/** The work under which people talk. */
 export interface CommentedWork {
   readonly id: number;
   readonly authorId: number;
-  /** For pictures that are saved. */
+  /** For the watermark of saved pictures. */
   readonly authorPublicId: string | null;
   readonly addWatermark: boolean;
 }

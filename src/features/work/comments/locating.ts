@@ -2,10 +2,10 @@ import { useEffect, useState, type RefObject } from 'react';
 import { container } from '../../../core/state.ts';
 import { commentHighlightProvider } from './commentList.ts';
 
-/** How long the comment that a page was opened for stays lit, in milliseconds. */
-const litFor = 2800;
+/** How long the comment stays highlighted. */
+const litForMs = 2800;
 
-/** Brings the row into sight, and keeps it there while pictures above it load, until the person scrolls. */
+/** Scrolls to the row and holds it there while pictures above it load, until the user scrolls. */
 export function useLocating(
   element: RefObject<HTMLElement | null>,
   isTarget: boolean,
@@ -14,7 +14,7 @@ export function useLocating(
   const [isLit, setIsLit] = useState(false);
   useEffect(() => {
     const row = element.current!;
-    // The work may be open on a covered page, too, which stays where it was.
+    // A covered page of the same work must not scroll.
     if (!isTarget || row.closest('[inert]')) return undefined;
     const stop = new AbortController();
     const { signal } = stop;
@@ -31,7 +31,7 @@ export function useLocating(
     const end = setTimeout(() => {
       setIsLit(false);
       container.controller(commentHighlightProvider(workId)).pointAt({});
-    }, litFor);
+    }, litForMs);
     return () => {
       stop.abort();
       sizes.disconnect();

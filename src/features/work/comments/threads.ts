@@ -1,10 +1,10 @@
 import type { CommentItem, ReplyItem } from './comments.ts';
 
-/* The comments of a work with the replies in their threads, and how they change. */
+/* Pure functions on the comments of a work and their replies. */
 
 type Threads = readonly CommentItem[];
 
-/** Where a comment stands: by itself, or in the thread of the one that it has as its parent. */
+/** Locates a comment: top level, or in the thread of its parent. */
 export type CommentPlace = Pick<ReplyItem, 'id' | 'parentId'>;
 
 const change = (
@@ -24,7 +24,7 @@ export function editComment(threads: Threads, place: CommentPlace, changes: Part
   }));
 }
 
-/** A new comment stands first, a reply last in its thread. */
+/** New comments come first, new replies last in their thread. */
 export function addComment(threads: Threads, comment: ReplyItem): Threads {
   const { parentId } = comment;
   if (parentId === 0) {
@@ -44,7 +44,6 @@ export function removeComment(threads: Threads, { id, parentId }: CommentPlace):
   }));
 }
 
-/** What somebody has answered leaves all threads. */
 export const removeRepliesOf = (threads: Threads, userId: number): Threads =>
   threads.map((comment) => ({
     ...comment,
@@ -56,7 +55,7 @@ export function hasComment(threads: Threads, { id, parentId }: CommentPlace): bo
   return among?.some((comment) => comment.id === id) ?? false;
 }
 
-/** A comment that is loaded anew keeps the thread that was opened, and what was written in it here. */
+/** A reloaded comment keeps its open thread and the user's new replies. */
 export function keepThread(comment: CommentItem, before: CommentItem | undefined): CommentItem {
   if (!before) return comment;
   const { isExpanded, isLoadingReplies, nextReplyCursor } = before;
@@ -71,7 +70,7 @@ export function keepThread(comment: CommentItem, before: CommentItem | undefined
   };
 }
 
-/** Replies stay in their order, new ones follow, and those that were written here come last. */
+/** Keeps the order, appends new replies, and puts the user's unlisted ones last. */
 export function mergeReplies(
   shown: readonly ReplyItem[],
   fetched: readonly ReplyItem[],

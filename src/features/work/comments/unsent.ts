@@ -11,7 +11,7 @@ const box = new StorageBox('unsent_comments');
 const schema = v.object({
   id: v.number(),
   content: v.string(),
-  /** Addresses, and paths of files of the tab that has written it. */
+  /** URLs, or file paths of the tab that wrote it. */
   images: v.array(v.string()),
   parentId: v.number(),
   replyTo: v.nullish(v.object({ commentId: v.number(), userId: v.number(), name: v.string() }), null),
@@ -20,7 +20,7 @@ const schema = v.object({
 
 export type UnsentComment = Readonly<v.InferOutput<typeof schema>>;
 
-/** Somebody's comments on a work that the service doesn't have yet. They stay on the device until it does. */
+/** One user's comments on a work that the service doesn't have yet, stored on this device. */
 export class UnsentComments {
   readonly #workId: number;
   readonly #prefix: string;
@@ -35,7 +35,7 @@ export class UnsentComments {
     return this.#comments.get(id);
   }
 
-  /** Answers those that an earlier start of the app has left. */
+  /** Resolves to the comments left over from earlier sessions. */
   async restore(): Promise<readonly UnsentComment[]> {
     const records = await box.entries().catch(() => []);
     const found = records.flatMap(([key, value]) => {
@@ -47,11 +47,11 @@ export class UnsentComments {
     return left;
   }
 
-  /** Answers the id that the service has given it. How far its pictures are is told from 0 to 1. */
+  /** Sends a comment. Resolves to the id given by the service. `onProgress` gets 0 to 1. */
   async send(comment: UnsentComment, onProgress: (progress: number) => void): Promise<number> {
     const { id, content, parentId, replyTo, requestId } = comment;
     this.#comments.set(id, comment);
-    // A full device can still send.
+    // Sending must work on a full device, too.
     await box.put(`${this.#prefix}${id}`, comment).catch(() => undefined);
     const imageUrls = await this.#upload(comment, onProgress);
     const created = await CommentRepository.createComment({
@@ -72,7 +72,7 @@ export class UnsentComments {
     await box.delete(`${this.#prefix}${id}`);
   }
 
-  /** What has arrived isn't sent again with the next try. */
+  /** Remembers uploaded pictures, so that a retry doesn't upload them again. */
   async #upload(comment: UnsentComment, onProgress: (progress: number) => void): Promise<readonly string[]> {
     const images = [...comment.images];
     for (const [index, image] of images.entries()) {

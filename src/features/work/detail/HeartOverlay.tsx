@@ -11,13 +11,13 @@ interface Heart {
 }
 
 interface Hearts {
-  /** Lies above what can be liked. */
+  /** Place this on top of the content that can be liked. */
   readonly overlay: ReactNode;
-  /** Lets a heart rise from a point of the screen. */
+  /** Shows a rising heart at a point on the screen. */
   readonly burst: (point: Point) => void;
 }
 
-/** The hearts that rise where somebody taps twice; each goes by itself. */
+/** The hearts shown on a double tap. */
 export function useHearts(): Hearts {
   const [hearts, setHearts] = useState<readonly Heart[]>([]);
   const layer = useRef<HTMLDivElement>(null);

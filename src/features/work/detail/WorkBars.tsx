@@ -21,11 +21,11 @@ import { ShareButton } from './workActions.tsx';
 import styles from './WorkBars.module.css';
 import type { WorkView } from './workDetail.ts';
 
-/* What stays in sight around a work while it scrolls. */
+/* The bars above and below a work, which stay while it scrolls. */
 
 interface AuthorBarProps {
   readonly view: WorkView;
-  /** Whether the way back begins the bar. */
+  /** Adds a back button. */
   readonly hasBack?: boolean;
 }
 
@@ -58,7 +58,6 @@ export function AuthorBar({ view, hasBack = false }: AuthorBarProps) {
   );
 }
 
-/** Guests are asked to sign in. */
 export function GuestPrompt({ view }: { readonly view: WorkView }) {
   const isGuest = useSelected(authControllerProvider, (auth) => !isLoggedIn(auth));
   if (!isGuest || !view.work) return null;
@@ -77,13 +76,13 @@ interface ActionBarProps {
 const noLikes = { liked: false, likeCount: 0, commentCount: 0 };
 const notCollected = { collected: false, collectCount: 0 };
 
-/** What a reader can say of a work, and how many have. */
+/** Buttons to comment, like and collect, with their counts. */
 export function ActionBar({ view, onComments }: ActionBarProps) {
   const id = Number(view.id);
   const { liked, likeCount, commentCount } =
     useSelected(interactionControllerProvider, (all) => all.get(id)) ?? noLikes;
   const collection = useSelected(collectionControllerProvider, (all) => all.get(id)?.value) ?? notCollected;
-  // Guests may read what others say.
+  // Guests may read comments but not write any.
   const say = async () => (await requireLogin()) && !refuseIfRestricted() && onComments();
   return (
     <div className={styles.actions}>

@@ -23,7 +23,6 @@ interface WorkMediaProps {
   readonly onDoubleTap: (point: Point) => unknown;
 }
 
-/** The pictures, films and paragraphs of a work. */
 export function WorkMedia({ view, onDoubleTap }: WorkMediaProps) {
   const { blocks, work, coverUrl } = view;
   const pictures = blocks.filter((block) => block.imageUrl !== undefined);
@@ -46,7 +45,7 @@ export function WorkMedia({ view, onDoubleTap }: WorkMediaProps) {
       )}
       {blocks.map((block, index) =>
         block.imageUrl !== undefined ? (
-          // The film shows its own cover.
+          // The video shows its own cover.
           !(work?.videoUrl && block.imageUrl === coverUrl) && (
             <Picture key={index} block={block} onTap={open} onDoubleTap={onDoubleTap} />
           )
@@ -75,7 +74,7 @@ function Picture({ block, onTap, onDoubleTap }: PictureProps) {
       aria-label="查看大图"
       style={{ aspectRatio: ratio ?? 3 / 4 }}
       onClick={tap}
-      // A picture of unknown size takes its own once it is there.
+      // Take the aspect ratio from the loaded picture if it was unknown.
       onLoadCapture={({ target }) => {
         const { naturalWidth, naturalHeight } = target as HTMLImageElement;
         if (ratio === undefined && naturalHeight > 0) setRatio(naturalWidth / naturalHeight);
@@ -85,7 +84,7 @@ function Picture({ block, onTap, onDoubleTap }: PictureProps) {
         url={url}
         label="作品图片"
         businessTag="作品详情"
-        // The card's small copy stays in sight until the large one has come.
+        // Show the card's small copy until the large one has loaded.
         {...(isOnCard && {
           placeholder: <AppCachedImage url={url} decodeWidth={cardWidth} />,
           fadeInDuration: 0,
@@ -108,7 +107,7 @@ function Paragraph({ text, view, onDoubleTap }: ParagraphProps) {
   );
 }
 
-/** A text of a work, whose tags open their pages. */
+/** Text with links to tag pages. */
 function TaggedText({ text, view }: { readonly text: string; readonly view: WorkView }) {
   const tags = (view.work?.tags ?? []).map((tag) => ({
     name: textOrEmpty(tag.name),
@@ -124,16 +123,16 @@ function TaggedText({ text, view }: { readonly text: string; readonly view: Work
   );
 }
 
-/** Longer texts are folded. */
+/** Longer texts are folded. In characters. */
 const longText = 100;
 
 interface WorkInfoProps extends Partial<Pick<WorkMediaProps, 'onDoubleTap'>> {
   readonly view: WorkView;
-  /** Leaves out when the work was made and where it comes from. */
+  /** Hides the date and the declared origin. */
   readonly isCompact?: boolean;
 }
 
-/** What a work is called and what its author says about it. */
+/** The title and description of a work. */
 export function WorkInfo({ view, isCompact = false, onDoubleTap = () => undefined }: WorkInfoProps) {
   const { work, title, summary } = view;
   const [isOpen, setIsOpen] = useState(false);

@@ -21,11 +21,10 @@ interface WorkDetailPageProps {
   readonly id: string;
   readonly highlightCommentId: number | undefined;
   readonly highlightParentId: number | undefined;
-  /** The card that was tapped. */
+  /** The tapped card, shown until the work has loaded. */
   readonly preview: WorkViewModel | undefined;
 }
 
-/** A work with its pictures, what its author says, and what people say about it. */
 export function WorkDetailPage({ id, highlightCommentId, highlightParentId, preview }: WorkDetailPageProps) {
   const { value: work, error, isLoading } = useValue(workDetailControllerProvider(id));
   const { isExpanded, isLandscape } = useLayout();
@@ -33,7 +32,7 @@ export function WorkDetailPage({ id, highlightCommentId, highlightParentId, prev
   useLeavingGone(Number(id), view.authorId);
   useDwellTime(id, preview);
   const workId = Number(id);
-  // Before the comments are asked for, since they begin with this one; but another page of the work may listen.
+  // Must be set before the comments load, since the first page depends on it. Other pages may watch it already.
   useState(() =>
     queueMicrotask(() =>
       container
@@ -42,7 +41,7 @@ export function WorkDetailPage({ id, highlightCommentId, highlightParentId, prev
     ),
   );
   useValue(commentHighlightProvider(workId));
-  // Below may lie a page of the same work, whose counts are as old as that.
+  // A covered page of the same work may have loaded older counts.
   useEffect(() => {
     const detail = container.controller(workDetailControllerProvider(id));
     if (detail.state.value) void detail.renew();
@@ -69,7 +68,7 @@ export function WorkDetailPage({ id, highlightCommentId, highlightParentId, prev
   return isExpanded && isLandscape ? <LandscapeLayout view={view} /> : <PortraitLayout view={view} />;
 }
 
-/** Tells how long somebody has looked at a work, which is how recommendations learn. */
+/** Reports how long the user looked at the work, for recommendations. */
 function useDwellTime(id: string, preview: WorkViewModel | undefined): void {
   const card = useRef(preview);
   useEffect(() => {
@@ -84,7 +83,7 @@ function useDwellTime(id: string, preview: WorkViewModel | undefined): void {
   }, [id]);
 }
 
-/** Nobody stays at a work that they have deleted, or comes back to one of somebody whom they have blocked meanwhile. */
+/** Leaves the page when the work is deleted or its author is blocked, also from elsewhere. */
 function useLeavingGone(id: number, authorId: number): void {
   const page = usePage();
   const isCovered = useIsCovered();

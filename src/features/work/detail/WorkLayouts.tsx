@@ -24,7 +24,7 @@ import { WorkInfo, WorkMedia } from './WorkContent.tsx';
 import { viewOf, workDetailControllerProvider, type WorkView } from './workDetail.ts';
 import styles from './WorkLayouts.module.css';
 
-/** A double tap likes a work; it never takes a like back. */
+/** A double tap only likes; it never removes a like. */
 function useLiking(view: WorkView): {
   hearts: ReactNode;
   like: (point: { x: number; y: number }) => Promise<void>;
@@ -137,14 +137,14 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
   );
 }
 
-/** The bars make room while somebody looks at the pictures, and come back for what is said about them. */
+/** Hides the bars while the user looks at the pictures, and shows them for the texts. */
 function useReading(
   info: RefObject<HTMLElement | null>,
   comments: RefObject<HTMLElement | null>,
   bars: RefObject<HTMLElement | null>,
 ) {
   const [isReading, setIsReading] = useState(false);
-  // Until it is known: texts that come are better than texts that go at once.
+  // Assume visible at first: bars that appear late are less annoying than bars that vanish.
   const [isInfoSeen, setIsInfoSeen] = useState(true);
   const last = useRef({ top: 0, down: 0 });
   const areCommentsReached = () => {
@@ -153,11 +153,11 @@ function useReading(
   };
   const lookForInfo = useCallback(() => {
     const { top, height } = info.current!.getBoundingClientRect();
-    // Not what lies behind the bars, which are higher for guests.
+    // Exclude what is behind the bars, which are taller for guests.
     setIsInfoSeen(top <= innerHeight - height * 0.1 - bars.current!.offsetHeight);
   }, [info, bars]);
   useEffect(() => {
-    // Short works show their texts from the beginning.
+    // Texts of short works are visible from the start.
     const observer = new IntersectionObserver(lookForInfo, { threshold: [0, 0.1, 0.25, 0.5, 1] });
     observer.observe(info.current!);
     return () => observer.disconnect();
@@ -166,7 +166,7 @@ function useReading(
     const { scrollTop } = event.target as HTMLElement;
     const change = scrollTop - last.current.top;
     last.current.top = scrollTop;
-    // Whoever comes for a comment jumps past it.
+    // Opening a page for a comment jumps past the texts.
     lookForInfo();
     if (scrollTop <= 5) {
       last.current.down = 0;

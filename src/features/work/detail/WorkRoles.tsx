@@ -22,7 +22,7 @@ import styles from './WorkRoles.module.css';
 const mostRoles = 5;
 const mostFaces = 3;
 
-/** The roles that a work shows: their faces, which open a deck of their cards. */
+/** The avatars of a work's roles; a tap opens a deck of their cards. */
 export function WorkRoleAvatarEntry({ work }: { readonly work: Work }) {
   const page = usePage();
   const size = adaptiveValue(useLayout(), 44, 52);
@@ -80,13 +80,13 @@ interface WorkRoleCardDialogProps {
   readonly onShow: (index: number) => void;
 }
 
-/** How long a card is looked at until that counts, in milliseconds. */
-const exposureTime = 1000;
+/** A card counts as seen after this time. */
+const seenAfterMs = 1000;
 
-/** A card that is pulled this far aside makes room for the next one, in pixels. */
+/** Dragging a card this far switches to the next one. In pixels. */
 const swipeDistance = 44;
 
-/** Cards of roles, one on top of the other; closes with the one that was tapped. */
+/** A deck of role cards. Closes with the tapped role. */
 function WorkRoleCardDialog({ workId, roles, initialIndex, onShow }: WorkRoleCardDialogProps) {
   const page = usePage();
   const [index, setIndex] = useState(initialIndex);
@@ -103,7 +103,7 @@ function WorkRoleCardDialog({ workId, roles, initialIndex, onShow }: WorkRoleCar
     lastReport.current = report;
   });
   useEffect(() => {
-    const timer = setTimeout(() => lastReport.current(), exposureTime);
+    const timer = setTimeout(() => lastReport.current(), seenAfterMs);
     return () => clearTimeout(timer);
   }, [index]);
 
@@ -173,7 +173,7 @@ function WorkRoleCardDialog({ workId, roles, initialIndex, onShow }: WorkRoleCar
   );
 }
 
-/** The first card follows the finger; calls with 1 for the next card, or -1. A drag is no tap. */
+/** Drags the top card. Calls `onSwipe` with 1 for the next card, -1 for the previous one. */
 function useDrag(onSwipe: (step: 1 | -1) => void) {
   const start = useRef<number>(undefined);
   const hasMoved = useRef(false);

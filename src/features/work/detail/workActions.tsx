@@ -19,7 +19,7 @@ const blocking = {
   doneText: '已拉黑该用户，相关内容已移除',
 };
 
-/** Opens what can be done with a work: sharing it, and what its author or a reader may do besides. */
+/** Opens the share sheet, with more actions for the author or for readers. */
 export function ShareButton({ view, className }: { readonly view: WorkView; readonly className?: string }) {
   return (
     <button className={className} aria-label="分享" onClick={() => void share(view)}>
@@ -54,7 +54,7 @@ async function share(view: WorkView): Promise<void> {
   });
 }
 
-/** What the shared picture shows, with the counts as the person sees them. */
+/** The data of the share poster, with the latest counts. */
 function posterOf({ work, authorName, authorAvatar, title }: WorkView): SharePosterData | undefined {
   if (!work) return undefined;
   const { likeCount, commentCount } = container.read(interactionControllerProvider).get(work.id) ?? work;

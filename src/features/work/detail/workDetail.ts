@@ -12,7 +12,7 @@ import { AsyncController, container, controllerProvider, family } from '../../..
 import { displayAuthorName } from '../../../data/user.ts';
 import { dataOf, isNotFound, Refusal } from '../../../ui/submit.ts';
 
-/** Whether a work is gone: deleted, withdrawn, or never there for this person. Some services only say so in words. */
+/** Whether a work is deleted, withdrawn or not visible. Some servers only say so in the message. */
 export const isWorkGone = (error: unknown) =>
   isNotFound(error) || /删除|不存在|下架/.test(userMessage(error) ?? '');
 
@@ -27,7 +27,7 @@ class WorkDetailController extends AsyncController<Work> {
   }
 
   override build(): AsyncValue<Work> {
-    // Whoever has signed in meanwhile sees their own likes, and what only they may see.
+    // The answer depends on who is signed in.
     this.ref.watch(currentUserIdProvider);
     return super.build();
   }
@@ -43,7 +43,7 @@ class WorkDetailController extends AsyncController<Work> {
       AppLogger.warning(`${place} 加载失败，作品ID: ${this.#id}，原因: ${result.message || '未知'}`);
     }
     const { work, liked, collected, followed } = dataOf(result, '加载失败');
-    // Before the work shows, so that its buttons are right from the first moment.
+    // Before the work renders, so that its buttons are right from the start.
     container
       .controller(interactionControllerProvider)
       .seedFromWorks([{ ...work, liked, collected }], requested, { isDetail: true });
@@ -62,16 +62,15 @@ export const workDetailControllerProvider = family((id: string) =>
   controllerProvider(`workDetailControllerProvider(${id})`, () => new WorkDetailController(id)),
 );
 
-/** A paragraph or a picture of a work. */
 export interface WorkContentBlock {
   readonly text?: string | undefined;
   readonly imageUrl?: string | undefined;
-  /** Width to height, where it is known. */
+  /** Width divided by height, if known. */
   readonly aspectRatio?: number | undefined;
   readonly isZenvaAi: boolean;
 }
 
-/** What the page shows of a work: the card that was tapped, until the whole work is there. */
+/** Made from the tapped card until the work has loaded. */
 export interface WorkView {
   readonly id: string;
   readonly title: string;
@@ -115,7 +114,7 @@ function blocksOf(work: Work | undefined, preview: WorkViewModel | undefined): r
   return work?.description ? [...pictures, { text: work.description, isZenvaAi: false }] : pictures;
 }
 
-/** In the order that their author has given them. */
+/** Sorted as the author arranged them. */
 function readContentBlocks(blocks: readonly JsonMap[]): readonly WorkContentBlock[] {
   return blocks
     .toSorted((one, other) => (parseIntLenient(one.sort) ?? 0) - (parseIntLenient(other.sort) ?? 0))
@@ -134,5 +133,5 @@ function ratioOf(width: number, height: number): number | undefined {
   return width > 0 && height > 0 ? width / height : undefined;
 }
 
-/** When a work was published, or made where it isn't yet. */
+/** The publishing time, or the creation time of unpublished works. */
 export const timeOf = (work: Work) => parseDateTime(work.publishedAt ?? work.createdAt);
