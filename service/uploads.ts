@@ -9,8 +9,8 @@ import type { HttpBindings } from '@hono/node-server';
 import { Hono, type Context } from 'hono';
 import { cors } from 'hono/cors';
 import sharp from 'sharp';
-import { badRequest, originOf, Refusal } from './reply.ts';
 import { FairQueue } from './fairQueue.ts';
+import { badRequest, originOf, Refusal } from './reply.ts';
 
 // By default sharp keeps the last hundred files open, and a large JPEG can take hundreds of megabytes.
 sharp.cache(false);

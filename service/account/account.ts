@@ -1,9 +1,9 @@
 import type { Family } from '../service.ts';
+import { accountDeletionRoutes } from './accountDeletion.ts';
 import type { Accounts } from './accounts.ts';
 import { Attempts } from './attempts.ts';
 import { authRoutes } from './auth.ts';
 import { Deletions } from './deletions.ts';
-import { endingRoutes } from './ending.ts';
 import { Identities } from './identities.ts';
 import { meRoutes } from './me.ts';
 import { profileRoutes } from './profile.ts';
@@ -34,5 +34,6 @@ export const account: Family = (service, routes) => {
     }
   });
   routes.guests.route('/auth', authRoutes(accounts));
-  for (const family of [meRoutes, endingRoutes, profileRoutes]) routes.members.route('/', family(accounts));
+  for (const family of [meRoutes, accountDeletionRoutes, profileRoutes])
+    routes.members.route('/', family(accounts));
 };

@@ -4,7 +4,7 @@ import { badRequest, bodyOf, ok, originOf, queryOf, Refusal } from '../reply.ts'
 import type { Family } from '../service.ts';
 import { readWorkflows, serverMaker } from './generationServer.ts';
 import { wakePainter, paint } from './localMaker.ts';
-import { TaskProblem, Tasks, type Maker, type Work } from './tasks.ts';
+import { TaskProblem, Tasks, type Maker, type TaskAction } from './tasks.ts';
 import { localWorkflows } from './workflows.ts';
 
 const key = v.pipe(v.string(), v.maxLength(200));
@@ -99,7 +99,7 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
         isLive: drawingLive.has(userId),
       };
       const origin = originOf(context);
-      const work: Work = async (onProgress, signal) => {
+      const action: TaskAction = async (onProgress, signal) => {
         const result = await uploads.save(
           taskType === 3 ? 'ai' : 'made',
           userId,
@@ -112,7 +112,7 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
       };
       try {
         const place = isRemote(workflowId) ? 'remote' : 'local';
-        return ok(context, { taskId: tasks.start(userId, clientNonce, work, place) });
+        return ok(context, { taskId: tasks.start(userId, clientNonce, action, place) });
       } catch (error) {
         throw error instanceof TaskProblem ? new Refusal(429, error.message) : error;
       }

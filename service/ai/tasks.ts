@@ -36,9 +36,9 @@ export type TaskEvent = { readonly eventId: string } & (
 );
 
 /** Resolves to the picture's address. */
-export type Work = (onProgress: (part: number) => void, signal: AbortSignal) => Promise<string>;
+export type TaskAction = (onProgress: (part: number) => void, signal: AbortSignal) => Promise<string>;
 
-type News<Event = TaskEvent> = Event extends TaskEvent ? Omit<Event, 'eventId'> : never;
+type NewEvent<Event = TaskEvent> = Event extends TaskEvent ? Omit<Event, 'eventId'> : never;
 
 interface Task {
   readonly id: string;
@@ -46,10 +46,10 @@ interface Task {
   readonly nonce: string;
   readonly events: TaskEvent[];
   readonly listeners: Set<(event: TaskEvent) => void>;
-  readonly ending: AbortController;
+  readonly controller: AbortController;
   hasBegun: boolean;
   isOver: boolean;
-  leaving: NodeJS.Timeout | undefined;
+  abandonTimer: NodeJS.Timeout | undefined;
 }
 
 /** Cancels a task after this long without a listener. The app reconnects after 1, 2 and 4 seconds. */
@@ -71,7 +71,7 @@ export class Tasks {
   };
 
   /** Returns the task's id. A repeated request, which has the same nonce, gets the same task. */
-  start(userId: number, nonce: string, work: Work, place: Place = 'local'): string {
+  start(userId: number, nonce: string, action: TaskAction, place: Place = 'local'): string {
     const all = [...this.#tasks.values()];
     const known = all.find((task) => task.userId === userId && task.nonce === nonce);
     if (known) return known.id;
@@ -85,19 +85,19 @@ export class Tasks {
       nonce,
       events: [],
       listeners: new Set(),
-      ending: new AbortController(),
+      controller: new AbortController(),
       hasBegun: false,
       isOver: false,
-      leaving: undefined,
+      abandonTimer: undefined,
     };
     this.#tasks.set(task.id, task);
     setTimeout(() => this.#tasks.delete(task.id), keepTime).unref();
-    this.#awaitListener(task);
-    void this.#queues[place].run(userId, () => this.#run(task, work));
+    this.#startAbandonTimer(task);
+    void this.#queues[place].run(userId, () => this.#run(task, action));
     return task.id;
   }
 
-  /** Reports all events after the given one, past and future. `onEnd` is called after the last. Returns how to stop. */
+  /** Reports all events after the given one, past and future. `onEnd` follows the last. Returns a function that stops it. */
   follow(
     userId: number,
     id: string,
@@ -122,25 +122,28 @@ export class Tasks {
       onEvent(event);
       if (task.isOver) onEnd();
     };
-    clearTimeout(task.leaving);
+    clearTimeout(task.abandonTimer);
     task.listeners.add(listener);
     return () => {
       task.listeners.delete(listener);
-      if (task.listeners.size === 0 && !task.isOver) this.#awaitListener(task);
+      if (task.listeners.size === 0 && !task.isOver) this.#startAbandonTimer(task);
     };
   }
 
-  #awaitListener(task: Task): void {
-    clearTimeout(task.leaving);
-    task.leaving = setTimeout(() => this.#end(task, 'TASK_ABANDONED', '任务已取消'), abandonTime).unref();
+  #startAbandonTimer(task: Task): void {
+    clearTimeout(task.abandonTimer);
+    task.abandonTimer = setTimeout(
+      () => this.#end(task, 'TASK_ABANDONED', '任务已取消'),
+      abandonTime,
+    ).unref();
   }
 
   #end(task: Task, errorCode: string, errorMsg: string): void {
-    task.ending.abort();
-    this.#tell(task, { errorCode, errorMsg });
+    task.controller.abort();
+    this.#emit(task, { errorCode, errorMsg });
   }
 
-  async #run(task: Task, work: Work): Promise<void> {
+  async #run(task: Task, action: TaskAction): Promise<void> {
     if (task.isOver) return;
     task.hasBegun = true;
     const limit = setTimeout(
@@ -148,23 +151,23 @@ export class Tasks {
       maxRunTime,
     ).unref();
     try {
-      this.#tell(task, { status: 'running', progress: 0 });
-      const onProgress = (progress: number) => this.#tell(task, { status: 'running', progress });
-      this.#tell(task, { status: 'completed', outputUrl: await work(onProgress, task.ending.signal) });
+      this.#emit(task, { status: 'running', progress: 0 });
+      const onProgress = (progress: number) => this.#emit(task, { status: 'running', progress });
+      this.#emit(task, { status: 'completed', outputUrl: await action(onProgress, task.controller.signal) });
     } catch (error) {
-      if (!(error instanceof TaskProblem) && !task.ending.signal.aborted) console.error('AI task', error);
+      if (!(error instanceof TaskProblem) && !task.controller.signal.aborted) console.error('AI task', error);
       const errorMsg = error instanceof TaskProblem ? error.message : '画面处理失败，请重试';
-      this.#tell(task, { errorCode: 'TASK_FAILED', errorMsg });
+      this.#emit(task, { errorCode: 'TASK_FAILED', errorMsg });
     }
     clearTimeout(limit);
   }
 
-  #tell(task: Task, news: News): void {
+  #emit(task: Task, event: NewEvent): void {
     if (task.isOver) return;
-    const event = { eventId: String(task.events.length + 1), ...news };
-    task.isOver = !('progress' in news);
-    task.events.push(event);
-    if (task.isOver) clearTimeout(task.leaving);
-    for (const listener of task.listeners) listener(event);
+    const numbered = { eventId: String(task.events.length + 1), ...event };
+    task.isOver = !('progress' in event);
+    task.events.push(numbered);
+    if (task.isOver) clearTimeout(task.abandonTimer);
+    for (const listener of task.listeners) listener(numbered);
   }
 }

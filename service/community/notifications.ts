@@ -229,10 +229,12 @@ function sendNew({ store, users, push, uploads }: Service, announced: Set<string
   if (rows.length === 0) return;
   store.run('update notifications set is_sent = 1 where not is_sent and id <= ?', rows.at(-1)!.id);
   for (const row of rows) {
-    if (
-      !store.get(`select 1 from notifications where id = ?2 and ${visibleNotifications}`, row.user_id, row.id)
-    )
-      continue;
+    const isVisible = store.get(
+      `select 1 from notifications where id = ?2 and ${visibleNotifications}`,
+      row.user_id,
+      row.id,
+    );
+    if (!isVisible) continue;
     const key = [row.user_id, row.actor_id, row.type, row.target_type, row.target_id, row.comment_id].join();
     if (row.actor_id !== 0 && announced.has(key)) {
       push.send(row.user_id, recount);

@@ -1,13 +1,13 @@
 import * as v from 'valibot';
 import { bodyOf, idOf, ok, Refusal } from '../reply.ts';
 import type { Family } from '../service.ts';
-import { checkRoleVisible, isRoleVisible, roleOf, rolesOf } from './roleRecords.ts';
+import { checkRoleVisible, isRoleVisible, roleOf } from './roleRecords.ts';
 
 /** Liking other people's roles, adding them to the library, and drawing them. */
 export const roleReactions: Family = (service, { members }) => {
   const { store, users } = service;
 
-  /** Removing works even if the role is no longer visible to the user. */
+  /** Users can undo this even if they may no longer see the role. */
   const set = (table: string, userId: number, roleId: number, isSet: boolean) => {
     users.checkMayAct(userId);
     if (isSet) {
@@ -29,9 +29,9 @@ export const roleReactions: Family = (service, { members }) => {
       const { liked } = await bodyOf(context, v.object({ liked: v.boolean() }));
       const roleId = idOf(context);
       set('role_likes', userId, roleId, liked);
-      const [role] = isRoleVisible(service, userId, roleId)
-        ? rolesOf(service, context, userId, [roleId])
-        : [];
+      const role = isRoleVisible(service, userId, roleId)
+        ? roleOf(service, context, userId, roleId)
+        : undefined;
       return ok(context, { liked, likeCount: role?.stats.likeCount });
     })
     .post('/community/roles/:id{\\d+}/library', (context) => {
@@ -42,8 +42,9 @@ export const roleReactions: Family = (service, { members }) => {
       const { userId } = context.var;
       const roleId = idOf(context);
       set('role_library', userId, roleId, false);
-      if (isRoleVisible(service, userId, roleId))
+      if (isRoleVisible(service, userId, roleId)) {
         return ok(context, { role: roleOf(service, context, userId, roleId) });
+      }
       // The role is hidden from the user, so they learn no more than that it is gone.
       const role = { roleId: String(roleId), status: 'deleted', permissions: { canView: false } };
       return ok(context, { role });

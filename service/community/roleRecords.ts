@@ -150,7 +150,11 @@ export function roleOf(service: Service, context: Context, viewerId: number | un
 }
 
 /** Those of the given roles that a user may add to a work, in the given order. */
-export function usableOf({ store }: Service, userId: number, given: readonly string[]): readonly number[] {
+export function filterUsableRoles(
+  { store }: Service,
+  userId: number,
+  given: readonly string[],
+): readonly number[] {
   return store
     .all<{ readonly id: number }>(
       `select roles.id from json_each(?2) page join roles on roles.id = cast(page.value as integer)

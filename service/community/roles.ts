@@ -8,7 +8,7 @@ import {
   noRole,
   roleOf,
   rolesOf,
-  usableOf,
+  filterUsableRoles,
   limits,
 } from './roleRecords.ts';
 
@@ -94,7 +94,7 @@ export const roles: Family = (service, { guests, members }) => {
     .post('/community/roles/validate', async (context) => {
       const { userId } = context.var;
       const given = await bodyOf(context, v.object({ roleIds }));
-      const usable = usableOf(service, userId, given.roleIds);
+      const usable = filterUsableRoles(service, userId, given.roleIds);
       return ok(context, {
         roles: rolesOf(service, context, userId, usable),
         removedRoleIds: given.roleIds.filter((id) => !usable.includes(Number(id))),

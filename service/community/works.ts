@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { badRequest, bodyOf, idOf, ok } from '../reply.ts';
 import type { Family } from '../service.ts';
-import { rolesOf, usableOf, visibleRoles } from './roleRecords.ts';
+import { rolesOf, filterUsableRoles, visibleRoles } from './roleRecords.ts';
 import { chosenTags, tagChoice } from './tagRecords.ts';
 import { checkWorkVisible, noWork, worksOf } from './workRecords.ts';
 
@@ -119,7 +119,7 @@ export const works: Family = (service, { members, guests }) => {
         workId,
       );
     }
-    const roleIds = usableOf(service, userId, work.roleIds);
+    const roleIds = filterUsableRoles(service, userId, work.roleIds);
     store.run(
       'delete from work_roles where work_id = ? and role_id not in (select value from json_each(?))',
       workId,

@@ -6,7 +6,7 @@ import type { Accounts } from './accounts.ts';
 import { maskMobile } from './smsCodes.ts';
 
 /** Deleting the own account: confirmed by a text message code, and cancellable for a week. */
-export function endingRoutes(accounts: Accounts): Hono<Member> {
+export function accountDeletionRoutes(accounts: Accounts): Hono<Member> {
   const { identities, codes, proofs, deletions, sessions, users } = accounts;
 
   return new Hono<Member>()
