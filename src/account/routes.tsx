@@ -23,26 +23,26 @@ const IdentityVerificationPage = onDemand(
 export const accountRoutes = [
   route(loginPage, LoginPage, {
     guests: true,
-    read: (given) => ({ showBack: given.flag('show-back', true) }),
+    read: (params) => ({ showBack: params.flag('show-back', true) }),
   }),
   route('/account-security', AccountSecurityPage),
   route('/bind-phone', BindPhonePage, {
-    read: (given) => ({ rebindToken: given.optionalText('rebind-token') }),
+    read: (params) => ({ rebindToken: params.optionalText('rebind-token') }),
   }),
   route('/bind-failure', BindFailurePage, {
-    read: (given) => ({
-      type: given.text('type'),
-      nickname: given.text('nickname'),
-      avatar: given.text('avatar'),
-      name: given.text('name'),
-      targetValue: given.text('target-value'),
+    read: (params) => ({
+      type: params.text('type'),
+      nickname: params.text('nickname'),
+      avatar: params.text('avatar'),
+      name: params.text('name'),
+      targetValue: params.text('target-value'),
     }),
   }),
   route('/account-deletion-intro', AccountDeletionIntroPage),
   route('/account-deletion-auth', IdentityVerificationPage, {
-    read: (given) => ({ type: given.optionalText('type') }),
+    read: (params) => ({ type: params.optionalText('type') }),
   }),
   route('/account-deletion-risk', AccountDeletionRiskPage, {
-    read: (given) => ({ verificationToken: given.optionalText('verification-token') ?? '' }),
+    read: (params) => ({ verificationToken: params.optionalText('verification-token') ?? '' }),
   }),
 ];

@@ -16,12 +16,11 @@ import { workRoutes } from '../features/work/routes.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
 import { PageBoundary } from '../ui/PageBoundary.tsx';
 import { webViewPage } from '../ui/pageLinks.ts';
-import { LocationError, LocationValues, route, type Route } from '../ui/route.tsx';
+import { LocationError, route, RouteParams, type Route } from '../ui/route.tsx';
 import { NoSuchPage } from './NoSuchPage.tsx';
 import { RootShell } from './RootShell.tsx';
 import { SplashPage } from './SplashPage.tsx';
 
-/** One of the tabs, which share the shell. */
 const tab = (path: string, guests = false): Route => ({
   path,
   guests,
@@ -31,7 +30,7 @@ const tab = (path: string, guests = false): Route => ({
 
 const WebViewPage = onDemand(async () => (await import('../ui/WebViewPage.tsx')).AppWebViewPage);
 
-/** The first pattern that fits wins. */
+/** The first match wins. */
 const routes: readonly Route[] = [
   tab('/', true),
   tab('/composition', true),
@@ -40,7 +39,7 @@ const routes: readonly Route[] = [
   route('/splash', SplashPage, { guests: true }),
   route(webViewPage, WebViewPage, {
     guests: true,
-    read: (given, policy = 'standard') => ({ title: given.text('title'), url: given.text('url'), policy }),
+    read: (params, policy = 'standard') => ({ title: params.text('title'), url: params.text('url'), policy }),
   }),
   ...accountRoutes,
   ...feedRoutes,
@@ -54,7 +53,6 @@ const routes: readonly Route[] = [
   ...roleRoutes,
 ];
 
-/** The page at a location, or one that says that nothing can be opened there. */
 export function pageOf(location: string, opening?: Opening): Page {
   const link = readLink(location);
   const found = findRoute(link);
@@ -64,35 +62,35 @@ export function pageOf(location: string, opening?: Opening): Page {
   }
   const { path, build, look } = found.route;
   try {
-    const content = build(new LocationValues(found.values, link.query), opening);
+    const content = build(new RouteParams(found.values, link.query), opening);
     return { name: path, content: <PageBoundary>{content}</PageBoundary>, ...look };
   } catch (error) {
     if (!(error instanceof LocationError)) throw error;
-    // Without the values, which may be personal.
+    // The log leaves out the values, which may be personal.
     AppLogger.warning(`[路由][pageOf] 页面参数错误 ${path}: ${error.message}`);
     return { name: path, content: <NoSuchPage /> };
   }
 }
 
-/** Whether whoever is here now may open a location; else they sign in first. */
+/** Whether a location opens without signing in first. */
 export function mayOpen(location: string): boolean {
   return isLoggedIn() || (findRoute(readLink(location))?.route.guests ?? false);
 }
 
 function findRoute(link: Link | undefined) {
-  const given = segments(link?.path ?? '');
+  const path = segments(link?.path ?? '');
   for (const candidate of routes) {
-    const values = matchPath(segments(candidate.path), given);
+    const values = matchPath(segments(candidate.path), path);
     if (values) return { route: candidate, values };
   }
   return undefined;
 }
 
-function matchPath(pattern: readonly string[], given: readonly string[]): Record<string, string> | undefined {
-  if (pattern.length !== given.length) return undefined;
+function matchPath(pattern: readonly string[], path: readonly string[]): Record<string, string> | undefined {
+  if (pattern.length !== path.length) return undefined;
   const found: Record<string, string> = {};
   for (const [index, part] of pattern.entries()) {
-    const value = given[index]!;
+    const value = path[index]!;
     if (part.startsWith(':')) found[part.slice(1)] = value;
     else if (part !== value) return undefined;
   }

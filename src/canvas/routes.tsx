@@ -12,16 +12,16 @@ const CanvasPage = onDemand(async () => (await import('./own/CanvasPage.tsx')).C
 
 export const canvasRoutes = [
   route('/canvas/:canvasId', CanvasPage, {
-    read: (given) => ({ canvasId: given.text('canvasId') }),
+    read: (params) => ({ canvasId: params.text('canvasId') }),
     motion: { kind: 'canvas', in: 450, out: 350 },
     isStill: true,
   }),
   route(customCanvasPage, CustomCanvasPage, { read: (_, purpose) => ({ purpose }) }),
   route('/new-canvas', NativeCanvasHostPage, {
-    read: (given) => ({
-      canvasId: given.optionalText('canvas-id') ?? 'new_canvas_preview',
-      documentWidth: given.integer('document-width', 1024),
-      documentHeight: given.integer('document-height', 1024),
+    read: (params) => ({
+      canvasId: params.optionalText('canvas-id') ?? 'new_canvas_preview',
+      documentWidth: params.integer('document-width', 1024),
+      documentHeight: params.integer('document-height', 1024),
     }),
     motion: { kind: 'canvas', in: 0, out: 250 },
   }),

@@ -55,7 +55,7 @@ test.each([
   expect(RouterStartupGate.pendingLocation).toBe(waiting);
 });
 
-test('after the login a guest goes on to the page that was asked for, and the caller gets its answer', async () => {
+test('after the login, guests get the page they asked for, and its caller gets the answer', async () => {
   const answer = publish.open({}, ['picture']);
   expect(currentLocation()).toBe('/login');
   signIn();
@@ -70,7 +70,7 @@ test('after the login a guest goes on to the page that was asked for, and the ca
   await expect(answer).resolves.toBe('published');
 });
 
-test('who backs out of the login stays, and is not led away later', async () => {
+test('going back from the login forgets the page that was asked for', async () => {
   const answer = publish.open();
   pages.back();
   await expect(answer).resolves.toBeUndefined();
@@ -80,7 +80,7 @@ test('who backs out of the login stays, and is not led away later', async () => 
   expect(currentLocation()).toBe('/');
 });
 
-test('a link that comes while the login is open waits for it', async () => {
+test('a link that arrives while the login is open waits for it', async () => {
   const login = pageLink<undefined, true>('/login').open();
   await openLocation('zenva://role-create');
   expect(pages.entries).toHaveLength(2);
@@ -89,14 +89,14 @@ test('a link that comes while the login is open waits for it', async () => {
   expect(currentLocation()).toBe('/role/create');
 });
 
-test('tabs are gone to, not stacked', async () => {
+test('tabs replace the open pages', async () => {
   person.isSignedIn = true;
   void openLocation('/about');
   await openLocation('/mine');
   expect(pages.entries.map(({ visit }) => visit.location)).toEqual(['/mine']);
 });
 
-test('locations carry any name', () => {
+test('names in locations are encoded', () => {
   void pageLink('/tag/:name').open({ name: '猫/狗?#1', 'tag-id': 5 });
   void work.open({ id: 12, 'highlight-comment-id': 3, 'highlight-parent-id': undefined }, 'card');
   expect(opened.slice(-2).map(([location]) => location)).toEqual([

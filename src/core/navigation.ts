@@ -2,20 +2,19 @@ import { parseDeepLink, readLink } from './links.ts';
 import { PageStack, type Entry, type Page } from './pageStack.ts';
 
 /*
- * The ways to open pages. Locations are texts like "/work-detail/12?highlight-comment-id=3"; they stay in
- * memory, never in the address bar, since they can carry phone numbers and one-time tokens.
+ * Opens pages by their locations, such as "/work-detail/12?highlight-comment-id=3". Locations stay in memory, never in
+ * the address bar, since they can contain phone numbers and one-time tokens.
  */
 
-/** The pages that are open. */
 export const pages = new PageStack();
 
-/** What a caller passes besides the location. Only the link that it came through reads it. */
+/** What a caller passes besides the location. Only the `PageLink` it was passed to can read it. */
 export interface Opening {
   readonly link: object;
   readonly extra: unknown;
 }
 
-/** Turns a location into its page, or into one that says that there is none. */
+/** Returns the page at a location, or one that says that there is none. */
 export type Router = (location: string, opening?: Opening) => Page;
 
 const hooks = {
@@ -23,14 +22,14 @@ const hooks = {
   mayOpen: (_location: string) => false,
 };
 
-/** Set by the app at start-up: this file knows neither the pages nor the account. */
+/** Called at start-up, since this layer knows neither the pages nor the account. */
 export function connectNavigation(
   given: Readonly<{ router: Router; mayOpen: (location: string) => boolean }>,
 ): void {
   Object.assign(hooks, given);
 }
 
-/** Whether start-up is over, and the location that waits for its end or for a login. */
+/** Holds the location to open after start-up or login. */
 export const RouterStartupGate = {
   isReady: false,
   pendingLocation: undefined as string | undefined,
@@ -50,9 +49,9 @@ export const RouterStartupGate = {
   },
 };
 
-/** Where a location really leads: links become locations, guests and early callers are sent elsewhere. */
+/** Translates links into locations, and redirects to the splash or login page where needed. */
 export function redirect(location: string): string {
-  // Only a text with a scheme is a link: "/tag/2024" is a location, and 2024 a name.
+  // Only texts with a scheme are links. "/tag/2024" is a location already, with a name that looks like an id.
   const link = /^[a-z][\w+.-]*:/i.test(location) ? parseDeepLink(location) : undefined;
   if (!RouterStartupGate.isReady) {
     if (link !== undefined) RouterStartupGate.rememberPendingLocation(link);
@@ -68,7 +67,7 @@ function pathOf(location: string): string {
   return readLink(location)?.path ?? location;
 }
 
-/** Nothing where the person has been sent to the page that is open already. */
+/** Returns nothing if a redirect leads to the page that is open already. */
 function resolvePage(location: string, opening?: Opening): readonly [Page, string] | undefined {
   if (location === '') throw new Error('An empty location');
   if (!hooks.router) throw new Error('connectNavigation has not been called');
@@ -77,7 +76,7 @@ function resolvePage(location: string, opening?: Opening): readonly [Page, strin
   return [hooks.router(target, opening), target];
 }
 
-/** Opens a page on top of the others, and resolves when it has gone. Tabs of the shell replace all open pages instead. */
+/** Opens a page on top of the others; resolves when it closes. Tabs replace all open pages instead. */
 export async function openLocation(location: string): Promise<void> {
   await openPage(location);
 }
@@ -99,18 +98,18 @@ async function openPage(location: string, opening?: Opening): Promise<unknown> {
   return location === target ? answer : opened;
 }
 
-/** Opens a page in place of all others. */
+/** Replaces all open pages. */
 export function goToLocation(location: string): void {
   const found = resolvePage(location);
   if (found) pages.replaceAll(...found);
 }
 
-/** Leaves the page that is open; the last one makes room for the home page. */
+/** Leaves the current page. From the last one, goes to the home page. */
 export function popOrGoHome(): void {
   if (!pages.back(goHome)) goHome();
 }
 
-/** Opens the home page, and on top of it what has had to wait. */
+/** Opens the home page, and the pending location on top of it. */
 export function goHomeAndResume(): void {
   const waiting = RouterStartupGate.takePendingLocation();
   goHome();
@@ -123,7 +122,7 @@ export function currentLocation(): string | undefined {
 
 type Query = Readonly<Record<string, string | number | boolean | undefined>>;
 
-/** A location with its query; keys without a value are left out. */
+/** Leaves out keys without a value. */
 export function routeLocation(path: string, query: Query = {}): string {
   const given = Object.entries(query).flatMap(([key, value]) =>
     value === undefined ? [] : [[key, String(value)]],
@@ -132,8 +131,8 @@ export function routeLocation(path: string, query: Query = {}): string {
 }
 
 /**
- * A page that takes or returns more than its location can carry. Each lies in the lowest folder that has its types:
- * callers open the page with it, `routes.tsx` declares the page with it, and the page itself closes with it.
+ * The typed way to a page that takes or returns more than a location can carry: callers `open` it, `routes.tsx` declares
+ * the page with it, and the page uses it to `close`. Define it in the lowest folder that has the types.
  */
 export class PageLink<Extra, Answer> {
   readonly path: string;
@@ -142,7 +141,7 @@ export class PageLink<Extra, Answer> {
     this.path = path;
   }
 
-  /** Fills in the `:names` of the path; the other values make the query. Resolves to what the page closes with. */
+  /** Values fill in the `:names` of the path; the others go into the query. Resolves to what the page closes with. */
   open(values: Query = {}, extra?: Extra): Promise<Answer | undefined> {
     const query = { ...values };
     const path = this.path.replaceAll(/:(\w+)/g, (_, name: string) => {
@@ -157,7 +156,7 @@ export class PageLink<Extra, Answer> {
     page.close(answer);
   }
 
-  /** Nothing where the page was opened by its location alone, as from a link outside the app. */
+  /** Undefined if the page was opened by its location alone, for example by a link from outside. */
   extraOf(opening: Opening | undefined): Extra | undefined {
     return opening?.link === this ? (opening.extra as Extra | undefined) : undefined;
   }

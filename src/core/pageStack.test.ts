@@ -4,7 +4,7 @@ import { PageStack, type Page } from './pageStack.ts';
 const page = (name: string, more: Partial<Page> = {}): Page => ({ name, content: name, ...more });
 const names = (stack: PageStack) => stack.entries.map(({ page: { name } }) => name);
 
-test('every way a page goes answers its push', async () => {
+test('a push resolves however the page is removed', async () => {
   const stack = new PageStack();
   stack.push(page('home'));
   const popped = stack.push(page('a'));
@@ -21,7 +21,7 @@ test('every way a page goes answers its push', async () => {
   expect(names(stack)).toEqual(['new']);
 });
 
-test('the way back asks the guards once, leaves inner pages first, and never empties the stack', async () => {
+test('going back asks each guard once, leaves inner pages first, and never empties the stack', async () => {
   const stack = new PageStack();
   const home = stack.push(page('home'));
   const inner = home.nest();
@@ -33,7 +33,7 @@ test('the way back asks the guards once, leaves inner pages first, and never emp
 
   let mayLeave: (answer: boolean) => void = () => {};
   const guard = vi.fn(() => new Promise<boolean>((resolve) => (mayLeave = resolve)));
-  stack.push(page('canvas')).holdBack(guard);
+  stack.push(page('canvas')).addLeaveGuard(guard);
   stack.back();
   stack.back();
   expect(guard).toHaveBeenCalledOnce();
@@ -49,7 +49,7 @@ test('the way back asks the guards once, leaves inner pages first, and never emp
   // A form on the last page, too: the person goes a step back in it, then out of the app.
   const leaveApp = vi.fn();
   const answers = [false, true];
-  home.holdBack(() => answers.shift()!);
+  home.addLeaveGuard(() => answers.shift()!);
   expect(stack.stepsBack).toBe(1);
   expect(stack.back(leaveApp)).toBe(true);
   await vi.waitFor(() => {
@@ -60,7 +60,7 @@ test('the way back asks the guards once, leaves inner pages first, and never emp
   expect(names(stack)).toEqual(['home']);
 });
 
-test('locations of one frame share their entry; observers see where the person is', () => {
+test('locations with the same frame share an entry, and observers see each visit', () => {
   const stack = new PageStack();
   const seen: string[] = [];
   stack.observe({

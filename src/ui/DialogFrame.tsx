@@ -40,7 +40,10 @@ export function DialogFrame({
     page.leave();
     return !page.isOpen;
   });
-  useEffect(() => (isBackDismissible ? undefined : page.holdBack(() => false)), [page, isBackDismissible]);
+  useEffect(
+    () => (isBackDismissible ? undefined : page.addLeaveGuard(() => false)),
+    [page, isBackDismissible],
+  );
   useEffect(() => {
     // Its first heading is what a screen reader calls the dialog.
     const title = card.current?.querySelector('h1, h2, h3');

@@ -37,7 +37,7 @@ test('the browser’s way back and the stack follow each other, and a covered pa
   const last = stack.push({ content: '乙', motion: quick });
   await expect.element(browserPage.getByText('乙')).toBeVisible();
   const refuse = vi.fn(() => false);
-  const release = last.holdBack(refuse);
+  const release = last.addLeaveGuard(refuse);
   await expect.poll(() => history.state).toMatchObject({ entry: 1 });
   history.back();
   await expect.poll(() => refuse).toHaveBeenCalledOnce();

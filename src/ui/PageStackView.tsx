@@ -50,7 +50,7 @@ export function usePageLocation(): string {
 export function useLeaveGuard(guard: LeaveGuard): void {
   const { entry } = usePlace();
   const ask = useEffectEvent(guard);
-  useEffect(() => entry.holdBack(() => ask()), [entry]);
+  useEffect(() => entry.addLeaveGuard(() => ask()), [entry]);
 }
 
 /** Shows a page stack: covered pages stay as they are, hidden and out of reach. */

@@ -1,14 +1,13 @@
 import { pageLink } from '../core/navigation.ts';
 import { settings } from '../core/settings.ts';
 
-/** Pages opened by a notification must be the app's own, and lead nowhere else. */
+/** Push messages may open only the app's own web pages, which must not link to other sites. */
 export type AppWebViewPolicy = 'standard' | 'pushNotification';
 
 export const webViewPage = pageLink<AppWebViewPolicy>('/webview');
 
 export const openWebViewPage = (title: string, url: string) => webViewPage.open({ title, url });
 
-/** The service's own texts. */
 type Announcement =
   | 'user_agreement'
   | 'privacy_policy'

@@ -2,11 +2,11 @@ import type { ComponentType, ReactNode } from 'react';
 import type { Opening, PageLink } from '../core/navigation.ts';
 import type { Motion, Page } from '../core/pageStack.ts';
 
-/** A location lacks a value that its page needs, or carries one that can't be read. */
+/** A location lacks a required value, or has a malformed one. */
 export class LocationError extends Error {}
 
-/** What a location hands to its page. Reading a malformed value is an error, and the page isn't opened. */
-export class LocationValues {
+/** Reads the values in a location. If one is missing or malformed, the page doesn't open. */
+export class RouteParams {
   readonly #path: Readonly<Record<string, string>>;
   readonly #query: URLSearchParams;
 
@@ -15,7 +15,7 @@ export class LocationValues {
     this.#query = query;
   }
 
-  /** A part of the path, or a text that the query must have. */
+  /** From the path or the query. */
   text(name: string): string {
     const value = this.#path[name] ?? this.#query.get(name);
     if (value === null) throw new LocationError(`"${name}" is missing`);
@@ -26,7 +26,7 @@ export class LocationValues {
     return this.#query.get(name) ?? undefined;
   }
 
-  /** A whole number; one that can't be read counts as missing. */
+  /** Treats malformed numbers as missing. */
   optionalInteger(name: string): number | undefined {
     const value = this.#query.get(name)?.trim();
     return value !== undefined && /^[+-]?\d+$/.test(value) ? Number(value) : undefined;
@@ -49,22 +49,21 @@ export class LocationValues {
 
 export interface Route {
   readonly path: string;
-  /** Whether it opens for people who aren't signed in. */
+  /** Whether it opens without a login. */
   readonly guests: boolean;
-  readonly build: (given: LocationValues, opening?: Opening) => ReactNode;
+  readonly build: (params: RouteParams, opening?: Opening) => ReactNode;
   readonly look: Pick<Page, 'motion' | 'frame' | 'isStill'>;
 }
 
 interface RouteOptions<P, Extra> {
   readonly guests?: boolean;
   readonly motion?: Motion;
-  /** People draw there: nothing outside moves it. */
-  readonly isStill?: boolean;
-  /** Makes the page's props of the location, and of what its `PageLink` was opened with. */
-  readonly read?: (given: LocationValues, extra: Extra | undefined) => P;
+  readonly isStill?: Page['isStill'];
+  /** Returns the page's props. `extra` is what its `PageLink` was opened with. */
+  readonly read?: (params: RouteParams, extra: Extra | undefined) => P;
 }
 
-/** Pages that need values can't be declared without reading them. */
+/** Pages with required props need `read`. */
 type Options<P, Extra> = object extends P
   ? [RouteOptions<P, Extra>?]
   : [RouteOptions<P, Extra> & Required<Pick<RouteOptions<P, Extra>, 'read'>>];
@@ -73,10 +72,10 @@ type Options<P, Extra> = object extends P
  * Declares a page: its path, who may open it, and its props. Each feature does so in its `routes.tsx`:
  *
  *   export const feedRoutes = [
- *     route('/tag/:name', TagPage, { guests: true, read: (given) => ({ name: given.text('name') }) }),
+ *     route('/tag/:name', TagPage, { guests: true, read: (params) => ({ name: params.text('name') }) }),
  *   ];
  *
- * A page that takes or returns more than its location can carry has a `PageLink` in place of the path.
+ * A page that takes or returns more than its location can carry has a `PageLink` instead of the path.
  */
 export function route<P extends object, Extra = undefined>(
   page: string | PageLink<Extra, unknown>,
@@ -88,7 +87,7 @@ export function route<P extends object, Extra = undefined>(
   return {
     path,
     guests,
-    build: (given, opening) => <PageView {...(read?.(given, link?.extraOf(opening)) as P)} />,
+    build: (params, opening) => <PageView {...(read?.(params, link?.extraOf(opening)) as P)} />,
     look: { ...(motion && { motion }), ...(isStill && { isStill }) },
   };
 }

@@ -6,6 +6,6 @@ const TagPage = onDemand(async () => (await import('./TagPage.tsx')).TagPage);
 export const feedRoutes = [
   route('/tag/:name', TagPage, {
     guests: true,
-    read: (given) => ({ name: given.text('name'), tagId: given.optionalInteger('tag-id') }),
+    read: (params) => ({ name: params.text('name'), tagId: params.optionalInteger('tag-id') }),
   }),
 ];

@@ -16,27 +16,30 @@ const pictureMotion: Motion = { kind: 'fade', in: 300, out: 300 };
 
 export const profileRoutes = [
   route('/my-profile', MyProfile),
-  route('/user-profile/:id', UserProfilePage, { guests: true, read: (given) => ({ id: given.text('id') }) }),
+  route('/user-profile/:id', UserProfilePage, {
+    guests: true,
+    read: (params) => ({ id: params.text('id') }),
+  }),
   route('/follows', FollowListPage, {
-    read: (given) => ({
-      userId: given.text('user-id'),
-      initialTab: clamp(given.integer('initial-tab', 0), 0, 1),
+    read: (params) => ({
+      userId: params.text('user-id'),
+      initialTab: clamp(params.integer('initial-tab', 0), 0, 1),
     }),
   }),
   route(avatarPage, AvatarPreviewPage, {
     guests: true,
-    read: (given) => ({
-      avatarUrl: given.optionalText('avatar-url'),
-      canEdit: given.flag('can-edit', true),
-      autoUpload: given.flag('auto-upload', false),
+    read: (params) => ({
+      avatarUrl: params.optionalText('avatar-url'),
+      canEdit: params.flag('can-edit', true),
+      autoUpload: params.flag('auto-upload', false),
     }),
     motion: pictureMotion,
   }),
   route('/bg-preview', BackgroundPreviewPage, {
     guests: true,
-    read: (given) => ({
-      imageUrl: given.optionalText('image-url'),
-      canEdit: given.flag('can-edit', true),
+    read: (params) => ({
+      imageUrl: params.optionalText('image-url'),
+      canEdit: params.flag('can-edit', true),
     }),
     motion: pictureMotion,
   }),

@@ -11,9 +11,9 @@ const CreationStatementPage = onDemand(
 
 export const publishRoutes = [
   route(publishPage, PublishPage, {
-    read: (given, items) => ({
-      draftId: given.optionalInteger('draft-id')?.toString(),
-      workId: given.optionalInteger('work-id'),
+    read: (params, items) => ({
+      draftId: params.optionalInteger('draft-id')?.toString(),
+      workId: params.optionalInteger('work-id'),
       items,
     }),
   }),

@@ -21,18 +21,18 @@ const RoleThreeViewGenerateSheet = onDemand(
 export const roleRoutes = [
   // Before '/role/:id', which would match them too.
   route(threeViewPage, RoleThreeViewGenerateSheet, {
-    read: (given, mediaItems = []) => ({ roleName: given.optionalText('role-name') ?? '', mediaItems }),
+    read: (params, mediaItems = []) => ({ roleName: params.optionalText('role-name') ?? '', mediaItems }),
   }),
   route(roleCreatePage, RoleEditorPage, {
-    read: (given) => ({ draftId: given.optionalText('draft-id') }),
+    read: (params) => ({ draftId: params.optionalText('draft-id') }),
   }),
-  route('/role/:id/edit', RoleEditorPage, { read: (given) => ({ roleId: given.text('id') }) }),
+  route('/role/:id/edit', RoleEditorPage, { read: (params) => ({ roleId: params.text('id') }) }),
   route(roleDetailPage, RoleDetailPage, {
     guests: true,
-    read: (given, preview) => ({ id: given.text('id'), preview }),
+    read: (params, preview) => ({ id: params.text('id'), preview }),
   }),
   route('/role-rank', RoleRankPage, { guests: true }),
   route(roleSelectionPage, PublishRoleSelectionPage, {
-    read: (given, chosen = []) => ({ workDraftId: given.optionalText('work-draft-id') ?? 'new', chosen }),
+    read: (params, chosen = []) => ({ workDraftId: params.optionalText('work-draft-id') ?? 'new', chosen }),
   }),
 ];

@@ -56,7 +56,7 @@ export function SearchPage({ keyword: given }: { readonly keyword: string | unde
   // Going back first returns to the previous state of this page.
   useEffect(() => {
     if (!isShowingResults) return undefined;
-    return page.holdBack(() => {
+    return page.addLeaveGuard(() => {
       setIsShowingResults(false);
       return false;
     });

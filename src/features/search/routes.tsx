@@ -6,6 +6,6 @@ const SearchPage = onDemand(async () => (await import('./SearchPage.tsx')).Searc
 export const searchRoutes = [
   route('/search', SearchPage, {
     guests: true,
-    read: (given) => ({ keyword: given.optionalText('keyword') }),
+    read: (params) => ({ keyword: params.optionalText('keyword') }),
   }),
 ];

@@ -22,6 +22,6 @@ export const settingsRoutes = [
   route('/privacy-settings', PrivacySettingsPage),
   route('/user-info', UserInfoPage),
   route(reportPage, ReportPage, {
-    read: (given) => ({ targetId: given.text('target-id'), targetType: given.text('target-type') }),
+    read: (params) => ({ targetId: params.text('target-id'), targetType: params.text('target-type') }),
   }),
 ];

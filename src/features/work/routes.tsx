@@ -9,10 +9,10 @@ export const WorkDetailPage = onDemand(
 export const workRoutes = [
   route(workDetailPage, WorkDetailPage, {
     guests: true,
-    read: (given, preview) => ({
-      id: given.text('id'),
-      highlightCommentId: given.optionalInteger('highlight-comment-id'),
-      highlightParentId: given.optionalInteger('highlight-parent-id'),
+    read: (params, preview) => ({
+      id: params.text('id'),
+      highlightCommentId: params.optionalInteger('highlight-comment-id'),
+      highlightParentId: params.optionalInteger('highlight-parent-id'),
       preview,
     }),
   }),
