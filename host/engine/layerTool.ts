@@ -3,6 +3,7 @@ import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { Easel } from './easel.ts';
 import { takePatches, type Patch } from './artwork.ts';
 import type { LayerLook, Recording } from '../../src/core/drawing/engine.ts';
+import { clamp } from '../../src/core/pixels/geometry.ts';
 import { plainLook } from './events.ts';
 import { mergeLayers } from './merge.ts';
 import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
@@ -140,7 +141,7 @@ export class LayerTool {
   }
 
   setLayerOpacity(layerId: number, opacity: number, recording?: Recording): Promise<void> {
-    return this.#setLook(layerId, { opacity: Math.min(1, Math.max(0, opacity)) }, recording);
+    return this.#setLook(layerId, { opacity: clamp(opacity, 0, 1) }, recording);
   }
 
   setLayerBlend(layerId: number, blendType: number): Promise<void> {

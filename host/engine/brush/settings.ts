@@ -1,3 +1,5 @@
+import { clamp } from '../../../src/core/pixels/geometry.ts';
+
 /** How the head turns from dab to dab. */
 type Rotation = 'fixed' | 'direction' | 'random' | 'tilt' | 'barrel';
 
@@ -207,7 +209,7 @@ class Settings {
   readonly number = (key: string, fallback: number, least: number, most: number): number => {
     const value = this.values[key];
     const known = typeof value === 'number' && Number.isFinite(value) ? value : fallback;
-    return Math.min(most, Math.max(least, known));
+    return clamp(known, least, most);
   };
 
   readonly code = (key: string, fallback: number): number => {

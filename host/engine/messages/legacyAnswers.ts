@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { engineError } from '../../../src/core/host/engine/errors.ts';
 import type { LayerFile } from '../../../src/core/drawing/engine.ts';
+import { clamp } from '../../../src/core/pixels/geometry.ts';
 import type { Matrix3 } from '../../../src/core/pixels/matrix.ts';
 import type { LegacyCalls } from '../../../src/core/host/engine/legacy.ts';
 import type { LayerImage } from '../../../src/core/host/engine/plugin.ts';
@@ -39,7 +40,7 @@ const layerFile = v.pipe(
   }),
   v.transform(({ alpha, blendMode, imgPath, isClipmask, ...rest }): LayerFile => ({
     ...rest,
-    opacity: Math.min(1, Math.max(0, alpha)),
+    opacity: clamp(alpha, 0, 1),
     blend: blendMode,
     isClipped: isClipmask,
     ...(imgPath && { path: imgPath }),
@@ -195,14 +196,14 @@ export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
     startSelectionRegionExtending: () => selection.begin(),
     extendSelectionRegion: takes(
       v.object({ pixels: integer, type: v.optional(integer, 0) }),
-      ({ pixels, type }) => selection.grow(Math.min(20, Math.max(-20, pixels)), type !== 0),
+      ({ pixels, type }) => selection.grow(clamp(pixels, -20, 20), type !== 0),
     ),
     stopSelectionRegionExtending: takes(v.boolean(), (keeps) => selection.finish(keeps)),
     featherSelectionRegion: takes(
       v.object({ stage: v.picklist([1, 2, 3]), pixels: integer }),
       async ({ stage, pixels }) => {
         if (stage === 1) await selection.begin();
-        else await selection.feather(Math.min(64, Math.max(0, pixels)));
+        else await selection.feather(clamp(pixels, 0, 64));
         if (stage === 3) await selection.finish(pixels > 0);
       },
     ),

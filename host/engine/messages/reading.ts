@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { engineError } from '../../../src/core/host/engine/errors.ts';
 import type { BrushChoice, Combination, Recording } from '../../../src/core/drawing/engine.ts';
+import { clamp } from '../../../src/core/pixels/geometry.ts';
 
 /** Handlers for all methods of a channel. They must accept every argument that the contract allows. */
 export type Answers<Calls> = {
@@ -47,7 +48,7 @@ export const bytes = v.pipe(
 
 const byte = v.pipe(
   real,
-  v.transform((value) => Math.min(255, Math.max(0, Math.round(value)))),
+  v.transform((value) => clamp(Math.round(value), 0, 255)),
 );
 export const color = v.tuple([byte, byte, byte]);
 

@@ -65,7 +65,7 @@ function blur(plane: Float32Array, width: number, height: number, reach: number)
     const to = new Float32Array(from.length);
     for (let line = 0; line < lines; line += 1) {
       const start = line * lineStep;
-      const at = (index: number) => from[start + Math.min(count - 1, Math.max(0, index)) * step]!;
+      const at = (index: number) => from[start + clamp(index, 0, count - 1) * step]!;
       let sum = 0;
       for (let index = -reach; index <= reach; index += 1) sum += at(index);
       for (let index = 0; index < count; index += 1) {

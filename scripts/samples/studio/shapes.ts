@@ -1,4 +1,5 @@
 import { emptySelection, type Selection } from '../../../host/engine/selection.ts';
+import { clamp } from './color.ts';
 
 export type Point = readonly [x: number, y: number];
 /** The corners of a shape, or the points of a line. */
@@ -24,7 +25,7 @@ export function curve(points: Points, isClosed = false, step = 5): Point[] {
   const count = points.length;
   if (count < 2) return [...points];
   const at = (index: number): Point =>
-    isClosed ? points[(index + count) % count]! : points[Math.min(count - 1, Math.max(0, index))]!;
+    isClosed ? points[(index + count) % count]! : points[clamp(index, 0, count - 1)]!;
   const result: Point[] = [];
   for (let piece = 0; piece < (isClosed ? count : count - 1); piece += 1) {
     const [before, from, to, after] = [at(piece - 1), at(piece), at(piece + 1), at(piece + 2)];
