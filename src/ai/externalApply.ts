@@ -7,6 +7,7 @@ import { AppLogger, logTaggedError, logTaggedInfo } from '../core/log.ts';
 import { userMessage } from '../core/problem.ts';
 import { temporaryFolder } from '../media/pickMedia.ts';
 import { fetchPicture } from '../media/pictureBytes.ts';
+import { loadReceiver, type WaitingEditor } from './waitingEditor.ts';
 
 /*
  * Canvases that were opened for somebody else, who waits for a picture: the editor of a role for its three views. Such a
@@ -14,30 +15,9 @@ import { fetchPicture } from '../media/pictureBytes.ts';
  * the app was reloaded meanwhile.
  */
 
-/** The editor of a role that there is already, or of the draft of a new one. */
-export interface WaitingEditor {
-  readonly roleId?: string | undefined;
-  readonly draftId?: string | undefined;
-}
-
 interface ExternalApplySession {
   readonly purpose: 'roleThreeView';
   readonly editor: WaitingEditor;
-}
-
-/** What becomes of the canvas of an editor. */
-export interface Receiver {
-  /** Puts the picture into the draft of the role. A `Refusal` says what keeps it from that. */
-  readonly take: (editor: WaitingEditor, imagePath: string) => Promise<void>;
-  /** The person has left the canvas. */
-  readonly comeBack: (canvasId: string, editor: WaitingEditor) => void;
-}
-
-let loadReceiver: () => Promise<Receiver>;
-
-/** Set once, before the first canvas opens: this file doesn't know the editor. */
-export function connectExternalApply(load: typeof loadReceiver): void {
-  loadReceiver = load;
 }
 
 const tag = '画板外部应用会话';

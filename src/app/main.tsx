@@ -14,6 +14,7 @@ import { networkErrorMessage } from '../data/repository.ts';
 import { connectAccount } from '../account/session/endSession.ts';
 import { TokenStorage } from '../account/session/tokenStorage.ts';
 import { connectUserScope } from '../account/session/userScope.ts';
+import { connectExternalApply } from '../ai/waitingEditor.ts';
 import { connectDeskTools } from '../canvas/desk/tool.ts';
 import { takeCanvasToReopen } from '../canvas/opening/reopening.ts';
 import { compositionPageUiProvider } from '../canvas/newCanvas/pageUi.ts';
@@ -27,16 +28,15 @@ import { mayOpen, pageOf } from './routes.tsx';
 import { startUpProvider } from './startUp.ts';
 import { userScope } from './userScope.ts';
 
-/** A start that takes less needs no spinner: the picture that is there from the beginning will do. */
-const spinnerDelay = 400;
+/** Faster starts show no spinner, only the splash picture. */
+const spinnerDelayMs = 400;
 
-/** Puts the parts together and starts the app. */
+/** Connects the layers and starts the app. */
 export async function main(): Promise<void> {
   addEventListener('error', ({ error, message }) => reportUncaught(error ?? message, 'window error'));
   addEventListener('unhandledrejection', ({ reason }) => reportUncaught(reason, 'unhandled rejection'));
   container.onFailure = reportProviderFailure;
-  // The browser shows what it has first: in the middle of the start it would be late for the first page. Whoever is
-  // signed in waits for the storage, which is time enough.
+  // Let the browser paint now, or it delays the first page. For signed-in users it paints while the storage is read.
   if (TokenStorage.isProbablyEmpty()) await wait(0);
   AppLogger.init();
   keepFilesInUse();
@@ -47,8 +47,9 @@ export async function main(): Promise<void> {
   connectAccount();
   connectDeskTools(async () => (await import('./deskTools.ts')).deskTools);
   connectDrawingPage(async () => (await import('./pageAnswers.ts')).pageAnswers);
+  connectExternalApply(async () => (await import('../features/role/create/roleCanvas.ts')).fromCanvas);
   followCanvases();
-  // Links come over the host; no other address opens a page.
+  // The browser's address only matters for a canvas that was open before a reload. Links come from the host.
   const first = takeCanvasToReopen(location.pathname);
   const isInStudio = first?.place === 'host';
   if (first)
@@ -62,7 +63,7 @@ export async function main(): Promise<void> {
   await Promise.race([
     start(isInStudio ? first.canvasId : undefined),
     new Promise((resolve) => container.listen(startUpProvider, resolve)),
-    wait(spinnerDelay),
+    wait(spinnerDelayMs),
   ]);
   root.render(
     <AppScreen>
@@ -75,7 +76,7 @@ const AppPushOverlayHost = afterwards(
   async () => (await import('../features/push/PushHost.tsx')).AppPushOverlayHost,
 );
 
-/** Messages come once the first page is there. */
+/** Starts after the first page, which must not wait for it. */
 function Push() {
   return useValue(startUpProvider) === 'started' && <AppPushOverlayHost />;
 }
@@ -87,12 +88,12 @@ function reportUncaught(error: unknown, source: string): void {
 
 function reportProviderFailure(provider: string, error: unknown): void {
   AppLogger.error(`[Provider FAIL] ${provider}`, error);
-  // The view that loads something tells of its problems.
+  // The view that uses the provider shows these errors.
   if (Problem.is(error) || error instanceof StateError) return;
   requestAnimationFrame(() => showOverlayToast(networkErrorMessage(error)));
 }
 
-/** Covered pages and an app in the background count as unseen. */
+/** Pages don't count as viewed while they are covered or the app is in the background. */
 function followPageViews(): void {
   const tracker = new PageViewTracker();
   pages.observe(tracker);
@@ -101,7 +102,7 @@ function followPageViews(): void {
   );
 }
 
-/** Who has reloaded the page while they drew goes on drawing. */
+/** Starts the app, and reopens the canvas that was open before a reload. */
 async function start(openCanvasId: string | undefined): Promise<void> {
   await container.controller(startUpProvider).start();
   if (openCanvasId === undefined) return;

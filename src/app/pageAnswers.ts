@@ -1,4 +1,3 @@
-import { connectExternalApply } from '../ai/externalApply.ts';
 import { aiRequests } from '../ai/pageRequests.ts';
 import { catalogRequests } from '../brush/store/catalogActions.ts';
 import { brushEditRequests } from '../brush/store/editing.ts';
@@ -10,10 +9,7 @@ import { filmRequests } from '../canvas/documents/playback/film.ts';
 import { projectRequests } from '../canvas/documents/files/projectFile.ts';
 import type { PageAnswers } from '../core/host/drawingPage.ts';
 
-// Only canvases have pictures for the editor of a role.
-connectExternalApply(async () => (await import('../features/role/create/roleCanvas.ts')).fromCanvas);
-
-/** What the host's drawing page asks for, answered by those who own the matter. */
+/** Handles the requests of the host's drawing page. */
 export const pageAnswers: PageAnswers = {
   ...aiRequests,
   ...brushRequests,

@@ -1,5 +1,6 @@
 import { readAiState, saveAiState } from '../../../ai/aiState.ts';
-import { CanvasExternalApplySessionRegistry, type Receiver } from '../../../ai/externalApply.ts';
+import { CanvasExternalApplySessionRegistry } from '../../../ai/externalApply.ts';
+import type { Receiver } from '../../../ai/waitingEditor.ts';
 import { referenceModel } from '../../../ai/panelSettings.ts';
 import { cacheReferenceImage, mostReferences } from '../../../ai/references.ts';
 import {
