@@ -1,9 +1,9 @@
 import './core/olderBrowsers.ts';
-// First, so that the styles of components come after it.
+// Imported first, so that components can override it.
 import './ui/theme.css';
 import { connectBrowserHost } from '../host/browser.ts';
 import { main } from './app/main.tsx';
 
-// Only the entry files know what stands in for a mobile host; another host brings entries of its own.
+// Only the entry files know the browser's stand-in for the mobile host. A real host has its own entry files.
 connectBrowserHost(async () => (await import('./app/deskTools.ts')).deskTools);
 void main();

@@ -9,10 +9,10 @@ import './data/testService.ts';
 
 const auth = container.controller(authControllerProvider);
 
-/** The frame loads the whole page from its sources, three times. */
+/** The frame loads the whole page three times, unbundled. */
 const patience = { timeout: 240_000 };
 
-/** Lays the page over this one, as a host does, until the person is done with it. */
+/** Shows the overlay on top of this page, like a host does, until it replies. */
 function showPhoneOverlay(): Promise<Ending> {
   const frame = document.createElement('iframe');
   frame.src = '/bind-phone.html';
@@ -30,7 +30,7 @@ function showPhoneOverlay(): Promise<Ending> {
 }
 
 test(
-  'the page over the drawing says whether a number is bound, and goes with the session',
+  'the overlay replies whether a phone number is bound, and closes when the session ends',
   patience,
   async () => {
     SpUtil.set('is_first_run', false);

@@ -7,7 +7,7 @@ import { adaptiveValue, useLayout } from '../ui/theme.ts';
 import styles from './ClipboardShareCard.module.css';
 import type { SharedContent } from './sharedContent.ts';
 
-/** Shows what a copied link leads to; closes with true to have it opened. */
+/** Previews what a copied link leads to. Closes with true if the user wants to open it. */
 export function ClipboardShareCard({ kind, title, imageUrl, name, avatar }: SharedContent) {
   const page = usePage();
   const avatarSize = adaptiveValue(useLayout(), 36, 44);

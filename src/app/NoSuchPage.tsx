@@ -2,7 +2,7 @@ import { popOrGoHome } from '../core/navigation.ts';
 import { AppPageFrame } from '../ui/PageFrame.tsx';
 import { EmptyView } from '../ui/PagedList.tsx';
 
-/** Where a location leads nowhere, or carries what can't be read. */
+/** Shown for unknown locations, and for locations with invalid parameters. */
 export function NoSuchPage() {
   return (
     <AppPageFrame title="页面打不开">

@@ -6,7 +6,7 @@ import { useLeaveGuard, usePage } from '../ui/PageStackView.tsx';
 import { adaptiveValue, useLayout } from '../ui/theme.ts';
 import styles from './PrivacyConsent.module.css';
 
-/** Asks for consent, and once more after a refusal; answers whether it was given. */
+/** Asks for consent, and once more after a refusal. Resolves to whether the user agreed. */
 export async function showPrivacyConsentGate(): Promise<boolean> {
   const options = { isDismissible: false };
   return (

@@ -18,7 +18,7 @@ beforeEach(async () => {
   await render(<AppScreen />);
 });
 
-test('a guest meets the login in place of a tab, and everywhere else on top of the page', async () => {
+test('guests see the login inside the tabs, and as a page of its own everywhere else', async () => {
   await button('我的').click();
   await expect.element(button('我的')).toHaveAttribute('aria-current', 'page');
   await expect.element(screen.getByRole('main', { name: '登录' })).toBeVisible();
@@ -26,13 +26,13 @@ test('a guest meets the login in place of a tab, and everywhere else on top of t
   await expect.element(screen.getByText('登录后可发布作品')).toBeVisible();
   expect(pages.entries).toHaveLength(1);
 
-  // The way back leads through the login's steps before it leaves the app.
+  // Back goes through the login's steps before it leaves the app.
   await button('手机登录').click();
   await expect.element(screen.getByLabelText('请输入手机号')).toBeVisible();
   expect(pages.back()).toBe(true);
   await expect.element(button('手机登录')).toBeVisible();
 
-  // A page inside the shell leaves with the tab that has opened it.
+  // Pages inside the shell close when the tab changes.
   const inside = pages.top!.inner!.push({ content: <button>里面</button> });
   await button('里面').click();
   await button('首页').click();
@@ -45,7 +45,7 @@ test('a guest meets the login in place of a tab, and everywhere else on top of t
   await expect.poll(currentLocation).toBe('/login');
 });
 
-test('nothing that can be seen lies over a page, else Chromium lets nobody pull it down', async () => {
+test('nothing visible covers the whole page: in Chromium that would disable pull to refresh', async () => {
   await expect.element(button('首页')).toBeVisible();
   const feed = document.elementFromPoint(innerWidth / 2, innerHeight / 2)!;
   const covers = (element: Element) => {

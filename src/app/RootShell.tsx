@@ -34,7 +34,7 @@ import { clipboardLinkTargetProvider } from './clipboardLinks.tsx';
 import styles from './RootShell.module.css';
 import { PublishIcon, TabIcon } from './TabIcon.tsx';
 
-/** Tabs have no way back. */
+/** Tabs have no back button. */
 const TabFrame = ({ children }: { readonly children: ReactNode }) => children;
 
 const CompositionPage = onDemand(
@@ -50,11 +50,11 @@ const MyProfile = onDemand(
   TabFrame,
 );
 
-/** The home page comes first; in milliseconds. */
-const preloadDelay = 1500;
+/** The home page loads first. */
+const preloadDelayMs = 1500;
 
-/** Posts and roles are also made where there is no line: only sending them waits for it. */
-const madeOffline = [
+/** People can write posts and create roles offline, so this code has to load while there is a connection. */
+const usedOffline = [
   () => import('../features/publish/PublishOverlay.tsx'),
   () => import('../features/publish/PublishPage.tsx'),
   () => import('../features/publish/LibrarySelectPage.tsx'),
@@ -100,8 +100,8 @@ async function openMineMenu(): Promise<void> {
 
 const tabs = [home, studio, message, mine];
 
-/** What comes after the first page may fail, as where there is no line for its code. */
-function leaveForNextTime(error: unknown): void {
+/** For optional work whose code may fail to load. The next start tries again. */
+function skipUntilNextStart(error: unknown): void {
   AppLogger.warning(`[主框架][RootShell] 留待下次启动: ${String(error)}`);
 }
 
@@ -114,13 +114,13 @@ function HomeTab() {
   useEffect(() => {
     if (!isHere || isLinkOffered) return undefined;
     let isStillHere = true;
-    // One dialog after the other.
+    // Show one dialog after the other.
     const ask = async () => {
       await AppUpdateChecker.checkOnce();
       const { requestNotifications } = await import('../features/push/permission.tsx');
       if (isStillHere && userId !== undefined && page.stack.top === page) await requestNotifications();
     };
-    ask().catch(leaveForNextTime);
+    ask().catch(skipUntilNextStart);
     return () => {
       isStillHere = false;
     };
@@ -128,7 +128,7 @@ function HomeTab() {
   return <HomePage />;
 }
 
-/** The frame of the four tabs, which keep their place while the person moves between them. */
+/** The four tabs and the tab bar. Each tab keeps its state and scroll position. */
 export function RootShell() {
   const page = usePage();
   const path = readLink(usePageLocation())?.path;
@@ -137,7 +137,7 @@ export function RootShell() {
   const isSignedIn = isLoggedIn(auth);
   const userId = auth.value?.user?.id;
   const unread = unreadTotal(useValue(notificationUnreadCountProvider));
-  /** What a guest has tapped; the login stands in its place. */
+  /** The tab that a guest has tapped. It shows the login instead. */
   const [wantedTab, setWantedTab] = useState<Tab | undefined>();
   const loginTab = wantedTab ?? (isSignedIn || routeTab === home ? undefined : routeTab);
   const [opened, setOpened] = useState<readonly Tab[]>([home]);
@@ -148,23 +148,23 @@ export function RootShell() {
     void askAboutPendingDeletion();
     import('../features/publish/unfinished.tsx')
       .then(({ offerGhostDraftRecovery }) => offerGhostDraftRecovery())
-      .catch(leaveForNextTime);
+      .catch(skipUntilNextStart);
     if (SpUtil.keys('role_editor_draft_').length > 0) {
       import('../community/roles/oldRoleDrafts.ts')
         .then(({ adoptOldRoleDrafts }) => adoptOldRoleDrafts())
-        .catch(leaveForNextTime);
+        .catch(skipUntilNextStart);
     }
   }, [isSignedIn, userId]);
   useEffect(() => {
     const timer = setTimeout(() => {
-      // The first that most people open: the card that they tap stands there at once.
+      // Most people open a work first, so its page must appear at once.
       WorkDetailPage.preload();
       CompositionPage.preload();
       MessagesPage.preload();
       MyProfile.preload();
       LoginPage.preload();
-      for (const load of madeOffline) load().catch(leaveForNextTime);
-    }, preloadDelay);
+      for (const load of usedOffline) load().catch(skipUntilNextStart);
+    }, preloadDelayMs);
     return () => clearTimeout(timer);
   }, []);
 
@@ -201,7 +201,7 @@ export function RootShell() {
           const isShown = tab === routeTab && !loginTab;
           return (
             <div
-              // Nothing of one account's pages stays for the next.
+              // Another account gets new pages.
               key={tab === home ? tab.path : `${tab.path} ${userId}`}
               className={styles.tab}
               data-covered={!isShown || undefined}

@@ -23,7 +23,7 @@ const drawings = {
   },
 };
 
-/** Drawn by the page itself: each picture file costs the first screen two milliseconds. */
+/** Inline, because each image file delays the first screen by two milliseconds. */
 export function TabIcon({ name, isSelected }: { name: keyof typeof drawings; isSelected: boolean }) {
   const { shape, face } = drawings[name];
   return (

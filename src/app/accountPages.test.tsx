@@ -22,6 +22,7 @@ import { connectAccount } from '../account/session/endSession.ts';
 import { newPhone, signInByPhone } from '../account/testPerson.ts';
 import { showServerConfigDialog } from '../features/settings/ServerConfigDialog.tsx';
 import { AppScreen } from '../ui/AppScreen.tsx';
+import { pauseBetweenTaps } from '../ui/testTouch.ts';
 import '../ui/theme.css';
 import { mayOpen, pageOf } from './routes.tsx';
 
@@ -39,9 +40,6 @@ const row = (title: string, value: string) => screen.getByRole('button', { name:
 const button = (name: string) => screen.getByRole('button', { name, exact: true });
 const field = (name: string) => screen.getByRole('textbox', { name });
 const notice = (text: string) => expect.element(screen.getByText(text, { exact: true })).toBeVisible();
-
-/** Waits until a button takes a tap again: two in half a second count as one. */
-const secondTap = () => new Promise((resolve) => setTimeout(resolve, 500));
 
 async function sendCode(): Promise<void> {
   await button('获取验证码').click();
@@ -62,7 +60,7 @@ afterEach(async () => {
   await container.controller(authControllerProvider).clearLocalSession();
 });
 
-test('a social account that somebody else has is taken over, and let go again', async () => {
+test('a social account that is linked to another user can be moved to this one, and unlinked', async () => {
   wechatName = newPhone();
   const first = await AuthRepository.loginWithOAuth('WECHAT', `test:${wechatName}`);
   if (first.success) await AuthRepository.completeRegisterV2(first.data.registerToken!);
@@ -80,7 +78,7 @@ test('a social account that somebody else has is taken over, and let go again', 
   await expect.element(row('微信账号', '未绑定')).toBeVisible();
 });
 
-test('another phone number takes the place of the old one, after a code for each', async () => {
+test('changing the phone number takes a code for the old and for the new one', async () => {
   const [old, taken, next] = [newPhone(), newPhone(), newPhone()];
   await signInByPhone(taken);
   await signInByPhone(old);
@@ -92,7 +90,7 @@ test('another phone number takes the place of the old one, after a code for each
   await button('下一步').click();
   await notice('验证码错误');
   await field('请输入验证码').fill(code);
-  await secondTap();
+  await pauseBetweenTaps();
   await button('下一步').click();
 
   await field('请输入手机号').fill(taken);
@@ -107,7 +105,7 @@ test('another phone number takes the place of the old one, after a code for each
   await expect.element(row('手机号', `+86 138 **** ${next.slice(-4)}`)).toBeVisible();
 });
 
-test('an account that is to be deleted comes back with its owner', async () => {
+test('signing in again can cancel the deletion of an account', async () => {
   const phone = newPhone();
   await signInByPhone(phone);
   void openLocation('/account-deletion-intro');
@@ -122,7 +120,7 @@ test('an account that is to be deleted comes back with its owner', async () => {
   await button('确认提交').click();
   await notice('注销申请结果暂无法确认，请稍后重试');
   vi.unstubAllGlobals();
-  await secondTap();
+  await pauseBetweenTaps();
   await button('确认提交').click();
   await notice('注销申请已提交，账号已进入7天冷静期');
   await expect.poll(currentLocation).toBe('/login');
@@ -134,9 +132,9 @@ test('an account that is to be deleted comes back with its owner', async () => {
   expect(isLoggedIn()).toBe(true);
 });
 
-test('who is signed out by another phone is told so, whatever the page has to say of it', async () => {
+test('users who are signed out by another phone are told so, whatever error the page shows', async () => {
   connectAccount();
-  // Without the home page: it asks the service by itself, and could hear of the other phone first.
+  // The home page sends requests of its own, which could find out first.
   pages.replaceAll({ content: null }, '');
   await signInByPhone(newPhone());
   const { user } = container.read(authControllerProvider).value!;
@@ -148,7 +146,7 @@ test('who is signed out by another phone is told so, whatever the page has to sa
   await notice('账号已在其他设备登录');
 });
 
-test('another server is taken once its address is right, and whoever is signed in leaves the old one first', async () => {
+test('changing the server takes a valid address, and signs the user out first', async () => {
   await signInByPhone(newPhone());
   const service = apiBaseUrl();
   const other = service.replace('localhost', '127.0.0.1');
@@ -160,7 +158,7 @@ test('another server is taken once its address is right, and whoever is signed i
   await notice('请输入有效的 URL（以 http:// 或 https:// 开头）');
   expect(isLoggedIn()).toBe(true);
   await address.fill(`${other}/`);
-  await secondTap();
+  await pauseBetweenTaps();
   await button('保存并重启').click();
   await expect.poll(currentLocation).toBe('/login');
   expect(isLoggedIn()).toBe(false);

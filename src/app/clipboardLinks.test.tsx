@@ -23,7 +23,7 @@ const copied = { text: '', count: undefined as number | undefined };
 const card = () => screen.getByRole('dialog');
 const comeBack = () => dispatchEvent(new Event('focus'));
 
-/** Long enough for a card to appear, once the last one has left. */
+/** Long enough for the next card to appear. */
 const expectNoCard = async () => {
   await expect.poll(() => card().elements()).toHaveLength(0);
   comeBack();
@@ -50,7 +50,7 @@ beforeEach(async () => {
 });
 afterEach(() => pages.closeAll());
 
-test('a copied link is offered once, and again when it is copied anew', async () => {
+test('a copied link is offered once, and again after it was copied again', async () => {
   copied.text = `快来看 ${share}/work?id=900719925474&sid=abc 真好看`;
   copied.count = 1;
   comeBack();
@@ -61,12 +61,12 @@ test('a copied link is offered once, and again when it is copied anew', async ()
   comeBack();
   await screen.getByRole('button', { name: '现在打开' }).click();
   await expect.poll(currentLocation).toBe('/work-detail/900719925474');
-  // Copied once more, but it is what the person looks at.
+  // Copied again, but its page is already open.
   copied.count = 3;
   await expectNoCard();
 });
 
-test('where nobody counts, a dismissed link is remembered until something else is copied', async () => {
+test('without a change count, a dismissed link is remembered until something else is copied', async () => {
   copied.text = `${share}/role/r-7`;
   copied.count = undefined;
   comeBack();
@@ -79,7 +79,7 @@ test('where nobody counts, a dismissed link is remembered until something else i
   expect(localStorage.getItem('zenvo.clipboard_dismissed_url')).toBeNull();
 });
 
-test('the card waits while somebody signs in', async () => {
+test('the card waits while the login is open', async () => {
   goToLocation('/login');
   copied.text = `${share}/user?id=8`;
   copied.count = 9;
@@ -88,7 +88,7 @@ test('the card waits while somebody signs in', async () => {
   await expect.element(card()).toHaveTextContent('Zenvo用户主页');
 });
 
-test('nobody is offered what they have shared themselves', async () => {
+test('users are not offered links that they shared themselves', async () => {
   const id = await signInNewPerson();
   copied.count = 20;
   copied.text = `${share}/work?id=900719925474&sid=${id}`;

@@ -11,14 +11,13 @@ import { codeLoader } from '../ui/onDemand.tsx';
 import { ClipboardShareCard } from './ClipboardShareCard.tsx';
 import type { SharedKind } from './sharedContent.ts';
 
-/* Offers to open the share link that somebody has copied elsewhere before coming (back) to the app. */
+/* Offers to open a share link that was copied in another app. */
 
 interface ClipboardLinkTarget {
   readonly kind: SharedKind;
   readonly id: string;
-  /** The link as it was copied. */
   readonly url: string;
-  /** Who has shared it. */
+  /** The id of the user who shared it. */
   readonly sid: string | undefined;
 }
 
@@ -45,7 +44,7 @@ class ClipboardLinkController extends Controller<ClipboardLinkTarget | undefined
   }
 }
 
-/** The link that waits to be offered, or is being offered. */
+/** The link that is being offered, or will be next. */
 export const clipboardLinkTargetProvider = controllerProvider(
   'clipboardLinkTargetProvider',
   () => new ClipboardLinkController(),
@@ -56,12 +55,12 @@ const dismissedKey = 'clipboard_dismissed_url';
 
 const readChangeCount = () => clipboard.call('getChangeCount').catch(() => undefined);
 
-/** Looks at the clipboard whenever the person comes to the app; the same content is offered only once. */
+/** Checks the clipboard whenever the app gets the focus. Offers the same content only once. */
 class Watcher {
   #lastShownUrl: string | undefined;
   #isChecking = false;
 
-  /** Called once the user has agreed to the privacy terms. */
+  /** Call it once the user has agreed to the privacy terms. */
   arm(): void {
     addEventListener('focus', () => void this.#check());
     requestAnimationFrame(() => void this.#check());
@@ -88,7 +87,7 @@ class Watcher {
     const target = findShareLink((await clipboard.call('getText')) ?? '');
     if (count !== undefined) {
       if (count === SpUtil.getInt(countKey, -1)) return undefined;
-      // Copied anew, so it may be offered again.
+      // It was copied again, so it may be offered again.
       SpUtil.set(countKey, count);
       return target;
     }
@@ -104,7 +103,7 @@ export const ClipboardLinkWatcher = new Watcher();
 const locationOf = ({ kind, id }: ClipboardLinkTarget) =>
   `/${{ work: 'work-detail', user: 'user-profile', role: 'role' }[kind]}/${id}`;
 
-/** Pages that a card must not cover; on the home page, other dialogs come first. */
+/** Whether the card has to wait for the start, the login, or another dialog on the home page. */
 function isBusy(): boolean {
   const location = currentLocation() ?? '/splash';
   return /^\/(splash|login)\b/.test(location) || (location === '/' && pages.entries.length > 1);
@@ -118,7 +117,7 @@ async function offerWhenReady(target: ClipboardLinkTarget): Promise<void> {
   if (!isWaiting()) return;
   const location = locationOf(target);
   let isWanted = false;
-  // Who has shared something and comes back needn't hear that it was shared with them.
+  // Don't offer users their own links.
   const isOwn = target.sid !== undefined && target.sid === String(container.read(currentUserIdProvider));
   if (currentLocation() !== location && !isOwn) {
     const { loadSharedContent } = await loadCode();

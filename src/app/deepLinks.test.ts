@@ -19,7 +19,7 @@ test.each([
   ['https://localhost/user?id=3', '/user-profile/3'],
   ['composition', '/composition'],
   ['/work-detail/8', '/work-detail/8'],
-  // Nobody outside chooses what an account does.
+  // Links must not open pages that change an account or show other sites.
   ['{"path":"/account-deletion-risk?verification-token=x"}', undefined],
   ['/webview?title=a&url=https://other.example', undefined],
   ['/bind-phone', undefined],
@@ -46,7 +46,7 @@ beforeAll(async () => {
   await DeepLinkService.start();
 });
 
-test('links wait for the end of start-up, and open once however often they come', async () => {
+test('links wait for the end of the start-up, and repeated ones open once', async () => {
   expect(RouterStartupGate.takePendingLocation()).toBe('/work-detail/1');
   RouterStartupGate.markReady();
   goHome();
@@ -66,7 +66,7 @@ test('links wait for the end of start-up, and open once however often they come'
   vi.useRealTimers();
 });
 
-test('WeChat says where to go in a message, or in the data of its link', async () => {
+test('WeChat passes the target in a message or in the data of its link', async () => {
   await wechat.call('messageReceived', { kind: 'launch', extMsg: '{"path":"user/5"}' });
   await expect.poll(currentLocation).toBe('/user-profile/5');
   const data = btoa('pages/tag?id=9').replaceAll('=', '%3D');

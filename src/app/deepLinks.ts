@@ -5,16 +5,17 @@ import { AppLogger } from '../core/log.ts';
 import { currentLocation, openLocation, RouterStartupGate } from '../core/navigation.ts';
 import { wait } from '../core/wait.ts';
 
-/** The same link may come in several ways: it is opened once. */
-const repeatTime = 2000;
+/** The host may report the same link several times within this time. */
+const duplicateWindowMs = 2000;
 
 const log = (message: string) => `[DeepLinkService] ${message}`;
-/** Opens what links from outside lead to. Nothing here fails: what can't be understood is logged and left. */
+
+/** Opens links from outside the app. Logs and ignores those that it can't read. */
 class DeepLinks {
   #last = { location: '', time: 0 };
   #hasReadExtMsg = false;
 
-  /** Takes the link that the app was opened with, and all later ones. Called once. */
+  /** Handles the link that started the app, and all later ones. Call it once. */
   async start(): Promise<void> {
     await this.#startAppLinks();
     wechatLaunches.answer({
@@ -31,7 +32,7 @@ class DeepLinks {
     if (!link) return;
     const { scheme, host, path, query } = link;
     AppLogger.info(log(`处理链接 scheme=${scheme} host=${host} path=${path}`));
-    // Answers to the login SDKs, which read them themselves.
+    // The login SDKs read these themselves.
     if (scheme === callbackScheme) return;
     if (host === 'platformid=wechat' || query.has('_wechat_sdk_biz_data')) {
       await this.#resolveWechatLaunch(undefined, query.get('_wechat_sdk_biz_data') ?? '');
@@ -41,10 +42,10 @@ class DeepLinks {
     if (location !== undefined) this.navigateTo(location);
   }
 
-  /** Opens a location as soon as the app is ready for it. */
+  /** Opens a location once the app is ready. */
   navigateTo(location: string): void {
     const time = Date.now();
-    if (location === this.#last.location && time - this.#last.time < repeatTime) return;
+    if (location === this.#last.location && time - this.#last.time < duplicateWindowMs) return;
     this.#last = { location, time };
     if (!RouterStartupGate.isReady) RouterStartupGate.rememberPendingLocation(location);
     else if (location !== currentLocation()) void openLocation(location);
@@ -68,7 +69,7 @@ class DeepLinks {
     }
   }
 
-  /** Has WeChat repeat a message that came before anybody listened. */
+  /** Asks WeChat to repeat a message that came before we listened. */
   async #resumeWechatMessage(): Promise<void> {
     await wait(150);
     try {
@@ -94,7 +95,7 @@ class DeepLinks {
     this.navigateTo(location);
   }
 
-  /** The message that WeChat started the app with; it holds for one start only. */
+  /** The message that WeChat started the app with. Read only once. */
   async #readExtMsg(): Promise<string | undefined> {
     if (this.#hasReadExtMsg) return undefined;
     this.#hasReadExtMsg = true;
@@ -111,7 +112,7 @@ class DeepLinks {
 
 export const DeepLinkService = new DeepLinks();
 
-/** Without the query where it may hold what a login SDK has answered. */
+/** For the log. The query of a login callback may hold secrets, so it is left out. */
 function describeLink(text: string): string {
   const link = readLink(text);
   if (link?.scheme !== callbackScheme) return text;
@@ -137,7 +138,7 @@ function readLaunchData(data: string): string | undefined {
   return undefined;
 }
 
-/** A message is a link, a plain path, or JSON that holds one of them. */
+/** A message is a link, a plain path, or JSON with one of them. */
 export function locationOfMessage(text: string): string | undefined {
   let path: unknown;
   try {

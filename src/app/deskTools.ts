@@ -11,7 +11,7 @@ import { transformTool } from '../canvas/desk/tools/transformTool.tsx';
 import { viewTool } from '../canvas/desk/tools/viewTool.tsx';
 import { aiTool } from '../features/ai/aiTool.tsx';
 
-/** What people draw with, in the order of the buttons above the canvas. */
+/** The tools of the drawing page, in the order of their buttons. */
 export const deskTools: readonly DeskTool[] = [
   colorTool,
   brushTool,
@@ -22,7 +22,7 @@ export const deskTools: readonly DeskTool[] = [
   insertPictureTool,
   exportTool,
   settingsTool,
-  // Taken up in between, they lie over what the others have on the canvas.
+  // These two are used in between, so they lie on top of the other tools' overlays.
   eyedropperTool,
   viewTool,
 ];

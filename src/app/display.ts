@@ -1,7 +1,7 @@
 import { applyDeviceOrientationPolicy, DeviceInfoService } from '../core/host/device.ts';
 import { currentLayout } from '../ui/theme.ts';
 
-/** Has the service and the system know what kind of device this is, also when the window changes its size. */
+/** Tells the service and the system whether this is a phone or a tablet, also after the window is resized. */
 export function followScreenSize(): void {
   const follow = () => {
     const { isExpanded } = currentLayout();

@@ -12,7 +12,7 @@ async function given(name: string): Promise<OpenedFile> {
   return { path, name };
 }
 
-test('a file that nobody can open is refused with a reason, and removed', async () => {
+test('a file that can’t be opened is refused with a message, and removed', async () => {
   const host = new ChannelEnd();
   host.connect(app);
   app.connect(host);

@@ -7,19 +7,19 @@ import { container } from '../core/state.ts';
 import { showErrorToast, showFailure } from '../ui/notices.tsx';
 import { codeLoader } from '../ui/onDemand.tsx';
 
-/** Systems may hand a file over twice, in milliseconds. */
-const repeatTime = 2000;
+/** The system may pass the same file twice within this time. */
+const duplicateWindowMs = 2000;
 
 const place = (method: string) => `[系统打开文件][${method}]`;
 
-/** Makes canvases and brushes of the files that people open with the app, one at a time. */
+/** Imports the canvases and brushes that people open with the app, one file at a time. */
 class IncomingFiles {
   #last = { key: '', time: -Infinity };
   #isBusy = false;
-  /** Of those that come while one is opened only the latest counts. */
+  /** The latest file that arrived during an import. Earlier ones are dropped. */
   #next: OpenedFile | undefined;
 
-  /** To be called once the app is open and knows who is signed in. */
+  /** Call it once the session is known. */
   async init(): Promise<void> {
     incomingFiles.answer({ onIncomingFile: (file) => void this.handle(file) });
     try {
@@ -33,7 +33,7 @@ class IncomingFiles {
   async handle(file: OpenedFile): Promise<void> {
     const key = `${file.path}|${file.name}`;
     const now = performance.now();
-    if (key === this.#last.key && now - this.#last.time <= repeatTime) return;
+    if (key === this.#last.key && now - this.#last.time <= duplicateWindowMs) return;
     this.#last = { key, time: now };
     if (this.#next) forget(this.#next);
     this.#next = file;

@@ -27,7 +27,7 @@ import { mayOpen, pageOf } from './routes.tsx';
 
 const button = (name: string | RegExp) => screen.getByRole('button', { name, exact: true });
 
-/** Somebody else, on a device of their own. */
+/** Another user, on another device. */
 let other: TestDevice;
 let otherId: number;
 
@@ -41,7 +41,7 @@ beforeEach(async () => {
   otherId = (await other.signIn()).id;
 });
 
-test('what others do is told at once, and counts until it is read', async () => {
+test('notifications arrive at once, and count as unread until they are opened', async () => {
   const me = container.read(currentUserIdProvider)!;
   const workId = await publishTestWork();
   goToLocation('/message');
@@ -67,7 +67,7 @@ test('what others do is told at once, and counts until it is read', async () => 
   expect(await other.call('/users/me')).toMatchObject({ followerCount: 1, followingCount: 1 });
 });
 
-test('who changes their name has it on every card, also in lists that came before', async () => {
+test('a new nickname shows on every card, also in lists that were loaded before', async () => {
   await publishTestWork();
   goToLocation('/mine');
   await render(<AppScreen />);
@@ -78,7 +78,7 @@ test('who changes their name has it on every card, also in lists that came befor
   await expect.element(card).toHaveTextContent('青石板');
 });
 
-test('authors pin and delete their works where they see them', async () => {
+test('authors can pin and delete their works on their own profile', async () => {
   const old = String(await publishTestWork('旧画'));
   await publishTestWork('新画');
   goToLocation('/mine');
@@ -101,7 +101,7 @@ test('authors pin and delete their works where they see them', async () => {
   await button('删除').click();
   await expect.poll(titles).toEqual(['旧画']);
 
-  // Of a work that is gone no page stays open, as a message about it may have opened it once more.
+  // All pages of a deleted work close. A notification may have opened a second one.
   void openWorkDetail(old);
   void openWorkDetail(old);
   await button('分享').last().click();
@@ -111,7 +111,7 @@ test('authors pin and delete their works where they see them', async () => {
   await expect.poll(() => pages.entries.length).toBe(1);
 });
 
-test('whoever is blocked is followed no longer, and shows nothing until they are unblocked', async () => {
+test('blocking a user unfollows them, and hides their content until they are unblocked', async () => {
   goToLocation('/');
   await render(<AppScreen />);
   const workId = await publishTestWork();
@@ -136,7 +136,7 @@ test('whoever is blocked is followed no longer, and shows nothing until they are
   expect(pages.entries.length).toBe(3);
 });
 
-test('whom one answers stays in sight above the keyboard', async () => {
+test('the comment that is being answered stays visible above the keyboard', async () => {
   const workId = await publishTestWork();
   for (const content of '一二三四五六七') await other.call('/community/comments', { workId, content });
   goToLocation('/');

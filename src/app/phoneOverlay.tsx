@@ -12,12 +12,12 @@ import { connectAccount } from '../account/session/endSession.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import { mayOpen, pageOf } from './routes.tsx';
 
-/** Leaves the host's page to be seen. */
+/** Transparent, so that the host's page stays visible. */
 const clearPage: Page = { content: null, isOpaque: false };
 
 /**
- * The app's second entry: a page that the host lays over its own when drawing needs a bound phone number. It shows
- * the binding dialog and where that leads, and keeps in step with the app's session like another tab.
+ * The app's second entry. The host shows it on top of its drawing page when something needs a bound phone number. It
+ * shares the session with the app, like another tab.
  */
 export function bindPhoneOverlayMain(): void {
   applyStoredApiBaseUrl();
@@ -27,7 +27,7 @@ export function bindPhoneOverlayMain(): void {
   pages.push(clearPage);
   followStack(pages);
   createRoot(document.querySelector('#root')!).render(<AppScreen />);
-  // A host that takes the page away early must not wait for ever.
+  // The host needs an answer even if it closes this page early.
   addEventListener('pagehide', () => void complete(false));
   void openBindingDialog();
 }
@@ -45,7 +45,7 @@ async function openBindingDialog(): Promise<void> {
   }
 }
 
-/** The ways out of the session end here: the app itself shows its home page and its login. */
+/** The home page and the login belong to the app itself, so opening one of them closes this overlay. */
 function overlayPageOf(location: string, opening?: Opening): Page {
   if (location === '/login') void reply(() => phoneOverlayHost.call('navigateToLogin'));
   else if (location === '/') void complete(false);
@@ -57,7 +57,7 @@ const complete = (bound: boolean) => reply(() => phoneOverlayHost.call('complete
 
 let hasReplied = false;
 
-/** The host hears from this page once. */
+/** Only the first reply counts. */
 async function reply(call: () => Promise<void>): Promise<void> {
   if (hasReplied) return;
   hasReplied = true;

@@ -19,7 +19,7 @@ import { mayOpen, pageOf } from './routes.tsx';
 
 const banner = screen.getByRole('button', { name: '关注了你' });
 
-test('a message shows once, whichever way brings it, and leads to whom it is about', async () => {
+test('a notification shows once, even if it arrives twice, and opens its sender’s profile', async () => {
   const host = connectBrowserHost();
   const permission = host.channel<object, NotificationPermissionMethods>('zenva.art/notification_permission');
   permission.answer({ getStatus: () => 'granted' });
@@ -36,7 +36,7 @@ test('a message shows once, whichever way brings it, and leads to whom it is abo
   const other = new TestDevice(apiBaseUrl());
   const { id } = await other.signIn();
   const me = container.read(currentUserIdProvider)!;
-  // What comes before waits among the messages, without a banner.
+  // Notifications that arrive before the connection show no banner.
   await expect.poll(() => container.read(foregroundPushControllerProvider)).toBe('connected');
   await other.call('/community/users/follow', { targetUserId: me });
   await expect.element(banner).toBeVisible();
@@ -47,7 +47,7 @@ test('a message shows once, whichever way brings it, and leads to whom it is abo
   const message = { notificationId: 'again', deliveryId: 1, type: 'follow', title: '小满', body: '关注了你' };
   await sdk.call('onMessage', message);
   await expect.element(banner).toBeVisible();
-  // Tapped where the system shows it: it doesn't come once more by the socket.
+  // It was tapped in the system's notification list, so the socket must not show it again.
   await sdk.call('onNotificationOpened', { ...message, notificationId: 'opened' });
   expect([...(await markSeen(me, ['again', 'opened', 'new']))]).toEqual(['new']);
 });

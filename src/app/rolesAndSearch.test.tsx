@@ -23,7 +23,7 @@ beforeEach(async () => {
   await signInByPhone();
 });
 
-test('a search finds, is remembered, and can be made again', async () => {
+test('a search finds works, and can be repeated from the history', async () => {
   const keyword = `灯塔${String(Math.random()).slice(2, 8)}`;
   await publishTestWork(`${keyword}的夜`);
   goToLocation('/search');
@@ -36,7 +36,7 @@ test('a search finds, is remembered, and can be made again', async () => {
   await expect.element(field).toHaveValue(keyword);
 
   const remembered = button(keyword);
-  // The way back leads to what was searched for, not out of the page.
+  // Back returns to the search history first.
   await button('返回').click();
   await expect.element(remembered).toBeVisible();
   await button('编辑搜索历史').click();
@@ -48,7 +48,7 @@ test('a search finds, is remembered, and can be made again', async () => {
   await expect.element(remembered).toBeVisible();
 });
 
-test('a role in the library can be drawn at once, and no longer where the service refuses it', async () => {
+test('a role can be drawn as soon as it is in the library, unless the service refuses to add it', async () => {
   const owner = new TestDevice(apiBaseUrl());
   await owner.signIn();
   const role = { name: '灯塔', oneLiner: '', privacy: 'public', cocreateEnabled: true, media: [] };
@@ -60,7 +60,7 @@ test('a role in the library can be drawn at once, and no longer where the servic
   await button('加入角色库').click();
   await expect.element(button('用TA创作')).toBeVisible();
 
-  // Until the service has answered, further taps count for nothing.
+  // Taps are ignored until the service has answered.
   await expect.element(screen.getByText('已加入角色库')).toBeVisible();
   await button('已加入').click();
   await button('确认').click();

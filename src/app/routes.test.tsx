@@ -42,7 +42,7 @@ test.each([
   expect(propsOf(location)).toEqual(props);
 });
 
-test('guests see what is public', () => {
+test('guests can open public pages only', () => {
   const open = '/ /composition /login /splash /webview /about /feedback /avatar-preview /bg-preview /search'
     .split(' ')
     .concat('/role-rank /work-detail/1 /user-profile/1 /tag/cats /role/42 /search?keyword=a'.split(' '));
@@ -54,7 +54,7 @@ test('guests see what is public', () => {
   expect(closed.filter(mayOpen)).toEqual([]);
 });
 
-test('the web page of a notification leads to no other site', () => {
+test('notifications can’t open web pages of other sites', () => {
   connectNavigation({ router: pageOf, mayOpen });
   RouterStartupGate.markReady();
   const url = `${settings.webPagesUrl}/announce/user_agreement.html`;

@@ -6,15 +6,15 @@ import { SocialLoginService } from '../account/socialLogin.ts';
 import { ClipboardLinkWatcher } from './clipboardLinks.tsx';
 import { DeepLinkService } from './deepLinks.ts';
 
-/** The app starts without what takes longer; that goes on beside it. */
+/** The app doesn't wait longer for an SDK, which then starts in the background. */
 const timeLimit = 3000;
 const retryDelay = 5000;
 
 let initializing: Promise<void> | undefined;
 
-/** Starts everything that talks to others, and so needs the user's consent first. */
+/** Starts the SDKs, and all else that may only start after the user's consent. */
 export const SdkInitService = {
-  /** Never fails, and runs once: callers at the same time share it. */
+  /** Runs only once, and never fails. */
   ensureInitialized(): Promise<void> {
     initializing ??= initializeAfterConsent();
     return initializing;
@@ -37,7 +37,7 @@ async function initializeAfterConsent(): Promise<void> {
   );
 }
 
-/** Runs one group; its failure or delay concerns nobody else. */
+/** Runs one group. Its failure or delay doesn't affect the others. */
 async function timedInit(label: string, action: () => Promise<void>): Promise<void> {
   const start = performance.now();
   try {

@@ -6,12 +6,12 @@ import { displayAuthorName } from '../data/user.ts';
 
 export type SharedKind = 'work' | 'user' | 'role';
 
-/** The little that is shown of what somebody has shared. */
+/** The preview of something shared. */
 export interface SharedContent {
   readonly kind: SharedKind;
   readonly title: string;
   readonly imageUrl: string;
-  /** Who has shared it or, where nobody knows, who has made it. */
+  /** The name of the user who shared it or, if unknown, of the author. */
   readonly name: string;
   readonly avatar: string | null;
 }
@@ -19,13 +19,13 @@ export interface SharedContent {
 interface Shared {
   readonly kind: SharedKind;
   readonly id: string;
-  /** The id of who has shared it. */
+  /** The id of the user who shared it. */
   readonly sid: string | undefined;
 }
 
 const titles = { work: 'Zenvo作品', user: 'Zenvo用户主页', role: 'Zenvo角色' };
 
-/** What can't be loaded has general words in its place. */
+/** Shows general texts for whatever can't be loaded. */
 export async function loadSharedContent({ kind, id, sid }: Shared): Promise<SharedContent> {
   const [content, sharer] = await Promise.all([loaders[kind](id), loadUser(sid)]);
   const shown = { kind, title: titles[kind], imageUrl: '', name: 'Zenvo', avatar: null, ...content };
@@ -62,7 +62,7 @@ const loaders: Readonly<Record<SharedKind, (id: string) => Promise<Partial<Share
 const loadUser = (id: string | undefined) =>
   loadByNumber(id, (number) => PeopleRepository.getUserProfile(number));
 
-/** Ids of works and users are numbers from 1 on. */
+/** Works and users have positive whole numbers as ids. */
 async function loadByNumber<T>(id: string | undefined, load: (id: number) => Promise<ApiResult<T>>) {
   if (id === undefined || !/^0*[1-9]\d*$/.test(id)) return undefined;
   const result = await load(Number(id));

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page, type Locator } from 'vitest/browser';
 
-/* The whole app, as people open it, in a frame of its own. From its sources it starts slowly. */
+/* Runs the whole app in a frame. It starts slowly here, because it isn't bundled. */
 
 const expectShown = (locator: Locator) => expect.element(locator, { timeout: 60_000 }).toBeVisible();
-/** Each starts it several times. */
+/** Each test starts the app several times. */
 const patience = { timeout: 240_000 };
 
 const frame = document.createElement('iframe');
@@ -32,30 +32,34 @@ afterEach(async () => {
   await deleteDatabase();
 });
 
-test('only a clear yes lets a new user in, and then the link that brought them opens', patience, async () => {
-  const firstStep = app.getByRole('dialog', { name: '个人信息保护提示' });
-  await openApp('/');
-  await expectShown(firstStep);
-  frame.contentWindow!.history.back();
-  await app.getByRole('button', { name: '不同意' }).click();
-  await app.getByRole('button', { name: '放弃使用' }).click();
-  await app.getByRole('button', { name: '重新打开' }).click();
-  await expectShown(firstStep);
+test(
+  'new users must agree to the privacy terms; then the link that brought them opens',
+  patience,
+  async () => {
+    const firstStep = app.getByRole('dialog', { name: '个人信息保护提示' });
+    await openApp('/');
+    await expectShown(firstStep);
+    frame.contentWindow!.history.back();
+    await app.getByRole('button', { name: '不同意' }).click();
+    await app.getByRole('button', { name: '放弃使用' }).click();
+    await app.getByRole('button', { name: '重新打开' }).click();
+    await expectShown(firstStep);
 
-  await openApp('/work?id=12');
-  await app.getByRole('button', { name: '不同意' }).click();
-  await app.getByRole('button', { name: '同意并继续' }).click();
-  await expectShown(app.getByRole('button', { name: '返回' }));
-  expect(localStorage.getItem('zenvo.has_agreed_privacy')).toBe('true');
-  expect(localStorage.getItem('zenvo.marketing_install_classification_v1')).toBe('"new_install"');
-  expect(frame.contentWindow!.location.pathname).toBe('/');
-  frame.contentWindow!.history.back();
-  await expectShown(app.getByRole('navigation', { name: '主导航' }));
-});
+    await openApp('/work?id=12');
+    await app.getByRole('button', { name: '不同意' }).click();
+    await app.getByRole('button', { name: '同意并继续' }).click();
+    await expectShown(app.getByRole('button', { name: '返回' }));
+    expect(localStorage.getItem('zenvo.has_agreed_privacy')).toBe('true');
+    expect(localStorage.getItem('zenvo.marketing_install_classification_v1')).toBe('"new_install"');
+    expect(frame.contentWindow!.location.pathname).toBe('/');
+    frame.contentWindow!.history.back();
+    await expectShown(app.getByRole('navigation', { name: '主导航' }));
+  },
+);
 
-test('a start that fails says so, and can be tried again', patience, async () => {
+test('a failed start shows an error, and can be retried', patience, async () => {
   localStorage.setItem('zenvo.has_agreed_privacy', 'true');
-  // The store of a newer version can't be opened.
+  // A database from a newer version can't be opened.
   const opening = indexedDB.open('zenvo', 99);
   await expect.poll(() => opening.readyState).toBe('done');
   opening.result.close();

@@ -13,7 +13,7 @@ import { findClosedStorage, findObstacle, type Obstacle } from './obstacles.ts';
 import { showPrivacyConsentGate } from './PrivacyConsent.tsx';
 import { SdkInitService } from './sdkInit.ts';
 
-/** All of the start that can take time or fail, from the first file to the first page. */
+/** All steps of the start that can take time or fail. */
 class StartUpController extends Controller<'starting' | 'asking' | 'started' | 'failed' | Obstacle> {
   override build() {
     return 'starting' as const;
@@ -39,13 +39,13 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
       RouterStartupGate.markReady();
       goHomeAndResume();
       this.state = 'started';
-      await wait(firstPageDelay);
+      await wait(firstPageDelayMs);
       void IncomingFileService.init();
-      setTimeout(() => void clearLeftovers(), leftoverDelay);
-      // Requests wait for it by themselves; without it, none goes out.
+      setTimeout(() => void clearLeftovers(), leftoverDelayMs);
+      // No request can be sent without this id.
       await ClientInstanceIdService.getId();
       void checkSessionAfterStart();
-      // Where somebody has been before, files could be kept: they needn't wait for the answer.
+      // Returning users could store files last time, so they don't wait for this check.
       const closed = isKnown ? await findClosedStorage() : undefined;
       if (!closed) return;
       this.#refuse(closed);
@@ -63,11 +63,11 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
   }
 }
 
-/** The first page comes first, in milliseconds. */
-const firstPageDelay = 50;
-const leftoverDelay = 5000;
+/** The first page renders first. */
+const firstPageDelayMs = 50;
+const leftoverDelayMs = 5000;
 
-/** Tabs that were closed in the middle of something couldn't tidy up. */
+/** Deletes the temporary files of tabs that were closed before they could. */
 async function clearLeftovers(): Promise<void> {
   try {
     await clearTemporaryFiles();

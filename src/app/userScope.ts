@@ -3,7 +3,7 @@ import { CanvasStorage } from '../canvas/documents/canvasList.ts';
 import { closeOpenCanvas } from '../canvas/opening/engineLock.ts';
 import type { UserScopedService } from '../account/session/userScope.ts';
 
-/** The services with files or a connection of their own for each account, in the order in which they turn to it. */
+/** Services with files or connections for each account. They switch accounts in this order. */
 export const userScope: readonly UserScopedService[] = [
   {
     label: '画布缓存',
@@ -24,7 +24,7 @@ export const userScope: readonly UserScopedService[] = [
   },
 ];
 
-/** Nobody waits for it, so it doesn't hold up the start. */
+/** Runs in the background, so that it doesn't delay the start. */
 async function finishCanvasWork(): Promise<void> {
   const { finishInterruptedWork } = await import('../canvas/documents/canvasLifecycle.ts');
   await finishInterruptedWork();

@@ -7,7 +7,7 @@ interface AgreementLinkProps {
   readonly children?: ReactNode;
 }
 
-/** Opens one of the legal texts. It looks as the text around it says. */
+/** Opens one of the legal texts. Inherits its style from the surrounding text. */
 export function AgreementLink({ title, page, children = title }: AgreementLinkProps) {
   return (
     <a

@@ -3,11 +3,11 @@ import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AppButton } from './AppButton.tsx';
 
-test('a second tap right after the first does nothing, also when the button has changed', async () => {
+test('the second tap of a double tap does nothing, also when the button has changed', async () => {
   const first = vi.fn();
   const second = vi.fn();
   const { rerender } = await render(<AppButton onTap={first}>发送</AppButton>);
-  /** By a clock of its own: between two real taps, a busy machine lets any time pass. */
+  /** Clicks with a fixed time stamp, since real taps can be any time apart on a busy machine. */
   const tap = (time: number) => {
     const click = new MouseEvent('click', { bubbles: true });
     Object.defineProperty(click, 'timeStamp', { value: time });

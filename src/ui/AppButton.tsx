@@ -21,11 +21,11 @@ interface AppButtonProps {
   readonly type?: AppButtonType;
   readonly onTap?: (() => unknown) | undefined;
   readonly enabled?: boolean;
-  /** The Enter key of the form's fields taps it too. */
+  /** Makes it the form's submit button, so that Enter in a field taps it. */
   readonly submits?: boolean;
   /** Shown after the text. */
   readonly trailing?: ReactNode;
-  /** Sizes in pixels. Without a width the button fills what its parent gives. */
+  /** Sizes are in pixels. Without a width, the button fills its parent. */
   readonly width?: number;
   readonly height?: number;
   readonly cornerRadius?: number;
@@ -36,7 +36,7 @@ interface AppButtonProps {
   readonly disabledTextColor?: string;
 }
 
-/** The app's standard button. */
+/** The app's standard button. Ignores the second tap of a double tap. */
 export function AppButton({
   children,
   type = 'primary',
@@ -55,7 +55,7 @@ export function AppButton({
 }: AppButtonProps) {
   const lastTap = useRef(-Infinity);
   const look = {
-    // Large text makes it wider rather than being cut.
+    // Large text widens the button instead of being cut off.
     ...(width !== undefined && { flex: 'none', width: 'fit-content', minWidth: width }),
     height,
     borderRadius: cornerRadius,
@@ -73,7 +73,7 @@ export function AppButton({
       data-type={type}
       disabled={!enabled}
       onClick={({ timeStamp }) => {
-        // So that nothing is sent twice.
+        // Otherwise a double tap could send something twice.
         if (timeStamp - lastTap.current < repeatTime) return;
         lastTap.current = timeStamp;
         onTap?.();

@@ -12,7 +12,7 @@ const isOpen = (src: string) =>
     () => false,
   );
 
-test('a picture that has failed comes after a tap, which doesn’t reach the card around it', async () => {
+test('a tap reloads a failed picture, without opening the card around it', async () => {
   const openCard = vi.fn();
   const url = `${inject('serviceUrl')}/api/v1/test/pictures/later/later/${crypto.randomUUID()}.png`;
   await render(
@@ -25,7 +25,7 @@ test('a picture that has failed comes after a tap, which doesn’t reach the car
   expect(openCard).not.toHaveBeenCalled();
 });
 
-test('a file is shown anew after a change, and let go of in the end', async () => {
+test('a changed file is shown again, and released at the end', async () => {
   const path = '/temporary/picture-test.svg';
   const drawing = (size: number) =>
     `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;

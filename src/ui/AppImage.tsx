@@ -5,30 +5,30 @@ import styles from './AppImage.module.css';
 import { usePicture } from './usePicture.ts';
 
 interface AppCachedImageProps {
-  /** An address of the network, or the path of a file on the device, which begins with "/". */
+  /** A web address, or the path of a file on the device, which begins with "/". */
   readonly url: string;
-  /** Sizes in pixels. What isn't given fills the parent or, where that has no height, follows the picture. */
+  /** In pixels. By default, the picture fills its parent or, if that has no height, keeps its proportions. */
   readonly width?: number;
   readonly height?: number;
   readonly borderRadius?: number | string;
   readonly fit?: 'cover' | 'contain' | 'fill';
-  /** Where the picture lies in its box, as CSS says it. */
+  /** A CSS `object-position`. */
   readonly alignment?: string;
-  /** What a screen reader calls it; without it, the picture is decoration. */
+  /** For screen readers. Without it, the picture counts as decoration. */
   readonly label?: string;
   readonly placeholder?: ReactNode;
   readonly errorBackground?: ReactNode;
-  /** The width that is asked for, in pixels of the device, where it differs from the one shown. */
+  /** The width to download, in device pixels. By default, the width shown. */
   readonly decodeWidth?: number | undefined;
   /** In milliseconds. */
   readonly fadeInDuration?: number;
-  /** Whose picture it is, for the log. */
+  /** Names the picture in the log. */
   readonly businessTag?: string;
-  /** A failed picture shows a button in words, not only a symbol. */
+  /** After a failure, shows a button with text instead of an icon. */
   readonly showReloadButton?: boolean;
 }
 
-/** Every picture that the app shows from the network or from the device. */
+/** Shows a picture from the network or the device, with a placeholder and a way to reload it. */
 export function AppCachedImage({
   url,
   width,
@@ -44,11 +44,11 @@ export function AppCachedImage({
   businessTag,
   showReloadButton = false,
 }: AppCachedImageProps) {
-  // Drawings have no smaller copies.
+  // The service has no smaller copies of SVGs.
   const isDrawing = (URL.parse(url)?.pathname ?? url).toLowerCase().endsWith('.svg');
   const picture = usePicture({ url, width: isDrawing ? undefined : decodeWidth, businessTag });
   const { hasWaited, retry } = picture;
-  // A file of the device may turn out to be no picture.
+  // A file on the device may not be a picture.
   const [brokenSrc, setBrokenSrc] = useState<string>();
   const src = picture.src === brokenSrc ? undefined : picture.src;
   const hasFailed = picture.hasFailed || (picture.src !== undefined && src === undefined);
@@ -56,7 +56,7 @@ export function AppCachedImage({
     objectFit: fit,
     objectPosition: alignment,
     animationDuration: hasWaited ? `${fadeInDuration}ms` : undefined,
-    // Without a placeholder there was nothing that the picture could take over from.
+    // Without a placeholder, there must be no background either.
     ...(placeholder === null && { '--fill': 'transparent' }),
   };
   return (
@@ -81,7 +81,6 @@ function neededWidth(width: number | undefined, height: number | undefined): num
   return Math.trunc(Math.max(width ?? innerWidth, height ?? 0) * devicePixelRatio);
 }
 
-/** Shimmers until a picture is there. */
 export function ImagePlaceholder() {
   return <span className={styles.blank} data-shimmer />;
 }
@@ -91,7 +90,7 @@ interface ReloadProps {
   readonly inWords: boolean;
 }
 
-/** Covers the picture's place. It may lie in a card that is a button itself. */
+/** Covers the whole picture. Not a `button`, because it may be inside a card that is one. */
 function Reload({ onTap, inWords }: ReloadProps) {
   const reload = (event: MouseEvent | KeyboardEvent) => {
     event.preventDefault();

@@ -9,8 +9,7 @@ import { guardDoubleTaps } from './taps.ts';
 import { useLayout } from './theme.ts';
 
 /**
- * All that is on screen: the pages and dialogs, above them what is given, then the loading overlay, and topmost the
- * notices.
+ * Everything on the screen, from bottom to top: pages and dialogs, the children, the loading overlay, and the notices.
  */
 export function AppScreen({ children }: { readonly children?: ReactNode }) {
   const isLoading = useValue(loadingProvider) !== undefined;
@@ -20,7 +19,7 @@ export function AppScreen({ children }: { readonly children?: ReactNode }) {
     document.documentElement.dataset.layout = isExpanded ? 'expanded' : 'compact';
   }, [isExpanded]);
   useLayoutEffect(() => {
-    // What lies below the overlay loses the focus, and gets it back.
+    // The overlay makes the page inert, which drops the focus. Restore it afterwards.
     const focused = document.activeElement;
     if (!isLoading || !(focused instanceof HTMLElement)) return undefined;
     return () => focused.focus({ preventScroll: true });

@@ -4,9 +4,9 @@ import styles from './Avatar.module.css';
 import { usePicture } from './usePicture.ts';
 
 interface AvatarImageProps {
-  /** An address of the network, or the path of a file on the device. */
+  /** A web address, or the path of a file on the device. */
   readonly url: string | undefined;
-  /** The outer diameter in pixels, with the ring. */
+  /** The diameter in pixels, including the ring. */
   readonly size: number;
   readonly ringColor?: string;
   readonly ringWidth?: number;
@@ -16,7 +16,6 @@ interface AvatarImageProps {
   readonly onTap?: () => unknown;
 }
 
-/** A user's round picture. */
 export function AvatarImage({
   url = '',
   size,

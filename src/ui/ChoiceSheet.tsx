@@ -8,18 +8,17 @@ import { currentLayout } from './theme.ts';
 export interface Choice<T> {
   readonly value: T;
   readonly label: string;
-  /** What it means. */
+  /** Explains the choice. */
   readonly hint?: string;
-  /** A symbol. */
   readonly icon?: ReactNode;
   readonly isSelected?: boolean;
-  /** Stands apart from those before it. */
+  /** Adds a gap before it. */
   readonly startsGroup?: boolean;
 }
 
 /**
- * A list to choose one of, on a dark sheet above a drawing; answers nothing where the person thinks better of it. On a
- * large screen the list stands beside what was tapped, if that is given.
+ * Shows a list of choices on a dark sheet above a drawing. Resolves to undefined if the user cancels. On a large screen,
+ * the list opens beside the anchor.
  */
 export async function showChoices<T>(
   title: string,

@@ -2,7 +2,7 @@ const clauseEnds = /(?<=[，。！？；：][”」）]?)(?![”」），。！�
 
 const together = { display: 'inline-block' };
 
-/** A text for the middle of the screen: its lines end where a part of a sentence does, unless that is too long. */
+/** Text that wraps after punctuation where possible. Looks best for centred messages. */
 export function Clauses({ text }: { readonly text: string }) {
   if (text === '') return null;
   return text.split(clauseEnds).map((clause, index) =>

@@ -5,10 +5,10 @@ import { usePullDown } from './pullDown.ts';
 import { useKeyboardInset } from './theme.ts';
 
 export interface DialogLook {
-  /** Whether a tap beside it closes it, and whether the way back does. */
+  /** Whether a tap outside closes it, and whether going back does. */
   readonly isDismissible?: boolean;
   readonly isBackDismissible?: boolean;
-  /** The colour that lies over the page. */
+  /** The colour over the page. */
   readonly barrier?: string;
   readonly blursBelow?: boolean;
 }
@@ -17,19 +17,19 @@ export type DialogPlace = 'centre' | 'bottom' | 'right' | 'beside';
 
 interface DialogFrameProps extends DialogLook {
   readonly place: DialogPlace;
-  /** What a popover stands beside. */
-  readonly besides?: DOMRect;
+  /** The element that a popover opens beside. */
+  readonly anchorBox?: DOMRect;
   readonly children: ReactNode;
 }
 
-/** What lies over the page with a dialog, and where the dialog stands in it. */
+/** Dims the page and places the dialog. */
 export function DialogFrame({
   place,
   isDismissible = true,
   isBackDismissible = true,
   barrier = 'var(--barrier)',
   blursBelow,
-  besides,
+  anchorBox,
   children,
 }: DialogFrameProps) {
   const page = usePage();
@@ -45,7 +45,7 @@ export function DialogFrame({
     [page, isBackDismissible],
   );
   useEffect(() => {
-    // Its first heading is what a screen reader calls the dialog.
+    // Screen readers use the first heading as the dialog's name.
     const title = card.current?.querySelector('h1, h2, h3');
     if (title) title.id = titleId;
     if (!card.current?.contains(document.activeElement)) card.current?.focus({ preventScroll: true });
@@ -54,7 +54,7 @@ export function DialogFrame({
     <div
       className={styles.frame}
       data-place={place}
-      style={besides ? placeBeside(besides) : ({ '--keyboard': `${keyboard}px` } as CSSProperties)}
+      style={anchorBox ? placeBeside(anchorBox) : ({ '--keyboard': `${keyboard}px` } as CSSProperties)}
     >
       <div
         className={styles.barrier}
@@ -76,10 +76,10 @@ export function DialogFrame({
   );
 }
 
-/** Between a popover and what it stands beside, in pixels. */
+/** Between a popover and its anchor, in pixels. */
 const popoverGap = 6;
 
-/** Flush with the outer edge of what it stands beside, so that it opens towards the middle of the screen. */
+/** Aligns the popover with the anchor's outer edge, so that it opens towards the middle of the screen. */
 function placeBeside({ left, right, top, bottom }: DOMRect) {
   const isRight = left + right > innerWidth;
   const isAbove = top + bottom > innerHeight * 1.2;

@@ -6,22 +6,22 @@ import { useLayout, type Layout } from './theme.ts';
 
 interface FloatingPanelProps {
   readonly title: string;
-  /** In pixels; a sheet is as wide as the screen. */
+  /** In pixels. A sheet is always as wide as the screen. */
   readonly width: number;
   readonly isPinned: boolean;
-  /** Without it, the panel stays where its parent has it. */
+  /** Without it, there is no pin button. */
   readonly onTogglePinned?: (() => void) | undefined;
   readonly onClose: () => void;
-  /** Stands beside the title. */
+  /** Beside the title. */
   readonly beside?: ReactNode;
-  /** `PanelButton`s at the end of the title's row. */
+  /** `PanelButton`s at the end of the title row. */
   readonly actions?: ReactNode;
   readonly children: ReactNode;
 }
 
 /**
- * A panel of tools above a drawing. It floats where its parent puts it; on a phone held upright it is a sheet at the
- * lower edge, which can't be pinned, since it covers half of the drawing.
+ * A tool panel above a drawing. It floats where its parent places it. In portrait on a phone, it is a sheet at the bottom
+ * instead, which can't be pinned because it covers half of the drawing.
  */
 export function FloatingPanel({
   title,
@@ -61,7 +61,7 @@ export function FloatingPanel({
   );
 }
 
-/** Whether panels rise from the lower edge: a phone held upright has no room beside the drawing. */
+/** Whether panels are sheets: a phone in portrait has no room beside the drawing. */
 export const panelsAreSheets = ({ isExpanded, isLandscape }: Layout): boolean => !isExpanded && !isLandscape;
 
 export const usePanelsAreSheets = (): boolean => panelsAreSheets(useLayout());
@@ -69,13 +69,12 @@ export const usePanelsAreSheets = (): boolean => panelsAreSheets(useLayout());
 interface PanelButtonProps {
   readonly label: string;
   readonly onTap?: (() => void) | undefined;
-  /** For buttons that switch something on and off. */
+  /** For toggle buttons. */
   readonly isOn?: boolean;
-  /** A symbol. */
   readonly children: ReactNode;
 }
 
-/** Without an action the button is dimmed. */
+/** Disabled without an action. */
 export function PanelButton({ label, onTap, isOn, children }: PanelButtonProps) {
   return (
     <button

@@ -15,7 +15,7 @@ test.for([
   expect(parts.map((part) => part.text).join('')).toBe(text);
 });
 
-test('a tag is opened by its name, and what the text lies on is not', async () => {
+test('a tap on a tag opens the tag, not the card below it', async () => {
   const openTag = vi.fn();
   const openCard = vi.fn();
   await render(

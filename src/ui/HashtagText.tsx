@@ -1,13 +1,13 @@
 import type { KeyboardEvent, MouseEvent } from 'react';
 import styles from './HashtagText.module.css';
 
-/** A stretch of text; a tag has its name too, without the "#". */
+/** A piece of the text. A tag also has its name, without the "#". */
 export interface TextPart {
   readonly text: string;
   readonly tag?: string;
 }
 
-/** A tag is "#" and a name, which ends before white space and before the next "#". */
+/** A tag is "#" and a name, up to white space or the next "#". */
 export function splitHashtags(text: string): readonly TextPart[] {
   const parts: TextPart[] = [];
   let end = 0;
@@ -25,7 +25,6 @@ interface KnownTag {
   readonly isTrending?: boolean;
 }
 
-/** The first tag of that name decides. */
 export function isTrendingTag(name: string, tags: readonly KnownTag[] = []): boolean {
   return tags.find((tag) => tag.name === name)?.isTrending === true;
 }
@@ -36,12 +35,12 @@ interface HashtagTextProps {
   readonly onTag: (name: string) => unknown;
 }
 
-/** A text whose tags can be tapped. Its type and number of lines come from around it. */
+/** Text with tappable tags. Inherits its font and line clamp. */
 export function HashtagText({ text, tags, onTag }: HashtagTextProps) {
   return splitHashtags(text).map(({ text: part, tag }, index) => {
     if (tag === undefined) return part;
     const open = (event: MouseEvent | KeyboardEvent) => {
-      // The text may lie on a card that opens something else.
+      // The text may be inside a card that opens something else.
       event.stopPropagation();
       onTag(tag);
     };

@@ -24,7 +24,7 @@ function Profile() {
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
-test('each tab comes back at its place, and the header stays as it is for a new one', async () => {
+test('each tab keeps its scroll position, and the header stays closed for a new one', async () => {
   await render(
     <div style={{ height: '100dvh' }}>
       <Profile />
@@ -46,10 +46,10 @@ test('each tab comes back at its place, and the header stays as it is for a new 
   await openTab('角色');
   expect(scroller.scrollTop).toBe(100);
   await scrollTo(1500);
-  // The header is closed, and this short list begins right below it.
+  // The header is closed, and this short list starts right below it.
   await openTab('收藏');
   expect(scroller.scrollTop).toBe(300);
-  // Its first page comes only now.
+  // Its first page loads only now.
   page
     .getByText('收藏的内容')
     .element()

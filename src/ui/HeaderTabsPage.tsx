@@ -6,22 +6,22 @@ import { useSwipe } from './swipe.ts';
 import { AppTabBar } from './TabBar.tsx';
 
 interface HeaderTabsProps {
-  /** Stays at the top. What lies in it goes from white to dark while the header closes. */
+  /** Stays at the top. Its content changes from white to dark while the header closes. */
   readonly bar: ReactNode;
-  /** Lies behind the header, and stretches when the page is pulled down. */
+  /** Behind the header. Stretches when the page is pulled down. */
   readonly background: ReactNode;
-  /** Scrolls away below the bar. */
+  /** Scrolls away under the bar. */
   readonly header: ReactNode;
   readonly tabs: readonly { readonly label: string; readonly content: ReactNode }[];
   readonly selectedIndex: number;
   readonly onSelect: (index: number) => void;
-  /** Where a tab has several parts: called when a finger has moved sideways, with 1 for what comes next, or -1. */
+  /** For tabs with several parts: 1 asks for the next one, -1 for the previous one. By default, swipes change the tab. */
   readonly onSwipe?: (direction: 1 | -1) => void;
 }
 
 /**
- * A page with a header that closes while one scrolls, and tabs below it. All of it scrolls as one, so the header
- * can't open while a list is down. Each tab comes back at the place it was left at.
+ * A page with tabs below a header that closes on scrolling. Everything is in one scroll area, so the header only opens at
+ * the top of a list. Each tab keeps its scroll position.
  */
 export function HeaderTabsPage({
   onRefresh,
@@ -51,14 +51,14 @@ function HeaderTabs({
   const top = useRef<HTMLDivElement>(null);
   const barBox = useRef<HTMLDivElement>(null);
   const headerBox = useRef<HTMLDivElement>(null);
-  /** Tabs in the order in which they were shown. */
+  /** Opened tabs, the latest last. */
   const [visited, setVisited] = useState([selectedIndex]);
   if (visited.at(-1) !== selectedIndex) {
     setVisited([...visited.filter((index) => index !== selectedIndex), selectedIndex]);
   }
   const direction = Math.sign(selectedIndex - (visited.at(-2) ?? selectedIndex));
 
-  /** How far the header closes. */
+  /** How far the page scrolls until the header is closed. */
   const closingDistance = () => headerBox.current!.offsetHeight - barBox.current!.offsetHeight;
   const offsets = useRef(new Map<number, number>());
   const shown = useRef(selectedIndex);
@@ -80,12 +80,12 @@ function HeaderTabs({
     const before = offsets.current.get(shown.current) ?? 0;
     const own = offsets.current.get(selectedIndex) ?? 0;
     shown.current = selectedIndex;
-    // The header stays as it is, unless this tab was left farther down.
+    // Leave the header as it is, unless this tab was scrolled further.
     const closed = closingDistance();
     const top = own > closed ? own : Math.min(before, closed);
-    // Where that is the place at which the last tab was left, nothing scrolls.
+    // If the position is the same, no scroll event will store it.
     offsets.current.set(selectedIndex, top);
-    // A browser that holds on to what was in sight lets go of the last tab only where something really scrolls.
+    // Scroll to the top first, or the browser's scroll anchoring keeps the position of the last tab.
     scroller?.scrollTo({ top: 0, behavior: 'instant' });
     scroller?.scrollTo({ top, behavior: 'instant' });
   });

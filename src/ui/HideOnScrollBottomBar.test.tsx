@@ -5,7 +5,7 @@ import { HideOnScrollBottomBar } from './HideOnScrollBottomBar.tsx';
 import './theme.css';
 import { currentLayout } from './theme.ts';
 
-test('the bar makes room when the page moves down by 8 pixels in one go, and comes back on the way up', async () => {
+test('the bar hides when the page scrolls down by 8 pixels at once, and comes back on scrolling up', async () => {
   const body = (view: string) => (
     <div style={{ height: 300 }}>
       <HideOnScrollBottomBar bar={<button>首页</button>} view={view}>
@@ -34,19 +34,19 @@ test('the bar makes room when the page moves down by 8 pixels in one go, and com
   await expect.poll(isAway).toBe(false);
   await expect.poll(() => list.scrollTop).toBe(0);
 
-  // A turned device: the browser keeps in its place what was in sight.
+  // The device was rotated: scroll anchoring moves the list.
   list.setAttribute('style', 'height: 300px; overflow: auto; width: 200px');
   await scrollTo(100);
   expect(isAway()).toBe(false);
 
-  // What comes next may have nothing to scroll.
+  // The next view may be too short to scroll.
   await scrollTo(200);
   await expect.poll(isAway).toBe(true);
   await rerender(body('我的'));
   expect(isAway()).toBe(false);
 });
 
-test('the keyboard takes the place of the bar, and makes no phone of a tablet', async () => {
+test('the keyboard hides the bar, and doesn’t change a tablet’s layout to a phone’s', async () => {
   const { innerWidth: width, innerHeight: height } = window;
   await screen.viewport(1180, 820);
   await render(

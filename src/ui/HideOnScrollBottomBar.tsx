@@ -3,28 +3,28 @@ import { MdArrowUpward } from 'react-icons/md';
 import styles from './HideOnScrollBottomBar.module.css';
 import { useIsKeyboardOpen, useLayout } from './theme.ts';
 
-/** Scrolling by less in one go changes nothing. */
+/** Smaller scroll steps are ignored, in pixels. */
 const scrollThreshold = 8;
 
 interface HideOnScrollProps {
   readonly children: ReactNode;
   readonly bar: ReactNode;
-  /** Names what the body shows: something new begins with the bar. */
+  /** Identifies the content. A change brings the bar back. */
   readonly view?: string;
 }
 
 const ShowBarContext = createContext<() => void>(() => undefined);
 
-/** Brings the bar back, as when a page turns to another list: nobody can scroll up at its top. */
+/** Returns a function that brings the bar back, for example when a page switches to another list. */
 export function useShowBottomBar(): () => void {
   return useContext(ShowBarContext);
 }
 
-/** A bar that makes room while the person scrolls down anywhere in the body, and a button back to the top. */
+/** A bottom bar that hides while the content scrolls down, with a button to scroll back to the top. */
 export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps) {
   const [isShown, setIsShown] = useState(true);
   const { isLandscape } = useLayout();
-  // A turned device shows something new, too.
+  // Rotating the device counts as new content.
   const shown = `${view} ${isLandscape}`;
   const [lastShown, setLastShown] = useState(shown);
   if (shown !== lastShown) {
@@ -41,7 +41,7 @@ export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps
     const last = places.current.get(element) ?? { top: 0, width };
     places.current.set(element, { top, width });
     const change = top - last.top;
-    // The browser has moved the list, to keep in sight what was there before it got another width.
+    // After a change of width, scroll anchoring has moved the list, not the user.
     const isMoved = width !== last.width;
     if (Math.abs(change) < scrollThreshold && !isMoved) return;
     scroller.current = element;

@@ -3,15 +3,15 @@ import styles from './HighlightedText.module.css';
 
 interface HighlightedKeywordTextProps {
   readonly text: string;
-  /** What is marked, in any letter case. */
+  /** The text to highlight. Ignores case. */
   readonly keyword: string;
-  /** Stands before the text and is never marked. */
+  /** Comes before the text and is never highlighted. */
   readonly prefix?: string;
-  /** After this many lines comes an ellipsis. */
+  /** Cuts the text with an ellipsis after this many lines. */
   readonly maxLines: number;
 }
 
-/** A text with what was searched for marked in it. Size, colour and alignment come from around it. */
+/** Text with the search keyword highlighted. Inherits its font, colour and alignment. */
 export function HighlightedKeywordText({
   text,
   keyword,
@@ -30,7 +30,7 @@ export function HighlightedKeywordText({
   );
 }
 
-/** The texts between the matches and the matches, in turns. */
+/** Splits the text into alternating parts: no match, match, no match … */
 export function splitByKeyword(text: string, keyword: string): readonly string[] {
   if (keyword === '') return [text];
   const literally = keyword.replaceAll(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`);

@@ -3,7 +3,7 @@ import styles from './LoadingSpinner.module.css';
 interface SpinnerProps {
   readonly size?: number;
   readonly color?: string;
-  /** What a screen reader says; nothing where a text beside it says it already. */
+  /** For screen readers. Pass an empty text if there is a visible one beside it. */
   readonly label?: string;
 }
 

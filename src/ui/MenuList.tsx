@@ -2,21 +2,20 @@ import type { ReactNode } from 'react';
 import { MdChevronRight } from 'react-icons/md';
 import styles from './MenuList.module.css';
 
-/** The cards of a page, or of a drawer. */
+/** A list of `MenuCard`s. */
 export function MenuList({ children }: { readonly children: ReactNode }) {
   return <div className={styles.list}>{children}</div>;
 }
 
-/** Rows that belong together. */
 export function MenuCard({ children }: { readonly children: ReactNode }) {
   return <div className={styles.card}>{children}</div>;
 }
 
 interface MenuRowProps {
   readonly title: string;
-  /** How it stands, at the end of the row. */
+  /** The current value, at the end of the row. */
   readonly value?: ReactNode;
-  /** Without it the row only tells something. */
+  /** Without it, the row is only informative. */
   readonly onTap?: (() => unknown) | undefined;
   readonly hasArrow?: boolean;
 }

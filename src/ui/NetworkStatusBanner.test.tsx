@@ -13,7 +13,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a short drop says nothing; a longer one does, and so does its end for a moment', async () => {
+test('the banner appears when the network is lost for a while, and for a moment when it is back', async () => {
   await render(<NetworkStatusBanner>首页</NetworkStatusBanner>);
   const banner = page.getByRole('status');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

@@ -7,14 +7,14 @@ import { useValue } from './hooks.ts';
 import styles from './NetworkStatusBanner.module.css';
 import { showOverlayToast } from './notices.tsx';
 
-/** Shorter drops aren't worth a word, in milliseconds. */
+/** Shorter interruptions aren't shown, in milliseconds. */
 const offlineDelay = 800;
 const restoredTime = 2000;
 
 const hasStillPage = () =>
   pages.entries.findLast(({ page }) => page.isOpaque !== false)?.page.isStill === true;
 
-/** The pages, and above them a word when the network is lost and when it is back. */
+/** Shows a message above the pages when the network is lost and when it is back. */
 export function NetworkStatusBanner({ children }: { readonly children: ReactNode }) {
   const offline = isOffline(useValue(networkControllerProvider));
   const [shown, setShown] = useState<'offline' | 'restored'>();

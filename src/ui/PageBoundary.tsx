@@ -2,7 +2,7 @@ import { Component, type ReactNode } from 'react';
 import { AppPageFrame } from './PageFrame.tsx';
 import { EmptyView } from './PagedList.tsx';
 
-/** Keeps a page, or a dialog, that fails from taking the whole app with it. */
+/** An error boundary for a page or a dialog, so that the rest of the app keeps running. */
 export class PageBoundary extends Component<{ readonly children: ReactNode }> {
   override state = { hasFailed: false };
 

@@ -7,21 +7,21 @@ import { unfocus } from './theme.ts';
 
 interface AppTopBarProps {
   readonly title?: string | undefined;
-  /** Takes the place of the title. */
+  /** Replaces the title. */
   readonly titleView?: ReactNode;
-  /** Takes the place of the back button. */
+  /** Replaces the back button. */
   readonly leading?: ReactNode;
-  /** What the back button does; without it, it leaves the page. */
+  /** By default, the back button leaves the page. */
   readonly onBack?: () => unknown;
   readonly actions?: ReactNode;
-  /** As #RRGGBB; text and back button turn white on a dark one. */
+  /** As #RRGGBB. On a dark colour, the text and the back button are white. */
   readonly backgroundColor?: string;
   readonly foregroundColor?: string;
-  /** Lets a dark page show through. */
+  /** Has no background, for dark pages. */
   readonly transparent?: boolean;
 }
 
-/** The standard top bar: back button, title, actions. */
+/** The standard top bar with back button, title and actions. */
 export function AppTopBar({
   title,
   titleView = title,
@@ -59,7 +59,6 @@ export function AppTopBar({
   );
 }
 
-/** Whether white text reads better on it. */
 function isDark(color: string): boolean {
   const digits = /^#([\da-f]{6})$/i.exec(color)?.[1];
   if (digits === undefined) return false;
@@ -72,11 +71,11 @@ function isDark(color: string): boolean {
 
 interface AppPageFrameProps extends Pick<AppTopBarProps, 'title' | 'titleView' | 'actions'> {
   readonly children: ReactNode;
-  /** Stays at the lower edge, such as a button that sends the form. */
+  /** Fixed at the bottom, for example a submit button. */
   readonly bottom?: ReactNode;
 }
 
-/** A plain page: top bar, content that scrolls, and what stays below it. */
+/** The standard page: a top bar, scrolling content, and an optional footer. */
 export function AppPageFrame({ title, titleView, actions, children, bottom }: AppPageFrameProps) {
   return (
     <div className={styles.page} onClick={closeKeyboard}>

@@ -44,7 +44,7 @@ test.for([
 );
 
 async function touchTwice(target: Locator): Promise<void> {
-  // Waits until nothing moves or covers it any more.
+  // `click` waits until nothing moves or covers the button.
   await target.hover();
   const { left, top, width, height } = target.element().getBoundingClientRect();
   await doubleTap([left + width / 2, top + height / 2]);
@@ -55,7 +55,7 @@ const doubleTaps = [
   ['of a mouse', (target: Locator) => target.dblClick()],
 ] as const;
 
-test.for(doubleTaps)('a double tap %s leaves the dialog open that it opens', async ([, tapTwice]) => {
+test.for(doubleTaps)('a double tap %s opens a dialog, and doesn’t close it again', async ([, tapTwice]) => {
   const answered = vi.fn();
   const ask = () => void showConfirmDialog({ title: '删除草稿' }).then(answered);
   pages.push({ content: <button onClick={ask}>删除</button> });
@@ -64,16 +64,19 @@ test.for(doubleTaps)('a double tap %s leaves the dialog open that it opens', asy
   await expect.poll(() => answered.mock.calls).toEqual([[true]]);
 });
 
-test.for(doubleTaps)('a double tap %s does nothing below the dialog that it closes', async ([, tapTwice]) => {
-  const tap = vi.fn();
-  pages.push({ content: <button style={{ position: 'fixed', inset: 0 }} onClick={tap} /> });
-  const answered = showConfirmDialog({ title: '删除草稿' });
-  await tapTwice(button('确认'));
-  await expect(answered).resolves.toBe(true);
-  expect(tap).not.toHaveBeenCalled();
-});
+test.for(doubleTaps)(
+  'a double tap %s closes a dialog, and does nothing on the page below',
+  async ([, tapTwice]) => {
+    const tap = vi.fn();
+    pages.push({ content: <button style={{ position: 'fixed', inset: 0 }} onClick={tap} /> });
+    const answered = showConfirmDialog({ title: '删除草稿' });
+    await tapTwice(button('确认'));
+    await expect(answered).resolves.toBe(true);
+    expect(tap).not.toHaveBeenCalled();
+  },
+);
 
-test('a double tap does nothing below a dialog that closes when something is done', async () => {
+test('a double tap does nothing on the page below if the dialog closes asynchronously', async () => {
   const tap = vi.fn();
   pages.push({ content: <button style={{ position: 'fixed', inset: 0 }} onClick={tap} /> });
   const Saving = () => {
@@ -86,7 +89,7 @@ test('a double tap does nothing below a dialog that closes when something is don
   expect(tap).not.toHaveBeenCalled();
 });
 
-test('a dialog that must be answered stays', async () => {
+test('a dialog that isn’t dismissible stays open', async () => {
   const answered = showConfirmDialog({ barrierDismissible: false, backDismissible: false });
   await expect.element(screen.getByRole('dialog')).toHaveFocus();
   await besideTheDialog();
@@ -97,14 +100,14 @@ test('a dialog that must be answered stays', async () => {
 
   const other = showConfirmDialog({ content: '点旁边可以关闭', backDismissible: false });
   await expect.element(screen.getByText('点旁边可以关闭')).toBeVisible();
-  // The first one takes a moment to fade.
+  // The first dialog is still fading out.
   await expect.poll(() => screen.getByRole('dialog').elements()).toHaveLength(1);
   pages.back();
   await besideTheDialog();
   await expect(other).resolves.toBeUndefined();
 });
 
-test('a dialog needs no page below it', async () => {
+test('a dialog opens without a page below it', async () => {
   pages.closeAll();
   const answered = showConfirmDialog({ content: '启动失败' });
   await expect.element(screen.getByRole('dialog')).toHaveFocus();
@@ -112,7 +115,7 @@ test('a dialog needs no page below it', async () => {
   await expect(answered).resolves.toBeUndefined();
 });
 
-test('a dialog that fails takes nothing else with it', async () => {
+test('an error in a dialog doesn’t affect the page below', async () => {
   const Broken = () => {
     throw new Error('Broken on purpose');
   };
@@ -122,7 +125,7 @@ test('a dialog that fails takes nothing else with it', async () => {
   await expect.element(button('页面')).toBeVisible();
 });
 
-test('the upload sheet is gone before the chosen way starts, and can be pulled away', async () => {
+test('the upload sheet closes before it calls the source, and can be pulled down', async () => {
   const onAlbum = vi.fn(() => pages.entries.length);
   const onStudio = vi.fn();
   const chosen = showUploadSourceSheet({ onAlbum, onStudio });

@@ -20,34 +20,34 @@ const sheetMotion: Motion = { kind: 'rise', in: 300, out: 200 };
 const drawerMotion: Motion = { kind: 'drawer', in: 250, out: 200 };
 const popoverMotion: Motion = { kind: 'pop', in: 160, out: 120 };
 
-/** Shows a dialog on top of all pages; its content closes it with `usePage().close(value)`, which is answered. */
+/** Shows a dialog on top of all pages. Resolves to the value that its content passes to `usePage().close(value)`. */
 export function showDialog(content: ReactNode, options: DialogOptions = {}): Promise<unknown> {
   return open('centre', content, { motion: dialogMotion, ...options });
 }
 
-/** The same for a sheet, which rises from the lower edge. */
+/** Like `showDialog`, for a sheet at the bottom of the screen. */
 export function showSheet(content: ReactNode, options: DialogOptions = {}): Promise<unknown> {
   return open('bottom', content, { motion: sheetMotion, ...options });
 }
 
-/** And for a drawer, which comes in from the right. */
+/** Like `showDialog`, for a drawer on the right. */
 export function showDrawer(content: ReactNode): Promise<unknown> {
   return open('right', content, { motion: drawerMotion, barrier: '#00000066' });
 }
 
-/** And for a small one beside what was tapped: below it, or above where there is more room. */
+/** Like `showDialog`, for a small popover below or above the anchor. */
 export function showPopover(
   content: ReactNode,
   anchor: Element,
   options: DialogOptions = {},
 ): Promise<unknown> {
-  const besides = anchor.getBoundingClientRect();
-  return open('beside', content, { motion: popoverMotion, besides, ...options });
+  const anchorBox = anchor.getBoundingClientRect();
+  return open('beside', content, { motion: popoverMotion, anchorBox, ...options });
 }
 
 interface FrameOptions extends DialogOptions {
   readonly motion: Motion;
-  readonly besides?: DOMRect;
+  readonly anchorBox?: DOMRect;
 }
 
 function open(place: DialogPlace, content: ReactNode, { motion, ...look }: FrameOptions) {
@@ -63,36 +63,36 @@ function open(place: DialogPlace, content: ReactNode, { motion, ...look }: Frame
 
 export interface ConfirmOptions {
   readonly title?: string;
-  /** Takes the place of the title. */
+  /** Replaces the title. */
   readonly titleView?: ReactNode;
   readonly content?: string;
-  /** Takes the place of the content. */
+  /** Replaces the content. */
   readonly contentView?: ReactNode;
   readonly confirmText?: string;
-  /** For what can't be taken back. */
+  /** For actions that can't be undone. */
   readonly isDanger?: boolean;
   readonly cancelText?: string;
-  /** Run once the dialog has closed with this answer. */
+  /** Called once the dialog has closed with this answer. */
   readonly onConfirm?: () => unknown;
   readonly onCancel?: () => unknown;
   readonly showCancel?: boolean;
   readonly cancelButtonType?: AppButtonType;
-  /** On a third way out, which answers nothing. */
+  /** The text of a third button, which closes the dialog without an answer. */
   readonly closeText?: string;
-  /** Run when that way is taken: a dialog also closes, without an answer, when all pages make room for others. */
+  /** Called only by that button. The dialog can also close without an answer when its page closes. */
   readonly onClose?: () => unknown;
-  /** The address of a picture that stands above the text. */
+  /** The address of a picture above the text. */
   readonly picture?: string;
   readonly maxWidth?: number;
   readonly verticalButtons?: boolean;
-  /** Whether a tap beside the dialog closes it, and whether the way back does. */
+  /** Whether a tap outside closes the dialog, and whether going back does. */
   readonly barrierDismissible?: boolean;
   readonly backDismissible?: boolean;
-  /** Answers only when the dialog has left the screen. */
+  /** Waits for the closing animation before anything else happens. */
   readonly waitForClose?: boolean;
 }
 
-/** Answers true when confirmed, false when cancelled, and nothing when the dialog was closed in another way. */
+/** Resolves to true if confirmed, false if cancelled, and undefined if the dialog closed in another way. */
 export async function showConfirmDialog(options: ConfirmOptions): Promise<boolean | undefined> {
   const answer = await showDialog(<ConfirmDialogBody {...options} />, {
     isDismissible: options.barrierDismissible ?? true,
@@ -156,16 +156,16 @@ function ConfirmDialogBody({
 
 interface NameOptions {
   readonly title: string;
-  /** Stands in the empty field. */
+  /** The field's placeholder. */
   readonly hint: string;
   readonly name: string;
-  /** What the person hears who leaves the field empty. */
+  /** Shown if the user confirms an empty name. */
   readonly emptyMessage: string;
 }
 
 const longestName = 50;
 
-/** Asks for another name; answers nothing when it stays as it is. */
+/** Asks for a new name. Resolves to undefined if the name hasn't changed. */
 export async function showNameDialog(options: NameOptions): Promise<string | undefined> {
   const name = (await showDialog(<NameDialogBody {...options} />)) as string | undefined;
   return name === options.name ? undefined : name;
@@ -187,7 +187,7 @@ function NameDialogBody({ title, hint, name, emptyMessage }: NameOptions) {
         <input
           className={styles.name}
           autoFocus
-          // What is typed first takes the place of the old name.
+          // Typing replaces the old name.
           onFocus={({ target }) => target.select()}
           aria-label={hint}
           placeholder={hint}
@@ -212,11 +212,11 @@ function NameDialogBody({ title, hint, name, emptyMessage }: NameOptions) {
 interface UploadSources {
   readonly onStudio: () => unknown;
   readonly onAlbum: () => unknown;
-  /** Given where the AI can make one. */
+  /** If the AI can generate the picture. */
   readonly onGenerate?: () => unknown;
 }
 
-/** Asks where a picture comes from; the sheet is closed before the chosen way starts. Answers whether one was chosen. */
+/** Asks where a picture should come from, closes, and calls that source. Resolves to whether one was chosen. */
 export async function showUploadSourceSheet(sources: UploadSources): Promise<boolean> {
   const choose = (await showSheet(<UploadSourceSheet {...sources} />)) as (() => unknown) | undefined;
   choose?.();

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react';
 
 /**
- * Calls once for each `subject` when more than half of an element has been on the screen for some milliseconds
- * without a break. What lies in a hidden tab or under another page isn't seen; time in the background doesn't count.
+ * Calls `onSeen` once per `subject`, when at least half of the element has been visible for `stay` milliseconds without a
+ * break. Time in a hidden tab, below another page or in the background doesn't count.
  */
 export function useExposure(
   element: RefObject<Element | null>,

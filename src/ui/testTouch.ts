@@ -1,8 +1,16 @@
 import { cdp } from 'vitest/browser';
+import { repeatTime } from '../core/doubleTap.ts';
+import { wait } from '../core/wait.ts';
 
 export type Spot = readonly [x: number, y: number];
 
-/** Fingers, as the browser itself hears them; at a time of their own, in milliseconds, where they have to be quick. */
+/** Waits until the next tap no longer counts as the second half of a double tap. */
+export const pauseBetweenTaps = () => wait(repeatTime);
+
+/**
+ * Sends real touch events to the browser. Pass a time in milliseconds where the gesture has to be quick, however slow the
+ * machine is.
+ */
 export function touch(
   type: 'touchStart' | 'touchMove' | 'touchEnd',
   spots: readonly Spot[] = [],

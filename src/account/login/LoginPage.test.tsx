@@ -9,6 +9,7 @@ import { container } from '../../core/state.ts';
 import { SpUtil } from '../../core/storage.ts';
 import '../../data/testService.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
+import { pauseBetweenTaps } from '../../ui/testTouch.ts';
 import '../../ui/theme.css';
 import { AuthRepository } from '../authRepository.ts';
 import { authControllerProvider, isLoggedIn } from '../session/authController.ts';
@@ -31,9 +32,6 @@ const field = (name: string) => screen.getByRole('textbox', { name });
 const notice = (text: string) => expect.element(screen.getByText(text)).toBeVisible();
 const user = () => container.read(authControllerProvider).value?.user;
 const randomDigits = (count: number) => String(Math.random()).slice(-count).padStart(count, '7');
-
-/** `AppButton` ignores a second tap within half a second. */
-const aMoment = () => new Promise((resolve) => setTimeout(resolve, 500));
 
 let answered: Promise<unknown>;
 
@@ -74,14 +72,14 @@ test('a new user registers by phone after a wrong SMS code and a wrong invitatio
   await notice('验证码错误');
   await field('请输入邀请码').fill('no-such');
   await field('请输入验证码').fill('【Zenvo】验证码123456，5分钟内有效');
-  await aMoment();
+  await pauseBetweenTaps();
   await userEvent.keyboard('{Enter}');
   await notice('邀请码无效，请检查后重试');
   expect(user()).toBeUndefined();
 
   // The SMS code was accepted, so only the invitation is needed again.
   await field('请输入邀请码').fill('');
-  await aMoment();
+  await pauseBetweenTaps();
   await button('下一步').click();
   await expect(answered).resolves.toBe(true);
   expect(user()?.hasBoundPhone).toBe(true);

@@ -10,13 +10,12 @@ import { container } from '../../core/state.ts';
 import { apiBaseUrl } from '../../data/server.ts';
 import '../../data/testService.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
+import { pauseBetweenTaps } from '../../ui/testTouch.ts';
 import '../../ui/theme.css';
 import { UserInfoPage } from './UserInfoPage.tsx';
 
 const field = (name: string) => screen.getByRole('textbox', { name });
 const button = (name: string) => screen.getByRole('button', { name, exact: true });
-/** A button takes two taps within half a second for one. */
-const pause = () => new Promise((resolve) => setTimeout(resolve, 1000));
 const ownUser = () => container.read(authControllerProvider).value!.user!;
 
 beforeEach(async () => {
@@ -41,14 +40,14 @@ test('what the service refuses stays in its fields until it is right; a Zenvo nu
   await field('简介').fill('1\n2\n3\n4\n5\n6');
   await expect.element(field('简介')).toHaveValue('');
   await field('Zenvo号').fill(taken);
-  await pause();
+  await pauseBetweenTaps();
   await button('保存').click();
   await expect.element(screen.getByText('该Zenvo号已被使用')).toBeVisible();
   expect(ownUser()).toEqual(before);
 
   const own = `own_${Date.now() % 1e8}`;
   await field('Zenvo号').fill(own);
-  await pause();
+  await pauseBetweenTaps();
   await button('保存').click();
   await expect.element(screen.getByText('home')).toBeVisible();
   await expect.poll(ownUser).toMatchObject({ nickname: '青石板', zenvaId: own, isZenvaIdModified: true });

@@ -8,6 +8,7 @@ import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { pages } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
+import { pauseBetweenTaps } from '../../ui/testTouch.ts';
 import '../../ui/theme.css';
 import { followCanvases } from './state.ts';
 import { CompositionPage } from './StudioPage.tsx';
@@ -76,8 +77,7 @@ test('a canvas gets another name, and is only deleted when the person is sure', 
   await screen.getByText('B', { exact: true }).dblClick();
   await userEvent.keyboard('  {Enter}');
   await expect.element(screen.getByText('画布名称不能为空')).toBeVisible();
-  // Two taps on a button within half a second count as one.
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await pauseBetweenTaps();
   await userEvent.keyboard(' 猫 {Enter}');
   await expect.poll(shown).toBe('猫 A');
 
@@ -108,8 +108,7 @@ test('a new canvas has the chosen size and mode, and is opened', async () => {
   const opened: unknown[] = [];
   container.listen(compositionPageUiProvider, (state) => opened.push(state.pendingOpenCanvasId));
   await button('创建画布').click();
-  // A second tap on the button must not choose anything.
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await pauseBetweenTaps();
   await button(/^9:16/).click();
   await button('氛围绘画').click();
   await button('开始创作').click();
@@ -130,7 +129,9 @@ test('the last canvas doesn’t open again above what somebody has begun meanwhi
   // Nobody is there who could open a canvas.
   const tried = screen.getByText('打开原生画布失败，请重试');
   const asked = request();
-  await button('创建画布').click();
+  // Not by a real click: on a busy machine that would come too late.
+  await new Promise(requestAnimationFrame);
+  (button('创建画布').element() as HTMLElement).click();
   await asked;
   await expect.element(button(/^9:16/)).toBeVisible();
   expect(tried.query()).toBeNull();
