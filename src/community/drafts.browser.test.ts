@@ -6,7 +6,7 @@ import { Drafts } from './drafts.ts';
 
 test('the oldest drafts are deleted with their files, unless they are open', async () => {
   await signInByPhone();
-  const drafts = new Drafts({ savedBox: 'few', workingBox: 'few_open', folder: 'few', most: 2 });
+  const drafts = new Drafts({ savedBox: 'few', workingBox: 'few_open', folder: 'few', maxSaved: 2 });
   await writeFile('/temporary/picked/leaf.png', new Blob(['leaf']));
   const save = async (title: string) => {
     const draft = (await drafts.open())!;

@@ -24,7 +24,6 @@ import { StorageBox } from '../core/storage.ts';
  * open a draft. `takeUnfinished` finds the drafts that were open when their tab ended.
  */
 
-/** In milliseconds after the last change. */
 const writeDelayMs = 500;
 
 interface Kind {
@@ -33,8 +32,7 @@ interface Kind {
   readonly workingBox: string;
   /** Relative to the documents folder. */
   readonly folder: string;
-  /** Saving one more deletes the oldest. */
-  readonly most: number;
+  readonly maxSaved: number;
 }
 
 export interface SavedDraft {
@@ -70,15 +68,15 @@ export class Drafts {
   }
 
   /**
-   * Opens the draft with this id, or a new one. If another tab has it open, waits for up to `patience` milliseconds and
-   * then resolves to undefined.
+   * Opens the draft with this id, or a new one. If it is open already, perhaps in another tab, waits for up to `patience`
+   * milliseconds and then resolves to undefined.
    */
   async open(id?: string, patience = 0): Promise<OpenDraft | undefined> {
     const home = this.#home();
     for (let time = Date.now(); ; time += 1) {
       const free = id ?? String(time);
       // Ids may come from outside, and name a folder that is deleted with all in it.
-      if (!isPlainName(free)) throw new Error('This can be no id of a draft');
+      if (!isPlainName(free)) throw new Error('Invalid draft id');
       const release = await hold(home.lockOf(free), patience);
       if (release) return new OpenDraft(home, free, release);
       if (id !== undefined) return undefined;
@@ -122,15 +120,15 @@ export class Drafts {
 
   #home(): Home {
     const userId = container.read(currentUserIdProvider);
-    if (userId === undefined) throw new Error('Drafts belong to whoever is signed in');
-    const { savedBox, workingBox, folder, most } = this.#kind;
+    if (userId === undefined) throw new Error('Drafts need a signed-in user');
+    const { savedBox, workingBox, folder, maxSaved } = this.#kind;
     return {
       saved: new StorageBox(`${savedBox}_${userId}`),
       working: new StorageBox(`${workingBox}_${userId}`),
       folder: joinPath(folders.documents, folder, `user_${userId}`),
       lockOf: (id) => `${savedBox} ${userId} ${id}`,
-      most,
-      tellChange: () => AppEventBus.fire(this.changed, undefined),
+      maxSaved,
+      notify: () => AppEventBus.fire(this.changed, undefined),
     };
   }
 }
@@ -140,8 +138,8 @@ interface Home {
   readonly working: StorageBox;
   readonly folder: string;
   readonly lockOf: (id: string) => string;
-  readonly most: number;
-  readonly tellChange: () => void;
+  readonly maxSaved: number;
+  readonly notify: () => void;
 }
 
 /** An open draft. It belongs to this tab until it is saved, removed or closed. */
@@ -191,13 +189,13 @@ export class OpenDraft {
   }
 
   async save(content: JsonMap): Promise<void> {
-    const { saved, most, tellChange } = this.#home;
+    const { saved, maxSaved, notify } = this.#home;
     const before = asJsonMap(await saved.get(this.id));
     const now = dated(content);
     await saved.put(this.id, { ...now, id: this.id, createdAt: before?.createdAt ?? now.updatedAt });
     AppLogger.debug(`[DraftStorage] 草稿已保存, id=${this.id}`);
-    if (!before) await this.#makeRoom(most);
-    tellChange();
+    if (!before) await this.#makeRoom(maxSaved);
+    notify();
   }
 
   /** Deletes the working copy and its files; the saved copy stays. */
@@ -223,18 +221,18 @@ export class OpenDraft {
     await this.#home.saved.delete(this.id);
     AppLogger.debug(`[DraftStorage] 草稿已删除, id=${this.id}`);
     await this.close();
-    this.#home.tellChange();
+    this.#home.notify();
   }
 
   async #removeUnused(saved: string): Promise<void> {
     for (const { path } of await listFolder(this.#folder)) if (!saved.includes(path)) await removeFile(path);
   }
 
-  async #makeRoom(most: number): Promise<void> {
+  async #makeRoom(maxSaved: number): Promise<void> {
     const { saved, folder } = this.#home;
     const entries = (await saved.entries()).filter(([key]) => key !== this.id);
     const byAge = entries.toSorted(([, one], [, other]) => (ageOf(one) < ageOf(other) ? -1 : 1));
-    for (const [key] of byAge.slice(0, Math.max(0, entries.length + 1 - most))) {
+    for (const [key] of byAge.slice(0, Math.max(0, entries.length + 1 - maxSaved))) {
       const release = await hold(this.#home.lockOf(key));
       // Open in some tab.
       if (!release) continue;

@@ -6,7 +6,6 @@ import type { OpenDraft } from './drafts.ts';
 /** The draft that an editor has open. */
 export class EditedDraft {
   #draft: OpenDraft | undefined;
-  /** The editor is closed. */
   #isOver = false;
 
   /** Undefined until the editor has read it, and after it is closed. */
@@ -14,7 +13,7 @@ export class EditedDraft {
     return this.#draft;
   }
 
-  /** Opens a draft and resolves to what `read` finds in it. If `read` fails, the draft is released unchanged. */
+  /** Takes over a draft and resolves to what `read` finds in it. If `read` fails, releases the draft unchanged. */
   async begin<T>(draft: OpenDraft, read: () => Promise<T>): Promise<T> {
     try {
       const content = await read();
@@ -28,7 +27,7 @@ export class EditedDraft {
 
   /** Discards unsaved changes. Another draft can be opened after that. */
   drop(): Promise<void> {
-    return this.handOn((draft) => draft.close());
+    return this.handOver((draft) => draft.close());
   }
 
   /** Closes the editor but keeps unsaved changes. Resolves to whether there are any. */
@@ -40,7 +39,7 @@ export class EditedDraft {
   }
 
   /** Hands the draft to a new owner. If that fails, the editor keeps it. */
-  async handOn(take: (draft: OpenDraft) => Promise<void>): Promise<void> {
+  async handOver(take: (draft: OpenDraft) => Promise<void>): Promise<void> {
     const draft = this.#draft;
     if (!draft) return;
     this.#draft = undefined;

@@ -7,7 +7,7 @@ import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { openUserProfile } from '../pageLinks.ts';
 import { UserFollowButton } from './FollowButton.tsx';
 import { useFollowerCount } from './follow.ts';
-import { useLook } from './ownLook.ts';
+import { useNameAndAvatar } from './nameAndAvatar.ts';
 import type { UserProfile } from './people.ts';
 import styles from './UserRow.module.css';
 
@@ -47,7 +47,7 @@ interface UserRowProps {
 /** A `PersonRow` with a follow button. */
 export function UserRow({ user, isFollower = false, keyword = '' }: UserRowProps) {
   const followerCount = useFollowerCount(user);
-  const look = useLook(user.id, user);
+  const look = useNameAndAvatar(user.id, user);
   return (
     <PersonRow
       id={user.id}

@@ -39,7 +39,7 @@ export const newRoleDrafts = new Drafts({
   savedBox: 'role_editor_draft_v3_new',
   workingBox: 'role_editor_draft_v3_new_open',
   folder: 'role_drafts/users/new',
-  most: Infinity,
+  maxSaved: Infinity,
 });
 
 /** Unsaved edits by role id. They are never listed as drafts; the next tab picks them up. */
@@ -47,7 +47,7 @@ export const roleEditDrafts = new Drafts({
   savedBox: 'role_editor_draft_v3_role',
   workingBox: 'role_editor_draft_v3_role_open',
   folder: 'role_drafts/users/roles',
-  most: Infinity,
+  maxSaved: Infinity,
 });
 
 class RoleDraftListController extends DraftListController {

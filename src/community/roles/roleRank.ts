@@ -91,7 +91,7 @@ class RankCalls extends BaseRepository {
 
 const repository = new RankCalls();
 
-/** Whoever comes back within this time sees the last rank at once, in milliseconds. */
+/** How long a ranking is kept after its page closes, so that it shows at once next time. */
 const keptForMs = 300_000;
 
 class RoleRankController extends PagedListController<RoleRankEntry> {

@@ -230,7 +230,7 @@ class RoleCalls extends BaseRepository {
       return { ...now, ...(typeof likeCount === 'number' && { likeCount }) };
     };
     const body = { liked, requestId: crypto.randomUUID() };
-    return this.#whenOpen(() => this.post(`${roleAt(id)}/like`, parse, body));
+    return this.#ifEnabled(() => this.post(`${roleAt(id)}/like`, parse, body));
   }
 
   setInLibrary(id: string, isIn: boolean) {
@@ -239,7 +239,7 @@ class RoleCalls extends BaseRepository {
 
   /** Creates a role if there is no id. */
   saveRole(id: string | undefined, role: JsonMap) {
-    return this.#whenOpen(() =>
+    return this.#ifEnabled(() =>
       id === undefined ? this.post(roles, readRole, role) : this.put(roleAt(id), readRole, role),
     );
   }
@@ -262,7 +262,7 @@ class RoleCalls extends BaseRepository {
       v
         .parse(v.object({ referenceImageUrls: listOf(v.string()) }), data)
         .referenceImageUrls.map((source) => ({ source }));
-    return this.#whenOpen(() => this.post(`${roleAt(id)}/cocreate/canvas`, parse));
+    return this.#ifEnabled(() => this.post(`${roleAt(id)}/cocreate/canvas`, parse));
   }
 
   /** Resolves to the changed role. */
@@ -272,7 +272,7 @@ class RoleCalls extends BaseRepository {
     const isSame = last !== undefined && last.enabled === body.enabled;
     const attempt = isSame ? last : { ...body, requestId: crypto.randomUUID() };
     this.#attempts.set(path, attempt);
-    return this.#whenOpen(async () => {
+    return this.#ifEnabled(async () => {
       const result = await this.post(path, readRole, attempt);
       if (result.success) this.#attempts.delete(path);
       return result;
@@ -280,7 +280,7 @@ class RoleCalls extends BaseRepository {
   }
 
   /** The service can switch off everything about roles. */
-  async #whenOpen<T>(send: () => Promise<ApiResult<T>>): Promise<ApiResult<T>> {
+  async #ifEnabled<T>(send: () => Promise<ApiResult<T>>): Promise<ApiResult<T>> {
     if (!this.#config) {
       const result = await this.fetchConfig();
       if (!result.success) return result;

@@ -24,7 +24,7 @@ import {
   type Layout,
 } from '../../ui/theme.ts';
 import { openReportPage, openTagPage, openUserProfile, openWorkDetail } from '../pageLinks.ts';
-import { useLook } from '../people/ownLook.ts';
+import { useNameAndAvatar } from '../people/nameAndAvatar.ts';
 import { guardedToggleLike, interactionControllerProvider } from './interactions.ts';
 import { LikeButton } from './LikeButton.tsx';
 import styles from './WorkCard.module.css';
@@ -130,7 +130,7 @@ export function WorkCard({
     void openWorkDetail(id, { work });
   };
   const workId = parseIntLenient(id);
-  const author = useLook(work.authorId, { nickname: work.authorName, avatar: work.authorAvatarUrl });
+  const author = useNameAndAvatar(work.authorId, { nickname: work.authorName, avatar: work.authorAvatarUrl });
   const avatarSize = adaptiveValue(layout, 16, 24);
   return (
     <article

@@ -107,7 +107,7 @@ class InteractionController extends Controller<Interactions> {
     const isSettled = !this.#likes.has(workId) && !wasUncertain && liked === entry.confirmedLiked;
     this.#write(workId, entry, {
       liked,
-      likeSyncPhase: isSettled ? 'idle' : isAway() ? 'uncertain' : 'syncing',
+      likeSyncPhase: isSettled ? 'idle' : hasNoNetwork() ? 'uncertain' : 'syncing',
       localRevision: nextRevision(),
     });
     this.#publish(workId, isSettled);
@@ -152,7 +152,7 @@ class InteractionController extends Controller<Interactions> {
         this.#publish(workId, true);
         return converged;
       }
-      if (isAway()) return this.#keepLike(workId);
+      if (hasNoNetwork()) return this.#keepLike(workId);
       if (misses === maxMisses) {
         AppLogger.warning(log('连续同步未收敛，保留用户最终意图等待后续校准'));
         return this.#keepLike(workId);
@@ -229,7 +229,7 @@ async function fetchLike(workId: number): Promise<ApiResult<InteractionToggleRes
   return { success: true, data: { active: liked, count: work.likeCount } };
 }
 
-const isAway = () => isOffline(container.read(networkControllerProvider));
+const hasNoNetwork = () => isOffline(container.read(networkControllerProvider));
 
 function isRestricted(): boolean {
   const user = container.read(authControllerProvider).value?.user;

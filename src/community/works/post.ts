@@ -101,7 +101,7 @@ export const DraftStorage = new Drafts({
   savedBox: 'local_drafts',
   workingBox: 'ghost_draft',
   folder: 'drafts',
-  most: 50,
+  maxSaved: 50,
 });
 
 export const isBlankText = (given: string) => given.trim() === '';

@@ -36,7 +36,7 @@ export function publishStatusText({ status, uploadedCount, imageCount }: Publish
   return { publishing: '正在提交作品...', success: '发布成功', failed: '发布失败' }[status];
 }
 
-/** For how long a success is shown, in milliseconds. */
+/** How long a success stays on screen. */
 const successTimeMs = 3000;
 
 interface Job {
@@ -49,13 +49,13 @@ interface Job {
 class PublishTaskManager extends Controller<PublishTask | undefined> {
   #job: Job | undefined;
   /** Set after a network failure: retries when the connection is back. */
-  #waitsForLine = false;
+  #waitsForNetwork = false;
 
   override build(): PublishTask | undefined {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
     ref.listen(networkControllerProvider, (network) => {
-      if (this.#waitsForLine && !isOffline(network)) this.retry();
+      if (this.#waitsForNetwork && !isOffline(network)) this.retry();
     });
     // After signing out, the draft waits for its owner.
     ref.onDispose(() => void this.#job?.draft.leave());
@@ -66,7 +66,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     return this.state?.status === 'uploading' || this.state?.status === 'publishing';
   }
 
-  /** Sends a post and takes over its draft. A failed post makes room for it. */
+  /** Sends a post and takes over its draft. An earlier failed post goes back to the drafts. */
   async start(draft: OpenDraft, post: Post): Promise<void> {
     const { ref } = this;
     await this.dismiss();
@@ -85,7 +85,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     if (this.isBusy) return;
     const failed = this.state?.status === 'failed' ? this.#job : undefined;
     this.#job = undefined;
-    this.#waitsForLine = false;
+    this.#waitsForNetwork = false;
     this.state = undefined;
     await failed?.draft.save(toDraftPayload(failed.post));
     await failed?.draft.close();
@@ -93,7 +93,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
 
   async #run(job: Job): Promise<void> {
     const { ref } = this;
-    this.#waitsForLine = false;
+    this.#waitsForNetwork = false;
     try {
       await this.#upload(job);
       if (!ref.isCurrent) return;
@@ -107,8 +107,8 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       if (!ref.isCurrent) return;
       debugPrint(`[PublishTaskManager] 发布失败: ${String(error)}`);
       reportRoles(job.post, job.post.editingWorkId, 'publish_failed');
-      this.#waitsForLine = isOffline(container.read(networkControllerProvider));
-      const errorMessage = this.#waitsForLine
+      this.#waitsForNetwork = isOffline(container.read(networkControllerProvider));
+      const errorMessage = this.#waitsForNetwork
         ? '网络已断开，恢复后会自动继续'
         : (userMessage(error) ?? networkErrorMessage(error));
       this.state = { ...taskOf(job.post), status: 'failed', errorMessage };

@@ -62,7 +62,7 @@ export function FeedPage({ type, isShown, onShow }: FeedPageProps) {
   };
   return (
     <ScrollArea onRefresh={refresh} isRefreshing={list.isRefreshing}>
-      {isShown && <GoesToTop onRefresh={refresh} />}
+      {isShown && <ScrollToTop onRefresh={refresh} />}
       <div className={styles.top}>{type === 'follow' ? <HomeFollowAvatarRow /> : <HomeBannerSection />}</div>
       {type === 'latest' && <LatestFeedFeedback works={list.items} isShown={isShown} onShow={onShow} />}
       <PagedList
@@ -95,7 +95,7 @@ function trackLatest(kind: 'pull' | 'load_more', isSuccess: boolean): void {
 }
 
 /** Scrolls to the top and refreshes when the home tab is tapped again. */
-function GoesToTop({ onRefresh }: { readonly onRefresh: () => Promise<void> }) {
+function ScrollToTop({ onRefresh }: { readonly onRefresh: () => Promise<void> }) {
   const scroller = useScroller();
   const refresh = useEffectEvent(() => {
     if (!scroller?.scrollTop) return void onRefresh();

@@ -146,8 +146,8 @@ function useFadingHeader(selected: HomeFeedType) {
     veil.current!.style.opacity = String(0.95 * progress);
     ground.current!.style.opacity = String(progress);
   };
-  const fadeAnew = useEffectEvent(() => fade(offsets.current[selected] ?? 0));
-  useLayoutEffect(() => fadeAnew(), [selected, fadeDistance]);
+  const refade = useEffectEvent(() => fade(offsets.current[selected] ?? 0));
+  useLayoutEffect(() => refade(), [selected, fadeDistance]);
 
   const follow = (type: HomeFeedType, { target, currentTarget }: UIEvent) => {
     const scroller = target as Element;

@@ -43,7 +43,7 @@ class HomeFeedController extends WorkListController {
         ),
       );
     }
-    void this.#showLast();
+    void this.#showCached();
     return super.build();
   }
 
@@ -76,7 +76,7 @@ class HomeFeedController extends WorkListController {
     );
   }
 
-  async #showLast(): Promise<void> {
+  async #showCached(): Promise<void> {
     const { ref } = this;
     const body = await readFeed(this.#userId, this.#type);
     if (!body || !ref.isCurrent) return;

@@ -2,7 +2,6 @@ import type { WorkViewModel } from '../../community/works/works.ts';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { Controller, controllerProvider } from '../../core/state.ts';
 
-/** In milliseconds. */
 const outlineMs = 3000;
 
 /** Outlines works in the latest feed that have just passed the review, once each. */

@@ -152,7 +152,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
         error_code: removed > 0 ? 'role_state_changed' : null,
       });
       const tasks = container.controller(publishTaskManagerProvider);
-      await this.#draft.handOn((draft) => tasks.start(draft, this.state.post));
+      await this.#draft.handOver((draft) => tasks.start(draft, this.state.post));
       TrackingService.track('publish_submit');
       AppEventBus.fire(latestFeedRequested, undefined);
       return true;

@@ -8,7 +8,7 @@ import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../cor
  * without an id are skipped.
  */
 
-/** All non-empty fields, also under their names without underscores. */
+/** All fields with a value; snake_case names also in camelCase. */
 function fieldsOf(hit: JsonMap): JsonMap {
   const all = { ...(asJsonMap(hit.data) ?? asJsonMap(hit.item)), ...hit };
   const given = Object.entries(all).filter(([, value]) => value !== null && value !== undefined);

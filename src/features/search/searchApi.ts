@@ -7,20 +7,19 @@ import { readPersonHit, readRoleHit, readWorkHit } from './hits.ts';
 
 export type SearchSort = 'hot' | 'latest';
 
-/** In characters. */
-const longestKeyword = 30;
+const maxKeywordLength = 30;
 
 const otherCharacters = /[^a-zA-Z0-9\u3400-\u9FFF\s]/gu;
 
 /** Keeps letters, digits and Chinese characters, separated by single spaces. */
 export function cleanSearchKeyword(text: string): string {
   const words = text.replaceAll(otherCharacters, '').trim().replaceAll(/\s+/g, ' ');
-  return words.slice(0, longestKeyword).trimEnd();
+  return words.slice(0, maxKeywordLength).trimEnd();
 }
 
 /** Like `cleanSearchKeyword`, but for text that is still being typed. */
 export const allowedCharacters = (text: string) =>
-  text.replaceAll(otherCharacters, '').slice(0, longestKeyword);
+  text.replaceAll(otherCharacters, '').slice(0, maxKeywordLength);
 
 const limit = 20;
 const search = '/api/v2/community/search';
@@ -85,7 +84,7 @@ export const SearchRepository = new SearchCalls();
 
 export type SearchDiscovery = ReturnType<typeof readDiscovery>;
 
-const mostRows = 5;
+const maxRows = 5;
 
 export function readDiscovery(data: unknown) {
   const body = unwrapDataMap(data);
@@ -98,7 +97,7 @@ export function readDiscovery(data: unknown) {
         return textOrEmpty(keyword ?? query ?? name ?? title);
       })
       .filter((keyword) => keyword !== '')
-      .slice(0, mostRows),
-    roles: readRankEntries(body.roleItems).slice(0, mostRows),
+      .slice(0, maxRows),
+    roles: readRankEntries(body.roleItems).slice(0, maxRows),
   };
 }

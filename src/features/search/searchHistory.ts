@@ -13,7 +13,7 @@ interface SearchHistoryEntry {
 
 type History = readonly SearchHistoryEntry[];
 
-const mostEntries = 20;
+const maxEntries = 20;
 
 /** The signed-in user's searches on this device, latest first. */
 class SearchHistoryController extends Controller<History> {
@@ -31,7 +31,7 @@ class SearchHistoryController extends Controller<History> {
     const keyword = cleanSearchKeyword(given);
     if (keyword === '') return;
     const entry = { keyword, createdAt: formatDateTime(new Date()) };
-    void this.#change((entries) => [entry, ...without(entries, keyword)].slice(0, mostEntries));
+    void this.#change((entries) => [entry, ...without(entries, keyword)].slice(0, maxEntries));
   }
 
   remove(keyword: string): void {

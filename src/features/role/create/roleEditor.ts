@@ -134,7 +134,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
       const role = ref.isCurrent && draft ? await this.#send(draft) : undefined;
       if (!role || !ref.isCurrent) return undefined;
       container.controller(roleInteractionControllerProvider).update(role);
-      await this.#draft.handOn((sent) =>
+      await this.#draft.handOver((sent) =>
         sent
           .remove()
           .catch((error: unknown) => AppLogger.error('[角色编辑][RoleEditorController] 清理草稿失败', error)),

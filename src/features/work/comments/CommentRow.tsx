@@ -3,7 +3,7 @@ import { MdErrorOutline, MdFavorite, MdFavoriteBorder } from 'react-icons/md';
 import { guardCommunityAction, requireLogin } from '../../../account/guards.ts';
 import { currentUserIdProvider, isLoggedIn } from '../../../account/session/authController.ts';
 import { openUserProfile } from '../../../community/pageLinks.ts';
-import { useLook } from '../../../community/people/ownLook.ts';
+import { useNameAndAvatar } from '../../../community/people/nameAndAvatar.ts';
 import { formatCompactCount, formatRelativeTime } from '../../../core/format.ts';
 import { container } from '../../../core/state.ts';
 import { displayAuthorName } from '../../../data/user.ts';
@@ -19,7 +19,7 @@ import { commentListControllerProvider } from './commentList.ts';
 import styles from './CommentRow.module.css';
 import { showCommentMenu } from './commentMenu.ts';
 import { answeredBy, type CommentedWork, type ReplyItem } from './comments.ts';
-import { useLocating } from './locating.ts';
+import { useHighlight } from './highlight.ts';
 
 interface CommentRowProps {
   readonly comment: ReplyItem;
@@ -33,10 +33,10 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
   const isReply = parentId !== 0;
   const layout = useLayout();
   const avatar = isReply ? adaptiveValue(layout, 24, 30) : adaptiveValue(layout, 32, 40);
-  const look = useLook(author.id, author);
+  const look = useNameAndAvatar(author.id, author);
   const name = displayAuthorName(look);
   const element = useRef<HTMLDivElement>(null);
-  const isLit = useLocating(element, isTarget, work.id);
+  const isLit = useHighlight(element, isTarget, work.id);
   const isJustWritten = status === 'sending';
   useEffect(() => {
     const row = element.current!;

@@ -57,16 +57,16 @@ export interface CommentItem extends ReplyItem {
   readonly nextReplyCursor?: Cursor | undefined;
 }
 
-const asSaid = { status: 'success', uploadProgress: 1, isOwnNew: false } as const;
+const fromService = { status: 'success', uploadProgress: 1, isOwnNew: false } as const;
 
-const parseReply = (data: unknown): ReplyItem => ({ ...v.parse(replySchema, data), ...asSaid });
+const parseReply = (data: unknown): ReplyItem => ({ ...v.parse(replySchema, data), ...fromService });
 
 function parseComment(data: unknown): CommentItem {
   const { replies, ...comment } = v.parse(commentSchema, data);
   return {
     ...comment,
-    ...asSaid,
-    replies: replies.map((reply) => ({ ...reply, ...asSaid })),
+    ...fromService,
+    replies: replies.map((reply) => ({ ...reply, ...fromService })),
     isExpanded: false,
     isLoadingReplies: false,
   };

@@ -8,7 +8,7 @@ import {
 } from '../../../account/session/authController.ts';
 import { openUserProfile } from '../../../community/pageLinks.ts';
 import { UserFollowButton } from '../../../community/people/FollowButton.tsx';
-import { useLook } from '../../../community/people/ownLook.ts';
+import { useNameAndAvatar } from '../../../community/people/nameAndAvatar.ts';
 import { collectionControllerProvider, guardedToggleCollect } from '../../../community/works/collections.ts';
 import { guardedToggleLike, interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { LikeButton } from '../../../community/works/LikeButton.tsx';
@@ -31,7 +31,7 @@ interface AuthorBarProps {
 
 export function AuthorBar({ view, hasBack = false }: AuthorBarProps) {
   const { authorId, authorName, authorAvatar, work } = view;
-  const author = useLook(authorId, { nickname: authorName, avatar: authorAvatar });
+  const author = useNameAndAvatar(authorId, { nickname: authorName, avatar: authorAvatar });
   const me = useValue(currentUserIdProvider);
   return (
     <header className={styles.author} data-back={hasBack || undefined}>

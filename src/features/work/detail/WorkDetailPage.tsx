@@ -29,7 +29,7 @@ export function WorkDetailPage({ id, highlightCommentId, highlightParentId, prev
   const { value: work, error, isLoading } = useValue(workDetailControllerProvider(id));
   const { isExpanded, isLandscape } = useLayout();
   const view = viewOf(id, work, preview);
-  useLeavingGone(Number(id), view.authorId);
+  useLeaveIfGone(Number(id), view.authorId);
   useDwellTime(id, preview);
   const workId = Number(id);
   // Must be set before the comments load, since the first page depends on it. Other pages may watch it already.
@@ -83,8 +83,8 @@ function useDwellTime(id: string, preview: WorkViewModel | undefined): void {
   }, [id]);
 }
 
-/** Leaves the page when the work is deleted or its author is blocked, also from elsewhere. */
-function useLeavingGone(id: number, authorId: number): void {
+/** Leaves the page once the work is deleted or its author blocked, anywhere in the app. */
+function useLeaveIfGone(id: number, authorId: number): void {
   const page = usePage();
   const isCovered = useIsCovered();
   const [isDeleted, setIsDeleted] = useState(false);

@@ -19,14 +19,14 @@ import { usePage } from '../../../ui/PageStackView.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import styles from './WorkRoles.module.css';
 
-const mostRoles = 5;
-const mostFaces = 3;
+const maxRoles = 5;
+const maxFaces = 3;
 
 /** The avatars of a work's roles; a tap opens a deck of their cards. */
 export function WorkRoleAvatarEntry({ work }: { readonly work: Work }) {
   const page = usePage();
   const size = adaptiveValue(useLayout(), 44, 52);
-  const named = useMemo(() => work.roles.slice(0, mostRoles).map(parseRole), [work]);
+  const named = useMemo(() => work.roles.slice(0, maxRoles).map(parseRole), [work]);
   const roles = useRoles(named).filter((role) => !isRoleGone(role));
   const lastShown = useRef(0);
   if (roles.length === 0) return null;
@@ -54,7 +54,7 @@ export function WorkRoleAvatarEntry({ work }: { readonly work: Work }) {
         void open();
       }}
     >
-      {roles.slice(0, mostFaces).map((role) => (
+      {roles.slice(0, maxFaces).map((role) => (
         <AvatarImage
           key={role.roleId}
           url={avatarUrlOf(role)}
@@ -64,7 +64,7 @@ export function WorkRoleAvatarEntry({ work }: { readonly work: Work }) {
           label={role.name}
         />
       ))}
-      {roles.length > mostFaces && (
+      {roles.length > maxFaces && (
         <span className={styles.more}>
           <MdMoreHoriz />
         </span>

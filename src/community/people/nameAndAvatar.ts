@@ -2,13 +2,13 @@ import { authControllerProvider, currentUserIdProvider } from '../../account/ses
 import { Controller, controllerProvider } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
 
-interface Look {
+interface NameAndAvatar {
   readonly nickname: string | null;
   readonly avatar: string | null;
 }
 
 /** The signed-in user's new name and avatar, since records loaded earlier still have the old ones. */
-class OwnLookController extends Controller<(Look & { readonly id: number }) | undefined> {
+class OwnNameAndAvatarController extends Controller<(NameAndAvatar & { readonly id: number }) | undefined> {
   override build(): undefined {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
@@ -22,9 +22,12 @@ class OwnLookController extends Controller<(Look & { readonly id: number }) | un
   }
 }
 
-const ownLookProvider = controllerProvider('ownLookProvider', () => new OwnLookController());
+const ownNameAndAvatarProvider = controllerProvider(
+  'ownNameAndAvatarProvider',
+  () => new OwnNameAndAvatarController(),
+);
 
 /** The name and avatar to show for a user, given what their record says. */
-export function useLook(userId: number, told: Look): Look {
-  return useSelected(ownLookProvider, (own) => (own?.id === userId ? own : undefined)) ?? told;
+export function useNameAndAvatar(userId: number, loaded: NameAndAvatar): NameAndAvatar {
+  return useSelected(ownNameAndAvatarProvider, (own) => (own?.id === userId ? own : undefined)) ?? loaded;
 }

@@ -6,7 +6,7 @@ import { commentHighlightProvider } from './commentList.ts';
 const litForMs = 2800;
 
 /** Scrolls to the row and holds it there while pictures above it load, until the user scrolls. */
-export function useLocating(
+export function useHighlight(
   element: RefObject<HTMLElement | null>,
   isTarget: boolean,
   workId: number,
