@@ -69,7 +69,7 @@ async function signInFor(profile: string, url: string): Promise<void> {
 
 interface Opened {
   readonly time: number;
-  /** Those that were there before the first tab. */
+  /** The scripts loaded before the first tab appeared. */
   readonly scripts: readonly string[];
 }
 

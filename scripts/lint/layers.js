@@ -20,7 +20,7 @@ const layers = [
 /** These may not import React. */
 const belowViews = new Set(['core', 'data']);
 
-/** The engine knows the core alone; the host's pages show plain views, too. The workbench shows what it likes. */
+/** Folders of src/ that the engine and the rest of the host may import. The engine's workbench counts as the latter. */
 const openToEngine = new Set(['core']);
 const openToHost = new Set(['core', 'ui', 'media', 'brush', 'canvas']);
 

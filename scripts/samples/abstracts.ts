@@ -4,7 +4,7 @@ import { Painting, pressures } from './studio/painting.ts';
 import { dots, blob, box, ellipse, put, type Point } from './studio/shapes.ts';
 import { wash } from './studio/touches.ts';
 
-/** Strokes that all go where the wind goes. */
+/** Brush strokes along a wind field. */
 function windLines(): Painting {
   const painting = new Painting(1080, 1440, '#f3ead9');
   const chance = new Chance(15);
@@ -55,7 +55,7 @@ function windLines(): Painting {
   return painting;
 }
 
-/** Rings of colour that never quite meet. */
+/** Twelve suns, each made of coloured rings. */
 function twelveSuns(): Painting {
   const painting = new Painting(1080, 1440, '#fbf6ea');
   const chance = new Chance(27);
@@ -108,7 +108,7 @@ function twelveSuns(): Painting {
   return painting;
 }
 
-/** One drawn line is twelve. */
+/** A mandala: each line is repeated twelve times around the centre. */
 function nightMandala(): Painting {
   const painting = new Painting(1080, 1080, '#14213d');
   const chance = new Chance(4);
@@ -213,7 +213,7 @@ function nightMandala(): Painting {
   return painting;
 }
 
-/** Sheets of paper, each with a smaller hole than the one above it. */
+/** A canyon of cut paper: the holes get smaller from sheet to sheet. */
 function paperCanyon(): Painting {
   const painting = new Painting(1080, 1440, '#ffd9a8');
   const chance = new Chance(11);
@@ -281,7 +281,7 @@ function paperCanyon(): Painting {
       opacity: 0.8,
     });
   }
-  // Somebody stands on the edge and looks in
+  // A person looking in from the edge
   painting.layer();
   const [x, y] = [318, 1128];
   painting

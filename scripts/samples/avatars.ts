@@ -11,14 +11,14 @@ interface Looks {
   readonly skin: Paint;
   readonly hair: Paint;
   readonly coat: Paint;
-  /** Hair behind the head, then hair over the face. */
+  /** The hair behind the head, and in front of it. */
   readonly back?: Point[];
   readonly front: Point[];
   readonly mood: 'smile' | 'laugh' | 'calm' | 'wink';
   readonly more?: (painting: Painting) => void;
 }
 
-/** A small self-portrait, as people draw them for their profile. */
+/** A profile picture in the style of a small self-portrait. */
 function portrait({ ground, shape, skin, hair, coat, back, front, mood, more }: Looks): Painting {
   const painting = new Painting(360, 360, ground);
   const chance = new Chance(5);

@@ -63,7 +63,7 @@ function sleepingCat(): Painting {
     .layer({ blend: 'multiply', opacity: 0.55 })
     .shape(ellipse(cx + 30, cy + 52, rx + 16, ry + 6), '#2f4468', 1, 34);
 
-  // The body is a ring that the fur follows, from the head around to the tail
+  // The fur follows the curled-up body, from head to tail
   const around = (x: number, y: number) => Math.atan2((y - cy) / ry, (x - cx) / rx);
   const away = (x: number, y: number) => Math.hypot((x - cx) / rx, (y - cy) / ry);
   const coat = (light: number, stripe: number): Paint =>
@@ -343,7 +343,7 @@ function moonCat(): Painting {
     return line;
   };
   roof(1330, -0.18, '#2a3566', '#7c83bd', 1);
-  // Lights in the town behind
+  // The lights of the town
   const line = roof(1480, 0.09, '#141b40', '#6a78bd', 2);
   const [x, foot] = [500, line(500) - 14];
   painting.layer();
@@ -363,7 +363,7 @@ function moonCat(): Painting {
     size: 36,
     pressure: (part) => 1 - 0.35 * part,
   });
-  // The moon draws a line of light around it
+  // Moonlight along its outline
   painting.layer({ clip: true });
   const rim = (points: Point[]) =>
     painting.stroke(points, {
@@ -388,7 +388,7 @@ function moonCat(): Painting {
         opacity: 0.7,
         pressure: pressures.flick,
       });
-  // Blossoms reach into the picture
+  // Branches with blossoms in the foreground
   const twig = curve(dots('-30,1010 110,1030 230,1110 330,1120'));
   painting.stroke(twig, {
     brush: '软笔 毛笔',
@@ -412,7 +412,7 @@ function moonCat(): Painting {
   return painting;
 }
 
-/** Six cats in a few lines each, and a patch of colour that doesn't keep to them. */
+/** Six sketched cats, with loose patches of colour. */
 function catDoodles(): Painting {
   const painting = new Painting(1080, 1440, '#fbf7ef');
   const chance = new Chance(6);
@@ -486,7 +486,7 @@ function catDoodles(): Painting {
   const headAt = (u: number, v: number): Point[][] => [
     dots('-62,34 -78,-4 -66,-44 -60,-82 -28,-56 0,-60 28,-56 60,-82 66,-44 78,-4 62,34', u, v),
   ];
-  // A loaf
+  // Sitting like a loaf of bread
   draw(
     0,
     dots('-190,110 -196,0 -120,-70 20,-120 130,-130 180,0 180,110 0,132'),
@@ -500,7 +500,7 @@ function catDoodles(): Painting {
     ],
     [92, -20, 'calm'],
   );
-  // Sitting straight, and not amused
+  // Sitting upright, annoyed
   draw(
     1,
     dots('-80,-190 80,-190 90,-60 110,120 0,150 -110,120 -90,-60'),

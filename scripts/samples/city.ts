@@ -7,7 +7,7 @@ import { glow } from './studio/touches.ts';
 
 const pen = '硬笔 钢笔';
 
-/** Signs of shops, and the strokes that write them in a square of 100. */
+/** The characters on shop signs, as strokes in a square of 100 × 100. */
 const names = ['一口米', '山月', '日月', '大山', '米', '木', '一口', '山口'];
 const strokesOf: Readonly<Record<string, readonly string[]>> = {
   一: ['-46,0 46,0'],
@@ -20,7 +20,7 @@ const strokesOf: Readonly<Record<string, readonly string[]>> = {
   米: ['-44,-4 44,-4', '0,-48 0,48', '-30,-38 -14,-18', '30,-38 14,-18', '-4,0 -40,38', '4,0 40,38'],
 };
 
-/** A narrow street after work: signs, rain, umbrellas, and all of it once more on the ground. */
+/** A narrow street on a rainy evening, with neon signs, umbrellas and reflections. */
 function rainyStreet(): Painting {
   const [width, height] = [1080, 1620];
   const chance = new Chance(18);
@@ -34,7 +34,7 @@ function rainyStreet(): Painting {
         y / vy + 0.1 * (fractalNoise(x / 200, y / 200, 3) - 0.5),
       ),
     );
-  // A wall runs from the edge of the picture to the end of the street; `way` is 0 near the eye
+  // Walls run from the edge of the picture to the end of the street; `way` is 0 at the viewer
   const wall = (side: -1 | 1, way: number, up: number): Point => {
     const near = 1 / (1 + way * 5);
     return [vx + side * 620 * near, vy + 250 * near - up * 1250 * near];
@@ -144,7 +144,7 @@ function rainyStreet(): Painting {
           : 0
         : undefined,
   });
-  // What the signs say
+  // The writing on the signs
   painting.layer();
   for (const [index, [x, y, wide, high, color]] of signs.entries()) {
     const name = names[index]!;
@@ -216,7 +216,7 @@ function rainyStreet(): Painting {
   return painting;
 }
 
-/** The river at the hour when the lights go on. */
+/** A city on a river at dusk. */
 function eveningSkyline(): Painting {
   const [width, height, shore] = [1440, 900, 640];
   const painting = new Painting(width, height, '#f2a480');
@@ -288,7 +288,7 @@ function eveningSkyline(): Painting {
       x += wide + chance.between(-8, 20);
     }
   }
-  // One tower that everybody knows the town by
+  // The town's landmark
   const [tx, base] = [596, shore];
   painting.layer().stroke(dots('0,0 0,-480', tx, base), {
     color: '#3a3470',
@@ -308,7 +308,7 @@ function eveningSkyline(): Painting {
       });
   for (const side of [-1, 1])
     painting.stroke(trace(tx + side * 70, base, tx + side * 13, base - 118), { color: '#3a3470', size: 11 });
-  // The river has it all once more
+  // Reflections in the river
   const above = painting.look();
   painting.layer();
   repaint(
@@ -469,7 +469,7 @@ function starCamp(): Painting {
     .stroke(dots('0,-162 -46,6', x, y), { color: '#b8482c', size: 5 });
   for (const side of [-1, 1])
     painting.stroke(trace(x + side * 120, y - 94, x + side * 270, y + 12), { color: '#c8a888', size: 2 });
-  // Two look up
+  // Two people looking up
   for (const [u, turn, coat] of [
     [770, -0.2, '#d8584c'],
     [826, 0.1, '#4a86a8'],
@@ -506,7 +506,7 @@ function starCamp(): Painting {
   return painting;
 }
 
-/** The shop on the corner never closes. */
+/** A corner shop at night. */
 function cornerShop(): Painting {
   const painting = new Painting(1080, 1080, '#22305e');
   const chance = new Chance(61);
@@ -560,7 +560,7 @@ function cornerShop(): Painting {
     painting.stroke([at(i * 56, 1, -288), at(i * 56, 1, 288)], { color: '#4e5b8e', size: 2.5 });
     painting.stroke([at(-288, 1, i * 56), at(288, 1, i * 56)], { color: '#4e5b8e', size: 2.5 });
   }
-  // The light falls out on the pavement
+  // Light on the pavement
   painting
     .layer({ blend: 'screen', opacity: 0.75 })
     .shape([at(-230, 1, 90), at(170, 1, 90), at(230, 1, 286), at(-286, 1, 286)], '#c88f4c', 1, 26)

@@ -191,7 +191,7 @@ function ramen(): Painting {
       { color: '#ec6f8e', size: 10 },
     );
   }
-  // Bamboo shoots, then onions over all of it
+  // Bamboo shoots, and spring onions on top
   for (let i = 0; i < 6; i += 1) {
     const stick = put(
       blob(dots('-70,-15 70,-11 72,12 -70,16')),
@@ -276,7 +276,7 @@ function strawberryCake(): Painting {
     .shape(ellipse(540, 852, 432, 94), '#ffffff')
     .shape(ellipse(540, 852, 352, 68), '#efe9f2')
     .shape(ellipse(540, 856, 346, 64), '#faf7fb');
-  // The slice: its cut side towards us, its round back to the right
+  // The slice, with its cut side in front
   const [left, right, top, bottom] = [236, 812, 470, 850];
   const slope = (x: number) => ((x - left) / (right - left)) * -36;
   const side = [
@@ -606,7 +606,7 @@ function orangeSoda(): Painting {
           size: 3,
         });
   }
-  // The glass itself is only light
+  // Highlights on the glass
   painting.layer().stroke(ellipse(cx, top, wide, 30).concat([[cx + wide, top]]), {
     color: '#ffffff',
     size: 7,
@@ -648,7 +648,7 @@ function orangeSoda(): Painting {
   return painting;
 }
 
-/** Lemons and a blue jug, from nature. */
+/** A still life: lemons and a blue jug. */
 async function lemonsAndJug(): Promise<Painting> {
   const [width, height] = [1080, 1350];
   const painting = new Painting(width, height, '#c9a37c');

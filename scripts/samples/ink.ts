@@ -27,7 +27,7 @@ function paper(width: number, height: number, color: Paint = '#f2ead8'): Paintin
   return painting;
 }
 
-/** A red seal, its signs cut out of the stone: 山 over 人. */
+/** A red seal with the characters 山 and 人 in white. */
 function seal(painting: Painting, x: number, y: number, size: number): void {
   const chance = new Chance(8);
   const edge = box(x, y, size, size * 1.7).flatMap(([u, v], index, all): Point[] => {
@@ -162,7 +162,7 @@ function mistyMountains(): Painting {
       base -
       high * smoothstep(0.28, 0.85, fractalNoise((x + shift) / rough / 1.5, 0.5, seed, 6)) +
       26 * (noise(x / 17, 3, seed) - 0.5);
-    // Ink runs down from the ridge and is lost in the mist
+    // The ink fades from the ridge down into the mist
     painting.layer({ blend: 'multiply' });
     const tops = Array.from({ length: 1080 }, (_, x) => ridge(x));
     painting.fill('#2b3440', (x, y) => {
@@ -172,7 +172,7 @@ function mistyMountains(): Painting {
       const stain = fractalNoise(x / 90 + down / 300, y / 150, seed + 1);
       return clamp(dark * fade * (0.5 + 0.9 * stain) * smoothstep(-1, 2, down));
     });
-    // Dry strokes give the rock its folds
+    // Folds of the rock, in dry strokes
     for (let i = 0; i < 120; i += 1) {
       const x = chance.between(-20, 1100);
       const top = ridge(clamp(x, 0, 1079));
@@ -225,7 +225,7 @@ function mistyMountains(): Painting {
       }
     }
   }
-  // A boat on the white of the paper
+  // A boat; the water is bare paper
   const [x, y] = [620, 1310];
   painting.layer();
   painting.stroke(dots('-92,-14 -40,6 40,7 104,-18', x, y), {
@@ -309,7 +309,7 @@ function plumBlossom(): Painting {
   }
   const petal = blob(dots('0,0 -20,-14 -25,-38 -10,-55 12,-54 26,-36 20,-13'));
   const blossom = (x: number, y: number, size: number, turn: number, squash: number) => {
-    // The paper shines through the petals, the branch behind them doesn't
+    // Petals are translucent, but must hide the branch
     painting
       .layer()
       .shape(ellipse(x, y, 44 * size, 44 * size * squash), '#f8efe4', 1, 3)

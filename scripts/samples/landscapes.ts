@@ -7,7 +7,7 @@ import { foliage } from './studio/touches.ts';
 
 const gouache = '软笔 水粉';
 
-/** Heaps of round vapour, lit from one side: how light each place is, or nothing beside the cloud. */
+/** A cumulus cloud lit from one side: its brightness at each place, or undefined outside. */
 function cumulus(
   puffs: readonly (readonly [x: number, y: number, radius: number])[],
   light: readonly [number, number, number],
@@ -71,7 +71,7 @@ function sunsetSea(): Painting {
   const chance = new Chance(4);
   painting.layer();
   painting.shape(ellipse(sunX, sunY, 47), '#fffbe4', 1, 3);
-  // Sparks on the water, larger the nearer they are
+  // Glitter on the water, larger in the foreground
   for (let i = 0; i < 320; i += 1) {
     const depth = chance.part() ** 1.5;
     const y = horizon + 6 + depth * 760;
@@ -254,7 +254,7 @@ function summerClouds(): Painting {
     .shape(ellipse(px, py - 50, 8, 9), '#3a2a2c')
     .shape(ellipse(px, py - 56, 17, 5, -0.1), '#f0cf78')
     .shape(ellipse(px, py - 60, 8, 6), '#f0cf78');
-  // Grass and flowers near the eye
+  // Grass and flowers in the foreground
   painting.layer();
   for (let i = 0; i < 900; i += 1) {
     const near = chance.part() ** 0.7;
@@ -309,7 +309,7 @@ function snowLake(): Painting {
     }
     const top = ridge(x);
     if (y > top) {
-      // Ribs run down from the ridge: one flank of each lies in the sun
+      // Ribs below the ridge, each lit on one side
       const down = (y - top) / 420;
       const rib = (u: number) => fractalNoise((u + 60 * Math.sin(u / 190) * down * 2) / 105, y / 330, 12, 2);
       const flank = (rib(x - 9) - rib(x + 9)) * 9 + 0.35 * (fractalNoise(x / 26, y / 34, 21, 2) - 0.5);
@@ -449,7 +449,7 @@ function canolaField(): Painting {
     [960, 426, 28],
   ] as const;
   foliage(painting, trees, ['#1f4b42', '#2f6b4c', '#5d9a55', '#a3c868'], chance, { size: 15, density: 2.4 });
-  // Flowers near the eye, each a few touches on a stem
+  // Flowers in the foreground
   const plants = Array.from({ length: 170 }, (): [number, number] => [
     chance.between(-20, 1100),
     chance.part() ** 0.6,
@@ -494,7 +494,7 @@ function canolaField(): Painting {
   return painting;
 }
 
-/** White walls, black tiles, and a bridge that everybody meets on. */
+/** A village on a canal: white walls, black roofs and a stone bridge. */
 function canalTown(): Painting {
   const [width, height, water] = [1080, 1440, 900];
   const chance = new Chance(29);
@@ -568,7 +568,7 @@ function canalTown(): Painting {
     [980, 900, 240, 450, 1],
   ] as const)
     house(x, foot, wide, high, side);
-  // The bridge: a half circle that the water makes whole
+  // The bridge, a half circle, and its reflection
   const arch = Array.from({ length: 31 }, (_, i): Point => [
     540 - Math.cos((i / 30) * Math.PI) * 96,
     water - 8 - Math.sin((i / 30) * Math.PI) * 104,
@@ -626,7 +626,7 @@ function canalTown(): Painting {
     vivid: 0.018,
     direction: (_, y) => (y > water ? 0 : undefined),
   });
-  // A boat comes through, willows hang in from above
+  // A boat and willow branches
   painting.layer();
   const [bx, by] = [470, 1180];
   for (let i = 0; i < 13; i += 1)

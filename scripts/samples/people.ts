@@ -7,7 +7,7 @@ import { glow } from './studio/touches.ts';
 
 const pen = '硬笔 钢笔';
 
-/** A flower seen from the front, with a petal for each turn. */
+/** A flower seen from the front. */
 function bloom(
   painting: Painting,
   x: number,
@@ -88,7 +88,7 @@ function leaf(painting: Painting, x: number, y: number, turn: number, long: numb
   });
 }
 
-/** Eyes closed, flowers in her hair: first the lines, then flat colours, then light. */
+/** A woman with flowers in her hair. Published in three steps: lines, flat colours, light. */
 async function flowerGirl(): Promise<Painting> {
   const [width, height] = [1080, 1350];
   const chance = new Chance(51);
@@ -343,7 +343,7 @@ async function flowerGirl(): Promise<Painting> {
   return painting;
 }
 
-/** Somebody has been away for so long that the garden came along. */
+/** An astronaut overgrown with flowers. */
 function gardenAstronaut(): Painting {
   const painting = new Painting(1080, 1350, '#1d2350');
   const chance = new Chance(64);
@@ -460,7 +460,7 @@ function gardenAstronaut(): Painting {
       pressure: pressures.swell,
     })
     .stroke(dots('-212,-10 -210,22', x, y), { color: '#ffffff', size: 17, opacity: 0.7 });
-  // Flowers have taken root
+  // The flowers
   painting.layer();
   const places = Array.from({ length: 58 }, (): [number, number] => {
     const turn = chance.between(0.06, 0.94) * Math.PI;
@@ -504,7 +504,7 @@ function gardenAstronaut(): Painting {
   return painting;
 }
 
-/** A straw hat, the wind, and nothing to do. */
+/** A girl with a straw hat in the wind. */
 function seaBreeze(): Painting {
   const [width, height] = [1080, 1440];
   const painting = new Painting(width, height, '#8fd0e4');
@@ -669,7 +669,7 @@ function seaBreeze(): Painting {
   return painting;
 }
 
-/** Two colours less than it needs, so that every shape has to count. */
+/** A portrait in very few colours. */
 function profile(): Painting {
   const painting = new Painting(1080, 1350, '#f4e7d0');
   const chance = new Chance(88);
@@ -742,7 +742,7 @@ function profile(): Painting {
   });
   painting.shape(blob(dots('698,702 732,672 748,686 726,702 742,722 724,736')), coral);
   painting.stroke(dots('728,632 738,622 732,610'), { brush: pen, color: coral, size: 6 });
-  // Hair, put up with a brush
+  // Hair, pinned up with a paintbrush
   const hair = blob(
     dots(
       '520,236 640,276 700,372 650,380 580,430 540,520 530,610 486,650 470,740 500,850 430,940 320,920 240,780 220,560 270,370 380,254',

@@ -6,7 +6,7 @@ import { dots, blob, curve, ellipse, put, type Point, trace } from './studio/sha
 import { ball, block, observe, lathe } from './studio/solid.ts';
 import { hatch } from './studio/touches.ts';
 
-/** The plaster shapes that everybody begins with. */
+/** A drawing exercise: plaster solids. */
 function plasterSolids(): Painting {
   const painting = new Painting(1080, 1350, '#f4f1ea');
   const cone = (x: number, y: number, z: number) =>
@@ -36,7 +36,7 @@ function plasterSolids(): Painting {
     1350,
   );
   drawFromNature(painting, seen, { seed: 4 });
-  // Lines that were measured with, and never rubbed out
+  // Construction lines
   painting.layer();
   for (const line of [dots('90,1120 1000,1096'), dots('622,250 632,1200')] as const)
     painting.stroke(line, { brush: '铅笔 HB铅笔', color: '#5a5862', size: 4, pressure: 0.35 });
@@ -196,7 +196,7 @@ function greenEye(): Painting {
   return painting;
 }
 
-/** Pots on a shelf, in ink, with green where there is any. */
+/** Potted plants on a shelf, in ink and green. */
 function windowPlants(): Painting {
   const painting = new Painting(1080, 1440, '#fdfbf5');
   const chance = new Chance(19);

@@ -6,7 +6,7 @@ import { glow } from './studio/touches.ts';
 
 const pen = '硬笔 钢笔';
 
-/** What swims over the town when everybody sleeps. */
+/** A whale flying over a sleeping town. */
 function whaleSky(): Painting {
   const [width, height] = [1440, 1080];
   const painting = new Painting(width, height, '#16204e');
@@ -43,7 +43,7 @@ function whaleSky(): Painting {
     }
   };
   bank(820, '#a58cc4', 1);
-  // The whale: back, belly, and a sky of its own inside
+  // The whale, filled with a starry sky
   const whale = blob(
     dots(
       '250,520 300,430 420,350 600,312 780,330 930,400 1040,470 1130,470 1190,400 1250,330 1330,300 1318,366 1270,430 1340,470 1390,540 1310,552 1210,530 1130,560 1000,610 820,668 620,690 430,660 300,600',
@@ -145,7 +145,7 @@ function whaleSky(): Painting {
     });
   bank(900, '#d8a4bc', 4);
   bank(1000, '#f6d2c4', 8);
-  // Small birds go along
+  // Birds around it
   painting.layer();
   for (const [x, y, size] of [
     [190, 330, 26],
@@ -166,7 +166,7 @@ function whaleSky(): Painting {
   return painting;
 }
 
-/** Balloons over a valley, before it is warm. */
+/** Hot-air balloons over a valley in the morning. */
 function balloonMorning(): Painting {
   const [width, height] = [1440, 1000];
   const painting = new Painting(width, height, '#ffe0b8');

@@ -6,7 +6,7 @@ import { fur, glow, wash } from './studio/touches.ts';
 
 const pen = '硬笔 钢笔';
 
-/** White paper with a little tooth. */
+/** Slightly rough white paper. */
 function sheet(width: number, height: number, color: Paint = '#fdfbf6'): Painting {
   return new Painting(width, height, color)
     .layer()
@@ -74,7 +74,7 @@ function hydrangea(): Painting {
     [545, 1060, 2.2, 0.85],
   ] as const)
     leaf(x, y, turn, size);
-  // The ball of flowers: each with four petals, the paper kept white behind it
+  // The blossoms, each with four petals on white paper
   const [cx, cy, radius] = [540, 520, 320];
   painting
     .layer()
@@ -240,7 +240,7 @@ function poppies(): Painting {
   };
   flower(360, 420, 1.18, 0.1, 0.92);
   flower(760, 690, 0.98, -0.3, 0.74);
-  // One that has yet to open
+  // A bud
   painting.layer({ blend: 'multiply' });
   wash(painting, put(blob(dots('0,-60 36,-30 40,30 0,66 -40,30 -36,-30')), 180, 790, 1, 0.3), '#7fa46c', {
     size: 40,
@@ -252,7 +252,7 @@ function poppies(): Painting {
   return painting;
 }
 
-/** What a wet week brings up. */
+/** Mushrooms. */
 function mushrooms(): Painting {
   const painting = sheet(1080, 1350);
   const chance = new Chance(73);
@@ -368,7 +368,7 @@ function mushrooms(): Painting {
   return painting;
 }
 
-/** A long-tailed tit, which is mostly a ball of down. */
+/** A long-tailed tit. */
 function snowBird(): Painting {
   const painting = new Painting(1080, 1080, '#cfe0ea');
   const chance = new Chance(2);
@@ -421,7 +421,7 @@ function snowBird(): Painting {
       .shape(ellipse(x, y - 15, 16, 8), '#ffffff');
   }
   const [cx, cy] = [500, 540];
-  // The tail first, then down over everything
+  // The tail, then the down
   for (let i = 0; i < 4; i += 1)
     painting.stroke(trace(620, 640, 800, 470 + i * 12, 960, 300 + i * 26), {
       brush: pen,
@@ -539,7 +539,7 @@ function jellyfish(): Painting {
     const at = (points: Point[]) => put(points, x, y, size, turn);
     painting.layer({ blend: 'screen' });
     glow(painting, [x, y], 360 * size, deep, 0.75);
-    // Arms and threads drift behind the bell
+    // Arms and tentacles behind the bell
     for (let i = 0; i < 26; i += 1) {
       const u = -190 + i * 15.2;
       const long = chance.between(520, 1060);
