@@ -94,8 +94,8 @@ export const testControls: Family = ({ users, sessions, store }, { guests }) => 
       return typeof body === 'string' ? context.text(body, status) : context.json(body as object, status);
     })
     /*
-     * A picture of one pixel, and its resized copy. The path says how to answer for each: with a status, "text" instead of a
-     * picture, "slow", or "later", which fails the first time.
+     * A picture of one pixel, and its resized copy. The path says how to answer for each: with a status, "text"
+     * instead of a picture, "slow", or "later", which fails the first time.
      */
     .get('/test/pictures/:original/:copy/:name', async (context) => {
       const { original, copy, name } = context.req.param();

@@ -3,8 +3,8 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 
 /**
- * Locks the folder for the service at this port, and returns the function that unlocks it. Two services would destroy each
- * other's database. A killed one leaves its lock file behind, but no longer answers at the port that it names.
+ * Locks the folder for the service at this port, and returns the function that unlocks it. Two services would destroy
+ * each other's database. A killed one leaves its lock file behind, but no longer answers at the port that it names.
  */
 export async function lockDataFolder(folder: string, port: number): Promise<() => void> {
   const lock = join(folder, 'port');

@@ -1,6 +1,6 @@
 /**
- * Runs a few heavy jobs at a time. The next one is always from the user whose last job began longest ago, so that one user
- * with many jobs doesn't hold up the others.
+ * Runs a few heavy jobs at a time. The next one is always from the user whose last job began longest ago, so that one
+ * user with many jobs doesn't hold up the others.
  */
 export class FairQueue {
   readonly #waiting: { readonly userId: number; readonly begin: () => void }[] = [];

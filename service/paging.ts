@@ -21,8 +21,8 @@ export interface Page<Item> {
 }
 
 /**
- * Reads the page of a list that the request asks for. A position in the list is given by the columns that it is sorted by,
- * the last of which must be unique. `start` is the position before the first row:
+ * Reads the page of a list that the request asks for. A position in the list is given by the columns that it is
+ * sorted by, the last of which must be unique. `start` is the position before the first row:
  *
  *   const page = readPage(context, { likes: Infinity, id: Infinity }, ({ likes, id }, limit) =>
  *     store.all<WorkRow>('select * from works where (likes, id) < (?, ?) order by likes desc, id desc limit ?',
@@ -51,9 +51,9 @@ export function readPage<Place extends Readonly<Record<string, number>>, Row ext
 }
 
 /**
- * The same for lists of works, people or roles, which are loaded by their ids. The SQL selects `id` and `place`, a unique
- * number by which it sorts in descending order. Its parameters: ?1 is the viewer, ?2 the place after which the page
- * begins, ?3 the limit; the given values follow.
+ * The same for lists of works, people or roles, which are loaded by their ids. The SQL selects `id` and `place`, a
+ * unique number by which it sorts in descending order. Its parameters: ?1 is the viewer, ?2 the place after which the
+ * page begins, ?3 the limit; the given values follow.
  */
 export function readIds(
   store: Store,

@@ -1,5 +1,6 @@
--- All tables of the service's database, with their indexes and triggers. This file is for reading: databases are built by
--- the steps in `migrations/`, and a test checks that both agree. `search_tokens` is defined in searchTokens.ts.
+-- All tables of the service's database, with their indexes and triggers. This file is for reading: databases are
+-- built by the steps in `migrations/`, and a test checks that both agree. `search_tokens` is defined in
+-- searchTokens.ts.
 
 
 -- People --------------------------------------------------------------------------------------------------------
@@ -201,10 +202,10 @@ create table deletions (
 
 -- Works ---------------------------------------------------------------------------------------------------------
 
--- `fresh`, `shelf` and `heat` are sort keys. Their last three digits come from the id and make them unique, so that they
--- also mark a place in a list. Likes, collections and comments lift a work as if it were newer: the first by 6 hours, the
--- third and the seventh by 6 more. `crowd` is how many works the author had published within a day before: each costs 3
--- hours, so that nobody fills a list alone.
+-- `fresh`, `shelf` and `heat` are sort keys. Their last three digits come from the id and make them unique, so that
+-- they also mark a place in a list. Likes, collections and comments lift a work as if it were newer: the first by 6
+-- hours, the third and the seventh by 6 more. `crowd` is how many works the author had published within a day before:
+-- each costs 3 hours, so that nobody fills a list alone.
 create table works (
   id integer primary key autoincrement,
   user_id integer not null,

@@ -26,8 +26,8 @@ function runsOf(text: string): readonly (readonly string[])[] {
 }
 
 /**
- * The tokens of a text for the full-text index. Chinese has no spaces between words, and most words have two characters,
- * hence the pairs. "K-ON" can be found by "k", "on" and "kon".
+ * The tokens of a text for the full-text index. Chinese has no spaces between words, and most words have two
+ * characters, hence the pairs. "K-ON" can be found by "k", "on" and "kon".
  */
 export function searchTokens(text: string): string {
   const compounds = Array.from(normalize(text).matchAll(words), ([given]) => {
@@ -38,8 +38,8 @@ export function searchTokens(text: string): string {
 }
 
 /**
- * The full-text query for a keyword, or undefined if that has neither letters nor digits. A single character matches every
- * pair that starts with it, and the start of a word matches the word.
+ * The full-text query for a keyword, or undefined if that has neither letters nor digits. A single character matches
+ * every pair that starts with it, and the start of a word matches the word.
  */
 export function searchMatch(keyword: string): string | undefined {
   const phrases = runsOf(keyword)

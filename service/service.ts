@@ -23,8 +23,8 @@ export interface Member {
 }
 
 /**
- * Where families add their endpoints; paths begin below `/api/v1`. Write an id in a path as `:id{\\d+}` and read it with
- * `idOf`, so that it never matches a word.
+ * Where families add their endpoints; paths begin below `/api/v1`. Write an id in a path as `:id{\\d+}` and read it
+ * with `idOf`, so that it never matches a word.
  */
 export interface Routes {
   /** For signed-in people only. */

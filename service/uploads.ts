@@ -54,8 +54,8 @@ export interface Ticket {
 }
 
 /**
- * The object storage. Files are uploaded to signed addresses, and pictures can be requested in several widths. Tables store
- * the keys of files, answers carry addresses: the service may move to another host.
+ * The object storage. Files are uploaded to signed addresses, and pictures can be requested in several widths. Tables
+ * store the keys of files, answers carry addresses: the service may move to another host.
  */
 export class Uploads {
   readonly #folder: string;

@@ -37,8 +37,8 @@ export class Users {
   }
 
   create(nickname: string): User {
-    // Devices store drawings under their owner's id. Sequential ids would start again with a new database, and new users
-    // would open the drawings of strangers.
+    // Devices store drawings under their owner's id. Sequential ids would start again with a new database, and new
+    // users would open the drawings of strangers.
     const id = randomInt(2 ** 40, 2 ** 48);
     const now = new Date().toISOString();
     this.#store.run(
@@ -70,8 +70,8 @@ export class Users {
   }
 
   /**
-   * Registers an action that deletes an account's data when the account ends. To keep other requests fast, an action may
-   * delete only a part and return true: then it is called again.
+   * Registers an action that deletes an account's data when the account ends. To keep other requests fast, an action
+   * may delete only a part and return true: then it is called again.
    */
   onEnd(action: (userId: number) => unknown): void {
     this.#endActions.push(action);

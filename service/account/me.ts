@@ -14,7 +14,7 @@ const rebindInterval = 30 * 24 * 3_600_000;
 export function meRoutes(accounts: Accounts): Hono<Member> {
   const { identities, codes, proofs, uploads, users } = accounts;
 
-  /** If another account has the identity, it is taken only by force. The answer names that account. */
+  /** Binds an identity. If another account has it, that takes `isForced`; otherwise the answer names the account. */
   const bind = (context: Context, userId: number, identity: Identity, isForced: boolean) => {
     const holder = identities.holderOf(identity.kind, identity.key);
     if (holder && holder.user_id !== userId && !isForced) {

@@ -26,8 +26,8 @@ interface SentCode {
 }
 
 /**
- * Text message codes. Each belongs to the device that has requested it, so requests and guesses of others don't affect it.
- * No message is sent: the code is printed to the terminal.
+ * Text message codes. Each belongs to the device that has requested it, so requests and guesses of others don't
+ * affect it. No message is sent: the code is printed to the terminal.
  */
 export class SmsCodes {
   readonly #store: Store;

@@ -36,8 +36,8 @@ const pingInterval = 15_000;
 const hour = 3_600_000;
 
 /**
- * Turns drawings into pictures. With the settings AI_SERVER (an address) and AI_WORKFLOWS (a folder), a generation server
- * offers its workflows, too. One with the id of a local workflow replaces that.
+ * Turns drawings into pictures. With the settings AI_SERVER (an address) and AI_WORKFLOWS (a folder), a generation
+ * server offers its workflows, too. One with the id of a local workflow replaces that.
  */
 export const ai: Family = ({ store, users, uploads, sessions, every }, { members, guests }) => {
   const address = process.env.AI_SERVER?.replace(/\/$/, '');

@@ -11,8 +11,8 @@ import { serverMaker } from './generationServer.ts';
 import type { Job } from './tasks.ts';
 
 /*
- * Answers like a generation server. The result is the uploaded picture that the graph names, inverted, which proves that
- * the right bytes went both ways.
+ * Answers like a generation server. The result is the uploaded picture that the graph names, inverted, which proves
+ * that the right bytes went both ways.
  */
 const files = new Map<string, Buffer>();
 const calls: string[] = [];

@@ -14,7 +14,7 @@ type Answer = { readonly png: Uint8Array } | { readonly problem: string };
 
 let painter: Worker | undefined;
 
-/** Call this before the first task if one is expected: starting the worker takes longer than painting a small picture. */
+/** Call this early if a task is expected: starting the worker takes longer than painting a small picture. */
 export function wakePainter(): Worker {
   painter ??= startPainter();
   // Lets the process exit.

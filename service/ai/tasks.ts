@@ -97,7 +97,7 @@ export class Tasks {
     return task.id;
   }
 
-  /** Reports all events after the given one, past and future. `onEnd` follows the last. Returns a function that stops it. */
+  /** Reports all events after the given one, past and future, then calls `onEnd`. Returns a function to stop it. */
   follow(
     userId: number,
     id: string,

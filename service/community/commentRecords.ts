@@ -33,7 +33,9 @@ interface ShownRow extends CommentRow {
 /** The same answer for a comment that doesn't exist and one that the viewer may not see. */
 export const noComment = () => notFound('评论不存在或已删除');
 
-/** SQL condition for the comments that the viewer, ?1, may read. Hiding a person hides the threads that they started. */
+/**
+ * SQL condition for the comments that the viewer, ?1, may read. Hiding a person hides the threads that they started.
+ */
 export const readableComments = `(comments.user_id not in ${hiddenPeople} and not exists (
   select 1 from comments thread where thread.id = comments.parent_id and thread.user_id in ${hiddenPeople}))`;
 

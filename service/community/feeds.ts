@@ -35,8 +35,8 @@ export const feeds: Family = (service, { guests, members }) => {
     ok(context, { ...page, ...more, items: worksOf(service, context, viewerId, page.items) });
 
   /**
-   * When each user last loaded the first page of the recommended feed. Works that they have seen since keep their place,
-   * or else they would appear again further down.
+   * When each user last loaded the first page of the recommended feed. Works that they have seen since keep their
+   * place, or else they would appear again further down.
    */
   const firstPageTimes = new Map<number, number>();
 

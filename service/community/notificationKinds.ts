@@ -1,6 +1,6 @@
 /*
- * The numbers by which notifications are stored and sent. Triggers insert the rows, and delete them when the like, follow
- * or comment is undone: see `schema.sql`.
+ * The numbers by which notifications are stored and sent. Triggers insert the rows, and delete them when the like,
+ * follow or comment is undone: see `schema.sql`.
  */
 
 /** What has happened: `notifications.type`. */

@@ -60,8 +60,8 @@ const withDetails = `
   left join roles on roles.id = notifications.target_id and target_type = ${target.role} and ${openRoles}`;
 
 /**
- * SQL condition for the notifications that their receiver, ?1, may see. The actor may have commented on a work whose author
- * has blocked the receiver, hence the check of the work.
+ * SQL condition for the notifications that their receiver, ?1, may see. The actor may have commented on a work whose
+ * author has blocked the receiver, hence the check of the work.
  */
 const visibleNotifications = `actor_id not in ${hiddenPeople} and (notifications.work_id = 0 or exists (
   select 1 from works where works.id = notifications.work_id and ${visibleWorks}))`;

@@ -2,7 +2,7 @@ import type { Context } from 'hono';
 import { authorsOf } from '../authors.ts';
 import type { Service } from '../service.ts';
 
-/** SQL subquery: everybody whom the viewer, ?1, has blocked, or who has blocked the viewer. Empty for guests, who are null. */
+/** SQL subquery: everybody who has blocked the viewer, ?1, or was blocked by them. Empty for guests (null). */
 export const hiddenPeople = `(
   select blocked_id from blocks where blocker_id = ?1 union all
   select blocker_id from blocks where blocked_id = ?1)`;

@@ -47,8 +47,8 @@ const kinds = {
 } as const satisfies Readonly<Record<string, Kind>>;
 
 /**
- * A position in the results: the column, the start of its current portion, and the sort keys within that. Portions go by
- * row id, from the newest.
+ * A position in the results: the column, the start of its current portion, and the sort keys within that. Portions go
+ * by row id, from the newest.
  */
 interface Place extends Readonly<Record<string, number>> {
   readonly column: number;

@@ -31,8 +31,8 @@ export const tagChoice = v.union([
 ]);
 
 /**
- * The ids of the chosen tags, in their order. Creates new tags. The app finds tags in the text, where a whole paragraph may
- * follow a "#": such names are ignored rather than refused.
+ * The ids of the chosen tags, in their order. Creates new tags. The app finds tags in the text, where a whole
+ * paragraph may follow a "#": such names are ignored rather than refused.
  */
 export function chosenTags(
   store: Store,

@@ -7,8 +7,8 @@ import { visibleRoles } from './roleRecords.ts';
 import { type Tag, tagRecord } from './tagRecords.ts';
 
 /**
- * SQL condition for the works that the viewer, ?1, may see: all of their own; of others those that are public, have passed
- * the review, and whose author isn't hidden from the viewer.
+ * SQL condition for the works that the viewer, ?1, may see: all of their own; of others those that are public, have
+ * passed the review, and whose author isn't hidden from the viewer.
  */
 export const visibleWorks = `(works.is_open = 1 and works.user_id not in ${hiddenPeople} or works.user_id = ?1)`;
 

@@ -18,8 +18,8 @@ import {
 const ink = [30, 28, 36] as const;
 
 /**
- * Redraws the lines of a sketch as ink on a transparent ground. Paper, shadows and pale pencil disappear, and several rough
- * strokes become one line: the stronger, the further apart they may be.
+ * Redraws the lines of a sketch as ink on a transparent ground. Paper, shadows and pale pencil disappear, and several
+ * rough strokes become one line: the stronger, the further apart they may be.
  */
 export function cleanLines(sketch: Picture, strength: number, wanted?: 'lines alone'): Picture {
   const scale = scaleOf(sketch);

@@ -11,8 +11,8 @@ export function comicPage(picture: Picture, strength: number): Picture {
   // Removes the lines, which would otherwise get dots around them.
   const reach = Math.max(1, Math.round(3 * scale));
   const ground = extreme(extreme(light, picture, reach, 'highest'), picture, reach, 'lowest');
-  // Strong red and blue look dark, but filling them with ink would swallow the lines. Their brightest channel tells them
-  // from black.
+  // Strong red and blue look dark, but filling them with ink would swallow the lines. Their brightest channel tells
+  // them from black.
   const value = mean(
     planeOf(picture, (red, green, blue) => Math.max(red, green, blue)),
     picture,

@@ -112,9 +112,9 @@ function dropColouredStrokes(
 const distance = (a: Rgb, b: Rgb) => Math.abs(a[0] - b[0]) + Math.abs(a[1] - b[1]) + Math.abs(a[2] - b[2]);
 
 /**
- * Decides which dabs count. The background around the figures is filled only by dabs far from any line: others have slipped
- * over an outline, or lie in a figure that isn't closed. Dabs of nearly the same colour, as a dry brush leaves them, get
- * that of the largest.
+ * Decides which dabs count. The background around the figures is filled only by dabs far from any line: others have
+ * slipped over an outline, or lie in a figure that isn't closed. Dabs of nearly the same colour, as a dry brush
+ * leaves them, get that of the largest.
  */
 function selectDabs(found: readonly Dab[], drawing: Picture, space: Plane, gap: number, scale: number) {
   const { width, height } = drawing;
@@ -236,9 +236,9 @@ function commonest(
 }
 
 /**
- * Spreads the dabs. Returns for each pixel the number of the dab that reaches it, counted from 1, or 0. Wide passages are
- * filled first, so two colours that meet without a line are divided at the narrowest point. Behind a narrow passage only
- * corners are filled, since one that opens up again was a gap in a line.
+ * Spreads the dabs. Returns for each pixel the number of the dab that reaches it, counted from 1, or 0. Wide passages
+ * are filled first, so two colours that meet without a line are divided at the narrowest point. Behind a narrow
+ * passage only corners are filled, since one that opens up again was a gap in a line.
  */
 function flow(
   drawing: Picture,

@@ -120,8 +120,8 @@ function transpose(plane: Plane, width: number, height: number): Plane {
 }
 
 /**
- * Takes the running extreme of each stretch as long as the window, from both ends. A window is the end of one stretch and
- * the start of the next, so two lookups are enough.
+ * Takes the running extreme of each stretch as long as the window, from both ends. A window is the end of one stretch
+ * and the start of the next, so two lookups are enough.
  */
 function extremeOfRows(plane: Plane, width: number, height: number, reach: number, pick: string): Plane {
   const sign = pick === 'highest' ? 1 : -1;

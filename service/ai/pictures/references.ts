@@ -70,8 +70,8 @@ const sheetColor = [255, 255, 255] as const;
 const guideColor = [196, 206, 222] as const;
 
 /**
- * A sheet for drawing a figure's three views: the front on the left, guide lines at its main heights, and the outline of
- * its back on the right. Further pictures of the figure fill the middle and the right.
+ * A sheet for drawing a figure's three views: the front on the left, guide lines at its main heights, and the outline
+ * of its back on the right. Further pictures of the figure fill the middle and the right.
  */
 export function turnaroundSheet(pictures: readonly Picture[], size: Size): Picture {
   const sheet = clearPicture(size);

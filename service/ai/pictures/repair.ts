@@ -1,8 +1,8 @@
 import { clearPicture, distances, type Picture, type Plane, type Size } from './planes.ts';
 
 /**
- * Fills a part of the picture with texture from the rest (PatchMatch, from coarse to fine). `mask` says how much of each
- * pixel to fill, from 0 to 255. Returns only the filled part; the strength is its opacity.
+ * Fills a part of the picture with texture from the rest (PatchMatch, from coarse to fine). `mask` says how much of
+ * each pixel to fill, from 0 to 255. Returns only the filled part; the strength is its opacity.
  */
 export function repair(picture: Picture, mask: Uint8Array, strength: number): Picture {
   const levels: { readonly picture: Picture; readonly hole: Uint8Array }[] = [
@@ -203,7 +203,7 @@ function search(
   }
 }
 
-/** Sets each pixel of the hole to the mean of what the patches around it suggest. The last time, only the nearest count. */
+/** Sets each pixel of the hole to what the patches around it suggest. The last time, only direct neighbours count. */
 function vote(
   { width, height, data }: Picture,
   hole: Uint8Array,
