@@ -59,7 +59,7 @@ class PanelSettingsController extends Controller<PanelSettings> {
   }
 
   override build(): PanelSettings {
-    this.ref.onDispose(() => this.#writer.flushUnheard());
+    this.ref.onDispose(() => this.#writer.flushInBackground());
     return {
       workflows: [],
       selectedId: undefined,

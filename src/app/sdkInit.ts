@@ -1,5 +1,5 @@
 import { TrackingService, UmengApmService } from '../core/analytics.ts';
-import { inTime } from '../core/host/channel.ts';
+import { withTimeout } from '../core/host/channel.ts';
 import { AppLogger } from '../core/log.ts';
 import { SpUtil } from '../core/storage.ts';
 import { SocialLoginService } from '../account/socialLogin.ts';
@@ -41,7 +41,7 @@ async function initializeAfterConsent(): Promise<void> {
 async function timedInit(label: string, action: () => Promise<void>): Promise<void> {
   const start = performance.now();
   try {
-    await inTime(action(), timeLimit, () => new Error(`${timeLimit}ms 内未完成`));
+    await withTimeout(action(), timeLimit, () => new Error(`${timeLimit}ms 内未完成`));
   } catch (error) {
     AppLogger.error(`[SDK初始化][SdkInitService._timedInit] ${label} 初始化失败，不阻塞启动`, error);
   }

@@ -13,7 +13,7 @@ import {
   removeFile,
 } from '../core/files.ts';
 import { asJsonMap, textOrEmpty, type JsonMap } from '../core/json.ts';
-import { hold } from '../core/hold.ts';
+import { acquireLock } from '../core/lock.ts';
 import { AppLogger } from '../core/log.ts';
 import { container } from '../core/state.ts';
 import { StorageBox } from '../core/storage.ts';
@@ -77,7 +77,7 @@ export class Drafts {
       const free = id ?? String(time);
       // Ids may come from outside, and name a folder that is deleted with all in it.
       if (!isPlainName(free)) throw new Error('Invalid draft id');
-      const release = await hold(home.lockOf(free), patience);
+      const release = await acquireLock(home.lockOf(free), patience);
       if (release) return new OpenDraft(home, free, release);
       if (id !== undefined) return undefined;
     }
@@ -233,7 +233,7 @@ export class OpenDraft {
     const entries = (await saved.entries()).filter(([key]) => key !== this.id);
     const byAge = entries.toSorted(([, one], [, other]) => (ageOf(one) < ageOf(other) ? -1 : 1));
     for (const [key] of byAge.slice(0, Math.max(0, entries.length + 1 - maxSaved))) {
-      const release = await hold(this.#home.lockOf(key));
+      const release = await acquireLock(this.#home.lockOf(key));
       // Open in some tab.
       if (!release) continue;
       AppLogger.debug(`[DraftStorage] 超出上限，自动删除旧草稿: id=${key}`);

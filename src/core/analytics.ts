@@ -4,7 +4,7 @@ import { AppLogger } from './log.ts';
 import type { StackObserver, Visit } from './pageStack.ts';
 import { settings } from './settings.ts';
 
-/* What the app tells the analytics and the crash-report SDK of its host, after the user's consent. */
+/* Analytics and crash reports go through SDKs of the host, and only after the user's consent. */
 
 async function confirmed(method: string, answer: Promise<boolean>): Promise<void> {
   if ((await answer) !== true) throw new Error(`友盟原生桥接未确认执行成功，方法: ${method}`);
@@ -21,9 +21,9 @@ export function mergeProperties(common: Properties, given: Properties): Record<s
 
 const maxExposedWorks = 5000;
 
-/** The one way to report events. No call fails or waits; before the SDK runs, events are dropped. */
+/** All events go through here. No call fails or blocks. Events are dropped until the SDK runs. */
 class Tracking {
-  /** Goes up when works count as unseen again. */
+  /** Increases when works count as unseen again. */
   exposureGeneration = 0;
   #isRunning = false;
   #starting: Promise<void> | undefined;
@@ -56,7 +56,7 @@ class Tracking {
     this.#send('解绑用户', 'clearUserId', () => UmengAnalyticsBridge.call('clearUserId'));
   }
 
-  /** Reports each work once, however often its card comes into view. */
+  /** Reports each work once, however often its card is visible. */
   trackWorkCardExpose(workId: string): void {
     if (this.#exposed.has(workId)) return;
     if (this.#exposed.size >= maxExposedWorks) this.resetWorkCardExposures();
@@ -69,7 +69,7 @@ class Tracking {
     this.exposureGeneration += 1;
   }
 
-  /** Starts the SDK once; after a failure the next call tries again. */
+  /** Starts the SDK once. A call after a failure retries. */
   ensureUmengInitialized(): Promise<void> {
     this.#starting ??= this.#start().catch((error: unknown) => {
       this.#starting = undefined;
@@ -116,7 +116,7 @@ let isApmRunning = false;
 
 /** Crash reports, in production builds only. */
 export const UmengApmService = {
-  /** Starts the SDK once; after a failure the next call tries again. */
+  /** Starts the SDK once. A call after a failure retries. */
   init(): Promise<void> {
     if (!settings.isProductionBuild) {
       AppLogger.info('[友盟APM][UmengApmService.init] 非生产环境，跳过初始化');
@@ -129,7 +129,7 @@ export const UmengApmService = {
     return startingApm;
   },
 
-  /** The caller has asked for the user's consent. */
+  /** Only with the user's consent, which the caller checks. */
   reportError(error: unknown): void {
     if (!isApmRunning) return;
     const stack = error instanceof Error ? (error.stack ?? '') : '';
@@ -147,7 +147,7 @@ async function startApm(): Promise<void> {
   AppLogger.info(`[友盟APM][UmengApmService._initialize] 初始化请求已提交，版本: ${fullVersion}`);
 }
 
-/** The pages whose time on the screen is reported, by the pattern of their route. */
+/** Route patterns of the pages whose view time is reported. */
 const pageNames: Readonly<Record<string, string>> = {
   '/': '首页',
   '/composition': '工作室',
@@ -188,7 +188,7 @@ const pageNames: Readonly<Record<string, string>> = {
   '/account-deletion-risk': '账号注销确认',
 };
 
-/** Reports how long each page is on the screen: not covered, and the app in the foreground. */
+/** Reports how long each page is visible: not covered, with the app in the foreground. */
 export class PageViewTracker implements StackObserver {
   readonly #starts = new Map<Visit, number>();
   #current: Visit | undefined;

@@ -2,16 +2,16 @@ import { clearTemporaryFiles, folders, listFolder, removeFile, sizeOnDisk } from
 import { formatByteSize } from './format.ts';
 import { asyncProvider } from './state.ts';
 
-/* What can be fetched or made again: files, and replies that the browser keeps for the app. */
+/* Cached files, and responses in the browser's cache storage. */
 
-/** The bytes that clearing the caches can free. What can't be measured counts as nothing. */
+/** What clearing the caches would free. Parts that can't be measured count as 0. */
 export async function measureCacheBytes(): Promise<number> {
-  const parts = [sizeOnDisk(folders.temporary), sizeOnDisk(folders.cache), sizeOfKeptReplies()];
+  const parts = [sizeOnDisk(folders.temporary), sizeOnDisk(folders.cache), sizeOfResponses()];
   const sizes = await Promise.all(parts.map((part) => part.catch(() => 0)));
   return sizes.reduce((sum, size) => sum + size, 0);
 }
 
-async function sizeOfKeptReplies(): Promise<number> {
+async function sizeOfResponses(): Promise<number> {
   let sum = 0;
   for (const name of await caches.keys()) {
     for (const reply of await (await caches.open(name)).matchAll()) {
@@ -21,14 +21,14 @@ async function sizeOfKeptReplies(): Promise<number> {
   return sum;
 }
 
-/** The same as a text; measured anew after `container.invalidate`. */
+/** As text, such as "1.5MB". */
 export const cacheSizeProvider = asyncProvider(
   'cacheSizeProvider',
   async () => formatByteSize(await measureCacheBytes()),
   { lifetime: 'watched' },
 );
 
-/** Leaves alone what is being written and what a running task needs. */
+/** Skips files that are being written or that a running task needs. */
 export async function clearAppCaches(): Promise<void> {
   for (const name of await caches.keys()) await caches.delete(name);
   for (const { path } of await listFolder(folders.cache)) {

@@ -4,7 +4,7 @@ const steps = Uint32Array.from({ length: 256 }, (_, byte) => {
   return value;
 });
 
-/** The CRC-32 by which PNG files and archives tell whether they are whole. */
+/** CRC-32, as in PNG files and zip archives. */
 export function checksum(bytes: Uint8Array): number {
   let value = -1;
   for (let i = 0; i < bytes.length; i += 1) value = steps[(value ^ bytes[i]!) & 255]! ^ (value >>> 8);

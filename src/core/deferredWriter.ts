@@ -1,22 +1,20 @@
 import { logTaggedError } from './log.ts';
 
-/** Those with something to write. */
 const dirty = new Set<PersistScheduler>();
 
-// An app in the background may end without a word.
+// The system may end an app in the background without notice.
 if (typeof document !== 'undefined') {
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'hidden') for (const scheduler of dirty) scheduler.writeAtOnce();
   });
 }
 
-/** Changes that follow each other without a pause put a write off by so many delays, and no longer. */
-const mostDelays = 4;
+/** Changes without a pause postpone a write by this many delays at most. */
+const maxDelays = 4;
 
 /**
- * Writes what an owner has changed: some time after the last change, never twice at once, and again right away
- * when more has changed meanwhile. The action writes the data as it then is, to a store that keeps the order of its
- * writes. An owner that goes calls `flush`.
+ * Debounces writes. They never overlap, and changes during a write cause another one right after it. The action writes
+ * the data as it is then, to a store that keeps the order of writes. Call `flush` before dropping the owner.
  */
 export class PersistScheduler {
   readonly #tag: string;
@@ -26,23 +24,22 @@ export class PersistScheduler {
   #firstChange: number | undefined;
   #writing: Promise<void> | undefined;
 
-  /** The delay is in milliseconds. */
-  constructor(tag: string, delay: number, action: () => Promise<void>) {
+  constructor(tag: string, delayMs: number, action: () => Promise<void>) {
     this.#tag = tag;
-    this.#delay = delay;
+    this.#delay = delayMs;
     this.#action = action;
   }
 
   markDirtyAndDebounce(): void {
     const now = performance.now();
     this.#firstChange ??= now;
-    const longest = this.#firstChange + mostDelays * this.#delay - now;
+    const longest = this.#firstChange + maxDelays * this.#delay - now;
     dirty.add(this);
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.flushUnheard(), Math.min(this.#delay, longest));
+    this.#timer = setTimeout(() => this.flushInBackground(), Math.min(this.#delay, longest));
   }
 
-  /** Settles when all that was marked before and meanwhile is written; throws when a write fails. */
+  /** Resolves when all changes are written, including those made meanwhile. Throws if a write fails. */
   async flush(): Promise<void> {
     clearTimeout(this.#timer);
     while (this.#writing) await this.#writing.catch(() => undefined);
@@ -51,12 +48,12 @@ export class PersistScheduler {
     await this.flush();
   }
 
-  /** For moments at which nobody waits: a failure is in the log, and the data stays marked. */
-  flushUnheard(): void {
+  /** Doesn't throw: failures are logged, and the next flush retries. */
+  flushInBackground(): void {
     this.flush().catch(() => undefined);
   }
 
-  /** For a page that may end with this: its last words can't wait until earlier ones are written. */
+  /** For a page that may be about to end: doesn't wait for an earlier write to finish. */
   writeAtOnce(): void {
     this.#begin().catch(() => undefined);
   }

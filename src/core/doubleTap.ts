@@ -4,11 +4,11 @@ export interface Tap extends Point {
   readonly time: number;
 }
 
-/** A second tap within this time makes a double tap, in milliseconds. */
+/** In milliseconds. */
 export const doubleTapTime = 280;
-/** What is asked for again within this time was asked for by a double tap, however slow the screen was to show it. */
+/** A repeated request within this time, in milliseconds, came from a double tap, however slow the screen was. */
 export const repeatTime = 500;
-/** How far apart two taps of a finger are that aims at one place, in pixels. */
+/** Two taps at the same place can be this many pixels apart. */
 export const sameSpot = 30;
 
 export const isDoubleTap = (first: Tap | undefined, second: Tap): boolean =>

@@ -1,8 +1,8 @@
 import { AppLogger } from './log.ts';
 
 /*
- * News that several screens want to hear: a work was deleted, a role was saved. Who sends an event declares it,
- * beside the records that it carries:
+ * Events that concern several screens: a work was deleted, a role was saved. The sender declares the event, beside the
+ * records that it carries:
  *
  *   export const roleSaved = new AppEvent<Role>('RoleSavedEvent');
  *   AppEventBus.fire(roleSaved, role);
@@ -19,7 +19,7 @@ export class AppEvent<T = void> {
 }
 
 export const AppEventBus = {
-  /** Listeners hear of it a moment later, in the order of the events: the caller finishes its own change first. */
+  /** Listeners run in a microtask, in order, so that the caller can finish its own change first. */
   fire<T>(event: AppEvent<T>, value: T): void {
     const present = [...event.listeners];
     queueMicrotask(() => {
@@ -34,7 +34,7 @@ export const AppEventBus = {
     });
   },
 
-  /** Hears every later event of the kind, until the returned function is called. */
+  /** Returns a function to stop. */
   listen<T>(event: AppEvent<T>, listener: (value: T) => void): () => void {
     event.listeners.add(listener);
     return () => event.listeners.delete(listener);

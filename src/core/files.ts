@@ -1,22 +1,22 @@
-// Inline, so that a tab left open over an update goes on writing.
+// Inline, so that a tab that stays open during an update can still write.
 // oxlint-disable-next-line import/default
 import FileWorker from './fileWorker.ts?worker&inline';
-import { hold } from './hold.ts';
+import { acquireLock } from './lock.ts';
 import { fillFile, openFolder, type WriteRequest } from './syncFiles.ts';
 
 /*
- * The app's files, by absolute path, in the private file system of the browser. App, host and workers share
- * them. A file is replaced whole or not at all.
+ * Files by absolute path, in the browser's private file system. The app, the host and all workers share them. Writes are
+ * atomic.
  */
 
 export const folders = {
-  /** What people make and keep. */
+  /** What users create. */
   documents: '/documents',
-  /** What the app keeps for itself. */
+  /** The app's own data. */
   support: '/support',
-  /** What can be fetched or made again. */
+  /** Can be deleted at any time. */
   cache: '/cache',
-  /** What belongs to one running task: see `openTemporaryFolder`. */
+  /** One folder per running task: see `openTemporaryFolder`. */
   temporary: '/temporary',
 } as const;
 
@@ -25,17 +25,17 @@ export interface FileInfo {
   readonly isFolder: boolean;
 }
 
-/** Whether a text from outside may become the name of a file or folder. */
+/** Whether a string from outside is safe as a file or folder name. */
 export function isPlainName(name: string): boolean {
   return /^[\w-][\w.-]{0,127}$/.test(name);
 }
 
-/** Whether what names a picture or a film is the path of a file on this device, not an address. */
+/** Whether the source of a picture or film is a file on this device, not a URL. */
 export function isLocalFile(source: string): boolean {
   return source.startsWith('/');
 }
 
-/** A stored path: below the documents, unless it is absolute. */
+/** Stored paths are relative to the documents folder, or absolute. */
 export function resolveStoredPath(path: string): string {
   return path.startsWith('/') ? path : `${folders.documents}/${path}`;
 }
@@ -52,47 +52,40 @@ function parentFolder(path: string): string {
   return path.slice(0, Math.max(0, path.lastIndexOf('/')));
 }
 
-/** The ending of a file's name, with its dot and in small letters. */
+/** In lower case, with the dot. */
 export function fileExtension(path: string): string {
   const name = fileName(path);
   return name.lastIndexOf('.') > 0 ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
 }
 
-/** The same for the file that an address names. */
 export function urlPathExtension(url: string): string {
   return fileExtension(/^[^?#]*/.exec(url)![0]);
 }
 
-/** Tells files of the same moment apart. */
+/** For unique names of files that are made at the same moment. */
 export function randomHex6(): string {
   return crypto.randomUUID().slice(0, 6);
 }
 
-/**
- * Readers of a file wait for its writers, and those for each other in the order in which they came, also where
- * other tabs and workers are among them.
- */
-async function inTurn<T>(path: string, mode: LockMode, action: () => Promise<T>): Promise<T> {
+/** Readers wait for writers, and writers for each other, across all tabs and workers. */
+async function withFileLock<T>(path: string, mode: LockMode, action: () => Promise<T>): Promise<T> {
   return navigator.locks.request(`file ${path}`, { mode }, action);
 }
 
-/**
- * The file as it is now, or nothing where there is none; every other failure is thrown. Its content can't be read
- * any more once the file has been replaced.
- */
+/** Undefined if there is no such file. The content can't be read any more once the file has been replaced. */
 export function readFile(path: string): Promise<File | undefined> {
-  return inTurn(path, 'shared', () => findFile(path));
+  return withFileLock(path, 'shared', () => findFile(path));
 }
 
 export function readBytes(path: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
-  return inTurn(path, 'shared', async () => {
+  return withFileLock(path, 'shared', async () => {
     const file = await findFile(path);
     return file && new Uint8Array(await file.arrayBuffer());
   });
 }
 
 export function readText(path: string): Promise<string | undefined> {
-  return inTurn(path, 'shared', async () => (await findFile(path))?.text());
+  return withFileLock(path, 'shared', async () => (await findFile(path))?.text());
 }
 
 async function findFile(path: string): Promise<File | undefined> {
@@ -107,45 +100,43 @@ async function findFile(path: string): Promise<File | undefined> {
   }
 }
 
-/** Replaces the file in one step, and makes the folders above it. */
+/** Replaces the file atomically, and creates missing folders. */
 export async function writeFile(path: string, content: BlobPart): Promise<void> {
-  await inTurn(path, 'exclusive', () => replace(path, new Blob([content])));
+  await withFileLock(path, 'exclusive', () => replace(path, new Blob([content])));
 }
 
-/** Files for which the device had no room, by their paths. */
+/** Files that didn't fit on the device, by path. */
 const inMemory = new Map<string, File>();
 
 /**
- * Writes a file that only passes through, such as a picture on its way out of the app, and is read on this thread
- * alone. Where the device has no room it lies in memory, until it is removed: else nobody could take out a work to
- * make room.
+ * For short-lived files that only this thread reads, such as a picture that is being exported. If the device is full, the
+ * file stays in memory until it is removed. Otherwise, nobody could export a work to free space.
  */
 export async function writePassingFile(path: string, content: BlobPart): Promise<void> {
   try {
     await writeFile(path, content);
   } catch (error) {
-    if (!isStoreFull(error)) throw error;
+    if (!isStorageFull(error)) throw error;
     inMemory.set(path, new File([content], fileName(path)));
   }
 }
 
-/** Adds to the end of a file. */
 export async function appendText(path: string, text: string): Promise<void> {
-  await inTurn(path, 'exclusive', async () => {
+  await withFileLock(path, 'exclusive', async () => {
     const before = await findFile(path);
     await replace(path, new Blob(before ? [before, text] : [text]));
   });
 }
 
-/** Endings of what is still being written, here or by the browser. */
+/** Extensions of files that are still being written, by us or by the browser. */
 const unfinished = ['.writing', '.crswap'] as const;
 
 type FileHandle = FileSystemFileHandle & {
-  /** All engines take these two; Chromium alone takes a name without its folder. */
+  /** All browsers support this signature; only Chromium also takes a name without a folder. */
   move: (folder: FileSystemDirectoryHandle, name: string) => Promise<void>;
 };
 
-/** The new file takes the place of the old one once it is whole: no engine but Chromium's overwrites one in one step. */
+/** Writes beside the old file, then replaces it: only Chromium can overwrite a file atomically. */
 async function replace(path: string, content: Blob): Promise<void> {
   const folder = await openFolder(parentFolder(path), true);
   const writtenPath = path + unfinished[0];
@@ -179,7 +170,7 @@ async function fill(handle: FileSystemFileHandle, path: string, content: Blob): 
 
 let worker: Worker | undefined;
 
-/** Safari before 26 lets only workers write. */
+/** Before version 26, Safari can write only in workers. */
 function fillInWorker(path: string, content: Blob): Promise<void> {
   worker ??= new FileWorker();
   const { port1, port2 } = new MessageChannel();
@@ -202,9 +193,9 @@ export async function fileExists(path: string): Promise<boolean> {
   return (await readFile(path)) !== undefined;
 }
 
-/** Removes a file, or a folder with all in it. What isn't there is fine. */
+/** Removes a file, or a folder with its content. Does nothing if it doesn't exist. */
 export async function removeFile(path: string): Promise<void> {
-  await inTurn(path, 'exclusive', async () => {
+  await withFileLock(path, 'exclusive', async () => {
     for (const passing of inMemory.keys()) if (`${passing}/`.startsWith(`${path}/`)) inMemory.delete(passing);
     const folder = await findFolder(parentFolder(path));
     try {
@@ -215,20 +206,20 @@ export async function removeFile(path: string): Promise<void> {
   });
 }
 
-/** Whether something has failed since the device has no room left. */
-export function isStoreFull(error: unknown): boolean {
-  return error instanceof Error && (error.name === 'QuotaExceededError' || isStoreFull(error.cause));
+/** Whether the error means that the device is full. */
+export function isStorageFull(error: unknown): boolean {
+  return error instanceof Error && (error.name === 'QuotaExceededError' || isStorageFull(error.cause));
 }
 
 export async function copyFile(from: string, to: string): Promise<void> {
-  await inTurn(from, 'shared', async () => {
+  await withFileLock(from, 'shared', async () => {
     const file = await findFile(from);
     if (!file) throw new DOMException(`${from} is not there`, 'NotFoundError');
     await writeFile(to, file);
   });
 }
 
-/** What lies in a folder; nothing where the folder is missing. */
+/** Empty if the folder doesn't exist. */
 export async function listFolder(path: string): Promise<readonly FileInfo[]> {
   const folder = await findFolder(path);
   const found: FileInfo[] = [];
@@ -240,7 +231,7 @@ export async function listFolder(path: string): Promise<readonly FileInfo[]> {
   return found;
 }
 
-/** The bytes of a file, or of all files in a folder. */
+/** Bytes of a file, or of all files in a folder. */
 export async function sizeOnDisk(path: string): Promise<number> {
   const file = await findFile(path);
   if (file) return file.size;
@@ -249,12 +240,12 @@ export async function sizeOnDisk(path: string): Promise<number> {
   return sum;
 }
 
-/** Chromium loses the files of a private window when nothing has looked at any for ten minutes. */
-const longestRest = 4 * 60_000;
+/** In a private window, Chromium drops all files after ten minutes without access. */
+const accessIntervalMs = 4 * 60_000;
 
-/** Keeps the files for as long as this page is open, also where they go when the window is closed. */
+/** Prevents that while this page is open. */
 export function keepFilesInUse(): void {
-  setInterval(() => void listFolder(folders.documents).catch(() => undefined), longestRest);
+  setInterval(() => void listFolder(folders.documents).catch(() => undefined), accessIntervalMs);
 }
 
 const lockOfTask = (folder: string) => `task ${folder}`;
@@ -265,14 +256,14 @@ export async function openTemporaryFolder(): Promise<{
   release: () => Promise<void>;
 }> {
   const path = joinPath(folders.temporary, crypto.randomUUID());
-  const unlock = await hold(lockOfTask(path));
+  const unlock = await acquireLock(lockOfTask(path));
   return { path, release: () => removeFile(path).finally(unlock) };
 }
 
 /** Deletes the folders of tasks that ended with their tab. */
 export async function clearTemporaryFiles(): Promise<void> {
   for (const { path } of await listFolder(folders.temporary)) {
-    const unlock = await hold(lockOfTask(path));
+    const unlock = await acquireLock(lockOfTask(path));
     if (unlock) await removeFile(path).finally(unlock);
   }
 }
@@ -286,7 +277,7 @@ async function findFolder(path: string): Promise<FileSystemDirectoryHandle | und
   }
 }
 
-/** Missing, or a folder where a file was looked for (and the other way round). */
+/** Also for a folder where a file was expected, and the other way round. */
 function isAbsence(error: unknown): boolean {
   return error instanceof DOMException && ['NotFoundError', 'TypeMismatchError'].includes(error.name);
 }

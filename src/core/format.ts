@@ -1,10 +1,8 @@
-/* Texts for dates, counts and sizes. */
-
 export function twoDigits(value: number): string {
   return String(value).padStart(2, '0');
 }
 
-/** Month and day, with the year when it isn't this one. */
+/** "03-28", or "2024-03-28" in another year. */
 export function formatShortDate(date: Date): string {
   const day = `${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
   return date.getFullYear() === new Date().getFullYear() ? day : `${date.getFullYear()}-${day}`;
@@ -21,17 +19,17 @@ export function formatRelativeTime(isoText: string): string {
   return days > 29 ? formatShortDate(date) : `${days}天前`;
 }
 
-/** ISO 8601 in local time, without a zone: what `parseDateTime` reads. */
+/** ISO 8601 in local time, without a zone. `parseDateTime` reads it. */
 export function formatDateTime(date: Date): string {
   return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, -1);
 }
 
-/** A date and time of ISO 8601; without a zone it is local time. */
+/** ISO 8601; local time if there is no zone. */
 export function parseDateTime(value: unknown): Date | undefined {
   if (typeof value !== 'string') return undefined;
   const text = value.trim();
   if (!/^[+-]?\d{4,6}-?\d{2}-?\d{2}/.test(text)) return undefined;
-  // A date alone would be read as UTC.
+  // `Date` would read a date without time as UTC.
   const date = new Date(/^\d{4}-\d{2}-\d{2}$/.test(text) ? `${text}T00:00` : text.replace(' ', 'T'));
   return Number.isNaN(date.getTime()) ? undefined : date;
 }
@@ -46,7 +44,7 @@ export function formatCountWan(count: number): string {
   return count < 10_000 ? String(count) : `${(count / 10_000).toFixed(2)}万`;
 }
 
-/** Beside a heart there is room for little. */
+/** The shortest form, for the narrow space beside a heart. */
 export function formatCompactCount(count: number): string {
   if (count < 1000) return String(count);
   return count < 10_000 ? `${(count / 1000).toFixed(1)}k` : `${(count / 10_000).toFixed(1)}万`;

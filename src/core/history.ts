@@ -1,17 +1,17 @@
 import type { PageStack } from './pageStack.ts';
 
 /**
- * Given up on after this time: `history.go` says nothing when there is nowhere to go. Long, since a busy device
- * may take seconds, and a move that comes after it looks like the person's way back.
+ * `history.go` reports nothing when there is nowhere to go. The limit is long, since a busy device can take seconds, and
+ * a move that arrives after it would look like the user's own.
  */
-const moveTimeout = 10_000;
+const moveTimeoutMs = 10_000;
 
 /**
- * Has the browser's history follow the stack, so that the phone's way back closes the top page. Each page has
- * an entry of its own, made when a tap opened it: browsers skip entries that come without one.
+ * Keeps the browser's history in step with the stack, so that the phone's back gesture closes the top page. Each page
+ * gets its own entry right when a tap opens it: browsers skip entries that were made without user activation.
  */
 export function followStack(stack: PageStack): void {
-  // Entries of an earlier load of this tab lie before ours.
+  // This tab may have entries from before a reload.
   let first = entryNumber(history.state);
   let position = 0;
   let last = 0;
@@ -27,16 +27,16 @@ export function followStack(stack: PageStack): void {
       history.pushState({ entry: first + position }, '');
       follow();
     } else if (target !== position) {
-      // Moving takes a while; what happens on the stack meanwhile is caught up with afterwards.
+      // This is asynchronous. Changes of the stack in the meantime are handled afterwards.
       moving = setTimeout(() => {
         moving = undefined;
         if (isLeaving) leaveApp();
-      }, moveTimeout);
+      }, moveTimeoutMs);
       history.go(Math.min(target, last) - position);
     }
   };
 
-  /** Past the entries of an earlier load, once the browser has come to rest. */
+  /** Skips the entries from before a reload, as soon as no move is pending. */
   const leaveApp = () => {
     isLeaving = moving !== undefined;
     if (!isLeaving) history.go(-first - position - 1);
@@ -61,7 +61,7 @@ export function followStack(stack: PageStack): void {
     }
     follow();
   });
-  // What the app was opened with has been read; a reload starts afresh.
+  // The app has already read the address that it was opened with. A reload starts from scratch.
   history.replaceState({ entry: first }, '', '/');
   stack.subscribe(follow);
   follow();

@@ -1,4 +1,4 @@
 import { dequal } from 'dequal';
 
-/** Value equality of plain data; the one test that the whole app uses. */
+/** Deep equality of plain data. The whole app uses this function. */
 export const isEqual: (a: unknown, b: unknown) => boolean = dequal;

@@ -1,8 +1,8 @@
-/* Tolerant readers of values from outside. */
+/* Lenient readers for values from outside. */
 
 export type JsonMap = Readonly<Record<string, unknown>>;
 
-/** The value as a text without surrounding blanks; numbers and truth values count, objects don't. */
+/** Trimmed. Numbers and booleans count as text, objects don't. */
 export function textOrEmpty(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean'
     ? String(value).trim()
@@ -19,7 +19,7 @@ export function asJsonMap(value: unknown): JsonMap | undefined {
     : undefined;
 }
 
-/** What a reply carries under "data", or the reply itself. */
+/** The reply's "data", or the reply itself. */
 export function unwrapDataMap(value: unknown): JsonMap {
   const map = asJsonMap(value) ?? {};
   return asJsonMap(map.data) ?? map;

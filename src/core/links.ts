@@ -1,7 +1,7 @@
 import { trimToNull } from './json.ts';
 import { settings } from './settings.ts';
 
-/** The app's own id, which login SDKs use as the scheme of their callbacks. */
+/** Login SDKs return to the app by this scheme. */
 export const callbackScheme = 'art.zenva.canvas';
 
 export interface Link {
@@ -11,7 +11,7 @@ export interface Link {
   readonly query: URLSearchParams;
 }
 
-/** Takes a link, or a location of the app, apart. Every scheme is read alike, also those that browsers don't know. */
+/** Parses links and locations of the app. Unlike `URL`, it treats all schemes alike. */
 export function readLink(text: string): Link | undefined {
   const match = /^(?:([a-z][\w+.-]*):(?:\/\/([^/?#]*))?)?([^?#]*)(?:\?([^#]*))?(?:#.*)?$/i.exec(text.trim());
   if (!match) return undefined;
@@ -19,7 +19,7 @@ export function readLink(text: string): Link | undefined {
   return { scheme: scheme.toLowerCase(), host, path, query: new URLSearchParams(query) };
 }
 
-/** A link, or an address from outside, as a location of the app. */
+/** The location in the app that a link from outside leads to. */
 export function parseDeepLink(text: string): string | undefined {
   const link = readLink(text);
   if (!link) return undefined;
@@ -30,12 +30,12 @@ export function parseDeepLink(text: string): string | undefined {
     if (inner !== null) return locationOf(readTarget(inner), link);
     return link.scheme === 'zenva' ? locationOf(link, link) : undefined;
   }
-  // A location that already names its tag is not read as a link once more.
+  // This is already a location of the app.
   if (link.query.has('tag-id') || !isKnownLinkPath(link.path) || !isOwnHost(link.host)) return undefined;
   return locationOf(link, link);
 }
 
-/** Paths of other sites mean nothing here: their "/search" is not ours. */
+/** Another site's "/search" isn't ours. */
 function isOwnHost(host: string): boolean {
   return host === '' || `.${host.toLowerCase()}`.endsWith(`.${settings.shareHost}`);
 }
@@ -66,7 +66,7 @@ function isKnownLinkPath(path: string): boolean {
   );
 }
 
-/** Whether a path leads to the page of a role, which everybody may see. */
+/** Whether a path leads to a role's public page. */
 function isRolePath(path: string): boolean {
   const [first, second, ...rest] = segments(path).map((segment) => segment.toLowerCase());
   return (
@@ -84,7 +84,7 @@ const outsidePaths = new Set(
   ),
 );
 
-/** Whether a plain location that comes from outside, as in a push message, may be opened as it stands. */
+/** Whether a location from outside, such as a push message, may be opened as it is. */
 export function isAllowedFromOutside(location: string): boolean {
   const link = readLink(location);
   if (!link || link.scheme !== '' || !/^\/(?!\/)/.test(link.path)) return false;
@@ -94,17 +94,17 @@ export function isAllowedFromOutside(location: string): boolean {
   return first === 'user-profile' ? /^0*[1-9]\d*$/.test(second) : first === 'work-detail' || first === 'tag';
 }
 
-/** What a link names as its target: another link, or only the path of one. */
+/** A link's target is another link, or just a path. */
 function readTarget(text: string): Link | undefined {
   return readLink(text.includes('://') ? text : `zenva:///${text.replace(/^\/+/, '')}`);
 }
 
-/** The location of a target; what its own query lacks is looked for in that of the link that brought it. */
+/** Parameters that the target lacks are taken from the link that contains it. */
 function locationOf(target: Link | undefined, incoming: Link): string | undefined {
   if (!target) return undefined;
   const value = (name: string) => trimToNull(target.query.get(name)) ?? trimToNull(incoming.query.get(name));
   const [first, second] = segments(target.scheme === 'zenva' ? `${target.host}/${target.path}` : target.path);
-  // Banners name it as shared links do.
+  // Banners pass the id like shared links do.
   const id = second ?? value('id') ?? '';
   switch (first?.toLowerCase()) {
     case 'composition':
@@ -149,7 +149,7 @@ function workDetailLocation(id: string, query: URLSearchParams): string {
   return `/work-detail/${encodeURIComponent(id)}${highlight.size > 0 ? `?${highlight}` : ''}`;
 }
 
-/** The pieces of a path, decoded. */
+/** Decoded. */
 export function segments(path: string): readonly string[] {
   return path.split('/').filter(Boolean).map(decodeSegment);
 }
@@ -162,7 +162,7 @@ function decodeSegment(segment: string): string {
   }
 }
 
-/** An address of the web, from which pages, pictures and films can be loaded; nothing for any other text. */
+/** Undefined unless the text is an http or https URL. */
 export function parseHttpUrl(text: unknown): URL | undefined {
   const trimmed = typeof text === 'string' ? text.trim() : '';
   return /^https?:\/\//i.test(trimmed) ? (URL.parse(trimmed) ?? undefined) : undefined;
@@ -170,7 +170,7 @@ export function parseHttpUrl(text: unknown): URL | undefined {
 
 export const isHttpUrl = (text: unknown) => parseHttpUrl(text) !== undefined;
 
-/** Whether a web page is the app's own: of the address of its web pages, or of one of its domains. */
+/** Whether a web page belongs to the app: served with its web pages, or from one of its domains. */
 export function isOwnWebPage({ origin, protocol, hostname, port, username, password }: URL): boolean {
   if (username !== '' || password !== '') return false;
   const pages = new URL(settings.webPagesUrl);

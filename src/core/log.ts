@@ -1,22 +1,22 @@
 import { appendText, folders, joinPath } from './files.ts';
 import { twoDigits } from './format.ts';
 
-/** Lines of the drawing engine that would drown everything else. */
+/** These would drown out everything else. */
 const noisyTags = ['opengl-engine', 'ZenVaPlugin'];
 
-/** Lines reach the file together: each write costs the browser a copy of the whole file. */
-const writeDelay = 2000;
+/** Lines are written in batches, since the browser copies the whole file for each write. */
+const writeDelayMs = 2000;
 
 const consoleMethods = { debug: 'debug', info: 'info', warning: 'warn', error: 'error' } as const;
 
 type Level = keyof typeof consoleMethods;
 
-/** People hand log files on; the phone numbers in replies and errors are nobody else's business. */
+/** Users share log files, and replies and errors can contain phone numbers. */
 function maskPhoneNumbers(text: string): string {
   return text.replaceAll(/(?<!\d)(1[3-9]\d)\d{4}(\d{4})(?!\d)/g, '$1****$2');
 }
 
-/** The console line of places that must not write to the log file. */
+/** For code that must not write to the log file. */
 export function debugPrint(message: string | undefined): void {
   if (message !== undefined && !noisyTags.some((tag) => message.includes(tag))) console.debug(message);
 }
@@ -35,8 +35,8 @@ export function logFilePath(date: Date): string {
 }
 
 /**
- * The one log of the app: the console and, once `init` has run, a file for each day. No call ever fails, also
- * when the device is full. Callers leave out or mask secrets.
+ * Logs to the console and, after `init`, to one file per day. No call fails, even if the device is full. Callers must
+ * mask secrets.
  */
 class Logger {
   #isOpen = false;
@@ -60,7 +60,7 @@ class Logger {
     this.#record('error', message, error, stack ?? stackOf(error));
   }
 
-  /** For what nobody has caught. */
+  /** For uncaught errors. */
   handle(error: unknown, source: string): void {
     if (error instanceof Error) this.#record('error', source, error, stackOf(error));
     else this.#record('error', textOf(error));
@@ -69,11 +69,11 @@ class Logger {
   init(): void {
     this.#isOpen = true;
     this.info('AppLogger initialized');
-    // An app in the background may end without a word.
+    // The system may end an app in the background without notice.
     document.addEventListener('visibilitychange', () => void this.flush());
   }
 
-  /** Settles when everything logged so far is in its file, or could not be written. */
+  /** Resolves when everything so far has been written, or has failed to be. */
   flush(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -97,7 +97,7 @@ class Logger {
     const last = this.#waiting.at(-1);
     if (last?.path === path) last.text += `${text}\n`;
     else this.#waiting.push({ path, text: `${text}\n` });
-    this.#timer ??= setTimeout(() => void this.flush(), writeDelay);
+    this.#timer ??= setTimeout(() => void this.flush(), writeDelayMs);
   }
 }
 
@@ -118,7 +118,7 @@ function stackOf(error: unknown): string | undefined {
 export const AppLogger = new Logger();
 
 /*
- * A second form of lines. Whoever searches logs finds a line by its text, so each keeps the form that it has.
+ * A second format. People search logs by text, so existing lines keep their format.
  */
 
 function formatLogPrefix(tag: string, method: string): string {

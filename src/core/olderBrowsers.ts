@@ -1,4 +1,4 @@
-/* What Safari 17 and other browsers of its time don't have yet. */
+/* Polyfills for Safari 17 and other browsers of its time. */
 
 if (!('parse' in URL)) {
   Object.assign(URL, {

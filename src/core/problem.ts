@@ -1,4 +1,4 @@
-import { isStoreFull } from './files.ts';
+import { isStorageFull } from './files.ts';
 
 /**
  * An error whose message is written for the user. No other error's text may reach the screen. Errors from a worker lose
@@ -15,5 +15,5 @@ export class Problem extends Error {
 /** What the user may read of an error. Without an answer, the screen shows its own message. */
 export function userMessage(error: unknown): string | undefined {
   if (Problem.is(error) && error.message) return error.message;
-  return isStoreFull(error) ? '存储空间不足，请清理空间后重试' : undefined;
+  return isStorageFull(error) ? '存储空间不足，请清理空间后重试' : undefined;
 }

@@ -1,6 +1,6 @@
 /*
- * Settings of a build, from environment variables that begin with VITE_. The defaults are those of the local
- * service, which serves the app, the API, the web pages and the share links at one address.
+ * Build settings, from environment variables that start with VITE_. The defaults fit the local service, which serves the
+ * app, the API, the web pages and the share links at one address.
  */
 const env: Record<string, string | undefined> = import.meta.env;
 const here = typeof location === 'undefined' ? 'http://localhost' : location.origin;
@@ -8,20 +8,20 @@ const here = typeof location === 'undefined' ? 'http://localhost' : location.ori
 export const settings = {
   apiBaseUrl: env.VITE_API_URL ?? here,
   stagingApiBaseUrl: env.VITE_STAGING_API_URL ?? here,
-  /** What developers find first when they enter an address of their own. */
+  /** Suggested to developers who enter a custom address. */
   developerApiBaseUrl: env.VITE_DEVELOPER_API_URL ?? here,
   /** Host of the API that real users talk to. */
   productionApiHost: new URL(env.VITE_API_URL ?? here).host,
-  /** Where the agreements and other web pages of the service lie. */
+  /** Base address of the agreements and other web pages. */
   webPagesUrl: env.VITE_WEB_PAGES_URL ?? here,
   supportEmail: env.VITE_SUPPORT_EMAIL ?? 'support@zenvo.example',
   copyrightLine: env.VITE_COPYRIGHT_LINE ?? 'Copyright © Zenvo. All Rights Reserved.',
   ownerLine: env.VITE_OWNER_LINE ?? 'Zenvo 版权所有',
-  /** SHA-256 of the password for the developer mode, which stays closed without one. */
+  /** SHA-256 of the password for the developer mode. Without one, nobody can enter it. */
   developerPasswordHash: env.VITE_DEVELOPER_PASSWORD_HASH ?? '',
-  /** Host of the links that people share. */
+  /** Host of shared links. */
   shareHost: env.VITE_SHARE_HOST ?? new URL(here).host,
-  /** Hosts that make smaller copies of their pictures on demand. */
+  /** Hosts that resize their pictures on demand. */
   resizableImageHosts: (env.VITE_IMAGE_HOSTS ?? new URL(here).host).split(','),
   umengAndroidKey: env.VITE_UMENG_ANDROID_KEY ?? '',
   umengIosKey: env.VITE_UMENG_IOS_KEY ?? '',

@@ -1,9 +1,9 @@
 import { Container, StateError, type AsyncValue, type Build, type Provider, type Ref } from './container.ts';
 
 /*
- * What the app's state is written with; `container.ts` has how it works. A provider names a value and says how it is
- * built; the container builds it when it is first asked for and keeps it for the app's life, or until nobody watches it
- * any more. The members of a family do the latter, unless they say otherwise.
+ * The app's state; `container.ts` is the implementation. A provider names a value and says how to build it. The container
+ * builds it on first use, and keeps it as long as the app runs, or until nobody watches it any more. The latter is the
+ * default for members of a family.
  *
  *   export const counterProvider = controllerProvider('counterProvider', () => new CounterController());
  *   class CounterController extends Controller<number> {
@@ -17,14 +17,13 @@ import { Container, StateError, type AsyncValue, type Build, type Provider, type
 
 type Options = { readonly lifetime?: 'app' | 'watched' };
 
-/** Owner of one readonly state: screens read the state and call the controller's methods, only it writes. */
+/** Owns a state that only it can change. Screens read the state and call the controller's methods. */
 export abstract class Controller<T> {
   #build: Build | undefined;
 
-  /** Makes the first state. Each build has a controller of its own, whose fields begin anew. */
+  /** Returns the initial state. Each build gets a new controller, so fields start afresh. */
   abstract build(): T;
 
-  /** The build that this controller was made for. */
   protected get ref(): Ref {
     return this.#build!;
   }
@@ -43,13 +42,13 @@ export abstract class Controller<T> {
   }
 }
 
-/** A controller whose first state has to be fetched. */
+/** A controller that loads its initial state. */
 export abstract class AsyncController<T> extends Controller<AsyncValue<T>> {
   #renewal: Promise<boolean> | undefined;
 
   protected abstract load(): Promise<T>;
 
-  /** Whether a load that has failed like this means that there is nothing any more. */
+  /** Whether this error means that the value no longer exists. */
   protected isGone(_error: unknown): boolean {
     return false;
   }
@@ -57,7 +56,7 @@ export abstract class AsyncController<T> extends Controller<AsyncValue<T>> {
   override build(): AsyncValue<T> {
     const { ref } = this;
     const last = ref.previous as AsyncValue<T> | undefined;
-    // Started a moment later, so that `load` finds the state in its place.
+    // Deferred, so that `load` can already read the state.
     void Promise.resolve()
       .then(() =>
         ref.isCurrent ? this.load() : Promise.reject(new StateError('Dropped before it was loaded')),
@@ -73,7 +72,7 @@ export abstract class AsyncController<T> extends Controller<AsyncValue<T>> {
     return { value: last?.value, error: undefined, isLoading: true };
   }
 
-  /** Loads anew while the last value shows, and keeps that where it fails. Answers whether what shows is up to date. */
+  /** Reloads while the last value stays visible, also after a failure. Resolves to whether it is up to date now. */
   renew(): Promise<boolean> {
     this.#renewal ??= this.#reload().finally(() => (this.#renewal = undefined));
     return this.#renewal;
@@ -114,7 +113,7 @@ export function controllerProvider<T, C extends Controller<T>>(
   };
 }
 
-/** A value made from others, or an object that many share. */
+/** A derived value, or a shared object. */
 export function valueProvider<T>(
   name: string,
   make: (ref: Ref) => T,
@@ -127,7 +126,7 @@ export function valueProvider<T>(
   };
 }
 
-/** A value that is fetched once, and again when it is invalidated. */
+/** A value that is loaded once, and again after `invalidate`. */
 export function asyncProvider<T>(
   name: string,
   load: (ref: Ref) => Promise<T>,
@@ -141,10 +140,7 @@ export function asyncProvider<T>(
   return controllerProvider(name, () => new Loader(), options);
 }
 
-/**
- * One provider for each key, for example a controller for each work, or for each pair of keys. Nothing is kept of those
- * that nobody uses.
- */
+/** One provider per key or combination of keys, such as a controller for each work. Unused ones are freed. */
 export function family<Keys extends readonly (string | number)[], P extends Provider<unknown>>(
   make: (...keys: Keys) => P,
 ): (...keys: Keys) => P {
@@ -166,5 +162,4 @@ export function family<Keys extends readonly (string | number)[], P extends Prov
   return member;
 }
 
-/** The app's one container. */
 export const container = new Container();

@@ -2,8 +2,8 @@ import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
 import { AppLogger } from './log.ts';
 
 /*
- * What the app keeps besides files: preferences (small, read at once), boxes (records by key) and secure
- * entries (encrypted). Nothing here erases what it can't read.
+ * Storage besides files: preferences (small, synchronous), boxes (records by key) and secure entries (encrypted). Nothing
+ * here erases what it can't read.
  */
 
 const preferencePrefix = 'zenvo.';
@@ -17,7 +17,7 @@ function readPreference(key: string, type: PreferenceType): unknown {
     const value: unknown = JSON.parse(text);
     if (typeof value === type) return value;
   } catch {
-    // Reported below, like a value of another type.
+    // Logged below, like a value of the wrong type.
   }
   AppLogger.warning(`[偏好设置][SpUtil] 无法读取，使用默认值 key=${key}`);
   return undefined;
@@ -31,7 +31,7 @@ function writePreference(key: string, value: boolean | number | string): void {
   }
 }
 
-/** Preferences: read at once, written through. A broken one counts as missing. */
+/** Synchronous. An unreadable preference counts as missing. */
 export const SpUtil = {
   getBool: (key: string, fallback = false) =>
     (readPreference(key, 'boolean') as boolean | undefined) ?? fallback,
@@ -40,15 +40,14 @@ export const SpUtil = {
   set: writePreference,
   has: (key: string) => localStorage.getItem(preferencePrefix + key) !== null,
   remove: (key: string) => localStorage.removeItem(preferencePrefix + key),
-  /** The keys that begin so. */
-  keys: (start: string) =>
+  keys: (prefix: string) =>
     Object.keys(localStorage)
-      .filter((key) => key.startsWith(preferencePrefix + start))
+      .filter((key) => key.startsWith(preferencePrefix + prefix))
       .map((key) => key.slice(preferencePrefix.length)),
 };
 
 interface Schema extends DBSchema {
-  /** All boxes lie in one store, under the box's name and the record's key. */
+  /** All boxes share one store. */
   records: { key: [box: string, key: string]; value: unknown };
   keys: { key: string; value: CryptoKey };
 }
@@ -69,7 +68,7 @@ function openDatabase(): Promise<IDBPDatabase<Schema>> {
   return opening;
 }
 
-/** A named set of records. Values are whatever the browser can clone; read them as strictly as a reply. */
+/** A named set of records. Values can be anything that the browser can clone. Validate them like a reply. */
 export class StorageBox {
   readonly name: string;
 
@@ -81,7 +80,7 @@ export class StorageBox {
     return (await openDatabase()).get('records', [this.name, key]);
   }
 
-  /** Several records as they stand at one moment. */
+  /** Reads several records in one transaction. */
   async getAll(keys: readonly string[]): Promise<readonly unknown[]> {
     const { store, done } = (await openDatabase()).transaction('records');
     const [values] = await Promise.all([Promise.all(keys.map((key) => store.get([this.name, key]))), done]);
@@ -96,17 +95,17 @@ export class StorageBox {
     await this.change({ [key]: undefined });
   }
 
-  /** Writes several records together or not at all; `undefined` deletes one. */
+  /** Writes several records in one transaction. `undefined` deletes one. */
   async change(records: Readonly<Record<string, unknown>>): Promise<void> {
     await this.updateAll([], () => records);
   }
 
-  /** Reads a record and writes what becomes of it, with no other writer in between. */
+  /** Reads and writes a record in one transaction. */
   async update(key: string, next: (value: unknown) => unknown): Promise<void> {
     await this.updateAll([key], ([value]) => ({ [key]: next(value) }));
   }
 
-  /** The same for records that change together. What `next` leaves out stays as it is; when it fails, all do. */
+  /** The same for several records. Those that `next` omits don't change. If it throws, none do. */
   async updateAll(
     keys: readonly string[],
     next: (values: readonly unknown[]) => Readonly<Record<string, unknown>>,
@@ -120,10 +119,10 @@ export class StorageBox {
         const place: [string, string] = [this.name, key];
         steps.push(value === undefined ? store.delete(place) : store.put(value, place));
       }
-      // Said at once, it also counts where the page ends before the answers are there.
+      // An explicit commit succeeds even if the page closes before the requests have finished.
       transaction.commit();
     } catch (error) {
-      // A value that can't be stored takes the others back.
+      // One value can't be stored, so none must be.
       transaction.abort();
       await Promise.allSettled(steps);
       throw error;
@@ -141,7 +140,7 @@ export class StorageBox {
     return keys.map(([, key], index) => [key, values[index]] as const);
   }
 
-  /** Deletes all records, or those whose keys begin like this. */
+  /** Deletes all records whose keys start with the prefix. */
   async clear(prefix = ''): Promise<void> {
     const range = IDBKeyRange.bound([this.name, prefix], [this.name, `${prefix}\uffff`]);
     await (await openDatabase()).delete('records', range);
@@ -156,7 +155,7 @@ const secureBox = new StorageBox('secure');
 
 let loadingKey: Promise<CryptoKey> | undefined;
 
-/** A key that the browser uses but never gives out, so a copy of the database alone tells nothing. */
+/** The browser never exports this key, so a copy of the database is useless without the browser. */
 function secureKey(): Promise<CryptoKey> {
   loadingKey ??= loadOrCreateKey().catch((error: unknown) => {
     loadingKey = undefined;
@@ -173,7 +172,7 @@ async function loadOrCreateKey(): Promise<CryptoKey> {
     'encrypt',
     'decrypt',
   ]);
-  // Another tab may have been first.
+  // Another tab may have done this already.
   return navigator.locks.request('zenvo.secureKey', async () => {
     const first = await readKey(database);
     if (first) return first;
@@ -183,15 +182,15 @@ async function loadOrCreateKey(): Promise<CryptoKey> {
 }
 
 /**
- * Nothing also where the key is of no more use, which browsers come to when the device's own store of keys is reset:
- * whatever it has encrypted is lost, and the person signs in again.
+ * Undefined also if the key is unusable, which happens when the device's own key store is reset. Whatever it has encrypted
+ * is lost then, and the user has to sign in again.
  */
 async function readKey(database: IDBPDatabase<Schema>): Promise<CryptoKey | undefined> {
   let key: unknown;
   try {
     key = await database.get('keys', 'secure');
   } catch (error) {
-    // The database itself may be in trouble; then this fails as well.
+    // If the whole database is broken, this throws as well.
     await database.count('records');
     AppLogger.error('[安全存储][secureStorage] 密钥无法读取，将重新生成', error);
     return undefined;
@@ -207,7 +206,7 @@ async function decrypt(stored: unknown): Promise<string> {
   return new TextDecoder().decode(text);
 }
 
-/** Decrypts all at once. One that can't be read any more concerns only whoever asks for it. */
+/** Decrypts all entries. An unreadable one fails only for callers that read it. */
 async function readSecureEntries(): Promise<ReadonlyMap<string, Promise<string>>> {
   const [entries] = await Promise.all([secureBox.entries(), secureKey()]);
   return new Map(
@@ -221,9 +220,9 @@ async function readSecureEntries(): Promise<ReadonlyMap<string, Promise<string>>
 
 let readingAhead: ReturnType<typeof readSecureEntries> | undefined;
 
-/** Small secrets: tokens and the like. */
+/** For small secrets, such as tokens. */
 export const secureStorage = {
-  /** Has the entries there for the next who reads several of them, and for those who read one until then. */
+  /** Prefetches all entries for the next `readAll`, and for any `read` before it. */
   readAhead(): void {
     readingAhead = readSecureEntries();
     readingAhead.catch(() => undefined);
@@ -236,7 +235,7 @@ export const secureStorage = {
     return stored === undefined ? undefined : decrypt(stored);
   },
 
-  /** Reads several entries as they stand at one moment; missing ones are left out. */
+  /** Reads several entries in one transaction. Omits missing ones. */
   async readAll(keys: readonly string[]): Promise<Readonly<Record<string, string>>> {
     const reading = readingAhead ?? readSecureEntries();
     readingAhead = undefined;
@@ -250,7 +249,7 @@ export const secureStorage = {
     );
   },
 
-  /** Writes several entries together or not at all; `undefined` deletes one. */
+  /** Writes several entries in one transaction. `undefined` deletes one. */
   async write(entries: Readonly<Record<string, string | undefined>>): Promise<void> {
     readingAhead = undefined;
     const key = await secureKey();
@@ -281,7 +280,7 @@ export function isUuid(text: string): boolean {
 
 /** The random id of this installation, sent with every request as the device id. */
 export const ClientInstanceIdService = {
-  /** Callers at the same time share one load; a failed one is tried again by the next call. */
+  /** Concurrent calls share one load. A call after a failure retries. */
   getId(): Promise<string> {
     loadingId ??= loadOrCreateId().catch((error: unknown) => {
       loadingId = undefined;
@@ -302,12 +301,12 @@ export const ClientInstanceIdService = {
 let loadingId: Promise<string> | undefined;
 
 async function loadOrCreateId(): Promise<string> {
-  // Another tab may be making one at the same moment, and the service knows all tabs by the same.
+  // All tabs must use the same id, and another one may be creating it right now.
   return (await readId()) ?? navigator.locks.request('zenvo.instanceId', createId);
 }
 
 async function readId(): Promise<string | undefined> {
-  // An entry that can't be decrypted any more is replaced, like an invalid one.
+  // An entry that can't be decrypted is replaced, like an invalid one.
   const stored = await secureStorage.read(instanceIdKey).catch(() => 'unreadable');
   if (stored && isUuid(stored)) return stored;
   if (stored) {

@@ -1,4 +1,4 @@
-/* Files as workers alone can open them: read and written at once, in place. */
+/* Synchronous file access, which exists only in workers. */
 
 export interface SyncFile {
   read(buffer: BufferSource, options: { readonly at: number }): number;
@@ -16,7 +16,7 @@ export async function openFolder(path: string, create: boolean): Promise<FileSys
   return folder;
 }
 
-/** Opens a file, or makes it, and keeps it from everybody else until it is closed. */
+/** Creates the file if necessary. Nobody else can open it until it is closed. */
 export async function openSyncFile(path: string): Promise<SyncFile> {
   const end = path.lastIndexOf('/');
   const folder = await openFolder(path.slice(0, end), true);
@@ -38,7 +38,7 @@ export async function fillFile(path: string, content: Blob): Promise<void> {
   try {
     file.truncate(0);
     const bytes = await content.arrayBuffer();
-    // A full disk makes some browsers throw, and others write less than they were given.
+    // If the disk is full, some browsers throw, and others write only a part.
     if (file.write(bytes, { at: 0 }) < bytes.byteLength) {
       throw new DOMException(`${path} finds no room`, 'QuotaExceededError');
     }

@@ -1,6 +1,6 @@
 /*
- * Heavy work on pictures and files that comes up now and then. Each task has a worker of its own, which takes its memory
- * with it; the worker's file says what it does, as in `answerTask(flatten)`.
+ * Occasional heavy work on pictures and files. Each task runs in its own worker, so that all its memory is freed
+ * afterwards. The worker's file calls `answerTask` with the function that does the work.
  */
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -9,7 +9,7 @@ type Outcome<Result> =
   | { readonly result: Result }
   | { readonly failure: { readonly name: string; readonly message: string } };
 
-/** Has a new worker do the task, and answers what comes of it. An error keeps its name on the way. */
+/** Runs the task in a new worker. Errors keep their name. */
 export async function runTask<Result = Bytes>(worker: Worker, task: unknown): Promise<Result> {
   try {
     return await ask<Result>(worker, task);
@@ -32,11 +32,11 @@ function ask<Result>(worker: Worker, task: unknown): Promise<Result> {
 }
 
 /**
- * One worker for tasks that follow each other closely, as while a slider moves: code that has run before is several times
- * as fast. It goes when it has had none for a while.
+ * One worker for tasks in quick succession, such as while a slider moves: warmed-up code is several times faster. The
+ * worker ends after some idle time.
  */
 export class TaskWorker {
-  /** Tasks that haven't ended. */
+  /** Number of unfinished tasks. */
   load = 0;
   readonly #start: () => Worker;
   readonly #idleTime: number;
@@ -44,13 +44,12 @@ export class TaskWorker {
   #last: Promise<unknown> = Promise.resolve();
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** The time for which it stays without a task is in milliseconds. */
-  constructor(start: () => Worker, idleTime = 10_000) {
+  constructor(start: () => Worker, idleTimeMs = 10_000) {
     this.#start = start;
-    this.#idleTime = idleTime;
+    this.#idleTime = idleTimeMs;
   }
 
-  /** Has the worker there for tasks that may come soon: its start takes longer than most of them. */
+  /** Starts the worker for tasks that may come soon, since that takes longer than most of them. */
   wake(): void {
     this.#last = this.#last.then(() => {
       this.#worker ??= this.#start();
@@ -66,7 +65,7 @@ export class TaskWorker {
       return ask<Result>(this.#worker, task);
     });
     this.#last = result
-      // It may not have come to life.
+      // The worker may have failed to start.
       .catch(() => this.#end())
       .finally(() => {
         this.load -= 1;
@@ -86,10 +85,10 @@ export class TaskWorker {
   }
 }
 
-/** For the worker's end. */
+/** Called in the worker. */
 export function answerTask<Task, Result = Bytes>(work: (task: Task) => Promise<Result>): void {
   self.addEventListener('message', ({ data }: MessageEvent<Task>) => {
-    // A promise that fails would end unheard.
+    // A rejected promise wouldn't reach the caller.
     work(data).then(
       (result) => postMessage({ result }, { transfer: result instanceof Uint8Array ? [result.buffer] : [] }),
       (error: unknown) => {

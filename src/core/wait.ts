@@ -1,8 +1,8 @@
-/** For so many milliseconds, or until the signal. */
-export const wait = (time: number, signal?: AbortSignal): Promise<void> =>
+/** Ends early when the signal aborts. */
+export const wait = (timeMs: number, signal?: AbortSignal): Promise<void> =>
   new Promise((resolve) => {
     if (signal?.aborted) return resolve();
-    const timer = setTimeout(resolve, time);
+    const timer = setTimeout(resolve, timeMs);
     const end = () => {
       clearTimeout(timer);
       resolve();

@@ -3,13 +3,13 @@ import { checksum } from './checksum.ts';
 import { Problem } from './problem.ts';
 
 /*
- * Zip archives, one file of theirs at a time: a large one needs no more memory than its largest file. It works without
- * a pause, so it belongs in a worker.
+ * Zip archives. Handles one file at a time, so memory use depends on the largest file, not on the archive. The work is
+ * synchronous, so it belongs in a worker.
  */
 
 export interface ZipEntry {
   readonly size: number;
-  /** Fails where the content isn't what was packed. */
+  /** Fails if the checksum doesn't match. */
   readonly read: () => Promise<Uint8Array<ArrayBuffer>>;
 }
 
@@ -19,17 +19,17 @@ const tooLarge = () => new Problem('文件过大，无法导入');
 const endMark = 0x06054b50;
 const entryMark = 0x02014b50;
 const contentMark = 0x04034b50;
-/** The end of an archive may be followed by a comment. */
+/** An archive can end with a comment. */
 const longestEnd = 22 + 0xffff;
 const largestList = 64 * 1024 ** 2;
 const largestEntry = 512 * 1024 ** 2;
 const largestSum = 4 * 1024 ** 3;
-/** Nothing can be packed tighter: a file that says so wants to fill the memory. */
-const tightest = 1040;
+/** The highest possible compression ratio. A file that claims more is a zip bomb. */
+const maxRatio = 1040;
 
 const viewOf = async (part: Blob) => new DataView(await part.arrayBuffer());
 
-/** The files of an archive by their names, folders left out. Of two with one name the last counts. */
+/** Files by name, without folders. If a name occurs twice, the last file counts. */
 export async function openZip(file: Blob): Promise<ReadonlyMap<string, ZipEntry>> {
   const tailStart = Math.max(0, file.size - longestEnd);
   const tail = await viewOf(file.slice(tailStart));
@@ -61,7 +61,7 @@ export async function openZip(file: Blob): Promise<ReadonlyMap<string, ZipEntry>
     if (flags & 1) throw new Problem('文件已加密，无法导入');
     sum += fullSize!;
     if (fullSize! > largestEntry || sum > largestSum) throw tooLarge();
-    if ((method !== 0 && method !== 8) || fullSize! > (packedSize! + 1) * tightest) throw damaged();
+    if ((method !== 0 && method !== 8) || fullSize! > (packedSize! + 1) * maxRatio) throw damaged();
     entries.set(name, {
       size: fullSize!,
       read: async () => {
@@ -86,7 +86,7 @@ function inflate(packed: Uint8Array, size: number): Uint8Array<ArrayBuffer> {
   }
 }
 
-/** Packs files in their order. What is packed already, such as a picture, is only wrapped. */
+/** Keeps the order of the files. `isPacked` files, such as pictures, are stored without compression. */
 export async function writeZip(
   files: readonly {
     readonly name: string;
@@ -105,7 +105,7 @@ export async function writeZip(
     Object.assign(file, { os: 3, attrs: 0o100644 << 16 });
     zip.add(file);
     file.push(await read(), true);
-    // A blob needn't lie in memory.
+    // Browsers can keep blobs on disk.
     parts.push(new Blob(written));
     written = [];
   }

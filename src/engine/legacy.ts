@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { asJsonMap, parseIntLenient } from '../core/json.ts';
-import { HostError, inTime } from '../core/host/channel.ts';
+import { HostError, withTimeout } from '../core/host/channel.ts';
 import {
   layerProperties,
   legacyEngine,
@@ -108,7 +108,11 @@ async function callForNotice<M extends CommandWithNotice>(
   });
   try {
     await (call as (method: M, argument: Argument<M>) => Promise<unknown>)(method, argument);
-    return await inTime(notice, limit, () => new DOMException(`${method} 等待引擎通知超时`, 'TimeoutError'));
+    return await withTimeout(
+      notice,
+      limit,
+      () => new DOMException(`${method} 等待引擎通知超时`, 'TimeoutError'),
+    );
   } finally {
     waiters.delete(waiter!);
   }
@@ -127,7 +131,7 @@ export const LegacySdkChannel = {
   getCanvasSurfaceDiagnostics: async () => readSurfaceDiagnostics(await call('getCanvasSurfaceDiagnostics')),
   prepareForDrawing: () => {
     const message = 'prepareForDrawing 超过 3s 未返回，疑似原生主线程阻塞或未调用 Result';
-    return inTime(call('prepareForDrawing'), 3000, () => new DOMException(message, 'TimeoutError'));
+    return withTimeout(call('prepareForDrawing'), 3000, () => new DOMException(message, 'TimeoutError'));
   },
   notifyPrepareDone: () => call('notifyPrepareDone', { restartSurface: false }),
   createCachedLayers: async (layers: readonly CachedLayer[]): Promise<readonly number[] | undefined> => {

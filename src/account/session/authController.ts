@@ -1,5 +1,5 @@
 import { TrackingService } from '../../core/analytics.ts';
-import { inTime } from '../../core/host/channel.ts';
+import { withTimeout } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { AsyncValue } from '../../core/container.ts';
 import { isEqual } from '../../core/isEqual.ts';
@@ -91,7 +91,7 @@ class AuthController extends AsyncController<AuthState> {
     void recordAuthTrace('APP_LAUNCH_PROACTIVE_REFRESH_START', '冷启动触发预刷新');
     // Don't keep the user on the splash page. If the refresh takes longer, its tokens are picked up later.
     const late = () => new Error('未在启动时限内完成');
-    const { status, session, code, message, errorKind } = await inTime(
+    const { status, session, code, message, errorKind } = await withTimeout(
       refreshTokens(stored.accessToken),
       startUpRefreshLimitMs,
       late,

@@ -1,4 +1,4 @@
-import { inTime } from '../../core/host/channel.ts';
+import { withTimeout } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 
 /**
@@ -51,7 +51,11 @@ export async function prepareForLogout(): Promise<void> {
   await Promise.all(
     services.map(async ({ label, prepareForLogout: prepare }) => {
       try {
-        await inTime(Promise.resolve(prepare?.()), preparationLimitMs, () => new Error('未在时限内完成'));
+        await withTimeout(
+          Promise.resolve(prepare?.()),
+          preparationLimitMs,
+          () => new Error('未在时限内完成'),
+        );
       } catch (error) {
         AppLogger.error(`${place('prepareForLogout')} ${label}退出准备异常，不阻塞退登`, error);
       }

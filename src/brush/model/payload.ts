@@ -1,5 +1,5 @@
 import type { BrushPayload, DrawMode } from '../../core/host/drawingPage/brushes.ts';
-import { fileExists, folders, isStoreFull, joinPath, readFile, writeFile } from '../../core/files.ts';
+import { fileExists, folders, isStorageFull, joinPath, readFile, writeFile } from '../../core/files.ts';
 import { logTaggedError, logTaggedWarning } from '../../core/log.ts';
 import { isEqual } from '../../core/isEqual.ts';
 import { clamp } from '../../core/pixels/geometry.ts';
@@ -148,7 +148,7 @@ async function bakedPicture(
       await writeFile(path, bytes);
       return { path };
     } catch (error) {
-      if (!isStoreFull(error)) throw error;
+      if (!isStorageFull(error)) throw error;
       // People draw on with the brush that they know.
       return { bytes };
     }

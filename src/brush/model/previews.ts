@@ -1,6 +1,6 @@
 import { AppEvent, AppEventBus } from '../../core/events.ts';
-import { fileName, folders, isStoreFull, joinPath, listFolder, writeFile } from '../../core/files.ts';
-import { inTime } from '../../core/host/channel.ts';
+import { fileName, folders, isStorageFull, joinPath, listFolder, writeFile } from '../../core/files.ts';
+import { withTimeout } from '../../core/host/channel.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { wait } from '../../core/wait.ts';
 import type { BrushPreviewRequest } from '../../core/host/engine/plugin.ts';
@@ -135,7 +135,7 @@ async function keepPreview(path: string, look: Brush): Promise<boolean> {
   } catch (error) {
     logFailure('keepPreview', error);
     // The others would be drawn in vain, too.
-    if (isStoreFull(error)) waiting = new Map();
+    if (isStorageFull(error)) waiting = new Map();
     return false;
   }
 }
@@ -199,7 +199,7 @@ export async function drawPreview(
   try {
     await EnginePluginChannels.invoke('observeBrushPreview', { ...request, brushId });
     const late = () => new DOMException('引擎未返回笔触预览', 'TimeoutError');
-    return new Uint8Array(await inTime(drawn, 30_000, late));
+    return new Uint8Array(await withTimeout(drawn, 30_000, late));
   } finally {
     stop?.();
   }

@@ -6,8 +6,8 @@ import type {
 } from '../../core/host/drawingPage/brushes.ts';
 import { asJsonMap, toByteList } from '../../core/json.ts';
 import { PersistScheduler } from '../../core/deferredWriter.ts';
-import { isStoreFull, readBytes } from '../../core/files.ts';
-import { hold } from '../../core/hold.ts';
+import { isStorageFull, readBytes } from '../../core/files.ts';
+import { acquireLock } from '../../core/lock.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { isEqual } from '../../core/isEqual.ts';
 import { clamp } from '../../core/pixels/geometry.ts';
@@ -54,13 +54,13 @@ const tabId = `brush editing ${crypto.randomUUID()}`;
 const writer = new PersistScheduler('brush', 400, () =>
   unfinished.put(tabId, editing && isChanged(editing) ? editing : undefined),
 );
-let lock: ReturnType<typeof hold> | undefined;
+let lock: ReturnType<typeof acquireLock> | undefined;
 
 const isChanged = ({ isNew, before, settings, titleBefore = defaultTitle, title }: Editing) =>
   settings !== (isNew ? newBrush : before) || title !== titleBefore;
 
 function edit(next: Editing | undefined): void {
-  lock ??= hold(tabId);
+  lock ??= acquireLock(tabId);
   editing = next;
   writer.markDirtyAndDebounce();
 }
@@ -68,7 +68,7 @@ function edit(next: Editing | undefined): void {
 /** Who was in the middle of it when their tab ended has their changes, as if they had gone on to another brush. */
 export async function keepUnfinishedBrushes(): Promise<void> {
   for (const [tab, left] of await unfinished.entries().catch(() => [])) {
-    const release = await hold(tab);
+    const release = await acquireLock(tab);
     if (!release) continue;
     try {
       await unfinished.delete(tab);
@@ -177,7 +177,7 @@ export const brushEditRequests: BrushEditRequests = {
       await store({ ...editing, title });
     } catch (error) {
       logTaggedError(tag, 'finishEditor', '保存失败', error);
-      return refuse(isStoreFull(error) ? '存储空间不足，笔刷未能保存' : '笔刷未能保存，请重试');
+      return refuse(isStorageFull(error) ? '存储空间不足，笔刷未能保存' : '笔刷未能保存，请重试');
     }
     edit(undefined);
     const applied = await brushRequests.applySelectedBrush({ ...request, brushId });

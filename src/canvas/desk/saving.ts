@@ -1,5 +1,5 @@
 import type { SaveCanvasRequest } from '../../core/host/drawingPage.ts';
-import { isStoreFull, openTemporaryFolder } from '../../core/files.ts';
+import { isStorageFull, openTemporaryFolder } from '../../core/files.ts';
 import { HostError } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
@@ -157,7 +157,7 @@ export class SaveController extends Controller<Saving> {
       const code = error instanceof HostError ? error.code : '';
       if (code !== 'STROKE_IN_PROGRESS') {
         AppLogger.error('[画布][SaveController] 保存失败', error);
-        const isDeviceFull = code === 'STORAGE_FULL' || isStoreFull(error);
+        const isDeviceFull = code === 'STORAGE_FULL' || isStorageFull(error);
         const problem = isDeviceFull ? '存储空间不足，请清理空间后重试' : '保存过程异常，请稍后重试';
         this.state = { ...this.state, problem };
       }

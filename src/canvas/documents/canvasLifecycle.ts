@@ -11,7 +11,7 @@ import {
   removeFile,
   resolveStoredPath,
 } from '../../core/files.ts';
-import { hold } from '../../core/hold.ts';
+import { acquireLock } from '../../core/lock.ts';
 import { AppLogger, logTaggedError } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { Problem } from '../../core/problem.ts';
@@ -86,8 +86,9 @@ export const canvasInUseMessage = '该画布正在另一个页面中打开，请
 /** Shown when another tab has deleted the canvas. */
 export const canvasGoneMessage = '该画布已被删除';
 
-/** Keeps other tabs from opening or changing a canvas; see `hold`. */
-export const lockCanvas = (canvasId: string, patience?: number) => hold(`canvas ${canvasId}`, patience);
+/** Keeps other tabs from opening or changing a canvas; see `acquireLock`. */
+export const lockCanvas = (canvasId: string, patience?: number) =>
+  acquireLock(`canvas ${canvasId}`, patience);
 
 /** Deletes a canvas with all its files. */
 export async function deleteCanvas(canvasId: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { longestName } from '../../core/canvasRecords.ts';
+import { maxNameLength } from '../../core/canvasRecords.ts';
 import { StateError } from '../../core/container.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { asJsonMap, parseIntLenient, textOrEmpty, trimToNull, type JsonMap } from '../../core/json.ts';
@@ -40,7 +40,7 @@ export const CanvasDocumentMeta = {
     if (!createdAt) throw new SyntaxError('画布创建时间非法');
     return {
       id,
-      name: name === undefined ? '未命名画布' : textOrEmpty(name).slice(0, longestName),
+      name: name === undefined ? '未命名画布' : textOrEmpty(name).slice(0, maxNameLength),
       createdAt,
       width: size(first('width', 'canvasWidth'), 960),
       height: size(first('height', 'canvasHeight'), 1280),

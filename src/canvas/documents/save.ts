@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import type { SaveCanvasRequest } from '../../core/host/drawingPage.ts';
-import { isStoreFull, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import { isStorageFull, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { colorFromRgb } from '../../core/color.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { drawScaled } from '../../core/pixels/drawScaled.ts';
@@ -69,7 +69,7 @@ export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Pr
   try {
     const isChanged = await save().catch(async (error: unknown) => {
       // The drawing needs the space more than old backups do.
-      if (!isStoreFull(error) || !(await CanvasBackupService.prune(canvasId, 1))) throw error;
+      if (!isStorageFull(error) || !(await CanvasBackupService.prune(canvasId, 1))) throw error;
       return save();
     });
     // The canvas was opened and closed without a change.
@@ -85,7 +85,7 @@ export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Pr
     return {
       saved: false,
       errorCode: code,
-      error: isStoreFull(error) ? '存储空间不足，作品未能保存，请清理空间后重试' : failures[code],
+      error: isStorageFull(error) ? '存储空间不足，作品未能保存，请清理空间后重试' : failures[code],
       ...(error instanceof SaveError && error.missingLayers && { missingLayers: error.missingLayers }),
     };
   }

@@ -3,7 +3,7 @@ import {
   fileExists,
   fileName,
   folders,
-  isStoreFull,
+  isStorageFull,
   joinPath,
   listFolder,
   readText,
@@ -95,7 +95,7 @@ async function makeSnapshot(canvasId: string): Promise<void> {
     await readFiles(canvasId, () => commitSnapshot(canvasId));
   } catch (error) {
     // The drawing page needs space for new pixels before it can even send a save.
-    if (isStoreFull(error)) await CanvasBackupService.prune(canvasId, 1);
+    if (isStorageFull(error)) await CanvasBackupService.prune(canvasId, 1);
     throw error;
   }
   await CanvasBackupService.prune(canvasId, keptSnapshots);

@@ -1,5 +1,5 @@
 import { placeholderName } from '../../core/drawing/layerNames.ts';
-import { longestName } from '../../core/canvasRecords.ts';
+import { maxNameLength } from '../../core/canvasRecords.ts';
 import { formatDateTime, parseDateTime } from '../../core/format.ts';
 import type { Argb } from '../../core/color.ts';
 import type { JsonMap } from '../../core/json.ts';
@@ -70,7 +70,7 @@ export const LayerInfo = {
     const smartSourcePath = take(text, 'smartSourcePath');
     return {
       id: take(name, 'id', '_id') ?? '',
-      name: take(name, 'name', 'title')?.slice(0, longestName) ?? '未命名图层',
+      name: take(name, 'name', 'title')?.slice(0, maxNameLength) ?? '未命名图层',
       isHidden: take(flag, 'isHidden') ?? !isVisible,
       isLocked: take(flag, 'isLocked', 'locked') ?? false,
       opacity: take(share, 'opacity') ?? 1,

@@ -57,7 +57,7 @@ export interface Channel<Calls, Answers> {
 }
 
 /** Waits for the work as long as it may take, in milliseconds. Late work goes on, but nobody hears of it. */
-export function inTime<T>(work: Promise<T>, limit: number, late: () => Error): Promise<T> {
+export function withTimeout<T>(work: Promise<T>, limit: number, late: () => Error): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const end = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(late()), limit);
@@ -87,7 +87,7 @@ export class ChannelEnd implements Peer {
       const { timeout = defaultTimeout } = options;
       if (timeout === Infinity) return answer;
       const late = () => new HostError(noAnswer, `${name}/${method} has not answered for ${timeout} ms`);
-      return inTime(answer, timeout, late);
+      return withTimeout(answer, timeout, late);
     };
     return {
       name,

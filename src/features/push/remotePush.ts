@@ -4,7 +4,7 @@ import {
   isLoggedIn,
 } from '../../account/session/authController.ts';
 import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
-import { inTime } from '../../core/host/channel.ts';
+import { withTimeout } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import { allowsNotifications, notificationPermission } from '../../core/host/push.ts';
 import { container } from '../../core/state.ts';
@@ -91,11 +91,13 @@ class RemotePushController {
     if (this.#boundUserId !== undefined && this.#boundUserId !== userId) await this.#unbind();
     if (userId === undefined) return;
     const isAllowed = allowsNotifications(await notificationPermission.call('getStatus'));
-    const providerDeviceId = isAllowed ? await inTime(this.#gateway.register(), limits.register, late) : '';
+    const providerDeviceId = isAllowed
+      ? await withTimeout(this.#gateway.register(), limits.register, late)
+      : '';
     if (!isAllowed && this.#boundUserId !== undefined) await this.#unbind();
     if (currentUser() !== userId) return;
     if (isAllowed && this.#boundUserId === undefined) {
-      await inTime(this.#gateway.bindAccount(String(userId)), limits.bind, late);
+      await withTimeout(this.#gateway.bindAccount(String(userId)), limits.bind, late);
       this.#boundUserId = userId;
     }
     const permissionStatus = isAllowed ? 'authorized' : 'denied';
@@ -108,7 +110,7 @@ class RemotePushController {
   }
 
   async #unbind(): Promise<void> {
-    await inTime(this.#gateway.unbindAccount(), limits.bind, late);
+    await withTimeout(this.#gateway.unbindAccount(), limits.bind, late);
     this.#boundUserId = undefined;
   }
 
@@ -155,5 +157,5 @@ export async function preparePushForLogout(): Promise<void> {
     pushDeviceRegistration.unregisterCurrentDevice(),
     remotePush.prepareForLogout(),
   ]);
-  await inTime(farewells, farewellLimit, () => new Error('推送账号解绑超过3秒，继续退出登录'));
+  await withTimeout(farewells, farewellLimit, () => new Error('推送账号解绑超过3秒，继续退出登录'));
 }

@@ -1,5 +1,5 @@
 import { Problem } from '../../../core/problem.ts';
-import { isStoreFull, joinPath, readBytes, writeFile } from '../../../core/files.ts';
+import { isStorageFull, joinPath, readBytes, writeFile } from '../../../core/files.ts';
 import { writePng } from '../../../core/pixels/png.ts';
 import { answerTask } from '../../../core/task.ts';
 import { checkImportLimits } from './importLimits.ts';
@@ -47,7 +47,7 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
     }
     return { layers: written, effectCount };
   } catch (error) {
-    if (Problem.is(error) || isStoreFull(error)) throw error;
+    if (Problem.is(error) || isStorageFull(error)) throw error;
     throw new Problem(`PSD 文件已损坏或格式不受支持，无法导入`, { cause: error });
   }
 }

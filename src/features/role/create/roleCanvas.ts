@@ -14,7 +14,7 @@ import { resetCanvasLayerStore } from '../../../canvas/layers/layerStore.ts';
 import { pushNewCanvas } from '../../../canvas/newCanvas/pageLinks.ts';
 import { openRoleCreate, openRoleEdit } from '../../../community/pageLinks.ts';
 import { TrackingService } from '../../../core/analytics.ts';
-import { isStoreFull } from '../../../core/files.ts';
+import { isStorageFull } from '../../../core/files.ts';
 import type { JsonMap } from '../../../core/json.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Entry } from '../../../core/pageStack.ts';
@@ -76,7 +76,7 @@ export function createRoleCanvas(wanted: RoleCanvas): Promise<CanvasDocumentMeta
   const { pictures, prompt = '', missingText, note, source, ...canvas } = wanted;
   const create = async (canvasId: string) => {
     const referenceImages = await cachePictures(canvasId, pictures).catch((error: unknown) => {
-      if (isStoreFull(error)) throw error;
+      if (isStorageFull(error)) throw error;
       AppLogger.error(`[角色画板][createRoleCanvas] 参考图准备失败 canvasId=${canvasId}`, error);
       throw new MissingPicture(missingText);
     });
