@@ -1,6 +1,6 @@
 /**
- * Locks a name for this tab. Resolves to a function that unlocks it, or to nothing if another tab still has the lock after
- * the time-out. The lock ends with the tab.
+ * Locks a name for this tab. Resolves to a function that unlocks it, or to nothing if another tab still has the lock
+ * after the time-out. The lock ends with the tab.
  */
 export function acquireLock(name: string, timeoutMs = 0): Promise<(() => Promise<void>) | undefined> {
   const options = timeoutMs > 0 ? { signal: AbortSignal.timeout(timeoutMs) } : { ifAvailable: true };
