@@ -5,8 +5,8 @@ import { acquireLock } from './lock.ts';
 import { fillFile, openFolder, type WriteRequest } from './syncFiles.ts';
 
 /*
- * Files by absolute path, in the browser's private file system. The app, the host and all workers share them. Writes are
- * atomic.
+ * Files by absolute path, in the browser's private file system. The app, the host and all workers share them. Writes
+ * are atomic.
  */
 
 export const folders = {
@@ -109,8 +109,8 @@ export async function writeFile(path: string, content: BlobPart): Promise<void> 
 const inMemory = new Map<string, File>();
 
 /**
- * For short-lived files that only this thread reads, such as a picture that is being exported. If the device is full, the
- * file stays in memory until it is removed. Otherwise, nobody could export a work to free space.
+ * For short-lived files that only this thread reads, such as a picture that is being exported. If the device is full,
+ * the file stays in memory until it is removed. Otherwise, nobody could export a work to free space.
  */
 export async function writePassingFile(path: string, content: BlobPart): Promise<void> {
   try {

@@ -1,8 +1,8 @@
 import type { PageStack } from './pageStack.ts';
 
 /**
- * `history.go` reports nothing when there is nowhere to go. The limit is long, since a busy device can take seconds, and
- * a move that arrives after it would look like the user's own.
+ * `history.go` reports nothing when there is nowhere to go. The limit is long, since a busy device can take seconds,
+ * and a move that arrives after it would look like the user's own.
  */
 const moveTimeoutMs = 10_000;
 

@@ -131,8 +131,8 @@ export function routeLocation(path: string, query: Query = {}): string {
 }
 
 /**
- * The typed way to a page that takes or returns more than a location can carry: callers `open` it, `routes.tsx` declares
- * the page with it, and the page uses it to `close`. Define it in the lowest folder that has the types.
+ * The typed way to a page that takes or returns more than a location can carry: callers `open` it, `routes.tsx`
+ * declares the page with it, and the page uses it to `close`. Define it in the lowest folder that has the types.
  */
 export class PageLink<Extra, Answer> {
   readonly path: string;

@@ -199,8 +199,8 @@ export class PageStack {
   }
 
   /**
-   * Goes back like the phone's button: leaves the innermost page, unless a guard objects. Never closes the last page: if it
-   * has guards and they agree, `leaveLast` runs, and otherwise the result is false.
+   * Goes back like the phone's button: leaves the innermost page, unless a guard objects. Never closes the last page:
+   * if it has guards and they agree, `leaveLast` runs, and otherwise the result is false.
    */
   back(leaveLast = () => {}): boolean {
     const { top } = this;

@@ -1,6 +1,6 @@
 /*
- * Build settings, from environment variables that start with VITE_. The defaults fit the local service, which serves the
- * app, the API, the web pages and the share links at one address.
+ * Build settings, from environment variables that start with VITE_. The defaults fit the local service, which serves
+ * the app, the API, the web pages and the share links at one address.
  */
 const env: Record<string, string | undefined> = import.meta.env;
 const here = typeof location === 'undefined' ? 'http://localhost' : location.origin;

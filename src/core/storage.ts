@@ -2,8 +2,8 @@ import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
 import { AppLogger } from './log.ts';
 
 /*
- * Storage besides files: preferences (small, synchronous), boxes (records by key) and secure entries (encrypted). Nothing
- * here erases what it can't read.
+ * Storage besides files: preferences (small, synchronous), boxes (records by key) and secure entries (encrypted).
+ * Nothing here erases what it can't read.
  */
 
 const preferencePrefix = 'zenvo.';
@@ -182,8 +182,8 @@ async function loadOrCreateKey(): Promise<CryptoKey> {
 }
 
 /**
- * Undefined also if the key is unusable, which happens when the device's own key store is reset. Whatever it has encrypted
- * is lost then, and the user has to sign in again.
+ * Undefined also if the key is unusable, which happens when the device's own key store is reset. Whatever it has
+ * encrypted is lost then, and the user has to sign in again.
  */
 async function readKey(database: IDBPDatabase<Schema>): Promise<CryptoKey | undefined> {
   let key: unknown;

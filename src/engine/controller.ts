@@ -33,8 +33,8 @@ function isEngineWarmupError(error: unknown): error is HostError {
 }
 
 /**
- * Commands and notices of one view of the engine. Whoever shows the view calls `attach` with its id. Commands wait until
- * the view can draw, and run one after the other. Reads wait for earlier commands, but block nothing.
+ * Commands and notices of one view of the engine. Whoever shows the view calls `attach` with its id. Commands wait
+ * until the view can draw, and run one after the other. Reads wait for earlier commands, but block nothing.
  */
 export class NativeCanvasController {
   readonly notices = new AppEvent<EngineNotice>('NativeCanvasController');

@@ -1,7 +1,6 @@
-/** What a layer is called when its name is unknown. */
+/** For layers without a known name. */
 export const placeholderName = '图层';
 
-/** The next free name for a new layer. */
 export function nextDefaultLayerName(names: readonly string[]): string {
   const used = new Set(names.map((known) => Number(/^(?:图层|\?+)\s*(\d+)$/.exec(known.trim())?.[1])));
   let free = 1;
@@ -9,7 +8,7 @@ export function nextDefaultLayerName(names: readonly string[]): string {
   return `${placeholderName} ${free}`;
 }
 
-/** The name of a layer's copy. Copies of copies don't pile up suffixes. */
+/** A copy of a copy doesn't get a second suffix. */
 export function copyLayerName(layerName: string): string {
   const base = layerName.trim().replace(/(?:\s*副本(?:\s+\d+)?)+$/, '');
   return `${base.trim() || placeholderName} 副本`;

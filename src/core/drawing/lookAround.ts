@@ -2,8 +2,8 @@ import type { Pixels, Point } from '../pixels/geometry.ts';
 import { wordsOf } from '../pixels/surface.ts';
 
 /**
- * What the screen shows of a picture around a point of the view, one pixel for each of its logical ones, and none beyond
- * the picture. The point itself is the pixel in the middle.
+ * Samples what the screen shows around a point of the view, one pixel for each logical one. The point is the middle
+ * pixel. Places outside the picture stay transparent.
  */
 export function lookAround(
   { x, y }: Point,

@@ -1,7 +1,7 @@
 import { clamp, type Point } from '../pixels/geometry.ts';
 import { applyMatrix, invert, type Matrix3 } from '../pixels/matrix.ts';
 
-/** How the person has moved the document: seen from its place in the middle, in logical pixels and radians. */
+/** How the user has moved the document from its place in the middle, in logical pixels and radians. */
 export interface View {
   readonly scale: number;
   readonly offsetX: number;
@@ -9,24 +9,24 @@ export interface View {
   readonly rotation: number;
 }
 
-/** The area that the document is shown in, in logical pixels. */
+/** The area that shows the document, in logical pixels. */
 export interface Frame {
   readonly width: number;
   readonly height: number;
-  /** Device pixels for each logical one. */
+  /** Device pixels per logical pixel. */
   readonly pixelRatio: number;
-  /** What a panel takes away on the left. */
+  /** The width that a panel covers on the left. */
   readonly leftReserve: number;
 }
 
 const middle: View = { scale: 1, offsetX: 0, offsetY: 0, rotation: 0 };
-const leastScale = 0.1;
-const mostScale = 40;
-/** So much of the document stays in sight, wherever it is moved. */
-const inSight = 60;
+const minScale = 0.1;
+const maxScale = 40;
+/** At least this much of the document stays visible. */
+const minVisible = 60;
 const sharpZoom = 3;
 
-/** Where the document lies on the screen. */
+/** Where the document is on the screen. */
 export class Placement {
   view = middle;
   frame: Frame = { width: 1, height: 1, pixelRatio: 1, leftReserve: 0 };
@@ -38,7 +38,7 @@ export class Placement {
     this.#documentHeight = documentHeight;
   }
 
-  /** Fitted into the frame, and never larger than one document pixel for each of the device. */
+  /** The scale that fits the document into the frame, but never enlarges it. */
   get #fit(): number {
     const { width, height, pixelRatio, leftReserve } = this.frame;
     const room = Math.max(1, width - leftReserve);
@@ -50,12 +50,12 @@ export class Placement {
     return [(leftReserve + width) / 2, height / 2];
   }
 
-  /** Device pixels for each document pixel. */
+  /** Device pixels per document pixel. */
   get zoom(): number {
     return this.#fit * this.view.scale * this.frame.pixelRatio;
   }
 
-  /** Where pixels of the document look large, they show as squares. */
+  /** At high zoom, pixels show as sharp squares. */
   get isSmooth(): boolean {
     return this.zoom < sharpZoom;
   }
@@ -86,23 +86,23 @@ export class Placement {
     return applyMatrix(invert(this.matrix)!, x * pixelRatio, y * pixelRatio);
   }
 
-  /** The whole document as wide as given around a point, turned by an angle in radians. */
+  /** Centres the whole document on a point, with the given width and rotation in radians. */
   show({ x, y }: Point, width: number, rotation = 0): void {
     const [centerX, centerY] = this.#center;
     const scale = width / (this.#documentWidth * this.#fit);
     this.view = { scale, offsetX: x - centerX, offsetY: y - centerY, rotation };
   }
 
-  /** Moves what lay under one point to another, turned and scaled around it. */
+  /** Moves what is under one point to another, and scales and rotates it around there. */
   move(from: Point, to: Point, factor: number, turn: number): void {
     const { view } = this;
-    const scale = clamp(view.scale * factor, leastScale, mostScale);
+    const scale = clamp(view.scale * factor, minScale, maxScale);
     const grown = scale / view.scale;
     const [centerX, centerY] = this.#center;
     const [x, y] = [centerX + view.offsetX - from.x, centerY + view.offsetY - from.y];
     const [cos, sin] = [Math.cos(turn) * grown, Math.sin(turn) * grown];
     const { width, height } = this.frame;
-    const reach = (scale * this.#fit * Math.min(this.#documentWidth, this.#documentHeight)) / 2 - inSight;
+    const reach = (scale * this.#fit * Math.min(this.#documentWidth, this.#documentHeight)) / 2 - minVisible;
     this.view = {
       scale,
       rotation: view.rotation + turn,

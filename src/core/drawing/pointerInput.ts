@@ -1,6 +1,6 @@
 import type { Point } from '../pixels/geometry.ts';
 
-/** One place of a pointer, in logical pixels of the view; angles in radians, time in milliseconds. */
+/** A position in logical pixels of the view; angles in radians, time in milliseconds. */
 export interface Sample extends Point {
   readonly pressure: number;
   readonly tilt: number;
@@ -13,13 +13,13 @@ export interface PointerInput {
   readonly id: number;
   readonly kind: 'mouse' | 'pen' | 'touch';
   readonly phase: 'down' | 'move' | 'up' | 'cancel';
-  /** At least one, the oldest first. */
+  /** At least one, oldest first. */
   readonly samples: readonly Sample[];
-  /** How wide a finger touches, in logical pixels. */
+  /** The width of a finger's contact area, in logical pixels. */
   readonly contact?: number;
 }
 
-/** What a pointer event tells, with all places that the pointer came through since the last one. */
+/** Includes all positions since the last event. */
 export function inputOf(event: PointerEvent, phase: PointerInput['phase'], origin: Origin): PointerInput {
   const coalesced = phase === 'move' ? (event.getCoalescedEvents?.() ?? []) : [];
   const samples = (coalesced.length > 0 ? coalesced : [event]).map((part) => sampleOf(part, origin));
@@ -27,7 +27,7 @@ export function inputOf(event: PointerEvent, phase: PointerInput['phase'], origi
   return { id: event.pointerId, kind, phase, samples, contact: Math.max(event.width, event.height) };
 }
 
-/** Where a view lies in the window. */
+/** The view's position in the window. */
 interface Origin {
   readonly left: number;
   readonly top: number;
@@ -38,7 +38,7 @@ export function sampleOf(event: PointerEvent, { left, top }: Origin): Sample {
   return {
     x: event.clientX - left,
     y: event.clientY - top,
-    // Fingers and mice press evenly, whatever their browser says.
+    // Browsers report arbitrary pressures for fingers and mice.
     pressure: isPen ? event.pressure : 1,
     ...(isPen ? leanOf(event) : { tilt: 0, azimuth: 0 }),
     twist: (event.twist * Math.PI) / 180,
@@ -46,7 +46,7 @@ export function sampleOf(event: PointerEvent, { left, top }: Origin): Sample {
   };
 }
 
-/** How far a pen leans over, and in which direction. Safari before 18.2 has only the lean along each axis. */
+/** Tilt and direction of a pen. Safari before 18.2 reports only the tilt along each axis. */
 export function leanOf({
   altitudeAngle,
   azimuthAngle,

@@ -2,18 +2,18 @@ import { isDoubleTap } from '../doubleTap.ts';
 import { distance, type Point } from '../pixels/geometry.ts';
 import type { PointerInput, Sample } from './pointerInput.ts';
 
-/** What the pointers together ask for. */
+/** What the recognised gestures do. */
 export interface Gestures {
-  /** Answers whether there is a stroke now; a locked layer takes none. */
+  /** Returns whether a stroke has begun. Locked layers take none. */
   beginStroke(samples: readonly Sample[]): boolean;
   extendStroke(samples: readonly Sample[]): void;
   endStroke(): void;
   cancelStroke(): void;
-  /** Two fingers began or ended moving the document. */
+  /** Two fingers have begun or stopped moving the document. */
   holdView(isHeld: boolean): void;
   moveView(from: Point, to: Point, factor: number, turn: number): void;
   tap(fingers: 1 | 2 | 3): void;
-  /** A finger that was held still looks for a colour. Without this it may rest as long as it likes, and then move. */
+  /** A long press picks a colour. Without this method, a finger may rest before it moves. */
   pickColor?(phase: 'start' | 'update' | 'end' | 'cancel', at: Point, pointerId: number): void;
 }
 
@@ -27,51 +27,51 @@ interface Finger {
 type State =
   | { readonly name: 'idle' }
   | { readonly name: 'drawing'; readonly id: number; readonly isTouch: boolean }
-  /** Could still be a tap that closes a panel, or the first of two fingers: nothing may flash up below it. */
+  /** It may still be a tap that closes a panel, or the first of two fingers, so nothing must appear yet. */
   | { readonly name: 'waiting'; readonly id: number; readonly isTouch: boolean; readonly samples: Sample[] }
-  /** Two fingers move the document, unless it becomes a tap; a third one can only tap. */
+  /** Two fingers move the document, unless this becomes a tap. With a third finger, it can only be a tap. */
   | {
       readonly name: 'moving';
       readonly isHeld: boolean;
-      /** When that began. */
+      /** When they began to move it. */
       readonly heldTime?: number;
       readonly since: number;
       readonly fingers: 2 | 3;
-      /** In radians; endless once the document turns with the fingers. */
+      /** In radians; infinite once the document rotates with the fingers. */
       readonly turned: number;
     }
   | { readonly name: 'picking'; readonly id: number }
-  /** What is down has had its turn; all fingers must be lifted first. */
+  /** Done: nothing happens until all fingers are lifted. */
   | { readonly name: 'spent' };
 
-/** A tap moves no further than this. */
+/** The furthest that a tap moves. */
 const tapSlop = 12;
-/** A finger that moves further draws. */
+/** A finger that moves further than this draws. */
 const drawSlop = 6;
-/** Fingers that only zoom turn by less, which must not leave the document crooked. */
+/** Fingers that only zoom also turn a little, which must not tilt the document. */
 const turnSlop = 0.12;
 const tapTime = 380;
 const holdTime = 500;
-/** A finger's stroke older than this was meant, so a second finger ends it instead of taking it back. */
+/** An older stroke was intended, so a second finger ends it instead of cancelling it. */
 const youngStroke = 400;
-/** No fingertip touches as widely as a palm. */
+/** Fingertips are narrower than this. */
 const palmWidth = 64;
-/** A hand that has just held the pen here, or still does, rests on the screen. */
+/** For this long after a pen was near, touches may come from the hand that holds it. */
 const penTime = 1000;
 
 /**
- * Tells strokes, taps and two-finger moves apart. A pen always draws. Once one was seen a finger no longer does, but
- * held still it picks a colour.
+ * Recognises strokes, taps and two-finger gestures. A pen always draws. Once a pen has been used, fingers no longer
+ * draw, but a long press picks a colour.
  */
 export class Pointers {
   isDrawingEnabled = true;
   /** While a panel is open, a tap closes it and leaves no dot. */
   holdsTaps = false;
-  /** Whether a second finger takes back also what has gone on for long: half a shape is none. */
+  /** Whether a second finger also cancels a long stroke. Tools that draw shapes want that. */
   takesBackAll = false;
-  /** When a pen was last near, by the time of its points; endless while it hovers. */
+  /** When a pen was last near; infinite while it hovers. */
   #penTime: number | undefined;
-  /** The last tap that was held. A second one there goes with it, though no panel is open by then. */
+  /** The last tap that closed a panel. A second tap there belongs to it, although no panel is open any more. */
   #heldTap: Sample | undefined;
   #state: State = { name: 'idle' };
   readonly #fingers = new Map<number, Finger>();
@@ -82,7 +82,6 @@ export class Pointers {
     this.#gestures = gestures;
   }
 
-  /** Nothing is down. */
   get isIdle(): boolean {
     return this.#state.name === 'idle' && this.#fingers.size === 0;
   }
@@ -91,12 +90,11 @@ export class Pointers {
     return this.#state.name === 'drawing';
   }
 
-  /** A pen comes near or goes away, without touching. */
   hover(isNear: boolean, time: number): void {
     this.#penTime = isNear ? Infinity : time;
   }
 
-  /** Whoever has put the pen away draws on the next canvas with a finger. */
+  /** Lets fingers draw again. Called for each new canvas. */
   forgetPen(): void {
     this.#penTime = undefined;
   }
@@ -126,7 +124,7 @@ export class Pointers {
     }
   }
 
-  /** Ends what is going on, and keeps what was drawn. */
+  /** Ends the current gesture, and keeps what was drawn. */
   stop(): void {
     clearTimeout(this.#holdTimer);
     const state = this.#state;
@@ -149,7 +147,7 @@ export class Pointers {
   #fingerDown(id: number, samples: readonly Sample[], contact: number): void {
     const state = this.#state;
     if ((state.name === 'drawing' || state.name === 'waiting') && !state.isTouch) return;
-    // A hand may rest beside the finger that draws. Alone and without a pen it may be a thick thumb.
+    // Ignore palms. But a single wide touch without a pen may be a thumb that draws.
     if (contact > palmWidth && (this.#fingers.size > 0 || this.#penTime !== undefined)) return;
     this.#fingers.set(id, { down: samples[0]!, last: samples.at(-1)!, travel: 0, contact });
     clearTimeout(this.#holdTimer);
@@ -204,7 +202,7 @@ export class Pointers {
     const still = id === firstId ? second[1] : first;
     const moved = id === firstId ? first : second[1];
     if (!state.isHeld) {
-      // The two fingers of a tap tremble too.
+      // In a two-finger tap, the fingers also move a little.
       if (moved.travel <= tapSlop) return;
       if (state.fingers === 3) {
         this.#state = { name: 'spent' };
@@ -214,7 +212,7 @@ export class Pointers {
       this.#gestures.holdView(true);
       return;
     }
-    // Fingers tell of the same moment one after the other: both begin from there.
+    // The fingers report the same moment in separate events. Start from the last of these.
     if (now.time === state.heldTime) return;
     const before = { x: moved.last.x - still.last.x, y: moved.last.y - still.last.y };
     const after = { x: now.x - still.last.x, y: now.y - still.last.y };
@@ -222,7 +220,7 @@ export class Pointers {
     const factor = length > 1 ? Math.max(0.1, Math.hypot(after.x, after.y) / length) : 1;
     const turn = Math.atan2(before.x * after.y - before.y * after.x, before.x * after.x + before.y * after.y);
     const turned = state.turned + turn;
-    // Side by side they seem to turn, too, until the other one has told where it is.
+    // Even parallel fingers seem to turn until both have reported their position.
     const isTurning = Math.min(Math.abs(state.turned), Math.abs(turned)) > turnSlop;
     this.#state = { ...state, turned: isTurning ? Infinity : turned };
     const middle = ({ x, y }: Point) => ({ x: (x + still.last.x) / 2, y: (y + still.last.y) / 2 });
@@ -263,14 +261,14 @@ export class Pointers {
   #hold(id: number): void {
     const finger = this.#fingers.get(id);
     if (!finger || this.#fingers.size > 1 || !this.isDrawingEnabled) return;
-    // A palm rests for long too, and must not change the colour.
+    // A resting palm must not change the colour.
     const isPenNear = this.#penTime !== undefined && this.#penTime + penTime > finger.down.time;
     if (isPenNear || finger.contact > palmWidth) return;
     this.#state = { name: 'picking', id };
     this.#gestures.pickColor?.('start', finger.last, id);
   }
 
-  /** The colour was taken elsewhere, or none is wanted. */
+  /** Ends a long press that picks a colour. */
   stopPicking(): void {
     if (this.#state.name === 'picking') this.#state = { name: 'spent' };
   }

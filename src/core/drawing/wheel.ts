@@ -1,6 +1,6 @@
 import type { Point } from '../pixels/geometry.ts';
 
-/** How a wheel or a trackpad moves the document: it pinches with the control key held, and moves without. */
+/** A wheel or trackpad zooms with the control key, as browsers report a pinch, and pans without it. */
 export function moveByWheel(
   event: WheelEvent,
   view: { readonly left: number; readonly top: number },

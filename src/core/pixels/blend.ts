@@ -1,6 +1,6 @@
 import type { Rect } from './geometry.ts';
 
-/** Codes of the layer blend modes, as documents store them. */
+/** Codes of layer blend modes, as stored in documents. */
 export const layerBlends = {
   normal: 0,
   multiply: 1,
@@ -34,7 +34,7 @@ export const brushBlends = {
   lighterColor: 39,
 } as const;
 
-/** What a mode makes of one channel, 0 to 1, of the ground `b` and the source `s`. */
+/** For one channel, from 0 to 1: `b` is the backdrop, `s` the source. */
 const formulas: Readonly<Record<number, (b: number, s: number) => number>> = {
   [layerBlends.multiply]: (b, s) => b * s,
   [layerBlends.screen]: (b, s) => b + s - b * s,
@@ -77,7 +77,7 @@ function softLight(b: number, s: number): number {
   return b + (2 * s - 1) * (root - b);
 }
 
-/** Results for all pairs of bytes, ground byte first: faster than to calculate, and rounded the same everywhere. */
+/** Lookup tables for all pairs of bytes, backdrop first. */
 const tables = new Map<number, Uint8Array>();
 
 function tableOf(blend: number): Uint8Array | undefined {
@@ -94,7 +94,6 @@ function tableOf(blend: number): Uint8Array | undefined {
   return table;
 }
 
-/** Pixels of the document's size, as `Surface` has them. */
 export interface Words {
   readonly width: number;
   readonly words: Uint32Array;
@@ -103,11 +102,11 @@ export interface Words {
 export interface BlendOptions {
   readonly blend: number;
   readonly opacity: number;
-  /** Colours what the target holds and leaves its alpha alone: the way of a clipped layer. */
+  /** Doesn't change the target's alpha. For clipped layers. */
   readonly keepsAlpha?: boolean;
 }
 
-/** Lays the source's pixels in the rectangle over those of the target. */
+/** Blends the source onto the target, inside the rectangle. */
 export function blendPixels(target: Words, source: Words, rect: Rect, options: BlendOptions): void {
   const { blend, opacity, keepsAlpha = false } = options;
   const table = tableOf(blend);
@@ -137,7 +136,7 @@ export function blendPixels(target: Words, source: Words, rect: Rect, options: B
   }
 }
 
-/** What a mode makes of the colour `s` over `b`. Neither alpha counts. */
+/** Blends the colour `s` onto `b`, ignoring alpha. */
 export function blendColors(blend: number, b: number, s: number): number {
   const table = tableOf(blend);
   if (table) return lookUp(table, b, s);
@@ -156,7 +155,7 @@ function lookUp(table: Uint8Array, b: number, s: number): number {
 
 const isMixed = (blend: number) => blend >= layerBlends.saturation && blend <= layerBlends.color;
 
-/** Between two colours, a pair of channels at a time; `part` of 255 is all of `b`. The alpha byte stays 0. */
+/** Interpolates two colours, two channels at a time. A `part` of 255 gives `b`. The result has no alpha. */
 function mix(a: number, b: number, part: number): number {
   const rest = 255 - part;
   let redBlue = (Math.imul(b & 0xff00ff, part) + Math.imul(a & 0xff00ff, rest) + 0x800080) | 0;
@@ -165,7 +164,7 @@ function mix(a: number, b: number, part: number): number {
   return redBlue | ((green + (green >>> 8)) & 0xff00);
 }
 
-/** The general case: the mode counts only as far as there is something under the source. */
+/** The general case: the mode applies only as far as the backdrop is opaque. */
 function layOnTranslucent(b: number, s: number, color: number, alpha: number): number {
   const under = b >>> 24;
   const blended = mix(s, color, under);
@@ -192,7 +191,7 @@ function alphasFor(opacity: number): Uint8Array {
   return lastAlphas.alphas;
 }
 
-/** The modes that take hue, saturation and luminosity as wholes from one colour or the other. */
+/** Hue, saturation, colour and luminosity. */
 function mixColors(blend: number, b: number, s: number): number {
   const isSaturated = blend === layerBlends.hue || blend === layerBlends.saturation;
   const base = blend === layerBlends.hue || blend === layerBlends.color ? s : b;
@@ -212,7 +211,7 @@ function mixColors(blend: number, b: number, s: number): number {
   red += shift;
   green += shift;
   blue += shift;
-  // What leaves the range moves back towards the grey of the wanted luminosity.
+  // Bring values into range by mixing them with the grey of the same luminosity.
   const least = Math.min(red, green, blue);
   const most = Math.max(red, green, blue);
   let scale = 1;

@@ -3,24 +3,21 @@ import { intersect, type Rect } from './geometry.ts';
 import type { Ground, Layer, Stack } from './stack.ts';
 import { Surface } from './surface.ts';
 
-/** What is known of a tile of all that lies under the group in work. */
+/** States of a tile in `#under`. */
 const [unseen, seenOnce, kept] = [0, 1, 2];
 
-/** A layer and those clipped to it, which it carries as if painted on it. */
+/** A layer with those that are clipped to it. */
 export interface Group {
   readonly base: Layer;
   readonly clipped: readonly Layer[];
 }
 
-/**
- * Puts the visible layers together. Screen, work image and flattened pictures all show its picture, so they can't
- * differ.
- */
+/** Blends the visible layers. The screen, exported images and stored previews all use it, so they can't differ. */
 export class Compositor {
   readonly picture: Surface;
   /**
-   * All that lies under the group in work, which strokes don't change. A tile that is needed for the second time is
-   * kept: most are only put together when a document opens, and would take up memory.
+   * Caches what is below the active group, since strokes don't change it. A tile is cached on its second use, because
+   * most tiles are needed only once, when a document opens.
    */
   readonly #under: Surface;
   readonly #tiles: Uint8Array;
@@ -33,7 +30,7 @@ export class Compositor {
     this.#tiles = new Uint8Array(this.picture.tileCount);
   }
 
-  /** Renews a part of the picture. `activeId` names the layer that most changes are expected on. */
+  /** Updates a part of the picture. `activeId` is the layer that is likely to change most. */
   compose(stack: Stack, activeId: number, rect: Rect): void {
     const groups = visibleGroups(stack.layers);
     const active = groups.findIndex(({ base, clipped }) =>
@@ -61,7 +58,7 @@ export class Compositor {
     }
   }
 
-  /** To be called when pixels of a layer changed that isn't the active one. */
+  /** Call this when the pixels of a layer other than the active one have changed. */
   forgetUnder(rect: Rect): void {
     for (const tile of this.picture.tilesIn(rect)) this.#tiles[tile] = unseen;
   }
@@ -86,7 +83,7 @@ export class Compositor {
   }
 }
 
-/** Hidden layers hide what is clipped to them. */
+/** Layers that are clipped to a hidden one are hidden too. */
 export function visibleGroups(layers: readonly Layer[]): Group[] {
   const groups: { base: Layer; clipped: Layer[] }[] = [];
   for (const layer of layers) {

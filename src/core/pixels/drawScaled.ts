@@ -1,13 +1,12 @@
 import type { Rect, Size } from './geometry.ts';
 
 interface Ground {
-  /** Where the picture lies; else it fills the canvas. */
+  /** By default, the picture fills the canvas. */
   readonly place?: Rect;
-  /** For formats without clear pixels, which would show them black. */
+  /** White background, for formats without transparency. */
   readonly isPaper?: boolean;
 }
 
-/** A canvas of some size with a picture on it, as smooth as the browser can. */
 export function drawScaled(
   picture: ImageBitmap | OffscreenCanvas,
   { width, height }: Size,

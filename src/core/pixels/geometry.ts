@@ -13,18 +13,18 @@ export const distance = (a: Point, b: Point): number => Math.hypot(a.x - b.x, a.
 export const clamp = (value: number, least: number, most: number): number =>
   Math.min(most, Math.max(least, value));
 
-/** Whole document pixels. */
+/** In whole document pixels. */
 export interface Rect extends Size {
   readonly left: number;
   readonly top: number;
 }
 
-/** Straight RGBA, rows from top to bottom. */
+/** RGBA, not premultiplied, rows from top to bottom. */
 export interface Pixels extends Size {
   readonly data: Uint8ClampedArray;
 }
 
-/** Of the same shape, in whole pixels, and with no side longer than that. */
+/** Keeps the aspect ratio, and never enlarges. */
 export function fitWithin({ width, height }: Size, longest: number): Size {
   const scale = Math.min(1, longest / Math.max(width, height));
   const side = (length: number) => Math.max(1, Math.round(length * scale));

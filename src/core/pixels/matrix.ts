@@ -1,4 +1,4 @@
-/** Row by row: takes a point (x, y, 1) to another place. */
+/** 3 × 3, row by row. */
 export type Matrix3 = readonly [number, number, number, number, number, number, number, number, number];
 
 export function invert([a, b, c, d, e, f, g, h, i]: Matrix3): Matrix3 | undefined {

@@ -1,18 +1,17 @@
 /*
- * Packs pixels for PNG files, in the form that every unpacker knows (deflate). General packers look for repeated
- * texts, of which paint has none. This one knows two things: how often each byte comes, and pixels that repeat the
- * one before. The files are as small, in a third of the time.
+ * A fast deflate encoder for pixels. General encoders search for repeated strings, which paintings hardly have. This
+ * one only counts how often each byte occurs and finds repeated pixels. Files are as small, in a third of the time.
  */
 
-/** Rows that share one table of codes. */
+/** Rows that share a Huffman table. */
 const rowsInBlock = 256;
-/** Symbols: the 256 bytes, the end of a block, and 29 for lengths of what repeats. */
+/** 256 bytes, the end of a block, and 29 lengths of repeats. */
 const symbolCount = 286;
 const endOfBlock = 256;
 const longestCode = 15;
 const mostRepeated = 64;
 
-/** For 1 to 64 repeated pixels: the symbol for that many bytes, with the bits that follow it. */
+/** For each number of repeated pixels: the symbol of the length in bytes, and its extra bits. */
 const repeats = Array.from({ length: mostRepeated + 1 }, (_, pixels) => {
   const rest = Math.max(0, pixels * 4 - 3);
   const extraBits = Math.max(0, Math.floor(Math.log2(rest || 1)) - 2);
@@ -20,10 +19,10 @@ const repeats = Array.from({ length: mostRepeated + 1 }, (_, pixels) => {
   return { symbol, extraBits, extra: rest & ((1 << extraBits) - 1) };
 });
 
-/** The filter of PNG that stands at the start of each row: what follows are differences from the row above. */
+/** The PNG filter of each row: differences from the row above. */
 const fromAbove = 2;
 
-/** Packs a picture whose rows come one part after another, from the top. */
+/** Takes the rows in several parts, from the top. */
 export class PixelPacker {
   readonly #width: number;
   readonly #out: BitWriter;
@@ -53,16 +52,16 @@ export class PixelPacker {
     block.keepLastRow(words);
   }
 
-  /** What was packed, with so many free bytes before and after it. */
+  /** Leaves free bytes before and after the result. */
   finish(before: number, after: number): Uint8Array<ArrayBuffer> {
     return this.#out.finish(this.#block.checksum, before, after);
   }
 }
 
-/** Rows as they will be written, and how often each symbol comes in them. */
+/** Filtered rows, and how often each symbol occurs in them. */
 class Block {
   counts = new Uint32Array(symbolCount);
-  /** Pixels, or how often the last one repeats, as `isRepeat` tells. */
+  /** Each is a pixel, or a number of repeats: see `isRepeat`. */
   readonly tokens: Uint32Array;
   readonly isRepeat: Uint8Array;
   readonly rowEnds: number[] = [];
@@ -70,7 +69,7 @@ class Block {
   /** The row above the first one. */
   readonly #above: Uint32Array;
   #count = 0;
-  /** The two sums that a checksum is made of. */
+  /** The two sums of the Adler-32 checksum. */
   #low = 1;
   #high = 0;
 
@@ -146,17 +145,14 @@ class Block {
   }
 }
 
-/** The reverse of `repeats`: what a symbol says without the bits that follow it. */
+/** The reverse of `repeats`: the shortest length of each symbol. */
 const lengthsOfRepeats = new Map(
   repeats
     .slice(1)
     .map(({ symbol, extraBits, extra }, i) => [symbol, { extraBits, bytes: (i + 1) * 4 - extra }]),
 );
 
-/**
- * The pixels that a packer has packed, or nothing for what others have: this one only knows its own files, in a
- * fraction of the time.
- */
+/** Decodes only what `PixelPacker` has written, but much faster than a general decoder. Undefined for anything else. */
 export function unpackPixels(
   packed: Uint8Array,
   width: number,
@@ -183,20 +179,20 @@ function addRowsAbove(words: Uint32Array, width: number, top: number, bottom: nu
   for (let i = top * width; i < bottom * width; i += 1) words[i] = addBytes(words[i]!, words[i - width]!);
 }
 
-/** Most bytes have shorter codes, and a table of this size stays close to the processor. */
+/** Most bytes have shorter codes, and a table of this size fits into the processor's cache. */
 const quickBits = 12;
 
 class BlockReader {
   isAtEnd = false;
   readonly rowSize: number;
-  /** The rows of a block as they were written: a filter, then differences. */
+  /** The filtered rows of a block: each has a filter byte, then differences. */
   readonly rows: Uint8Array;
   readonly #packed: Uint8Array;
-  /** By the next bits: the symbol that begins with them, above the length of its code. */
+  /** Indexed by the next bits. Contains the symbol above the length of its code. */
   readonly #symbols = new Uint16Array(1 << longestCode);
   /**
-   * By fewer bits: up to three bytes that begin with them, above how many these are, above the length of their codes;
-   * 0 for all else.
+   * Indexed by fewer bits. Contains up to three bytes, above their number, above the length of their codes; 0 if there
+   * is no byte.
    */
   readonly #bytes = new Int32Array(1 << quickBits);
   /** In bits. */
@@ -208,7 +204,7 @@ class BlockReader {
     this.rows = new Uint8Array(rowSize * rowsInBlock + 4);
   }
 
-  /** Answers how many rows have come, or nothing where the block isn't one of ours. */
+  /** Returns the number of rows, or undefined if `PixelPacker` didn't write the block. */
   read(): number | undefined {
     this.isAtEnd = this.#take(1) === 1;
     if (this.#take(2) !== 2 || this.#take(14) !== blockKind) return undefined;
@@ -255,7 +251,7 @@ class BlockReader {
     return value;
   }
 
-  /** As far as the quick table goes. This is where the time goes. */
+  /** Reads as far as the quick table allows. This loop takes most of the time. */
   #readBytes(start: number): number {
     const { rows } = this;
     const packed = this.#packed;
@@ -300,24 +296,24 @@ class BlockReader {
   }
 }
 
-/** Byte by byte, without carrying into each other. */
+/** Adds each byte separately. */
 function addBytes(a: number, b: number): number {
   return (((a & 0x7f7f7f7f) + (b & 0x7f7f7f7f)) ^ ((a ^ b) & 0x80808080)) >>> 0;
 }
 
-/** Byte by byte, without borrowing from each other. */
+/** Subtracts each byte separately. */
 function subtractBytes(a: number, b: number): number {
   return (((a | 0x80808080) - (b & 0x7f7f7f7f)) ^ ((a ^ ~b) & 0x80808080)) >>> 0;
 }
 
-/** How many bits each symbol gets, so that frequent ones are short (Huffman). */
+/** Huffman coding: frequent symbols get fewer bits. */
 function codeLengths(counts: Uint32Array): Uint8Array {
   const lengths = new Uint8Array(counts.length);
   const parents: number[] = [];
   const leaves = [...counts.keys()]
     .filter((symbol) => counts[symbol]! > 0)
     .toSorted((a, b) => counts[a]! - counts[b]!);
-  // Leaves and joints, each in rising order: the two lightest are always at the front of one or the other.
+  // Leaves and inner nodes are both in ascending order, so the two lightest are always at the front of these lists.
   const weights = leaves.map((symbol) => counts[symbol]!);
   let [leaf, joint] = [0, leaves.length];
   const lightest = () => {
@@ -333,13 +329,13 @@ function codeLengths(counts: Uint32Array): Uint8Array {
   const depths = new Uint8Array(weights.length);
   for (let i = weights.length - 2; i >= 0; i -= 1) depths[i] = depths[parents[i]!]! + 1;
   for (const [i, symbol] of leaves.entries()) lengths[symbol] = depths[i]!;
-  // Evened out, rare symbols get shorter codes.
+  // Flatten the counts until no code is too long.
   return Math.max(...lengths) > longestCode
     ? codeLengths(counts.map((count) => Math.ceil(count / 4)))
     : lengths;
 }
 
-/** The bits of each symbol in the order in which they are written, with their number above them. */
+/** The code of each symbol in the order of writing, with its length in the higher bits. */
 function codesOf(lengths: Uint8Array): Uint32Array {
   const codes = new Uint32Array(lengths.length);
   let next = 0;
@@ -360,20 +356,20 @@ function reverseBits(value: number, count: number): number {
   return reversed;
 }
 
-/** All symbols, four distances, and all lengths of codes. */
+/** The header of a block: number of symbols, distances and code lengths. */
 const blockKind = (symbolCount - 257) | (3 << 5) | (15 << 10);
 
 function writeHeader(out: BitWriter, lengths: Uint8Array, isLast: boolean): void {
   out.write(Number(isLast) | (2 << 1), 3);
   out.write(blockKind, 14);
-  // Lengths are written with four bits each. Three symbols for repeated lengths come first, and aren't used.
+  // Each code length takes four bits. The first three symbols are for repeated lengths, which we don't use.
   for (let i = 0; i < 19; i += 1) out.write(i < 3 ? 0 : 4, 3);
   for (const length of [...lengths, 0, 0, 0, 1]) out.write(reverseBits(length, 4), 4);
 }
 
 /**
- * Memory of the last picture, for the next one: it is slow when it is first written to. It is as large as a layer, so
- * it goes when nobody writes any more.
+ * The buffer of the last picture, to be reused, since the first write to new memory is slow. The reference is weak
+ * because it is as large as a layer.
  */
 let spare: WeakRef<Uint16Array<ArrayBuffer>> | undefined;
 
@@ -410,7 +406,7 @@ class BitWriter {
         if (at === end) break;
         const { symbol, extraBits, extra } = repeats[tokens[at]!]!;
         this.#writeCode(codes[symbol]!);
-        // The one bit after it stands for the only distance there is: one pixel.
+        // The last bit is the distance, which is always one pixel.
         this.write(extra, extraBits + 1);
         at += 1;
       }
@@ -418,7 +414,7 @@ class BitWriter {
     this.#writeCode(codes[endOfBlock]!);
   }
 
-  /** Up to the next repeat. This is where the time goes, so nothing is looked up twice. */
+  /** Writes up to the next repeat. This loop takes most of the time, so it avoids repeated lookups. */
   #writePixels(
     tokens: Uint32Array,
     isRepeat: Uint8Array,

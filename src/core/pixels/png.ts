@@ -5,8 +5,8 @@ import { PixelPacker, unpackPixels } from './pack.ts';
 import { wordsOf } from './surface.ts';
 
 /*
- * PNG that keeps every pixel. The browser's own encoder goes through canvases, which multiply colours with their
- * alpha and lose what thin paint looked like.
+ * Lossless PNG. The browser's encoder needs a canvas, which premultiplies colours and so loses precision where paint is
+ * almost transparent.
  */
 const signature = [137, 80, 78, 71, 13, 10, 26, 10];
 const samplesOf: Readonly<Record<number, number>> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 };
@@ -17,11 +17,11 @@ export function writePng(pixels: Pixels): Uint8Array<ArrayBuffer> {
   return writer.finish();
 }
 
-/** Length, name and checksum stand around what a part of the file holds. */
+/** Bytes around the data of a chunk: length, name and checksum. */
 const frame = 12;
 const headerSize = 13;
 
-/** Writes a picture whose rows come one part after another, from the top. */
+/** Takes the rows in several parts, from the top. */
 export class PngWriter {
   readonly #width: number;
   readonly #height: number;
@@ -60,7 +60,7 @@ function framePart(png: Uint8Array<ArrayBuffer>, start: number, length: number, 
   view.setUint32(end, checksum(png.subarray(start + 4, end)));
 }
 
-/** The picture's pixels, or nothing for the rare kinds that are left to the browser: interlaced, or not 8 bits deep. */
+/** Undefined for rare kinds, which the browser has to read: interlaced, or not 8 bits per channel. */
 export function readPng(png: Uint8Array): Pixels | undefined {
   if (signature.some((byte, i) => png[i] !== byte)) return undefined;
   const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
@@ -105,7 +105,7 @@ export function readPng(png: Uint8Array): Pixels | undefined {
       data[i] = bytes[from]!;
       data[i + 1] = bytes[isGrey ? from : from + 1]!;
       data[i + 2] = bytes[isGrey ? from : from + 2]!;
-      // One colour may stand for clear pixels; it is stored with two bytes a channel.
+      // One colour can be declared transparent. It is stored with two bytes per channel.
       const isClear =
         clear.length === samples * 2 &&
         clear.every((byte, k) => k % 2 === 0 || byte === bytes[from + (k >> 1)]);
@@ -115,7 +115,7 @@ export function readPng(png: Uint8Array): Pixels | undefined {
   return { width, height, data };
 }
 
-/** Rows come as differences, each in a way of its own. */
+/** Each row is stored as differences, by one of five filters. */
 function unfilter(
   rows: Uint8Array,
   height: number,
@@ -129,7 +129,7 @@ function unfilter(
     const filter = rows[from - 1]!;
     if (filter === 0 || (filter === 2 && y === 0)) bytes.set(rows.subarray(from, from + stride), to);
     else if (filter === 2) {
-      // All of our own files.
+      // All of our own files use this filter.
       for (let i = 0; i < stride; i += 1) bytes[to + i] = rows[from + i]! + bytes[to + i - stride]!;
     } else {
       for (let i = 0; i < stride; i += 1) {
@@ -151,12 +151,12 @@ function expectedByte(filter: number, left: number, above: number, corner: numbe
   return a <= b && a <= c ? left : b <= c ? above : corner;
 }
 
-/** The pixels of any picture that the browser knows, and of a PNG exactly. */
+/** Reads any format that the browser supports; PNG without loss. */
 export async function readPicture(bytes: Uint8Array<ArrayBuffer>): Promise<Pixels> {
   return readPng(bytes) ?? readByBrowser(bytes);
 }
 
-/** Good for what people bring in; thin paint would lose its colour. */
+/** Good enough for imported pictures. Almost transparent pixels lose their colour. */
 async function readByBrowser(bytes: Uint8Array<ArrayBuffer>): Promise<Pixels> {
   const bitmap = await createImageBitmap(new Blob([bytes]));
   const { width, height } = bitmap;

@@ -2,7 +2,7 @@ import type { Pixels } from './geometry.ts';
 
 export type Interpolation = 'nearest' | 'bicubic' | 'lanczos';
 
-/** How much a pixel counts at a distance, and how far that reaches. */
+/** The radius of each kernel, and a pixel's weight by its distance. */
 const kernels: Readonly<
   Record<Interpolation, readonly [reach: number, weight: (distance: number) => number]>
 > = {
@@ -19,7 +19,7 @@ const kernels: Readonly<
   ],
 };
 
-/** The picture at another size. Colours count by their alpha, so that clear pixels don't darken edges. */
+/** Weights colours by their alpha, so that transparent pixels don't darken edges. */
 export function resizePixels(
   source: Pixels,
   width: number,
@@ -29,7 +29,7 @@ export function resizePixels(
   if (source.width === width && source.height === height) return source;
   const columns = samplesFor(source.width, width, interpolation);
   const rows = samplesFor(source.height, height, interpolation);
-  // One side after the other; in between, colours are weighed with their alpha.
+  // First the width, then the height. In between, colours are premultiplied.
   const narrow = new Float32Array(width * source.height * 4);
   for (let y = 0; y < source.height; y += 1) {
     for (const [x, { start, weights }] of columns.entries()) {
@@ -75,11 +75,11 @@ interface Samples {
   readonly weights: readonly number[];
 }
 
-/** For each new pixel of a row, the old ones that make it. */
+/** For each new pixel of a row, the old pixels and their weights. */
 function samplesFor(from: number, to: number, interpolation: Interpolation): Samples[] {
   const [reach, weigh] = kernels[interpolation];
   const scale = from / to;
-  // Made smaller, a pixel takes in all that it covers.
+  // When the picture shrinks, a new pixel covers several old ones.
   const spread = interpolation === 'nearest' ? 1 : Math.max(1, scale);
   return Array.from({ length: to }, (_, index) => {
     const center = (index + 0.5) * scale;

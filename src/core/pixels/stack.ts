@@ -7,21 +7,21 @@ export interface Layer {
   readonly isHidden: boolean;
   readonly isLocked: boolean;
   readonly isAlphaLocked: boolean;
-  /** Shows only where the layer below it, the first that isn't clipped itself, has paint. */
+  /** Shows only where the next lower layer that isn't clipped has paint. */
   readonly isClipped: boolean;
   readonly blend: number;
   readonly surface: Surface;
 }
 
 export interface Ground {
-  /** Bytes. */
+  /** From 0 to 255. */
   readonly color: readonly [red: number, green: number, blue: number];
   readonly isHidden: boolean;
 }
 
-/** All that makes the picture. Every change makes a new one, so a step back is to take the old one again. */
+/** The whole picture. Immutable: to undo a change means to use the old stack again. */
 export interface Stack {
   readonly ground: Ground;
-  /** The bottom one first. */
+  /** Bottom layer first. */
   readonly layers: readonly Layer[];
 }

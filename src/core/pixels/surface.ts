@@ -1,15 +1,12 @@
 import { intersect, unite, type Pixels, type Rect } from './geometry.ts';
 
-/** Side of the squares in which pixels are remembered, skipped and sent. */
+/** Pixels are cached, skipped and sent in squares of this size. */
 export const tileSize = 256;
 
-/** Starts with the time, so that another run of the program doesn't count the same numbers again. */
+/** Starts with the time, so that versions stay unique across runs. */
 let lastVersion = Date.now();
 
-/**
- * Pixels of the document's size. It knows which tiles hold no paint, so that blank ones cost neither time nor
- * memory.
- */
+/** Pixels of a whole layer. It knows which tiles are blank, so that these cost neither time nor memory. */
 export class Surface implements Pixels {
   readonly width: number;
   readonly height: number;
@@ -18,7 +15,7 @@ export class Surface implements Pixels {
   readonly #columns: number;
   #data: Uint8ClampedArray<ArrayBuffer> | undefined;
   #words: Uint32Array<ArrayBuffer> | undefined;
-  /** Where each tile's paint lies. A tile that isn't in here has yet to be measured. */
+  /** The bounds of the paint in each tile. Tiles that aren't in here have yet to be measured. */
   readonly #extents = new Map<number, Rect | undefined>();
   #version = (lastVersion += 1);
 
@@ -31,7 +28,7 @@ export class Surface implements Pixels {
     for (let tile = 0; tile < this.tileCount; tile += 1) this.#extents.set(tile, undefined);
   }
 
-  /** Another one after every change of the pixels; no two surfaces ever have the same. */
+  /** Changes with the pixels. Unique across all surfaces. */
   get version(): number {
     return this.#version;
   }
@@ -40,12 +37,12 @@ export class Surface implements Pixels {
     return (this.#data ??= new Uint8ClampedArray(this.width * this.height * 4));
   }
 
-  /** The same memory, one number a pixel: alpha, blue, green, red from the highest byte down. */
+  /** The same memory as one number per pixel: 0xAABBGGRR. */
   get words(): Uint32Array<ArrayBuffer> {
     return (this.#words ??= new Uint32Array(this.data.buffer));
   }
 
-  /** Memory that the paint takes up. */
+  /** Memory use. */
   get bytes(): number {
     let count = 0;
     for (let tile = 0; tile < this.tileCount; tile += 1) if (!this.isBlank(tile)) count += 1;
@@ -59,7 +56,6 @@ export class Surface implements Pixels {
     return { left, top, width, height: Math.min(tileSize, this.height - top) };
   }
 
-  /** The tiles that a rectangle touches. */
   tilesIn(rect: Rect): number[] {
     const tiles: number[] = [];
     const area = intersect(rect, this.whole);
@@ -72,18 +68,17 @@ export class Surface implements Pixels {
     return tiles;
   }
 
-  /** To be called after every change of the pixels. */
+  /** Call this after every change of the pixels. */
   touch(rect: Rect): void {
     this.#version = lastVersion += 1;
     for (const tile of this.tilesIn(rect)) this.#extents.delete(tile);
   }
 
-  /** Whether a tile is known to hold no paint. */
   isBlank(tile: number): boolean {
     return this.#extents.has(tile) && !this.#extents.get(tile);
   }
 
-  /** The smallest rectangle that holds all paint. */
+  /** The smallest rectangle around all paint. */
   bounds(): Rect | undefined {
     let bounds: Rect | undefined;
     for (let tile = 0; tile < this.tileCount; tile += 1) {
@@ -94,8 +89,8 @@ export class Surface implements Pixels {
   }
 
   /**
-   * Pixels of a part, row after row; nothing where all of it is blank. They come in the memory given, if it has the
-   * right size: fresh memory is slow when it is first written to.
+   * Copies a part, row by row. Undefined if it is blank. Reuses `spare` if it has the right size, since the first write
+   * to new memory is slow.
    */
   cut(rect: Rect, spare?: Uint32Array<ArrayBuffer>): Uint32Array<ArrayBuffer> | undefined {
     if (this.tilesIn(rect).every((tile) => this.isBlank(tile))) return undefined;
@@ -108,7 +103,7 @@ export class Surface implements Pixels {
     return part;
   }
 
-  /** The reverse of `cut`: without pixels, the part becomes blank. */
+  /** The reverse of `cut`. Undefined makes the part blank. */
   put(rect: Rect, part: Uint32Array | undefined): void {
     this.#version = lastVersion += 1;
     for (let y = 0; y < rect.height; y += 1) {
@@ -125,7 +120,7 @@ export class Surface implements Pixels {
     }
   }
 
-  /** Puts pixels into a part and answers those that were there, in the same memory if it can be. */
+  /** Replaces a part and returns the old pixels, in the same memory if possible. */
   swap(rect: Rect, part: Uint32Array<ArrayBuffer> | undefined): Uint32Array<ArrayBuffer> | undefined {
     const isBlank = this.tilesIn(rect).every((tile) => this.isBlank(tile));
     if (!part || isBlank) {
@@ -148,8 +143,8 @@ export class Surface implements Pixels {
   }
 
   /**
-   * Puts a picture at a place, over what was there. What lies outside is cut off. The caller has no further use for
-   * it: one that fills a blank surface becomes its memory.
+   * Replaces pixels with a picture, and crops it at the edges. Don't use the picture afterwards: the surface may take
+   * over its memory.
    */
   place(picture: Pixels, left: number, top: number): void {
     const { width, height, data } = picture;
@@ -169,7 +164,7 @@ export class Surface implements Pixels {
     this.touch(area);
   }
 
-  /** Takes over a part of another surface of the same size. */
+  /** Copies a part of another surface of the same size. */
   copy(source: Surface, rect: Rect): void {
     const area = intersect(rect, this.whole);
     if (!area) return;
@@ -188,7 +183,7 @@ export class Surface implements Pixels {
   }
 }
 
-/** The smallest rectangle that holds all paint of a part. */
+/** The smallest rectangle around the paint inside another one. */
 export function paintIn(
   { width, words }: Pick<Surface, 'width' | 'words'>,
   { left, top, width: partWidth, height }: Rect,
@@ -211,12 +206,12 @@ export function paintIn(
   return { left: first, top: start, width: last - first + 1, height: end - start + 1 };
 }
 
-/** The pixels of a picture, one number each. */
+/** One number per pixel: 0xAABBGGRR. */
 export function wordsOf({ width, height, data }: Pixels): Uint32Array {
   return new Uint32Array(data.buffer, data.byteOffset, width * height);
 }
 
-/** Parts of a surface, at most one for each tile. */
+/** Changed parts of a surface, at most one per tile. */
 export class Region {
   readonly #surface: Surface;
   readonly #parts = new Map<number, Rect>();
@@ -232,7 +227,7 @@ export class Region {
     }
   }
 
-  /** Hands the parts over, and starts anew. */
+  /** Returns the parts and clears the region. */
   take(): Rect[] {
     const parts = [...this.#parts.values()];
     this.#parts.clear();

@@ -32,8 +32,8 @@ export type PictureRequests = {
     },
   ) => Answer<{ readonly ok: true; readonly hiveId: string; readonly closeAfterApply?: boolean }>;
   /**
-   * Makes a file as large as the document of a picture that an AI has made; the page makes the layer. Where somebody else
-   * has opened the canvas for such a picture, they get it instead, and the page closes.
+   * Makes a file as large as the document of a picture that an AI has made; the page makes the layer. Where somebody
+   * else has opened the canvas for such a picture, they get it instead, and the page closes.
    */
   requestApplyGeneratedImage: (
     request: PageSession & {

@@ -4,8 +4,8 @@ import type { BrushImageName, BrushPreviewRequest, BrushSettings, PluginCalls, R
 type Done = void | Promise<void>;
 
 /**
- * Commands for the engine's one document, which need no view. The app doesn't retry them. Layers have the same ids as in
- * `PluginCalls`, and places are in document pixels unless a comment says otherwise.
+ * Commands for the engine's one document, which need no view. The app doesn't retry them. Layers have the same ids as
+ * in `PluginCalls`, and places are in document pixels unless a comment says otherwise.
  */
 export type LegacyCalls = {
   /** Opens an empty document. This may come before the view exists. */
@@ -17,8 +17,9 @@ export type LegacyCalls = {
   /** All layers are in place: from now on people draw, and changes can be undone. */
   notifyPrepareDone: (options: { readonly restartSurface: false }) => Done;
   /**
-   * Adds stored layers on top, the bottom one first, and answers their ids in the same order. Adds all of them, or fails:
-   * with `RENDER_NOT_READY` where no document is open, with `MISSING_FILE` or `INVALID_IMAGE` where a picture does.
+   * Adds stored layers on top, the bottom one first, and answers their ids in the same order. Adds all of them, or
+   * fails: with `RENDER_NOT_READY` where no document is open, with `MISSING_FILE` or `INVALID_IMAGE` where a picture
+   * does.
    */
   createCachedLayers: (layers: readonly (CachedLayer & { readonly type: 0 })[]) => Promise<readonly number[]>;
   /** Connects document and view again. */
@@ -68,7 +69,9 @@ export type LegacyCalls = {
     },
   ) => Done;
   startSelectionRegionExtending: () => Done;
-  /** Grows the selection by up to 20 pixels, or shrinks it: always from how it was at `startSelectionRegionExtending`. */
+  /**
+   * Grows the selection by up to 20 pixels, or shrinks it: always from how it was at `startSelectionRegionExtending`.
+   */
   extendSelectionRegion: (change: {
     readonly pixels: number;
     /** 0 keeps corners square; 1 and 2 round them. */
@@ -93,8 +96,8 @@ export type LegacyCalls = {
   readSelectionRegion: () => Promise<SelectedPart | undefined>;
 
   /**
-   * Starts to move, turn or scale layers, or what is selected of them. A notice tells where their paint lies. Fails with
-   * `LAYER_LOCKED` or `LAYER_HIDDEN`.
+   * Starts to move, turn or scale layers, or what is selected of them. A notice tells where their paint lies. Fails
+   * with `LAYER_LOCKED` or `LAYER_HIDDEN`.
    */
   startWarpOnLayers: (layers: { readonly lids: readonly number[]; readonly callback: Callback }) => Done;
   warpOnLayers: (change: {

@@ -72,8 +72,8 @@ export type PluginCalls = {
     readonly fallbackReason?: string;
   }>;
   /**
-   * Where the frames of the playback go: `frames/00000001.jpg` and so on, a small picture of the work after each change.
-   * Counts on from the frames that are there.
+   * Where the frames of the playback go: `frames/00000001.jpg` and so on, a small picture of the work after each
+   * change. Counts on from the frames that are there.
    */
   setCompositionPlaybackArchiveDirectory: (folder: { readonly path: string }) => Done;
   setCompositionPlaybackEnabled: (change: { readonly enabled: boolean }) => Done;
