@@ -13,16 +13,16 @@ import { TaperEditor } from './TaperEditor.tsx';
 interface BrushEditorProps {
   readonly brush: Brush;
   readonly title: string;
-  /** A stroke that the engine has drawn with the brush. */
+  /** A stroke drawn with the brush. */
   readonly sample: ReactNode;
-  /** The paths of pictures of the head and the texture. */
+  /** Paths of pictures that show the head and the texture. */
   readonly headPath: string | undefined;
   readonly texturePath: string | undefined;
-  /** Why the brush could not be saved. */
+  /** Why saving failed. */
   readonly problem: string | undefined;
-  /** With every move of a slider. */
+  /** Called with every move of a slider. */
   readonly onChange: (change: Brush) => void;
-  /** Once the change has come to rest. */
+  /** Called when the slider is released. */
   readonly onChangeEnd: () => void;
   readonly onRename: (title: string) => void;
   readonly onChoosePicture: (kind: 'shape' | 'texture') => void;
@@ -30,7 +30,7 @@ interface BrushEditorProps {
   readonly onFinish: () => void;
 }
 
-/** All that can be changed of a brush, in six sections below a stroke that shows what it does. */
+/** All settings of a brush in six sections, below a sample stroke. */
 export function BrushEditor(props: BrushEditorProps) {
   const { title, sample, problem, onRename, onCancel, onFinish } = props;
   const [open, setOpen] = useState(sections[0]!);

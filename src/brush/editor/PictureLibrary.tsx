@@ -6,18 +6,17 @@ import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './PictureLibrary.module.css';
 
-/** What the person has chosen: a picture by its path, or none. */
+/** `clear` means no texture. */
 export type PictureChoice = { readonly assetPath: string } | 'clear';
 
 interface PictureLibraryProps {
   readonly kind: 'shape' | 'texture';
-  /** Fails where the pictures can't be had. */
   readonly load: () => Promise<BrushPictures>;
-  /** Has the person bring one of their own, and tells whether the brush has it now. */
+  /** Lets the user add a picture. Resolves to whether the brush uses it now. */
   readonly onAdd: () => Promise<boolean>;
 }
 
-/** The pictures that a brush can have as its head or its texture. Closes with the choice. */
+/** Offers pictures for a brush's head or texture. Closes with the choice. */
 export function PictureLibrary({ kind, load, onAdd }: PictureLibraryProps) {
   const page = usePage();
   const [pictures, setPictures] = useState<BrushPictures>();

@@ -6,20 +6,20 @@ import styles from './TaperEditor.module.css';
 
 interface TaperEditorProps {
   readonly brush: CompleteBrush;
-  /** With every move. */
+  /** Called with every move. */
   readonly onChange: (change: { readonly taperHS: number } | { readonly taperTS: number }) => void;
   readonly onChangeEnd: () => void;
 }
 
-/* In the units of the drawing, which is stretched to the width that is there. */
+/* In units of the SVG, which is stretched to the available width. */
 const width = 264;
 const height = 44;
-/** The line begins and ends so far from the edge; each end can taper over a third of it. */
+/** The distance between the line's ends and the edge. Each end can taper over a third of the line. */
 const inset = 28;
 const reach = (width - 2 * inset) / 3;
 const halfThickness = 5.5;
 
-/** A stroke whose ends are drawn out with the finger. */
+/** Shows a stroke with two handles that set how long its ends taper. */
 export function TaperEditor({ brush, onChange, onChangeEnd }: TaperEditorProps) {
   const strip = useRef<HTMLDivElement>(null);
   const { taperHS, taperHSP, taperTS, taperTSP } = brush;
@@ -76,7 +76,7 @@ export function TaperEditor({ brush, onChange, onChangeEnd }: TaperEditorProps) 
 
 type Taper = readonly [length: number, strength: number];
 
-/** The line as the engine narrows it: most at the tip. */
+/** Tapers the line as the engine does: it is narrowest at the tip. */
 function outlineOf(start: Taper, end: Taper): string {
   const narrow = (way: number, [length, strength]: Taper) => {
     const rest = length > 0 ? 1 - Math.min(1, way / ((reach * length) / 100)) : 0;

@@ -1,6 +1,6 @@
 import { maxSizeOf, type Brush, type CompleteBrush } from '../model/brush.ts';
 
-/* What can be changed of a brush, as people read it: the rows of each section, in their order. */
+/* The rows of the brush editor, by section. */
 
 type KeysOf<T> = {
   [K in keyof CompleteBrush]-?: CompleteBrush[K] extends T ? K : never;
@@ -20,7 +20,7 @@ export type Row =
       readonly label: string;
       readonly rangeFor: (brush: CompleteBrush) => Range;
       readonly form: Form;
-      /** The power by which the value grows along the slider: what is used most lies near the start. */
+      /** Above 1, small values get more of the slider's length. */
       readonly curve: number;
     }
   | {
@@ -28,24 +28,23 @@ export type Row =
       readonly key: NumberKey;
       readonly label: string;
       readonly options: Options;
-      /** For values that aren't offered. */
+      /** Also names values that `options` doesn't offer. */
       readonly nameOf: (value: number) => string;
     }
-  /** Where the ends of a stroke are drawn narrower. */
   | { readonly kind: 'taper' }
-  /** The head or the texture, beside its switches. */
+  /** The head or the texture, with its switches. */
   | { readonly kind: 'picture'; readonly picture: 'shape' | 'texture'; readonly switches: readonly Row[] };
 
 type Options = readonly (readonly [value: number, label: string])[];
 
-/** Halves go away from zero. */
+/** Rounds halves away from zero. */
 export const round = (value: number) => Math.sign(value) * Math.round(Math.abs(value)) || 0;
 
-/** How a value is read, and the smallest change that shows. */
 interface Form {
   readonly text: (value: number) => string;
+  /** The smallest change that shows in the text. */
   readonly step: number;
-  /** Stored without a fraction. */
+  /** Stored as an integer. */
   readonly isWhole?: true;
 }
 
@@ -77,7 +76,7 @@ function slider(
   };
 }
 
-/** How the head turns. Older brushes may have ways that aren't offered any more. */
+/** How the head rotates. Older brushes may have modes that are no longer offered. */
 const rotations: Options = [
   [0, '固定'],
   [2, '随机'],
@@ -85,7 +84,7 @@ const rotations: Options = [
 ];
 const olderRotations: Readonly<Record<number, string>> = { 1: '沿笔迹方向', 3: '手写笔倾斜' };
 
-/** How a brush's paint meets what lies there, by the engine's codes. */
+/** Blend modes, by the engine's codes. */
 const shapeBlends: Options = [
   [0, '标准'],
   [30, '溶解'],
@@ -127,7 +126,7 @@ const blendName = (code: number) => labelIn(shapeBlends, code) ?? `未知(${code
 const rotationName = (value: number) =>
   labelIn(rotations, value) ?? olderRotations[value] ?? `未文档值 (${value})`;
 
-const upToMost = (brush: Brush): Range => [0, maxSizeOf(brush)];
+const upToMaxSize = (brush: Brush): Range => [0, maxSizeOf(brush)];
 
 export interface Section {
   readonly title: string;
@@ -147,8 +146,8 @@ export const sections: readonly Section[] = [
       toggle('texFlowAccu', '流量累积'),
       slider('step', '间距', [0.001, 10], percent, 3),
       slider('maxSize', '最大尺寸', [1, 512], pixels, 2),
-      slider('minSize', '最小尺寸', upToMost, pixelsOrNone, 2),
-      slider('currentSize', '当前尺寸', upToMost, pixels, 2),
+      slider('minSize', '最小尺寸', upToMaxSize, pixelsOrNone, 2),
+      slider('currentSize', '当前尺寸', upToMaxSize, pixels, 2),
       slider('maxOpacity', '最大不透明度'),
       slider('minOpacity', '最小不透明度'),
       heading('锥度'),

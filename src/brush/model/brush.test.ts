@@ -13,28 +13,28 @@ const bytes = Uint8Array.from(png);
 
 test.each([
   ['a number as text', { currentSize: ' 12.5 ', imgAngle: '90' }, { currentSize: 12.5, imgAngle: 90 }],
-  ['what is no number', { currentSize: 'thick', opacity: Number.NaN, step: null }, {}],
+  ['invalid numbers', { currentSize: 'thick', opacity: Number.NaN, step: null }, {}],
   [
     'flags in any form',
     { rotateX: 1, rotateY: ' FALSE ', texFlipX: 'no' },
     { rotateX: true, rotateY: false },
   ],
-  ['no kind of brush', { name: -1, brushId: ' a ' }, { brushId: 'a' }],
-  ['another spelling', { imgVesk: 0.5 }, { imgFlutter: 0.5 }],
+  ['an invalid kind of brush', { name: -1, brushId: ' a ' }, { brushId: 'a' }],
+  ['an alternative key', { imgVesk: 0.5 }, { imgFlutter: 0.5 }],
   ['a picture as Base64', { imagePNGData: btoa(String.fromCharCode(...png)) }, { imagePNGData: bytes }],
   [
     'a picture as hexadecimal text',
     { imagePNGData: Buffer.from(png).toString('hex') },
     { imagePNGData: bytes },
   ],
-  ['text that is no picture', { texturePNGData: btoa('not a picture at all') }, {}],
-  ['a second brush', { dualBrush: { opacity: '1', unknown: 1 } }, { dualBrush: { opacity: 1 } }],
-  ['no map', [1, 2], {}],
+  ['text instead of a picture', { texturePNGData: btoa('not a picture at all') }, {}],
+  ['a dual brush', { dualBrush: { opacity: '1', unknown: 1 } }, { dualBrush: { opacity: 1 } }],
+  ['an array', [1, 2], {}],
 ])('reads %s', (_, given, expected) => {
   expect(readBrush(given)).toEqual(expected);
 });
 
-test('the engine gets values in its ranges, and nothing that is a part of the pictures', () => {
+test('the engine gets clamped values, without the settings that are baked into the pictures', () => {
   const given = {
     opacity: 1.7,
     imgAngle: -30,
@@ -63,11 +63,11 @@ test.each([
     { taperHS: 0, taperHSP: 0.5 },
     { taperHS: 0, taperHSP: 0.5 },
   ],
-])('ends of strokes go to the engine from %j as %j', (brush, sent) => {
+])('tapers of %j are sent as %j', (brush, sent) => {
   expect(engineSettings(brush)).toEqual(sent);
 });
 
-test('settings that a brush lacks stand for something', () => {
+test('missing settings get defaults', () => {
   expect(completeBrush({ opacity: undefined, step: 0.3 })).toMatchObject({
     opacity: 1,
     step: 0.3,
@@ -80,7 +80,7 @@ test.each([
   [{ maxSize: 50 }, [1, 50]],
   [{ maxSize: -3 }, [1.28, 128]],
   [{ maxSize: 1000 }, [5.12, 512]],
-])('people choose a size of %j within %j', (brush, range) => {
+])('the size range of %j is %j', (brush, range) => {
   expect(sizeRangeOf(brush)).toEqual(range);
 });
 
@@ -88,7 +88,7 @@ test.each([
   [{ minOpacity: 0.3 }, [0.3, 1]],
   [{ minOpacity: 0.8, maxOpacity: 0.5 }, [0.8, 0.81]],
   [{ minOpacity: 1 }, [1, 1]],
-])('people choose an opacity of %j within %j', (brush, range) => {
+])('the opacity range of %j is %j', (brush, range) => {
   expect(opacityRangeOf(brush)).toEqual(range);
 });
 
@@ -97,6 +97,6 @@ test.each([
   [{ maxSize: 200, previewSize: 300 }, 300],
   [{ maxSize: 200 }, 200],
   [{ previewSize: 900 }, 512],
-])('previews of %j are drawn %d wide', (brush, size) => {
+])('previews of %j are drawn with size %d', (brush, size) => {
   expect(previewSizeOf(brush)).toBe(size);
 });

@@ -3,27 +3,26 @@ import { clamp } from '../../core/pixels/geometry.ts';
 import { decodePicture } from './images.ts';
 
 /*
- * A brush is a plain map of settings, all of which may be missing; the table below says what each of them can hold.
- * Its head and its texture are a picture of ours, by name, or the person's own, as it came: what is baked out of
- * them for the engine never gets into the map.
+ * A brush is a map of optional settings; the table below defines them. Its head and texture are either built-in
+ * pictures, given by name, or the user's own. These are kept in their original form: what is baked from them for the
+ * engine never gets into the map.
  */
 
 interface Setting<T> {
   readonly read: (value: unknown) => T | undefined;
-  /** Brings a value into the engine's range; what has none counts as missing. */
+  /** Clamps a value to the engine's range. If it returns `undefined`, the value counts as missing. */
   readonly limit: (value: T) => unknown;
-  /** Reaches the engine only as a part of the head or the texture. */
+  /** Baked into the picture of the head or the texture, so the engine doesn't get it. */
   readonly isBaked?: true;
 }
 
-/** A missing one stands for something. */
-interface Known<T> extends Setting<T> {
+interface WithDefault<T> extends Setting<T> {
   readonly fallback: T;
 }
 
 const asIs = (value: unknown) => value;
 const within = (least: number, most: number) => (value: number) => clamp(value, least, most);
-/** Maps that come from elsewhere hold numbers as texts, too. */
+/** Brushes from other programs may have numbers as text. */
 export const readNumber = (value: unknown) => {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
@@ -34,7 +33,7 @@ const readInteger = (value: unknown) => {
 };
 const readText = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() || undefined : undefined;
-/** Some programs only know the numbers of our textures. */
+/** Some programs only store the number of a built-in texture. */
 const readTexture = (value: unknown) =>
   typeof value === 'number' ? (value > 0 ? `texture_${value}.png` : undefined) : readText(value);
 const readFlag = (value: unknown) => {
@@ -44,14 +43,18 @@ const readFlag = (value: unknown) => {
 };
 
 type Limit = (value: number) => number | undefined;
-const real = (fallback: number, limit: Limit): Known<number> => ({ read: readNumber, fallback, limit });
-const integer = (fallback: number, limit: Limit): Known<number> => ({ read: readInteger, fallback, limit });
-const flag = (fallback: boolean): Known<boolean> => ({ read: readFlag, fallback, limit: asIs });
+const real = (fallback: number, limit: Limit): WithDefault<number> => ({ read: readNumber, fallback, limit });
+const integer = (fallback: number, limit: Limit): WithDefault<number> => ({
+  read: readInteger,
+  fallback,
+  limit,
+});
+const flag = (fallback: boolean): WithDefault<boolean> => ({ read: readFlag, fallback, limit: asIs });
 const text: Setting<string> = { read: readText, limit: asIs };
-/** A long one in a file would be read with each look at the brushes, and names no picture. */
+/** A longer name can't be valid, and would slow down every read of the library. */
 const pictureName = (name: string) => (name.length <= 100 ? name : undefined);
 const picture: Setting<Uint8Array> = { read: decodePicture, limit: asIs };
-const baked = <T>(setting: Known<T>): Known<T> => ({ ...setting, isBaked: true });
+const baked = <T>(setting: WithDefault<T>): WithDefault<T> => ({ ...setting, isBaked: true });
 
 const part = within(0, 1);
 const signedPart = within(-1, 1);
@@ -63,25 +66,25 @@ const size = (value: number) => (value > 0 ? Math.min(1024, value) : undefined);
 
 const brushSettings = {
   brushId: text,
-  /** The code of a kind of brush: some kinds smudge and mix. */
+  /** The kind of brush, which decides whether it smudges or mixes. */
   name: { read: (value) => positive(readInteger(value) ?? 0), limit: asIs } as Setting<number>,
-  /** The head: a picture of ours by name, a file of ours, or PNG. */
+  /** The head: the name of a built-in picture, a file of the user's, or PNG data. */
   image: { read: readText, limit: pictureName, fallback: 'blur_100.png' },
   imagePath: text,
   imagePNGData: picture,
-  /** The texture, in the same three ways. */
+  /** The texture, likewise. */
   texture: { read: readTexture, limit: pictureName } as Setting<string>,
   texturePath: text,
   texturePNGData: picture,
 
   currentSize: real(64, size),
-  /** What previews are drawn with: a part of the largest size or, above 1, pixels. */
+  /** The size in previews: up to 1 a fraction of the largest size, above that pixels. */
   previewSize: { read: readNumber, limit: any } as Setting<number>,
   minSize: real(0, within(0, 1024)),
   maxSize: real(128, size),
-  /** How much paint a dab lays down. */
+  /** The flow of a single dab. */
   current: real(1, part),
-  /** What a whole stroke can't pass. */
+  /** The limit for a whole stroke. */
   opacity: real(1, part),
   minOpacity: real(0, part),
   maxOpacity: real(1, part),
@@ -111,7 +114,7 @@ const brushSettings = {
   hardness: baked(real(1, within(0.01, 1))),
   roundness: baked(real(1, within(0.01, 1))),
   imgAngle: integer(0, turn),
-  /** 0 keeps the angle; 1 follows the stroke, 2 is random, 3 follows the pen's tilt, 4 its barrel. */
+  /** 0: fixed, 1: follows the stroke, 2: random, 3: follows the pen's tilt, 4: follows its barrel rotation. */
   imgRotate: integer(4, any),
   imgQuan: integer(1, within(1, 16)),
   imgFlutter: real(0, part),
@@ -156,16 +159,16 @@ type ValueOf<S> = S extends Setting<infer T> ? T : never;
 export type Brush = {
   readonly [K in keyof Settings]?: ValueOf<Settings[K]> | undefined;
 } & {
-  /** Leaves paint only where this one would, too. */
+  /** Masks the brush: paint appears only where both would leave some. */
   readonly dualBrush?: Brush | undefined;
 };
 
-/** Reads a stored brush, or one from elsewhere. What can't be used counts as missing. */
+/** Reads a stored brush or one from another program. Invalid values count as missing. */
 export function readBrush(value: unknown): Brush {
   const map = asJsonMap(value) ?? {};
   const brush: Record<string, unknown> = {};
   for (const [key, { read }] of Object.entries(brushSettings)) {
-    // Some programs spell the jitter of the number of heads in another way.
+    // Some programs use another key for the jitter of the head count.
     const found = read(map[key] ?? (key === 'imgFlutter' ? map['imgVesk'] : undefined));
     if (found !== undefined) brush[key] = found;
   }
@@ -173,15 +176,16 @@ export function readBrush(value: unknown): Brush {
   return brush;
 }
 
-/** The brush without some of its settings. */
 export function omitSettings(brush: Brush, ...keys: readonly (keyof Brush)[]): Brush {
   return Object.fromEntries(Object.entries(brush).filter(([key]) => !keys.includes(key as keyof Brush)));
 }
 
-type KnownKey = { [K in keyof Settings]: Settings[K] extends Known<infer _> ? K : never }[keyof Settings];
-export type CompleteBrush = Brush & { readonly [K in KnownKey]: ValueOf<Settings[K]> };
+type DefaultKey = {
+  [K in keyof Settings]: Settings[K] extends WithDefault<infer _> ? K : never;
+}[keyof Settings];
+export type CompleteBrush = Brush & { readonly [K in DefaultKey]: ValueOf<Settings[K]> };
 
-/** The brush with what its missing settings stand for. */
+/** Fills in the defaults. */
 export function completeBrush(brush: Brush): CompleteBrush {
   const complete: Record<string, unknown> = { ...brush };
   for (const [key, setting] of Object.entries(brushSettings)) {
@@ -200,20 +204,20 @@ function limited(brush: Brush, settings: typeof allSettings): Record<string, unk
   return Object.fromEntries(values.filter(([, value]) => value !== undefined));
 }
 
-/** For brushes from elsewhere: all values in the ranges that the engine knows. */
+/** Clamps all values to the engine's ranges, for brushes from other programs. */
 export function limitBrush(brush: Brush): Brush {
   const { dualBrush } = brush;
   return { ...limited(brush, allSettings), ...(dualBrush && { dualBrush: limitBrush(dualBrush) }) };
 }
 
-/** What the engine takes of a brush whose pictures are ready for it. */
+/** The settings to send to the engine. The brush's pictures must have been baked. */
 export function engineSettings(brush: Brush): JsonMap {
   const sent = limited(
     brush,
     allSettings.filter(([, { isBaked }]) => !isBaked),
   );
   for (const end of ['taperHS', 'taperTS'] as const) {
-    // With a length alone, it is pointed; a very long one keeps some of its width.
+    // Without a strength, the end is pointed. A very long taper keeps some width.
     if (sent[end]) sent[`${end}P`] = Math.min((sent[`${end}P`] as number) || 1, 92 / (sent[end] as number));
   }
   if (brush.dualBrush) sent.dualBrush = engineSettings(brush.dualBrush);
@@ -226,7 +230,7 @@ export function maxSizeOf({ maxSize = 128 }: Brush): number {
   return clamp(maxSize > 0 ? maxSize : 128, 1, largestSize);
 }
 
-/** What the person may choose from, in document pixels. */
+/** The sizes to choose from, in pixels of the document. */
 export function sizeRangeOf(brush: Brush): readonly [least: number, most: number] {
   const most = maxSizeOf(brush);
   return [clamp(most / 100, 1, most), most];
@@ -241,7 +245,7 @@ export function opacityRangeOf({
   return [least, most > least ? most : part(least + 0.01)];
 }
 
-/** All that a change of some settings changes: limits take along what lies between them. */
+/** Extends a change by the settings that depend on it: when a limit changes, values beyond it follow. */
 export function adjustSettings(brush: Brush, change: Brush): Brush {
   const next: Record<string, unknown> = { ...change };
   const changes = (...keys: readonly (keyof Brush)[]) => keys.some((key) => change[key] !== undefined);
@@ -256,7 +260,7 @@ export function adjustSettings(brush: Brush, change: Brush): Brush {
     const [least, most] = sizeRangeOf({ ...brush, ...change });
     next.currentSize = within(least, most)(currentSize);
   }
-  // The panel shows a brush in the size that it was made with; 1 would stand for its largest.
+  // The panel previews the brush at this size. Values up to 1 would be fractions of the largest size.
   if (next.currentSize !== undefined) next.previewSize = Math.max(1.5, next.currentSize as number);
   if (changes('minOpacity', 'maxOpacity', 'current')) {
     const before = completeBrush(brush);
@@ -266,13 +270,13 @@ export function adjustSettings(brush: Brush, change: Brush): Brush {
     if (changes('maxOpacity')) next.maxOpacity = most;
     next.current = within(least, Math.max(least, most))(current);
   }
-  // With a length alone, an end is pointed.
+  // Without a strength, the end is pointed.
   if (changes('taperHS') && taperHS > 0 && taperHSP <= 0) next.taperHSP = 1;
   if (changes('taperTS') && taperTS > 0 && taperTSP <= 0) next.taperTSP = 1;
   return next;
 }
 
-/** The size that previews are drawn with, in pixels. */
+/** In pixels. */
 export function previewSizeOf(brush: Brush): number {
   const { previewSize = 0 } = brush;
   const most = maxSizeOf(brush);
@@ -280,8 +284,8 @@ export function previewSizeOf(brush: Brush): number {
   return Math.min(largestSize, previewSize <= 1 ? previewSize * most : previewSize);
 }
 
-/** The height of pictures that show what a brush draws. */
+/** The height of sample strokes, in pixels. */
 export const sampleHeight = 112;
 
-/** How thick a stroke shows there: fine pens and broad brushes look their part, and all fit in. */
+/** Scales a brush for its sample stroke: differences stay visible, and the largest brush still fits. */
 export const sampleSizeOf = (size: number) => 1 + 5 * Math.sqrt(size);

@@ -5,9 +5,8 @@ import { drawingMemory } from './memory.ts';
 const mostRecent = 18;
 const firstColors: readonly Argb[] = [0xff121212, 0xffffffff, 0xffe53935, 0xff4caf50, 0xff2196f3, 0xffffc107];
 
-/** The colours that the person paints with, on all canvases of a page. */
+/** The selected and the recent colours, shared by all canvases. */
 export const brushColors = {
-  /** The last one. */
   get current(): Argb {
     return readColor(SpUtil.getString(drawingMemory.keys.color)) ?? drawingMemory.keys.firstColor;
   },
@@ -16,7 +15,7 @@ export const brushColors = {
     SpUtil.set(drawingMemory.keys.color, String(color >>> 0));
   },
 
-  /** The newest first. */
+  /** Newest first. */
   get recent(): readonly Argb[] {
     const colors = SpUtil.getString(drawingMemory.keys.recentColors)
       .split(',')

@@ -6,7 +6,7 @@ import { readPicture } from '../../core/pixels/png.ts';
 
 export type Picture = Uint8Array<ArrayBuffer>;
 
-/** A picture inside a brush: bytes, or a PNG written as Base64 or hexadecimal text. */
+/** Reads a brush's picture from bytes, or from a PNG in Base64 or hexadecimal. */
 export function decodePicture(value: unknown): Uint8Array | undefined {
   if (typeof value !== 'string') {
     const bytes = toByteList(value);
@@ -22,7 +22,7 @@ export function decodePicture(value: unknown): Uint8Array | undefined {
 function fromBase64(text: string): Uint8Array | undefined {
   try {
     const read = atob(text);
-    // A set of brushes holds millions of them.
+    // A loop, since a set of brushes can have many megabytes.
     const bytes = new Uint8Array(read.length);
     for (let i = 0; i < read.length; i += 1) bytes[i] = read.charCodeAt(i);
     return bytes;
@@ -36,7 +36,7 @@ function fromHex(text: string): Uint8Array | undefined {
   return Uint8Array.from(text.match(/../g)!, (pair) => Number.parseInt(pair, 16));
 }
 
-/** Names files after what they were made from. */
+/** A file name derived from everything that the file is made from. */
 export async function fingerprint(origin: unknown, bytes?: Uint8Array): Promise<string> {
   const text = new TextEncoder().encode(JSON.stringify(origin));
   const whole = new Uint8Array(text.length + (bytes?.length ?? 0));
@@ -46,14 +46,14 @@ export async function fingerprint(origin: unknown, bytes?: Uint8Array): Promise<
   return Array.from(digest.subarray(0, 12), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
-/** More than that can't be seen in a stroke. */
+/** More detail than this can't be seen in a stroke. */
 const largestSide = 1024;
-/** In pixels. A small file can hold a picture that takes all memory. */
+/** In pixels. Even a small file can contain a picture that would exhaust the memory. */
 const largestArea = 8192 ** 2;
 
 /**
- * A picture as a brush can keep it. One of a sensible size stays as it is, to the byte; nothing comes of what can't be
- * read.
+ * Checks a picture for a brush and shrinks it if it is very large; otherwise the bytes stay the same. Returns
+ * `undefined` if it can't be read.
  */
 export async function usablePicture(bytes: Uint8Array | undefined): Promise<Picture | undefined> {
   if (!bytes?.length) return undefined;
@@ -71,7 +71,7 @@ export async function usablePicture(bytes: Uint8Array | undefined): Promise<Pict
   }
 }
 
-/** Of a PNG, as it says itself; others are left to the browser. */
+/** Reads the size from a PNG's header. Returns 0 × 0 for other formats. */
 export function sizeOf(picture: Uint8Array | undefined) {
   if (!picture || picture.length < 24 || !isPngBytes(picture)) return { width: 0, height: 0 };
   const view = new DataView(picture.buffer, picture.byteOffset);

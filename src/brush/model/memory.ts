@@ -2,10 +2,10 @@ import { asJsonMap } from '../../core/json.ts';
 import { SpUtil } from '../../core/storage.ts';
 import type { BrushTool } from './tool.ts';
 
-/** The pages that people draw on: the host's, and the app's own. */
+/** The two drawing pages: the host's and the app's own. */
 export type DrawingPlace = 'host' | 'own';
 
-/** Each page goes on with its own last brush and colour. All have the same brushes. */
+/** Each page remembers its own last brush and colour. */
 const keysOf = {
   host: {
     brush: 'new_canvas.lastSelectedBrushId.v1',
@@ -23,7 +23,7 @@ const keysOf = {
   },
 } as const;
 
-/** What is remembered for the page that a canvas is open on: there is only one at a time. */
+/** Remembers the last brushes for the open drawing page. Only one can be open at a time. */
 export const drawingMemory = {
   place: 'host' as DrawingPlace,
 
@@ -31,7 +31,7 @@ export const drawingMemory = {
     return keysOf[this.place];
   },
 
-  /** Only its id: size and opacity are in the library. */
+  /** Returns only the id: size and opacity are in the library. */
   lastBrush(tool: BrushTool): string {
     const text = SpUtil.getString(this.keys[tool]);
     if (this.place === 'host') return text;
@@ -43,7 +43,7 @@ export const drawingMemory = {
     }
   },
 
-  /** The tool goes on with this brush, on this page or on another one. */
+  /** `other` selects another page than the open one. */
   rememberBrush(tool: BrushTool, brushId: string, other?: DrawingPlace): void {
     const place = other ?? this.place;
     SpUtil.set(keysOf[place][tool], place === 'host' ? brushId : JSON.stringify({ brushId }));

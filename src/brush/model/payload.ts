@@ -12,13 +12,13 @@ import { fingerprint } from './images.ts';
 import { drawModes } from './tool.ts';
 
 /**
- * The brush as the engine takes it, with head and texture by name or as files. While a slider moves, pictures that are
- * gone in a moment stay out of files.
+ * Prepares a brush for the engine. While a slider moves (`isEnded` is false), baked pictures are sent as bytes, not
+ * written to files.
  */
 export async function prepareBrush(brush: Brush, drawMode: DrawMode, isEnded = true): Promise<BrushPayload> {
-  // The next slider may be one that needs it.
+  // The next slider may need it.
   if (!isEnded) baker.wake();
-  // Rubbing out knows no colours.
+  // An eraser has no colours.
   const given = drawMode === drawModes.eraser ? { ...brush, isUseColor: false } : brush;
   const properties = engineSettings(await withImages(given, isEnded));
   return { drawMode, resetImage: true, isEnded, properties };
@@ -40,12 +40,12 @@ async function headOf(brush: CompleteBrush, isKept: boolean): Promise<Brush> {
   const hasPlainHead = isEqual(shape, plainShape) && !(await ownPicture(brush, 'image'));
   const baked = hasPlainHead ? undefined : await bakedPicture(brush, 'image', shape, isKept);
   if (!baked) return { image, imagePath: undefined, imagePNGData: undefined };
-  // The picture has the angle already.
+  // The angle has been baked into the picture.
   const imgAngle = brush.imgRotate === 0 ? undefined : brush.imgAngle;
   return { image: undefined, imagePath: baked.path, imagePNGData: baked.bytes, imgAngle };
 }
 
-/** The path of the head's picture as it is stamped. It fills `headSpan` of its square. */
+/** Returns the path of the head's baked picture, of which the head fills `headSpan`. */
 export async function headPicture(brush: CompleteBrush): Promise<string | undefined> {
   return (await bakedPicture(brush, 'image', headShape(brush), true))?.path;
 }
@@ -56,12 +56,11 @@ function headShape({ rotateX, rotateY, hardness, roundness, imgRotate, imgAngle 
     isMirroredY: rotateY,
     hardness: clamp(hardness, 0.01, 1),
     roundness: clamp(roundness, 0.01, 1),
-    // All others turn while they draw.
+    // In the other modes, the engine rotates the head.
     angle: imgRotate === 0 ? imgAngle % 360 : 0,
   };
 }
 
-/** The same for the texture. */
 export async function texturePicture(brush: CompleteBrush): Promise<string | undefined> {
   return (await bakedPicture(brush, 'texture', textureShape(brush), true))?.path;
 }
@@ -85,11 +84,11 @@ async function textureOf(brush: CompleteBrush, isKept: boolean): Promise<Brush> 
 type Picture = 'image' | 'texture';
 
 interface OwnPicture extends Pick<Baking, 'source'> {
-  /** Another one for another picture. */
+  /** Identifies the picture, for the cache. */
   readonly origin: unknown;
 }
 
-/** The picture that the person has given the brush, unless its file has gone. */
+/** Returns the user's own picture for the brush, unless its file is missing. */
 async function ownPicture(brush: Brush, kind: Picture): Promise<OwnPicture | undefined> {
   const bytes = brush[`${kind}PNGData`];
   if (bytes) return { source: bytes, origin: await fingerprint('', bytes) };
@@ -102,7 +101,7 @@ async function ownPicture(brush: Brush, kind: Picture): Promise<OwnPicture | und
 
 const engineTypes = { image: ZenvaBrushImageType.head, texture: ZenvaBrushImageType.texture } as const;
 
-/** It stays as long as somebody may look at what a change has done. */
+/** Kept alive for a minute, since users look at each change before the next one. */
 const baker = new TaskWorker(
   () => new Worker(new URL('./baker.ts', import.meta.url), { type: 'module' }),
   60_000,
@@ -110,14 +109,14 @@ const baker = new TaskWorker(
 
 interface BakedPicture {
   readonly path?: string;
-  /** For one that isn't kept. */
+  /** Set if no file was written. */
   readonly bytes?: Uint8Array;
 }
 
-/** As fine as a sample stroke can show. */
+/** Enough for a sample stroke. */
 const sampleSide = headSide / 2;
 
-/** A picture that is ready for the engine. It is made once; without it, the brush does with a plain one. */
+/** Bakes a picture for the engine, or finds it in the cache. If that fails, the brush uses a plain one. */
 async function bakedPicture(
   brush: Brush,
   kind: Picture,
@@ -149,7 +148,7 @@ async function bakedPicture(
       return { path };
     } catch (error) {
       if (!isStorageFull(error)) throw error;
-      // People draw on with the brush that they know.
+      // On a full device, the brush still works.
       return { bytes };
     }
   } catch (error) {

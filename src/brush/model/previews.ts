@@ -9,13 +9,13 @@ import { previewSizeOf, sampleHeight as height, sampleSizeOf, type Brush } from 
 import { fingerprint } from './images.ts';
 import { prepareBrush } from './payload.ts';
 
-/** In pixels of the picture, which is shown at half its size. */
+/** In pixels. The picture is shown at half its size. */
 const width = 480;
 
-/** Raised when the engine draws its sample strokes in another way. */
+/** Increase this when the engine draws sample strokes differently. */
 const version = 3;
 
-/** Those that come with the app were drawn by `scripts/make-brush-strokes.ts`; they have the same names. */
+/** Strokes that come with the app, made by `scripts/make-brush-strokes.ts`. Their names match those of the cache. */
 const packaged = new Map(
   Object.entries(
     import.meta.glob<string>('../../assets/strokes/*.png', {
@@ -28,14 +28,14 @@ const packaged = new Map(
 
 const folder = joinPath(folders.cache, 'brush_panel_previews');
 
-/** Some of those that were missing are there now. */
+/** Fired when missing strokes have been drawn. */
 export const strokesDrawn = new AppEvent('BrushStrokesDrawnEvent');
 
-/** Paths of pictures of the brushes' strokes, drawn once for each look that a brush has; nothing for those to come. */
+/** Returns the paths of the brushes' sample strokes. Missing ones are `null`, and drawn in the background. */
 export async function strokePreviews(brushes: readonly Brush[]): Promise<readonly (string | null)[]> {
   const [files, looks] = await Promise.all([
     listFolder(folder).catch((error: unknown) => {
-      // Brushes can be chosen by their names.
+      // Without strokes, the panel still shows the names.
       logFailure('strokePreviews', error);
       return [];
     }),
@@ -47,71 +47,71 @@ export async function strokePreviews(brushes: readonly Brush[]): Promise<readonl
     ),
   ]);
   const drawn = new Set(files.map(({ path }) => path));
-  drawStrokes(new Map(looks.filter(([path]) => !drawn.has(path))));
-  void keepPictures(brushes);
+  enqueueStrokes(new Map(looks.filter(([path]) => !drawn.has(path))));
+  void cachePictures(brushes);
   return looks.map(([path]) => (drawn.has(path) ? path : null));
 }
 
-/** The list is read again and again while pictures are drawn. */
-const names = new Map<string, Promise<string>>();
+/** Cached, since the panel reloads again and again while strokes are drawn. */
+const fileNames = new Map<string, Promise<string>>();
 
 async function pathOf(look: Brush): Promise<string> {
   const origin = JSON.stringify([version, look]);
-  const name = names.get(origin) ?? fingerprint([version, look]);
-  names.set(origin, name);
+  const name = fileNames.get(origin) ?? fingerprint([version, look]);
+  fileNames.set(origin, name);
   return joinPath(folder, `${await name}.png`);
 }
 
-/** What is yet to be drawn, by the paths that the pictures will have; the first is under way. */
-let waiting: ReadonlyMap<string, Brush> = new Map();
-/** Also while it rests after the last one. */
+/** The queue of strokes, by the paths of their files. The first is being drawn. */
+let queue: ReadonlyMap<string, Brush> = new Map();
+/** Stays true during the pause after each stroke. */
 let isDrawing = false;
 
-/** What is new comes first: somebody has just made it. */
-function drawStrokes(wanted: ReadonlyMap<string, Brush>): void {
-  const [underWay, ...others] = waiting;
-  const added = [...wanted].filter(([path]) => !waiting.has(path));
-  waiting = new Map([...(underWay ? [underWay] : []), ...added, ...others]);
-  if (!isDrawing) void drawWaiting();
+/** New strokes go first, since the user has just created those brushes. */
+function enqueueStrokes(wanted: ReadonlyMap<string, Brush>): void {
+  const [underWay, ...others] = queue;
+  const added = [...wanted].filter(([path]) => !queue.has(path));
+  queue = new Map([...(underWay ? [underWay] : []), ...added, ...others]);
+  if (!isDrawing) void drawQueue();
 }
 
-/** Those that somebody is looking at. */
-let inSight: readonly string[] = [];
+/** Paths of the strokes that are visible in the panel. */
+let visiblePaths: readonly string[] = [];
 
-/** Whoever looks at these brushes waits for no others. */
+/** Moves the strokes of these brushes to the front of the queue. */
 export async function drawStrokesFirst(brushes: readonly Brush[]): Promise<void> {
   const paths = await Promise.all(brushes.map((brush) => pathOf(lookOf(brush))));
-  inSight = paths.filter((path) => waiting.has(path));
-  const all = [...waiting.keys()];
-  const ordered = [...all.slice(0, 1), ...inSight, ...all];
-  waiting = new Map(ordered.map((path) => [path, waiting.get(path)!]));
+  visiblePaths = paths.filter((path) => queue.has(path));
+  const all = [...queue.keys()];
+  const ordered = [...all.slice(0, 1), ...visiblePaths, ...all];
+  queue = new Map(ordered.map((path) => [path, queue.get(path)!]));
 }
 
-/** A panel shows so many; nobody waits for those further down. */
-const screenful = 6;
+/** As many as the panel shows at once. */
+const visibleCount = 6;
 
-/** One after the other, with as much rest in between: the engine also has strokes to draw, and saves to write. */
-async function drawWaiting(): Promise<void> {
+/** After each stroke, pauses for as long as it took, to leave the engine time for drawing and saving. */
+async function drawQueue(): Promise<void> {
   isDrawing = true;
-  await copyPackaged([...waiting.keys()]);
-  let [count, enough] = [0, screenful];
-  for (let [next] = waiting; next; [next] = waiting) {
+  await copyPackaged([...queue.keys()]);
+  let [count, reportAt] = [0, visibleCount];
+  for (let [next] = queue; next; [next] = queue) {
     const start = performance.now();
     if (await keepPreview(...next)) count += 1;
-    waiting = new Map([...waiting].slice(1));
-    const areInSight = inSight.length > 0 && !inSight.some((path) => waiting.has(path));
-    if (areInSight) inSight = [];
-    // Whoever hears of it reads all brushes anew.
-    if (count >= enough || (count > 0 && (areInSight || waiting.size === 0))) {
+    queue = new Map([...queue].slice(1));
+    const areVisibleDone = visiblePaths.length > 0 && !visiblePaths.some((path) => queue.has(path));
+    if (areVisibleDone) visiblePaths = [];
+    // Fired rarely, because every listener reloads all brushes.
+    if (count >= reportAt || (count > 0 && (areVisibleDone || queue.size === 0))) {
       AppEventBus.fire(strokesDrawn, undefined);
-      [count, enough] = [0, enough * 2];
+      [count, reportAt] = [0, reportAt * 2];
     }
     await wait(performance.now() - start);
   }
   isDrawing = false;
 }
 
-/** Strokes that come with the app needn't wait for their turn. */
+/** Strokes that come with the app skip the queue. */
 async function copyPackaged(paths: readonly string[]): Promise<void> {
   const copied = new Set<string>();
   const copy = async (path: string) => {
@@ -120,48 +120,48 @@ async function copyPackaged(paths: readonly string[]): Promise<void> {
     await writeFile(path, preview);
     copied.add(path);
   };
-  // What fails has its turn like the others.
+  // Those that fail stay in the queue.
   await Promise.allSettled(paths.map(copy));
   if (copied.size === 0) return;
-  waiting = new Map([...waiting].filter(([path]) => !copied.has(path)));
+  queue = new Map([...queue].filter(([path]) => !copied.has(path)));
   AppEventBus.fire(strokesDrawn, undefined);
 }
 
-/** Answers whether there is a new picture. */
+/** Resolves to whether a file was written. */
 async function keepPreview(path: string, look: Brush): Promise<boolean> {
   try {
     await writeFile(path, (await packagedPreview(path)) ?? (await drawLook(look)));
     return true;
   } catch (error) {
     logFailure('keepPreview', error);
-    // The others would be drawn in vain, too.
-    if (isStorageFull(error)) waiting = new Map();
+    // The others would fail, too.
+    if (isStorageFull(error)) queue = new Map();
     return false;
   }
 }
 
-/** As a file, it is there without a network, too. */
+/** The stroke that came with the app, if there is one. */
 async function packagedPreview(path: string): Promise<Blob | undefined> {
   const url = packaged.get(fileName(path));
   const response = url === undefined ? undefined : await fetch(url).catch(() => undefined);
   return response?.ok ? response.blob() : undefined;
 }
 
-/** The heads and textures of ours that were put on the device since the page was loaded. */
-const keptPictures = new Set<string>();
+/** Built-in heads and textures that have been cached since the page was loaded. */
+const cachedPictures = new Set<string>();
 
-/** Whoever has seen a brush can take it up without a network, too. */
-async function keepPictures(brushes: readonly Brush[]): Promise<void> {
+/** Caches the brushes' heads and textures, so that they can be used offline. */
+async function cachePictures(brushes: readonly Brush[]): Promise<void> {
   const { head, texture: grain } = ZenvaBrushImageType;
   const named = brushes.flatMap(({ image, texture }) => [[image, head] as const, [texture, grain] as const]);
   for (const [name, type] of named) {
-    if (name === undefined || keptPictures.has(name)) continue;
-    keptPictures.add(name);
+    if (name === undefined || cachedPictures.has(name)) continue;
+    cachedPictures.add(name);
     try {
       await EnginePluginChannels.resolveBrushImagePath(name, type);
     } catch {
-      // There is no network now, or no room. Whoever looks at the brushes next has it tried again.
-      keptPictures.delete(name);
+      // Offline, or the device is full. The next call tries again.
+      cachedPictures.delete(name);
       return;
     }
   }
@@ -175,7 +175,7 @@ async function drawLook(look: Brush): Promise<Uint8Array<ArrayBuffer>> {
 const logFailure = (method: string, error: unknown) =>
   logTaggedError('笔刷预览缓存', method, '解析预览失败', error);
 
-/** What the sample shows, whatever size and opacity the person has set. */
+/** The sample stroke doesn't depend on the current size and opacity. */
 function lookOf(brush: Brush): Brush {
   const size = sampleSizeOf(previewSizeOf(brush));
   return { ...brush, currentSize: size, previewSize: size, opacity: 1 };
@@ -183,11 +183,11 @@ function lookOf(brush: Brush): Brush {
 
 let lastId = 0;
 
-/** A stroke that the engine draws of a brush, as PNG. */
+/** Lets the engine draw a sample stroke. Resolves to a PNG. */
 export async function drawPreview(
   request: Omit<BrushPreviewRequest, 'brushId'>,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  // The picture comes as a notice, which says by this id what it belongs to.
+  // The picture arrives in a notice with this id.
   const brushId = (lastId += 1);
   let stop: (() => void) | undefined;
   const drawn = new Promise<Uint8Array>((resolve) => {

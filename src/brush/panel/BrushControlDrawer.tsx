@@ -8,23 +8,23 @@ import { headSpan } from '../model/bake.ts';
 import { completeBrush, opacityRangeOf, readBrush, sizeRangeOf } from '../model/brush.ts';
 
 interface BrushControlDrawerProps {
-  /** The brush in hand, with its size and opacity as they are now. */
+  /** The selected brush with its current size and opacity. */
   readonly properties: Readonly<Record<string, unknown>>;
-  /** Pixels of the screen for one of the document. */
+  /** Screen pixels per document pixel. */
   readonly scale: number;
-  /** The path of a picture of the brush's tip, as soon as it is there. */
+  /** The path of a picture of the tip, once it is loaded. */
   readonly tipPath: string | undefined;
-  /** With every move of a finger. */
+  /** Called with every move of the finger. */
   readonly onChange: (values: { readonly currentSize: number } | { readonly opacity: number }) => void;
   readonly onChangeEnd: () => void;
   readonly isPickingColor: boolean;
   readonly onPickColor: () => void;
-  /** Missing where there is nothing to take back. */
+  /** Undefined if there is nothing to undo. */
   readonly onUndo: (() => void) | undefined;
   readonly onRedo: (() => void) | undefined;
 }
 
-/** What the hand that doesn't draw needs at any time: size and opacity of the brush, a colour of the picture, undo. */
+/** Controls for the hand that doesn't draw: size, opacity, eyedropper, undo and redo. */
 export function BrushControlDrawer(props: BrushControlDrawerProps) {
   const { properties, onChange, onChangeEnd } = props;
   const brush = readBrush(properties);
@@ -42,7 +42,7 @@ export function BrushControlDrawer(props: BrushControlDrawerProps) {
         text={`尺寸 ${Math.round(currentSize)}`}
         range={sizes}
         step={1}
-        // Fine pens need fine steps.
+        // Finer steps for thin pens.
         curve={2}
         tip={tip(1)}
         onChange={(value) => onChange({ currentSize: value })}
@@ -77,11 +77,11 @@ export function BrushControlDrawer(props: BrushControlDrawerProps) {
 }
 
 interface ValueSliderProps extends SliderValue {
-  /** Shown beside the finger. */
+  /** Shown beside the finger while it is down. */
   readonly tip: ReactNode;
 }
 
-/** The value goes where a finger comes down, and then follows it slowly. */
+/** Jumps to where the finger comes down, then follows it at reduced speed. */
 function ValueSlider({ tip, ...slider }: ValueSliderProps) {
   const { place, setPlace, props } = sliderOf(slider);
   const drag = useRef<{ readonly y: number; readonly place: number } | undefined>(undefined);

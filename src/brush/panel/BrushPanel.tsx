@@ -9,15 +9,15 @@ import styles from './BrushPanel.module.css';
 
 interface BrushPanelProps {
   readonly title?: string;
-  /** Missing while they are being loaded. */
+  /** Undefined while they are loading. */
   readonly groups: readonly BrushCatalogGroup[] | undefined;
-  /** Given where loading has failed. */
+  /** Set if loading has failed. */
   readonly onRetry?: (() => void) | undefined;
   readonly selectedBrushId: string | undefined;
   readonly onSelect: (brushId: string) => void;
-  /** Told of brushes that somebody looks at while their strokes are missing. */
-  readonly onMissStrokes?: ((brushIds: readonly string[]) => void) | undefined;
-  /** Missing where brushes can only be chosen. */
+  /** Called with the visible brushes whose sample strokes are missing. */
+  readonly onStrokesMissing?: ((brushIds: readonly string[]) => void) | undefined;
+  /** Undefined if brushes can't be edited here. */
   readonly editing?: BrushPanelEditing | undefined;
   readonly isPinned: boolean;
   readonly onTogglePinned: () => void;
@@ -25,13 +25,13 @@ interface BrushPanelProps {
 }
 
 interface BrushPanelEditing {
-  /** For a brush that is held. */
+  /** Called on a long press. */
   readonly onEdit: (brushId: string) => void;
   readonly onAdd: (groupId: string) => void;
   readonly onMore: (groupId: string) => void;
 }
 
-/** What people choose a brush from: its groups, and sample strokes of those in one of them. */
+/** Shows the groups, and the brushes of the open group with their sample strokes. */
 export function BrushPanel(props: BrushPanelProps) {
   const {
     title = '笔刷',
@@ -39,7 +39,7 @@ export function BrushPanel(props: BrushPanelProps) {
     onRetry,
     selectedBrushId,
     onSelect,
-    onMissStrokes,
+    onStrokesMissing,
     editing,
     ...panel
   } = props;
@@ -83,7 +83,7 @@ export function BrushPanel(props: BrushPanelProps) {
               brushes={open.brushes}
               selectedBrushId={selectedBrushId}
               onSelect={onSelect}
-              onMissStrokes={onMissStrokes}
+              onStrokesMissing={onStrokesMissing}
               onEdit={editing?.onEdit}
             />
           </>
@@ -102,40 +102,39 @@ export function BrushPanel(props: BrushPanelProps) {
 
 interface BrushesProps
   extends
-    Pick<BrushPanelProps, 'selectedBrushId' | 'onSelect' | 'onMissStrokes'>,
+    Pick<BrushPanelProps, 'selectedBrushId' | 'onSelect' | 'onStrokesMissing'>,
     Pick<BrushCatalogGroup, 'brushes'> {
   readonly onEdit: ((brushId: string) => void) | undefined;
 }
 
-/** In pixels, with the gap to the next one. */
+/** In pixels, including the gap. */
 const rowHeight = 80;
-const rowsInSight = 7;
-/** With a few more on either side. */
+const visibleRows = 7;
+/** Includes a few above and below the visible ones. */
 const rowCount = 16;
-/** Whoever scrolls on isn't looking yet, in milliseconds. */
-const scrollRest = 180;
+const scrollEndMs = 180;
 
-/** Some people have hundreds: only the rows around those in sight are there. */
-function Brushes({ brushes, selectedBrushId, onSelect, onMissStrokes, onEdit }: BrushesProps) {
+/** Renders only the rows near the visible ones, since some users have hundreds of brushes. */
+function Brushes({ brushes, selectedBrushId, onSelect, onStrokesMissing, onEdit }: BrushesProps) {
   const list = useRef<HTMLDivElement>(null);
-  const chosen = brushes.findIndex(({ brushId }) => brushId === selectedBrushId);
-  const [top, setTop] = useState(Math.max(0, chosen - 2));
-  const showChosen = useEffectEvent(() => {
-    if (!list.current || chosen < 0) return;
+  const selectedIndex = brushes.findIndex(({ brushId }) => brushId === selectedBrushId);
+  const [top, setTop] = useState(Math.max(0, selectedIndex - 2));
+  const scrollToSelected = useEffectEvent(() => {
+    if (!list.current || selectedIndex < 0) return;
     const { scrollTop, clientHeight } = list.current;
-    const middle = (chosen + 0.5) * rowHeight;
-    const isInSight = middle > scrollTop && middle < scrollTop + clientHeight;
-    if (!isInSight) list.current.scrollTo({ top: (chosen - 2) * rowHeight });
+    const middle = (selectedIndex + 0.5) * rowHeight;
+    const isVisible = middle > scrollTop && middle < scrollTop + clientHeight;
+    if (!isVisible) list.current.scrollTo({ top: (selectedIndex - 2) * rowHeight });
   });
-  // It may be another one without a tap: after an import, or when the last one was deleted.
-  useLayoutEffect(() => showChosen(), [selectedBrushId]);
+  // The selection can also change without a tap: after an import, or when a brush is deleted.
+  useLayoutEffect(() => scrollToSelected(), [selectedBrushId]);
   const missing = brushes
-    .slice(top, top + rowsInSight)
+    .slice(top, top + visibleRows)
     .flatMap(({ brushId, previewPath }) => (previewPath === null ? brushId : []))
     .join();
-  const tellMissing = useEffectEvent(() => onMissStrokes?.(missing.split(',')));
+  const reportMissing = useEffectEvent(() => onStrokesMissing?.(missing.split(',')));
   useEffect(() => {
-    const rest = missing === '' ? undefined : setTimeout(tellMissing, scrollRest);
+    const rest = missing === '' ? undefined : setTimeout(reportMissing, scrollEndMs);
     return () => clearTimeout(rest);
   }, [missing]);
   if (brushes.length === 0) return <p className={styles.empty}>该组暂无笔刷</p>;

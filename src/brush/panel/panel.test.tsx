@@ -23,7 +23,7 @@ function Panel({ first, onSelect }: { readonly first: string; readonly onSelect:
   return <BrushPanel groups={groups} selectedBrushId={selected} onSelect={select} {...frame} />;
 }
 
-test('the panel opens at the chosen brush, and a group gives its first one', async () => {
+test("the panel opens at the selected brush, and opening a group selects the group's first one", async () => {
   const onSelect = vi.fn();
   await render(<Panel first="2B铅笔" onSelect={onSelect} />);
   const button = (name: string) => screen.getByRole('button', { name, exact: true });
@@ -57,7 +57,7 @@ function Drawer({ onEnd }: { readonly onEnd: (values: object) => void }) {
   );
 }
 
-test('size and opacity follow the finger to their ends, and a long way moves them less', async () => {
+test('size and opacity reach both ends, and follow a drag at half speed', async () => {
   const onEnd = vi.fn<(values: object) => void>();
   await render(<Drawer onEnd={onEnd} />);
   const drag = async (name: string, from: number, to: number) => {
@@ -71,7 +71,7 @@ test('size and opacity follow the finger to their ends, and a long way moves the
   };
   expect(await drag('笔刷大小', 5, 1)).toEqual({ currentSize: 100, opacity: 0.5 });
   expect(await drag('笔刷大小', 175, 179)).toEqual({ currentSize: 1, opacity: 0.5 });
-  // From one end to the other, the finger only takes the value half of the way.
+  // A drag over the whole slider moves the value by half its range.
   expect(await drag('不透明度', 162, 18)).toEqual({
     currentSize: 1,
     opacity: expect.closeTo(0.1 + 0.9 * 0.55, 2),

@@ -73,7 +73,7 @@ function Panel(frame: PanelFrame) {
       onRetry={hasFailed ? () => container.controller(brushes).retryCatalogs() : undefined}
       selectedBrushId={catalog?.selectedBrushId ?? undefined}
       onSelect={(brushId) => container.controller(brushes).chooseBrush(brushId)}
-      onMissStrokes={(brushIds) => container.controller(brushes).drawStrokesFirst(brushIds)}
+      onStrokesMissing={(brushIds) => container.controller(brushes).drawStrokesFirst(brushIds)}
       editing={
         tool === 'brush'
           ? {
