@@ -1,6 +1,6 @@
 import { HostError, type ChannelEnd } from '../src/core/host/channel.ts';
 import type { DeskTool } from '../src/canvas/desk/tool.ts';
-import { drawingPageChannel, type DrawingPageMethods } from '../src/core/host/drawingPage.ts';
+import { drawingPage, type DrawingPageMethods } from '../src/core/host/drawingPage.ts';
 import { legacyEngine } from '../src/core/host/engine/legacy.ts';
 import { engineNotices } from '../src/core/host/engine/notices.ts';
 import { enginePlugin } from '../src/core/host/engine/plugin.ts';
@@ -67,7 +67,7 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
   }
 
   let loading: ReturnType<typeof loadPage> | undefined;
-  host.channel<object, Omit<DrawingPageMethods, 'brushCatalogInvalidated'>>(drawingPageChannel).answer({
+  host.channel<object, Omit<DrawingPageMethods, 'brushCatalogInvalidated'>>(drawingPage.name).answer({
     openNativeNewCanvas: async (request) => {
       loading = loadPage();
       const [{ openDrawingPage }, opened, tools] = await loading;

@@ -1,6 +1,6 @@
 import type { DeskApp } from '../../src/canvas/desk/app.ts';
 import {
-  drawingPageChannel,
+  drawingPage,
   type DrawingPageMethods,
   type DrawingPageRequests,
   type PageNotices,
@@ -17,7 +17,7 @@ export class App implements DeskApp {
   #isOver = false;
 
   constructor(host: ChannelEnd, canvasId: string) {
-    this.#channel = host.channel(drawingPageChannel);
+    this.#channel = host.channel(drawingPage.name);
     this.#session = { canvasId, sessionId: crypto.randomUUID() };
   }
 

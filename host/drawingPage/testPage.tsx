@@ -11,7 +11,7 @@ import { currentLayout } from '../../src/ui/theme.ts';
 import { connectDeskTools } from '../../src/canvas/desk/tool.ts';
 import { closeOpenCanvas } from '../../src/canvas/opening/engineLock.ts';
 import { CanvasPage } from '../../src/canvas/own/CanvasPage.tsx';
-import { connectDrawingPage } from '../../src/core/host/drawingPage.ts';
+import { connectDrawingPage } from '../../src/core/drawing/pageMessages.ts';
 import { pages } from '../../src/core/navigation.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import { touch, type Spot } from '../../src/ui/testTouch.ts';

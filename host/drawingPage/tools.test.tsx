@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { signInByPhone } from '../../src/account/testPerson.ts';
 import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
-import { connectDrawingPage, tellPage } from '../../src/core/host/drawingPage.ts';
+import { connectDrawingPage, notifyPage } from '../../src/core/drawing/pageMessages.ts';
 import type { PageSession } from '../../src/core/host/drawingPage/session.ts';
 import '../../src/data/testService.ts';
 import type { Engine } from '../engine/index.ts';
@@ -273,7 +273,7 @@ describe.each(places)('on the page of %s,', (place) => {
 
     let open!: () => void;
     gate = new Promise((resolve) => (open = resolve));
-    await tellPage('brushCatalogInvalidated', session!);
+    await notifyPage('brushCatalogInvalidated', session!);
     const chosen = brushes.elements().at(-1)!;
     await userEvent.click(chosen);
     open();

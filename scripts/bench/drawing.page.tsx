@@ -5,7 +5,7 @@ import type { DrawingPlace } from '../../src/brush/model/memory.ts';
 import { connectDeskTools } from '../../src/canvas/desk/tool.ts';
 import { pages } from '../../src/core/navigation.ts';
 import { pageAnswers } from '../../src/app/pageAnswers.ts';
-import { connectDrawingPage } from '../../src/core/host/drawingPage.ts';
+import { connectDrawingPage } from '../../src/core/drawing/pageMessages.ts';
 import { writeFile } from '../../src/core/files.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { runImportRequest } from '../../src/canvas/documents/files/importFile.ts';

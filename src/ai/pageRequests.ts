@@ -1,6 +1,6 @@
 import { authControllerProvider, isLoggedIn } from '../account/session/authController.ts';
 import { endSession } from '../account/session/endSession.ts';
-import { tellPage } from '../core/host/drawingPage.ts';
+import { notifyPage } from '../core/drawing/pageMessages.ts';
 import type { AiPanelState, AiReferences, AiRequests } from '../core/host/drawingPage/ai.ts';
 import type { PageSession } from '../core/host/drawingPage/session.ts';
 import { fileExists } from '../core/files.ts';
@@ -275,7 +275,7 @@ export function tellOfPanel(session: PageSession, size: Size, creationMode: stri
     timer = setTimeout(() => {
       const requestId = `panel_${what}_${count}`;
       const notice = { protocolVersion: 1, requestId, ...session, ...panelOf(canvasId) } as const;
-      tellPage('aiPanelStateChanged', notice).catch(unheard);
+      notifyPage('aiPanelStateChanged', notice).catch(unheard);
     }, pushDelay);
   };
   const stops = [
@@ -300,7 +300,7 @@ function tellOfGeneration(session: PageSession, requestId: string): void {
     const { status, imagePath, error } = next;
     if (last && status === last.status && imagePath === last.imagePath && error === last.error) return;
     const wasBusy = last !== undefined && isGenerating(last);
-    tellPage('aiGenerationStateChanged', {
+    notifyPage('aiGenerationStateChanged', {
       protocolVersion: 1,
       requestId,
       ...session,

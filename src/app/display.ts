@@ -1,4 +1,4 @@
-import { applyDeviceOrientationPolicy, DeviceInfoService } from '../core/host/device.ts';
+import { applyDeviceOrientationPolicy, DeviceInfoService } from '../core/device.ts';
 import { currentLayout } from '../ui/theme.ts';
 
 /** Tells the service and the system whether this is a phone or a tablet, also after the window is resized. */

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import { connectBrowserHost } from '../../host/browser.ts';
 import { connectUserScope } from '../account/session/userScope.ts';
 import { signInByPhone } from '../account/testPerson.ts';
-import { connectDrawingPage } from '../core/host/drawingPage.ts';
+import { connectDrawingPage } from '../core/drawing/pageMessages.ts';
 import { connectNavigation, goToLocation, RouterStartupGate } from '../core/navigation.ts';
 import '../data/testService.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';

@@ -1,4 +1,4 @@
-import { DeviceInfoService } from '../core/host/device.ts';
+import { DeviceInfoService } from '../core/device.ts';
 import { asJsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
 import { ClientInstanceIdService } from '../core/storage.ts';

@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { connectBrowserHost } from '../../../host/browser.ts';
-import { drawingPageChannel, type DrawingPageMethods } from '../../core/host/drawingPage.ts';
+import { drawingPage, type DrawingPageMethods } from '../../core/host/drawingPage.ts';
 import type { BrushCatalog, BrushPayload, DrawMode } from '../../core/host/drawingPage/brushes.ts';
 import type { ChannelEnd } from '../../core/host/channel.ts';
 import {
@@ -58,7 +58,7 @@ function head(): Uint8Array<ArrayBuffer> {
 test('the catalogue has every brush at once, and tells when their strokes are there', async () => {
   const notices: unknown[] = [];
   host
-    .channel<object, DrawingPageMethods>(drawingPageChannel)
+    .channel<object, DrawingPageMethods>(drawingPage.name)
     .answer({ brushCatalogInvalidated: (notice) => void notices.push(notice) });
   const { groups } = await catalog();
   const names = groups.map(({ title, brushes }) => [title, brushes.length]);

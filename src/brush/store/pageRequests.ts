@@ -1,4 +1,4 @@
-import { tellPage } from '../../core/host/drawingPage.ts';
+import { notifyPage } from '../../core/drawing/pageMessages.ts';
 import type {
   BrushCatalogGroup,
   BrushPayload,
@@ -76,7 +76,7 @@ export async function tellOfNewBrushes(brushId?: string): Promise<void> {
   if (!lastPage) return;
   const notice = { ...lastPage, ...(brushId !== undefined && { brushId }) };
   // It may have closed.
-  await tellPage('brushCatalogInvalidated', notice).catch(() => undefined);
+  await notifyPage('brushCatalogInvalidated', notice).catch(() => undefined);
 }
 
 AppEventBus.listen(strokesDrawn, () => void tellOfNewBrushes());

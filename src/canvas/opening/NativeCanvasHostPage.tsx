@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { applyCompactPortraitLock } from '../../core/host/device.ts';
+import { applyCompactPortraitLock } from '../../core/device.ts';
 import type { OpenCanvasAnswer } from '../../core/host/drawingPage.ts';
 import { isPlainName } from '../../core/files.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';

@@ -2,14 +2,14 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createCanvasDocument } from '../documents/canvasLifecycle.ts';
 import { clearDevice, colorOf, pictureFile } from '../documents/testCanvas.ts';
 import { pageAnswers } from '../../app/pageAnswers.ts';
-import { drawingPageChannel } from '../../core/host/drawingPage.ts';
+import { drawingPage } from '../../core/host/drawingPage.ts';
 import { app, ChannelEnd } from '../../core/host/channel.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';
 
 /** The drawing page's end of the channel. */
 const host = new ChannelEnd();
 host.connect(app);
-const page = host.channel<Record<string, (request: object) => Record<string, unknown>>>(drawingPageChannel);
+const page = host.channel<Record<string, (request: object) => Record<string, unknown>>>(drawingPage.name);
 
 const size = { documentWidth: 300, documentHeight: 200 };
 let session: { readonly canvasId: string; readonly sessionId: string };

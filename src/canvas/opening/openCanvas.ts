@@ -1,10 +1,7 @@
 import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
 import type { DrawingPlace } from '../../brush/model/memory.ts';
-import {
-  loadPageAnswers,
-  type OpenCanvasAnswer,
-  type OpenCanvasRequest,
-} from '../../core/host/drawingPage.ts';
+import { loadPageAnswers } from '../../core/drawing/pageMessages.ts';
+import { type OpenCanvasAnswer, type OpenCanvasRequest } from '../../core/host/drawingPage.ts';
 import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { goToLogin } from '../../core/navigation.ts';

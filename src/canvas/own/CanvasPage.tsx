@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { lockLandscape, restoreOrientationAfterLandscapeLock } from '../../core/host/device.ts';
+import { lockLandscape, restoreOrientationAfterLandscapeLock } from '../../core/device.ts';
 import { popOrGoHome } from '../../core/navigation.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { EmptyView } from '../../ui/PagedList.tsx';

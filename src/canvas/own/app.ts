@@ -1,4 +1,5 @@
-import { hearNotices, type DrawingPageRequests, type PageNotices } from '../../core/host/drawingPage.ts';
+import { listenToPageNotices } from '../../core/drawing/pageMessages.ts';
+import { type DrawingPageRequests, type PageNotices } from '../../core/host/drawingPage.ts';
 import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import type { DeskApp } from '../desk/app.ts';
 import type { NativeAiBusinessBridge } from '../opening/bridge.ts';
@@ -17,7 +18,7 @@ export class OwnApp implements DeskApp {
   constructor(bridge: NativeAiBusinessBridge, canvasId: string) {
     this.#bridge = bridge;
     this.#session = { canvasId, sessionId: crypto.randomUUID() };
-    this.stop = hearNotices((notice, told) => {
+    this.stop = listenToPageNotices((notice, told) => {
       if (told.sessionId !== this.#session.sessionId) return;
       for (const [heard, listener] of this.#listeners) if (heard === notice) listener(told);
     });

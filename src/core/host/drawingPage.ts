@@ -14,8 +14,6 @@ import { app } from './channel.ts';
  * host: the app opens it, and answers its requests until it closes.
  */
 
-export const drawingPageChannel = 'zenva.art/new_canvas_native';
-
 /** What the app asks of the page. */
 export type DrawingPageMethods = {
   /** Answers only when the page has closed. */
@@ -107,40 +105,12 @@ export type PageAnswers = BrushRequests &
   AiRequests;
 
 /** The app's end. */
-export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(drawingPageChannel);
+export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(
+  'zenva.art/new_canvas_native',
+);
 
-/** What the app tells of while a canvas is open. */
+/** What the app may send while a canvas is open. */
 export type PageNotices = Omit<DrawingPageMethods, 'openNativeNewCanvas' | 'closeNativeNewCanvas'>;
-
-type NoticeListener = (notice: keyof PageNotices, told: PageSession) => void;
-let ownPage: NoticeListener | undefined;
-
-/** A page of the app's own hears all notices in place of the host's, until the returned function is called. */
-export function hearNotices(listener: NoticeListener): () => void {
-  ownPage = listener;
-  return () => {
-    if (ownPage === listener) ownPage = undefined;
-  };
-}
-
-/** Tells the page that a canvas is open on. It fails where nobody listens. */
-export async function tellPage<N extends keyof PageNotices>(
-  notice: N,
-  told: Parameters<PageNotices[N]>[0],
-): Promise<void> {
-  if (ownPage) ownPage(notice, told);
-  else await (drawingPage.call as (notice: N, told: PageSession) => Promise<void>)(notice, told);
-}
-
-/** What answers the page: each request beside its owner, all loaded when a canvas is opened. */
-let loadAnswers: () => Promise<Partial<PageAnswers>> = async () => ({});
-
-/** Set once, at the start. */
-export function connectDrawingPage(load: typeof loadAnswers): void {
-  loadAnswers = load;
-}
-
-export const loadPageAnswers = (): Promise<Partial<PageAnswers>> => loadAnswers();
 
 export interface InitialSnapshot {
   /** Nothing for a canvas that has never been saved. */

@@ -3,7 +3,7 @@ import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/c
 import { CanvasDocumentRestoreService } from '../../canvas/documents/restore.ts';
 import { fetchModePictures } from '../../canvas/newCanvas/CreationModePicker.tsx';
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
-import { loadPageAnswers } from '../../core/host/drawingPage.ts';
+import { loadPageAnswers } from '../../core/drawing/pageMessages.ts';
 import { AppLogger } from '../../core/log.ts';
 import { pages } from '../../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
