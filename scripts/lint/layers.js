@@ -43,8 +43,8 @@ function faultOf(from, to) {
     const isOpen = to.program === 'src' ? to.rank < 0 || open.has(to.layer) : to.program !== 'service';
     if (isOpen) return undefined;
     return isEngine
-      ? 'The engine knows src/core alone.'
-      : 'The host knows src/core and plain views, and talks to the app over its channels.';
+      ? 'The engine may only import src/core.'
+      : 'The host may import src/core and plain views. It reaches the rest of the app over its channels.';
   }
   if (from.program !== 'src' || from.rank < 0) return undefined;
   if (to.program === 'host' || to.program === 'service')

@@ -114,7 +114,7 @@ function TutorialVideoDialog({ tutorial }: { readonly tutorial: NewbieTutorial }
   const { coverUrl, videoUrl, name } = tutorial;
   return (
     <div className={styles.dialog}>
-      <div className={styles.film}>
+      <div className={styles.video}>
         {isPlaying ? (
           <AppVideoPlayer source={videoUrl} coverUrl={coverUrl} isActive mode="controlled" autoplays />
         ) : (

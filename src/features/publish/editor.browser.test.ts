@@ -87,7 +87,7 @@ test('a saved draft reopens unchanged, and can’t be deleted while it is being 
 test('an unreadable draft stays untouched, and can be deleted', async () => {
   await editor().discard();
   const broken = (await DraftStorage.open())!;
-  await broken.save({ title: '湖', contentBlocks: [{ type: 'film' }] });
+  await broken.save({ title: '湖', contentBlocks: [{ type: 'video' }] });
   await broken.close();
   await editor().start({ draftId: broken.id });
   expect(state().phase).toBe('failed');

@@ -121,7 +121,7 @@ function MediaPicture({ item: { type, source, cover, durationSeconds } }: { read
     <>
       {picture !== '' && <AppCachedImage url={picture} decodeWidth={420} />}
       {type === 'video' && (
-        <span className={styles.film}>
+        <span className={styles.video}>
           <MdPlayArrow />
           {durationSeconds > 0 && `${durationSeconds}s`}
         </span>

@@ -46,7 +46,7 @@ test('pictures and videos are checked for format, size and length', async () => 
   expect(await look('c.heic', 'photo', 'image/heic')).toBe('图片仅支持 JPG、JPEG、PNG、WebP 格式');
   expect(await look('c.pdf', 'letter', 'application/pdf')).toBe('仅支持上传图片或视频');
   expect(await look('d.jpg', new Uint8Array(20 * 1024 ** 2 + 1))).toBe('单张图片不能超过20MB');
-  expect(await look('e.mp4', 'no film')).toBe('媒体处理失败，请重试');
+  expect(await look('e.mp4', 'no video')).toBe('媒体处理失败，请重试');
 
   expect(await look('f.mp4', await video(720, 960, 15))).toMatchObject({
     type: 'video',

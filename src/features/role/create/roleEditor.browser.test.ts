@@ -123,10 +123,10 @@ test('retrying after a lost response creates no second role and uploads no file 
   const { editor, close } = await open({ draftId: 'cat' });
   const path = await paint();
   editor.change({ name: '白菜', intro: '爱下雨天的猫' });
-  const filmPath = '/temporary/picked/cat.MOV';
-  await writeFile(filmPath, '....ftypqt  ');
-  const film = { ...newMedia(filmPath, 'upload'), type: 'video', cover: path } as const;
-  await addMedia(editor, [film, newMedia(path, 'studio')]);
+  const videoPath = '/temporary/picked/cat.MOV';
+  await writeFile(videoPath, '....ftypqt  ');
+  const video = { ...newMedia(videoPath, 'upload'), type: 'video', cover: path } as const;
+  await addMedia(editor, [video, newMedia(path, 'studio')]);
   await setAvatar(editor, path);
 
   const progress: unknown[] = [];
