@@ -18,19 +18,18 @@ import styles from './pictures.module.css';
 interface AvatarPreviewPageProps {
   readonly avatarUrl: string | undefined;
   readonly canEdit: boolean;
-  /** A new picture becomes the avatar at once; else the page closes with its path, for a form that is saved later. */
+  /** Saves a new picture at once. Otherwise, the page returns its path, for a form that is saved later. */
   readonly autoUpload: boolean;
 }
 
-/** Somebody's picture, large. One's own can be changed here. */
 export function AvatarPreviewPage({ avatarUrl = '', canEdit, autoUpload }: AvatarPreviewPageProps) {
   const page = usePage();
   const mayEdit = useSelected(authControllerProvider, isLoggedIn) && canEdit;
-  /** Stays where the upload has failed, so that it can be tried again. */
+  /** Kept after a failed upload, so that the user can retry. */
   const [picked, setPicked] = useState<string>();
   const size = adaptiveValue(useLayout(), 280, 400, 420);
 
-  const take = async (path: string) => {
+  const apply = async (path: string) => {
     if (!autoUpload) {
       avatarPage.close(page, path);
       return;
@@ -47,7 +46,7 @@ export function AvatarPreviewPage({ avatarUrl = '', canEdit, autoUpload }: Avata
     if (!(await guardCommunityAction())) return;
     const [path] = await chooseImages(1);
     const cropped = path && (await cropAvatarImage(path));
-    if (cropped && page.isOpen) await take(cropped);
+    if (cropped && page.isOpen) await apply(cropped);
   };
   return (
     <main className={styles.avatarPage} onClick={() => page.leave()}>
@@ -75,7 +74,7 @@ export function AvatarPreviewPage({ avatarUrl = '', canEdit, autoUpload }: Avata
               <AppButton type="light" height={46} fontSize={16} onTap={change}>
                 换一张
               </AppButton>
-              <AppButton height={46} fontSize={16} onTap={() => take(picked)}>
+              <AppButton height={46} fontSize={16} onTap={() => apply(picked)}>
                 重新上传
               </AppButton>
             </>

@@ -22,7 +22,7 @@ interface BackgroundPreviewPageProps {
   readonly canEdit: boolean;
 }
 
-/** The picture above somebody's page, whole. One's own can be changed here. */
+/** The background picture of a profile, uncropped. */
 export function BackgroundPreviewPage({ imageUrl, canEdit }: BackgroundPreviewPageProps) {
   const page = usePage();
   const mayEdit = useSelected(authControllerProvider, isLoggedIn) && canEdit;

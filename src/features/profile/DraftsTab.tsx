@@ -24,7 +24,7 @@ import { Refusal, submit } from '../../ui/submit.ts';
 import { coverHeightForAspect, useLayout } from '../../ui/theme.ts';
 import styles from './DraftsTab.module.css';
 
-/* What the person has begun on this device: posts, and roles. */
+/* Unfinished posts and roles on this device. */
 
 export const mineDraftsControllerProvider = controllerProvider(
   'mineDraftsControllerProvider',
@@ -39,9 +39,9 @@ export const mineDraftsControllerProvider = controllerProvider(
 interface DraftKind {
   readonly drafts: Drafts;
   readonly list: Provider<PagedListState<SavedDraft>, DraftListController>;
-  readonly look: (draft: SavedDraft) => {
+  readonly preview: (draft: SavedDraft) => {
     readonly title: string;
-    /** An address, the path of a file, or an empty text. */
+    /** A web address or the path of a file; empty without a cover. */
     readonly cover: string;
     readonly width: number;
     readonly height: number;
@@ -53,7 +53,7 @@ interface DraftKind {
 const posts: DraftKind = {
   drafts: DraftStorage,
   list: mineDraftsControllerProvider,
-  look: ({ content }) => ({
+  preview: ({ content }) => ({
     title: textOrEmpty(content.title).trim() || '未命名草稿',
     cover: textOrEmpty(content.coverPath),
     width: parseIntLenient(content.coverWidth) ?? 0,
@@ -66,7 +66,7 @@ const posts: DraftKind = {
 const roles: DraftKind = {
   drafts: newRoleDrafts,
   list: roleDraftListControllerProvider,
-  look: (draft) => ({ ...summaryOf(draft), width: 3, height: 4 }),
+  preview: (draft) => ({ ...summaryOf(draft), width: 3, height: 4 }),
   open: ({ id }) => createRole(id),
   deletion: { title: '删除角色草稿', content: '确定删除该角色草稿吗？' },
 };
@@ -91,7 +91,7 @@ export const RoleDrafts = () => (
 
 const keyOf = ({ id }: SavedDraft) => id;
 
-/** Below the cover, in pixels. */
+/** The height of the texts below the cover, in pixels. */
 const textsHeight = 62;
 
 interface DraftsTabProps {
@@ -110,7 +110,7 @@ function DraftsTab({ kind, empty }: DraftsTabProps) {
       <PagedList
         {...drafts}
         keyOf={keyOf}
-        heightOf={(draft, index) => coverHeightForAspect(layout, kind.look(draft), index) + textsHeight}
+        heightOf={(draft, index) => coverHeightForAspect(layout, kind.preview(draft), index) + textsHeight}
         empty={<EmptyView top="24px" {...empty} />}
       >
         {(draft, index) => <DraftCard kind={kind} draft={draft} index={index} />}
@@ -127,7 +127,7 @@ interface DraftCardProps {
 
 function DraftCard({ kind, draft, index }: DraftCardProps) {
   const layout = useLayout();
-  const { title, cover, ...size } = kind.look(draft);
+  const { title, cover, ...size } = kind.preview(draft);
   return (
     <PressScaleWrapper label={title} onTap={() => kind.open(draft)}>
       <div className={styles.card}>
@@ -156,9 +156,9 @@ function formatDraftTime(text: string): string {
 async function openDraftIfIntact({ id, content }: SavedDraft): Promise<void> {
   const paths = imagesOf(readDraftPayload(content)).map(({ imagePath }) => imagePath);
   const files = paths.filter(isLocalFile);
-  const areThere = await Promise.all(files.map(fileExists));
-  // One that is missing says so in the editor, where it can be replaced.
-  if (files.length > 0 && !areThere.includes(true)) showOverlayToast('草稿图片已丢失，无法继续编辑');
+  const found = await Promise.all(files.map(fileExists));
+  // If only some are missing, the user can replace them in the editor.
+  if (files.length > 0 && !found.includes(true)) showOverlayToast('草稿图片已丢失，无法继续编辑');
   else await openPublishEditor({ draftId: id });
 }
 

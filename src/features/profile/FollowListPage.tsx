@@ -21,7 +21,6 @@ interface FollowListPageProps {
 
 const kinds: readonly FollowListKind[] = ['following', 'followers'];
 
-/** Whom somebody follows, and who follows them. */
 export function FollowListPage({ userId, initialTab }: FollowListPageProps) {
   const [selected, setSelected] = useState(initialTab);
   const id = parseIntLenient(userId) ?? 0;

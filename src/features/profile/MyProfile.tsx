@@ -25,25 +25,25 @@ import { ProfileFrame, ProfileIdentity } from './ProfileFrame.tsx';
 const auth = () => container.controller(authControllerProvider);
 
 interface MyProfileProps {
-  /** Opens the settings: given in the tab, where nothing leads back. */
+  /** Opens the settings. Only the tab has this; the page has a back button instead. */
   readonly onMenu?: () => void;
 }
 
-/** One's own page: as a tab of the app, and wherever one meets oneself. */
+/** The user's own profile, as a tab of the app or as a page. */
 export function MyProfile({ onMenu }: MyProfileProps) {
   const user = useSelected(authControllerProvider, ({ value }) => value?.user) ?? emptyUser;
   const [selected, setSelected] = useState(0);
-  /** The part that is shown of each tab that has several. */
-  const [chosen, setChosen] = useState<Readonly<Record<number, number>>>({});
+  /** The selected part of each tab. */
+  const [selectedParts, setSelectedParts] = useState<Readonly<Record<number, number>>>({});
   const isTab = onMenu !== undefined;
   useFreshCounts(isTab);
   const publish = () => (isTab ? openLocation('/publish/library-select') : openPublishEditor());
   const tabs = ownTabs(publish);
-  const partOf = (index: number) => tabs[index]!.parts[chosen[index] ?? 0]!;
+  const partOf = (index: number) => tabs[index]!.parts[selectedParts[index] ?? 0]!;
   return (
     <ProfileFrame
       person={user}
-      onRenew={() => auth().refreshUserDeduped()}
+      reloadPerson={() => auth().refreshUserDeduped()}
       onBackground={() => openLocation('/bg-preview')}
       onAvatar={() => openAvatar(user)}
       start={isTab ? <InviteButton /> : undefined}
@@ -65,8 +65,8 @@ export function MyProfile({ onMenu }: MyProfileProps) {
         content: (
           <TabParts
             parts={parts.map((part) => ({ label: part.label, content: <PartView part={part} /> }))}
-            selectedIndex={chosen[index] ?? 0}
-            onSelect={(part) => setChosen({ ...chosen, [index]: part })}
+            selectedIndex={selectedParts[index] ?? 0}
+            onSelect={(part) => setSelectedParts({ ...selectedParts, [index]: part })}
           />
         ),
       }))}
@@ -77,7 +77,7 @@ export function MyProfile({ onMenu }: MyProfileProps) {
   );
 }
 
-/** Others follow and like meanwhile: whoever looks at their own page sees how often. */
+/** Reloads the counts when the profile appears and when notifications arrive. */
 function useFreshCounts(isTab: boolean): void {
   const isCovered = useIsCovered();
   const location = usePageLocation();

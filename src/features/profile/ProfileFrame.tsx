@@ -21,16 +21,15 @@ interface Person {
 }
 
 interface ProfileFrameProps {
-  /** Nothing until they are known. */
+  /** Undefined while the profile loads. */
   readonly person: Person | undefined;
-  /** Asks for their record again. */
-  readonly onRenew: () => Promise<unknown>;
+  readonly reloadPerson: () => Promise<unknown>;
   readonly onBackground: () => unknown;
-  /** What a tap on the small picture in the bar does, which is there while the header is closed. */
+  /** Called for the small avatar in the bar, which shows while the header is closed. */
   readonly onAvatar?: () => unknown;
-  /** What stands at the start of the bar in the place of the way back, while the header is open. */
+  /** Replaces the back button, and hides while the header is closed. */
   readonly start?: ReactNode;
-  /** At its other end. */
+  /** At the right end of the bar. */
   readonly end?: ReactNode;
   readonly header: ReactNode;
   readonly tabs: readonly { readonly label: string; readonly content: ReactNode }[];
@@ -39,10 +38,10 @@ interface ProfileFrameProps {
   readonly onRefresh: () => Promise<unknown>;
 }
 
-/** Everybody's page: their picture above, which runs into a colour of its own, who they are, and what they have. */
+/** The layout of all profiles. The background picture fades into a colour of its own. */
 export function ProfileFrame({
   person,
-  onRenew,
+  reloadPerson,
   onBackground,
   onAvatar,
   start,
@@ -51,7 +50,7 @@ export function ProfileFrame({
   ...tabs
 }: ProfileFrameProps) {
   const background = person?.profileBackground;
-  const color = useHeaderColor(background, onRenew);
+  const color = useHeaderColor(background, reloadPerson);
   const size = adaptiveValue(useLayout(), 32, 44);
   return (
     <div className={styles.page} style={{ '--tone': color } as CSSProperties}>
@@ -97,7 +96,7 @@ interface IdentityProps {
   readonly badge?: ReactNode;
 }
 
-/** Picture, name and number of somebody; a tap on the number copies it. */
+/** Avatar, name and Zenvo number. A tap copies the number. */
 export function ProfileIdentity({ person, onAvatar, onName, badge }: IdentityProps) {
   const size = adaptiveValue(useLayout(), 64, 84);
   const number = person && (person.zenvaId || String(person.id));

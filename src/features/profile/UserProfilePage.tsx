@@ -33,7 +33,6 @@ import { userProfileControllerProvider, userProfileWorksControllerProvider } fro
 import styles from './UserProfilePage.module.css';
 import { WorkCards } from '../../community/works/WorkCards.tsx';
 
-/** Somebody's page; for oneself it is one's own. */
 export function UserProfilePage({ id }: { readonly id: string }) {
   const userId = parseIntLenient(id) ?? 0;
   return useValue(currentUserIdProvider) === userId ? <MyProfile /> : <OthersProfile userId={userId} />;
@@ -45,7 +44,7 @@ function OthersProfile({ userId }: { readonly userId: number }) {
   const { value: profile, error, isLoading } = useValue(userProfileControllerProvider(userId));
   const profiles = container.controller(userProfileControllerProvider(userId));
   const [selected, setSelected] = useState(0);
-  // A list is asked for when it is first opened.
+  // Only the open tab: touching the other list's controller would load it.
   const refreshList = () =>
     selected === 0
       ? container.controller(userProfileWorksControllerProvider(userId)).refresh()
@@ -80,7 +79,7 @@ function OthersProfile({ userId }: { readonly userId: number }) {
       <div className={styles.profile}>
         <ProfileFrame
           person={profile}
-          onRenew={() => profiles.renew()}
+          reloadPerson={() => profiles.renew()}
           onBackground={() =>
             openLocation(
               routeLocation('/bg-preview', {

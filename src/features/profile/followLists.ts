@@ -38,7 +38,6 @@ class FollowListController extends PeopleListController {
   }
 }
 
-/** Whom somebody follows, or who follows them. */
 export const followListProvider = family((userId: number, kind: FollowListKind) =>
   controllerProvider(`followListProvider(${userId}, ${kind})`, () => new FollowListController(userId, kind)),
 );

@@ -5,33 +5,32 @@ import { clamp } from '../../core/pixels/geometry.ts';
 import { cacheKeyFor, isSignedUrlNearExpiry } from '../../data/imageUrl.ts';
 import { isForbiddenImageError, loadPicture } from '../../data/pictures.ts';
 
-/* The colour into which the picture above a profile runs: that of its lower end, dark enough for white texts. */
+/* The colour into which the background picture of a profile fades. White text is readable on it. */
 
 const fallback = '#111111';
 
-/** The part of the picture that counts, from below. */
-const sampled = 0.2;
+/** The colour comes from this share of the picture, at its lower edge. */
+const sampledShare = 0.2;
 
-const known = new Map<string, string>();
+const colors = new Map<string, string>();
 
 /**
- * The colour for a picture, or for the one that stands where somebody has none (""); nothing is known yet without an
- * address. Signed addresses run out: `refresh`
- * asks for the person's record again, which may bring a new one.
+ * The address is empty for the default picture, and undefined while the profile loads. Signed addresses expire;
+ * `reload` reloads the profile, which may bring a new one.
  */
-export function useHeaderColor(url: string | undefined, refresh: () => Promise<unknown>): string {
-  const [color, setColor] = useState((url !== undefined && known.get(cacheKeyFor(url))) || fallback);
-  const renew = useEffectEvent(refresh);
+export function useHeaderColor(url: string | undefined, reload: () => Promise<unknown>): string {
+  const [color, setColor] = useState((url !== undefined && colors.get(cacheKeyFor(url))) || fallback);
+  const reloadProfile = useEffectEvent(reload);
   useEffect(() => {
     if (url === undefined) return undefined;
     const stop = new AbortController();
     const { signal } = stop;
     const find = async () => {
-      if (isSignedUrlNearExpiry(url)) await renew();
+      if (isSignedUrlNearExpiry(url)) await reloadProfile();
       signal.throwIfAborted();
       const found = await colorOf(url, signal).catch(async (error: unknown) => {
         if (!isForbiddenImageError(error)) throw error;
-        await renew();
+        await reloadProfile();
         return colorOf(url, signal);
       });
       if (!signal.aborted) setColor(found);
@@ -46,28 +45,28 @@ export function useHeaderColor(url: string | undefined, refresh: () => Promise<u
 
 async function colorOf(url: string, signal: AbortSignal): Promise<string> {
   const key = cacheKeyFor(url);
-  const before = known.get(key);
-  if (before !== undefined) return before;
+  const cached = colors.get(key);
+  if (cached !== undefined) return cached;
   const picture = new Image();
-  // As wide as it is shown, so that it is loaded once.
+  // The width that the page shows, so that the picture is downloaded only once.
   const width = Math.trunc(innerWidth * devicePixelRatio);
   const request = { url, width, businessTag: '主页背景' };
   picture.src = url === '' ? defaultBackground : await loadPicture(request, signal);
   await picture.decode();
   const { naturalWidth, naturalHeight } = picture;
-  const top = Math.round(naturalHeight * (1 - sampled));
+  const top = Math.round(naturalHeight * (1 - sampledShare));
   const part = new OffscreenCanvas(naturalWidth, naturalHeight - top);
-  // Not made smaller at once: Firefox keeps the proportions of an SVG picture, and leaves the rest clear.
+  // Crop before scaling: in one step, Firefox would keep an SVG's proportions and leave the rest transparent.
   part.getContext('2d')!.drawImage(picture, 0, -top);
   const context = new OffscreenCanvas(32, 8).getContext('2d')!;
   context.imageSmoothingQuality = 'high';
   context.drawImage(part, 0, 0, 32, 8);
   const color = darkTone(context.getImageData(0, 0, 32, 8).data);
-  known.set(key, color);
+  colors.set(key, color);
   return color;
 }
 
-/** The average of some pixels, given as red, green, blue and alpha, in its own hue but always as dark. */
+/** The hue of the average of RGBA pixels, always equally dark. */
 export function darkTone(pixels: Uint8ClampedArray): string {
   const average = (channel: number) => {
     let sum = 0;
@@ -75,18 +74,18 @@ export function darkTone(pixels: Uint8ClampedArray): string {
     return sum / (pixels.length / 4) / 255;
   };
   const [red, green, blue] = [average(0), average(1), average(2)];
-  const most = Math.max(red, green, blue);
-  const range = most - Math.min(red, green, blue);
-  const lightness = most - range / 2;
+  const max = Math.max(red, green, blue);
+  const range = max - Math.min(red, green, blue);
+  const lightness = max - range / 2;
   const saturation = range === 0 ? 0 : range / (1 - Math.abs(2 * lightness - 1));
-  const place =
+  const sector =
     range === 0
       ? 0
-      : most === red
+      : max === red
         ? (green - blue) / range
-        : most === green
+        : max === green
           ? (blue - red) / range + 2
           : (red - green) / range + 4;
-  const hue = Math.round((place * 60 + 360) % 360);
+  const hue = Math.round((sector * 60 + 360) % 360);
   return `hsl(${hue} ${Math.round(clamp(saturation * 0.7, 0.15, 0.6) * 100)}% 28%)`;
 }

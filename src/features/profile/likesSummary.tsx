@@ -3,7 +3,6 @@ import { formatCompactCount } from '../../core/format.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import styles from './MyProfile.module.css';
 
-/** Tells how often people have liked what somebody has made. */
 export async function showLikesSummary(count: number): Promise<void> {
   await showConfirmDialog({
     picture: likesPicture,

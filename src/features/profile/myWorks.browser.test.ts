@@ -7,10 +7,10 @@ import { WorkRepository } from '../../community/works/works.ts';
 import { container } from '../../core/state.ts';
 import { mineLikedControllerProvider } from './myWorks.ts';
 
-test('a work that is liked while the first page of likes is on its way is among them', async () => {
+test('the liked works include one that was liked while their first page was loading', async () => {
   await signInByPhone();
   const id = await publishTestWork('海边');
-  // The service answers as always, but the line is slow.
+  // A slow connection to the real service.
   const fetchLikedWorks = WorkRepository.fetchLikedWorks.bind(WorkRepository);
   const arrivals: (() => void)[] = [];
   WorkRepository.fetchLikedWorks = async (...asked) => {
@@ -29,7 +29,7 @@ test('a work that is liked while the first page of likes is on its way is among 
   expect(ids()).toEqual([String(id)]);
 });
 
-test('a like alone isn’t a view', async () => {
+test('a like doesn’t count as a view', async () => {
   await signInByPhone();
   const id = await publishTestWork('山上');
   await signInByPhone();

@@ -11,7 +11,7 @@ import type { ApiResult, Cursor } from '../../data/repository.ts';
 
 const limit = 20;
 
-/** Works that belong to the signed-in person in some way. The lists stay for as long as they are signed in. */
+/** Works that the user has published, liked or collected. These lists live until the account changes. */
 abstract class OwnListController extends WorkListController {
   protected override readonly owner = currentUserIdProvider;
 
@@ -29,7 +29,7 @@ abstract class OwnListController extends WorkListController {
     }
   }
 
-  /** Puts a work first that the person has just added; a list that couldn't be loaded says so until it is. */
+  /** Puts a new work at the top. A list that failed to load stays as it is, and shows its error. */
   protected async add(workId: number, isStillWanted: () => boolean): Promise<void> {
     const { isLoading, nextCursor } = this.state;
     if (this.isListed(workId) || (!isLoading && nextCursor === undefined)) return;
@@ -58,7 +58,7 @@ class MinePublishedController extends OwnListController {
     return WorkRepository.fetchUserWorks(this.userId, { cursor, limit });
   }
 
-  /** Shows the new order at once, and the old one again where the service refuses it. */
+  /** Shows the new order at once, and restores the old one if the service refuses. */
   async togglePin(work: WorkViewModel): Promise<ApiResult<boolean>> {
     const { ref } = this;
     const before = this.state.items;
@@ -75,7 +75,7 @@ class MinePublishedController extends OwnListController {
     const result = await WorkRepository.pinWork(Number(work.id), isPinned);
     if (!ref.isCurrent) return result;
     if (!result.success && this.state.items === items) this.change({ items: before });
-    // Only the service knows where an unpinned work stands among all others.
+    // Only the service knows the position of an unpinned work.
     else if (!result.success || !isPinned) await this.refresh({ isSilent: true });
     return result;
   }
@@ -117,7 +117,7 @@ class MineLikedController extends OwnListController {
     return WorkRepository.fetchLikedWorks(this.userId, { cursor, limit });
   }
 
-  /** A page may be older than the person's last likes: what they have liked since stays, what not goes. */
+  /** The page may be older than the latest likes: add works liked since, and drop those no longer liked. */
   protected override merge(
     shown: readonly WorkViewModel[],
     fetched: readonly WorkViewModel[],

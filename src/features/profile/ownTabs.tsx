@@ -31,7 +31,7 @@ interface Renewable {
   readonly renew: () => Promise<unknown>;
 }
 
-/** A list in a tab of one's own page. */
+/** One of the lists in a tab of the user's own profile. */
 interface TabPart {
   readonly label: string;
   readonly list: Provider<unknown, Renewable>;
@@ -121,7 +121,7 @@ export const ownTabs = (publish: () => unknown): readonly OwnTab[] => [
   },
 ];
 
-/** The list may have been there before the page, and something may have come since. */
+/** Lists outlive the page, so they may be stale when it opens again. */
 export function PartView({ part: { list, content } }: { readonly part: TabPart }) {
   useEffect(() => void container.controller(list).renew(), [list]);
   return content;
@@ -138,7 +138,7 @@ const drawOther = (work: WorkViewModel, index: number) => (
   />
 );
 
-/** Its author also sees how the review stands, and can do more with it. */
+/** With the review status and the author's own menu. */
 function OwnCard({ work, index }: { readonly work: WorkViewModel; readonly index: number }) {
   const workId = Number(work.id);
   return (

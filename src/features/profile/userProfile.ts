@@ -12,7 +12,7 @@ import type { Cursor } from '../../data/repository.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { dataOf, isNotFound } from '../../ui/submit.ts';
 
-/** Somebody as the signed-in person sees them, in step with follows and blocks anywhere in the app. */
+/** Reloads a profile whenever the user follows or blocks its owner, anywhere in the app. */
 class UserProfileController extends AsyncController<UserProfile> {
   readonly #userId: number;
 
@@ -24,12 +24,12 @@ class UserProfileController extends AsyncController<UserProfile> {
   override build(): AsyncValue<UserProfile> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
-    // Only the service knows whether they follow back, and what a block has ended.
-    const follow = ({ userId }: { readonly userId: number }) => {
+    // Only the service knows whether they follow back, and which follows a block has removed.
+    const reload = ({ userId }: { readonly userId: number }) => {
       if (userId === this.#userId) void this.renew();
     };
-    ref.onDispose(AppEventBus.listen(userFollowChanged, follow));
-    ref.onDispose(AppEventBus.listen(userBlockChanged, follow));
+    ref.onDispose(AppEventBus.listen(userFollowChanged, reload));
+    ref.onDispose(AppEventBus.listen(userBlockChanged, reload));
     return super.build();
   }
 
@@ -49,7 +49,7 @@ class UserProfileController extends AsyncController<UserProfile> {
     return { ...user, blacklistRelation: hasBlocked?.success ? hasBlocked.data : blacklistRelation };
   }
 
-  /** Whoever has ended their account, or blocked the viewer, is there no more. */
+  /** The account was deleted, or its owner has blocked the user. */
   protected override isGone(error: unknown): boolean {
     return isNotFound(error);
   }

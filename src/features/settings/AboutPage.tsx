@@ -29,7 +29,7 @@ const versionProvider = asyncProvider(
   { lifetime: 'watched' },
 );
 
-/** Asked as soon as the page opens, which is why a failure is no error: nobody has waited for the answer. */
+/** The check starts when the page opens. If it fails, only a tap on the row shows an error. */
 const updateProvider = asyncProvider(
   'updateProvider',
   () => AppUpdateService.checkForUpdate().catch(() => 'failed' as const),
@@ -83,14 +83,14 @@ function UpdateRow() {
   return <MenuRow title="检测更新" value={state} onTap={check} />;
 }
 
-/** Taps that follow each other within this time open the developer mode together. */
-const tapInterval = 2000;
+/** The longest pause between the seven taps that ask for the developer password. */
+const maxTapPauseMs = 2000;
 
 function AboutFooter() {
   const taps = useRef({ count: 0, last: -Infinity });
   const tap = (time: number) => {
     const { count, last } = taps.current;
-    const next = time - last < tapInterval ? count + 1 : 1;
+    const next = time - last < maxTapPauseMs ? count + 1 : 1;
     taps.current = { count: next % 7, last: time };
     if (next === 7) void askForDeveloperMode();
   };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { authLogTable } from './AuthLogsPage.tsx';
 
-test('no text of an entry breaks the table that is copied', () => {
+test('pipes and line breaks in entries don’t break the copied table', () => {
   const table = authLogTable(
     [
       { timestamp: '2026-03-07T09:30:00.120', action: 'LOGOUT_START', detail: 'a|b\nc' },

@@ -15,14 +15,14 @@ import {
 } from '../../account/session/authTrace.ts';
 import styles from './AuthLogsPage.module.css';
 
-/** The newest first. */
+/** Newest first. */
 const authLogsProvider = asyncProvider(
   'authLogsProvider',
   async () => (await readAuthTraceEntries()).toReversed(),
   { lifetime: 'watched' },
 );
 
-/** For developers: what has become of the session, and why. */
+/** For developers: a log of token refreshes and logouts. */
 export function AuthLogsPage() {
   const { value: entries = [], isLoading } = useValue(authLogsProvider);
   const isEmpty = entries.length === 0;
@@ -88,7 +88,7 @@ async function clear(): Promise<void> {
   container.invalidate(authLogsProvider);
 }
 
-/** The entries as a table in Markdown, to be sent to whoever looks for the fault. */
+/** A Markdown table for bug reports. */
 export function authLogTable(entries: readonly AuthTraceEntry[], now: Date): string {
   const cell = (text: string) => text.replaceAll('|', String.raw`\|`).replaceAll(/\s*\n\s*/g, ' ');
   const rows = entries.map(({ timestamp, action, detail }) =>
@@ -105,7 +105,7 @@ export function authLogTable(entries: readonly AuthTraceEntry[], now: Date): str
   ].join('\n');
 }
 
-/** To the millisecond, in local time. */
+/** Local time with milliseconds. */
 function timeText(time: Date | undefined): string {
   if (!time) return '未知时间';
   const date = [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())].join('-');

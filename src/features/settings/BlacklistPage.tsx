@@ -12,7 +12,7 @@ import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { EmptyView, PagedList, usePagedList } from '../../ui/PagedList.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
 
-/** Somebody who can be shown and let go again. */
+/** Without an id, a user can be neither shown nor unblocked. */
 type Blocked = BlockedUser & { readonly id: number };
 
 const limit = 20;
@@ -27,10 +27,10 @@ class BlacklistController extends PagedListController<Blocked, BlockedUser> {
   override build(): PagedListState<Blocked> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
-    // Who is blocked again, from their own page, comes back.
-    const follow = ({ userId, blocked }: { readonly userId: number; readonly blocked: boolean }) =>
+    // A user who is blocked again from their profile reappears in the list.
+    const onBlockChanged = ({ userId, blocked }: { readonly userId: number; readonly blocked: boolean }) =>
       void this.setAuthorHidden(userId, !blocked);
-    ref.onDispose(AppEventBus.listen(userBlockChanged, follow));
+    ref.onDispose(AppEventBus.listen(userBlockChanged, onBlockChanged));
     return super.build();
   }
 
@@ -60,7 +60,6 @@ const drawRow = (user: Blocked) => (
   </PersonRow>
 );
 
-/** Whom the signed-in person has blocked. */
 export function BlacklistPage() {
   const blacklist = usePagedList(blacklistControllerProvider);
   return (

@@ -23,7 +23,7 @@ import { DetailsField, uploadPictures } from './formParts.tsx';
 const configSchema = v.object({
   categories: listOf(v.object({ code: textField, name: textField })),
   multiSelect: v.nullish(v.boolean(), true),
-  /** 0 is without a limit. */
+  /** 0 means no limit. */
   maxSelectCount: v.nullish(v.number(), 0),
   contentMaxLength: v.nullish(v.number(), 200),
   imageMaxCount: v.nullish(v.number(), 3),
@@ -72,7 +72,6 @@ const configProvider = asyncProvider(
   { lifetime: 'watched' },
 );
 
-/** Takes what people would like to be better. */
 export function FeedbackPage() {
   const { value: config, isLoading } = useValue(configProvider);
   if (config !== undefined && typeof config !== 'string') return <FeedbackForm config={config} />;

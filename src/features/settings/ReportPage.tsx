@@ -22,7 +22,7 @@ const reasonGroups = [
 ];
 
 const maxImages = 3;
-const longestText = 100;
+const maxTextLength = 100;
 
 const targetTypeCodes: Readonly<Record<string, number>> = { work: 1, comment: 2, user: 3 };
 
@@ -46,7 +46,7 @@ interface ReportPageProps {
   readonly targetType: string;
 }
 
-/** Tells those who run the community what is wrong with a work, a comment or a person. */
+/** Reports a work, a comment or a user to the moderators. */
 export function ReportPage({ targetId, targetType }: ReportPageProps) {
   const page = usePage();
   const [reason, setReason] = useState<string>();
@@ -75,7 +75,7 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
       return true;
     });
     if (!isSent || !page.isOpen) return;
-    // A reported comment vanishes, which says enough.
+    // A reported comment disappears, which is confirmation enough.
     if (!isComment) showOverlayNotice('提交成功');
     reportPage.close(page, true);
   };
@@ -113,7 +113,7 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
           title="内容反馈"
           hint="请详细描述举报内容，便于审核处理"
           rows={4}
-          maxLength={longestText}
+          maxLength={maxTextLength}
           text={text}
           onChange={setText}
         />

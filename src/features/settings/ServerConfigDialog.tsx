@@ -21,7 +21,7 @@ const environments: readonly (readonly [ServerEnvironment, title: string, note: 
 
 const storedAddress = () => SpUtil.getString('dev_custom_api_base_url');
 
-/** Lets developers choose the server that the app talks to. */
+/** Lets developers choose the server. */
 export function showServerConfigDialog(): Promise<unknown> {
   return showDialog(<ServerConfigDialog />, { isDismissible: false });
 }
@@ -29,9 +29,9 @@ export function showServerConfigDialog(): Promise<unknown> {
 function ServerConfigDialog() {
   const page = usePage();
   const [environment, setEnvironment] = useState(chosenEnvironment);
-  const [text, setText] = useState(() => textFor(environment));
+  const [text, setText] = useState(() => addressFor(environment));
   const [error, setError] = useState('');
-  const type = (next: string) => {
+  const changeText = (next: string) => {
     setText(next);
     setError('');
   };
@@ -40,7 +40,7 @@ function ServerConfigDialog() {
     if ('error' in choice) return setError(choice.error);
     showLoading();
     try {
-      // The old server has to hear that the session ends.
+      // Sign out first, while requests still go to the old server.
       await endSession('logout');
       storeApiBaseUrl(choice.address);
       otherTabs.postMessage('server');
@@ -79,7 +79,7 @@ function ServerConfigDialog() {
               checked={environment === name}
               onChange={() => {
                 setEnvironment(name);
-                type(textFor(name));
+                changeText(addressFor(name));
               }}
             />
           </label>
@@ -92,7 +92,7 @@ function ServerConfigDialog() {
           autoCapitalize="off"
           disabled={environment !== 'custom'}
           value={text}
-          onChange={type}
+          onChange={changeText}
           accept={(given) => given}
         />
         {error && (
@@ -120,7 +120,7 @@ function chosenEnvironment(): ServerEnvironment {
   return address === settings.stagingApiBaseUrl ? 'staging' : 'custom';
 }
 
-function textFor(environment: ServerEnvironment): string {
+function addressFor(environment: ServerEnvironment): string {
   if (environment === 'production') return settings.apiBaseUrl;
   if (environment === 'staging') return settings.stagingApiBaseUrl;
   return storedAddress() || settings.developerApiBaseUrl;

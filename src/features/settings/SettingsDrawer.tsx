@@ -18,7 +18,7 @@ import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
 import styles from './SettingsDrawer.module.css';
 
-/** Opens the settings over the page; answers whether the person wants to sign out. */
+/** Resolves to whether the user wants to sign out. */
 export async function showSettingsDrawer(): Promise<boolean> {
   return (await showDrawer(<SettingsDrawer />)) === true;
 }
@@ -122,7 +122,7 @@ async function contactUs(): Promise<void> {
   else showOverlayNotice('邮箱已复制');
 }
 
-/** A browser doesn't say whether it knows a mail app. Where one opens, it takes the focus. */
+/** Browsers don't report whether a mail app has opened. If one has, the page has lost the focus. */
 async function openMailApp(): Promise<boolean> {
   const subject = encodeURIComponent('关于ZenvoApp的反馈与建议');
   location.assign(`mailto:${settings.supportEmail}?subject=${subject}`);

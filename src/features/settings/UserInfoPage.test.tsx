@@ -26,7 +26,7 @@ beforeEach(async () => {
   await render(<AppScreen />);
 });
 
-test('what the service refuses stays in its fields until it is right; a Zenvo number is chosen once', async () => {
+test('refused values stay in their fields to be corrected; the Zenvo number can be changed only once', async () => {
   const taken = `taken_${Date.now() % 1e8}`;
   const other = new TestDevice(apiBaseUrl());
   await other.signIn();
@@ -53,7 +53,7 @@ test('what the service refuses stays in its fields until it is right; a Zenvo nu
   await expect.poll(ownUser).toMatchObject({ nickname: '青石板', zenvaId: own, isZenvaIdModified: true });
 });
 
-test('nobody loses what they have typed without a question', async () => {
+test('leaving with unsaved changes asks first', async () => {
   await field('简介').fill('只画水彩');
   await button('返回').click();
   await button('继续编辑').click();

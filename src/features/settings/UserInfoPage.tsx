@@ -16,10 +16,10 @@ import { submit } from '../../ui/submit.ts';
 import { adaptiveValue, unfocus, unfocusBeside, useLayout } from '../../ui/theme.ts';
 import styles from './UserInfoPage.module.css';
 
-const longestName = 15;
-const shortestZenvaId = 6;
-const longestBio = 100;
-const mostBioLines = 5;
+const maxNameLength = 15;
+const minZenvaIdLength = 6;
+const maxBioLength = 100;
+const maxBioLines = 5;
 
 const isValidNickname = (text: string) => /^[\u4e00-\u9fa5\w-]+$/.test(text);
 const isValidZenvaId = (text: string) => /^(?=.*[a-z])\w+$/i.test(text);
@@ -30,27 +30,26 @@ interface ProfileTexts {
   readonly bio: string;
 }
 
-/** The public number is the account's own until the person chooses one. */
+/** Until the user chooses a public number, the account's id takes its place. */
 const textsOf = ({ nickname, bio, zenvaId, id }: UserEntity): ProfileTexts => ({
   nickname,
   bio,
   zenvaId: zenvaId || (id > 0 ? String(id) : ''),
 });
 
-/** What the person must change before it can be saved. */
+/** Says why the texts can't be saved. */
 function problemOf({ nickname, zenvaId }: Partial<ProfileTexts>): string | undefined {
   if (nickname !== undefined) {
     if (nickname.length < 2) return '昵称字符输入数不足';
     if (!isValidNickname(nickname)) return '昵称包含无效字符';
   }
   if (zenvaId !== undefined) {
-    if (zenvaId.length < shortestZenvaId) return 'Zenvo号字符输入数不足';
+    if (zenvaId.length < minZenvaIdLength) return 'Zenvo号字符输入数不足';
     if (!isValidZenvaId(zenvaId)) return 'Zenvo号包含无效字符';
   }
   return undefined;
 }
 
-/** What the person tells of themselves. */
 export function UserInfoPage() {
   const page = usePage();
   const layout = useLayout();
@@ -61,7 +60,7 @@ export function UserInfoPage() {
     zenvaId: usePersistedText('profile.zenvaId', initial.zenvaId),
     bio: usePersistedText('profile.bio', initial.bio),
   };
-  /** A new picture, until it is saved with the rest. */
+  /** A new picture that isn't saved yet. */
   const [avatarPath, setAvatarPath] = useState<string>();
 
   const nickname = fields.nickname[0].trim();
@@ -93,7 +92,7 @@ export function UserInfoPage() {
     unfocus();
     if (!(await requirePhoneBinding()) || !page.isOpen) return;
     const isNewId = !user.isZenvaIdModified && zenvaId !== '' && zenvaId !== textsOf(user).zenvaId;
-    // Only what has changed here: the rest may have been changed on another device.
+    // Send only what was changed here. The rest may have been changed on another device.
     const changes = {
       ...(bio !== initial.bio.trim() && { bio }),
       ...(nickname !== '' && nickname !== initial.nickname.trim() && { nickname }),
@@ -136,7 +135,7 @@ export function UserInfoPage() {
             label="昵称"
             hint="请输入昵称"
             rule="请设置2-15个字符，仅支持中英文、数字、下划线、减号"
-            maxLength={longestName}
+            maxLength={maxNameLength}
             field={fields.nickname}
           />
           <LabeledTextField
@@ -146,15 +145,15 @@ export function UserInfoPage() {
                 ? 'Zenvo号已设置，仅可修改一次，不可再次变更'
                 : '仅可修改一次，6-15个字符包含字母（必须）、数字、下划线'
             }
-            maxLength={longestName}
+            maxLength={maxNameLength}
             isReadOnly={user.isZenvaIdModified}
             field={fields.zenvaId}
           />
           <LabeledTextField
             label="简介"
             hint="介绍一下自己吧~"
-            maxLength={longestBio}
-            maxLines={mostBioLines}
+            maxLength={maxBioLength}
+            maxLines={maxBioLines}
             field={fields.bio}
           />
           <div className={styles.save}>
@@ -171,13 +170,13 @@ export function UserInfoPage() {
 interface LabeledTextFieldProps {
   readonly label: string;
   readonly hint?: string;
-  /** What may stand in it; shown while somebody types. */
+  /** The allowed texts, explained while the user types. */
   readonly rule?: string;
   readonly maxLength: number;
-  /** The most lines of a field that takes several. */
+  /** Makes it a field with several lines. */
   readonly maxLines?: number;
   readonly isReadOnly?: boolean;
-  /** Its text, and how to change it. */
+  /** The text and its setter. */
   readonly field: ReturnType<typeof usePersistedText>;
 }
 
@@ -192,7 +191,7 @@ function LabeledTextField({
 }: LabeledTextFieldProps) {
   const ruleId = useId();
   const Field = maxLines === undefined ? 'input' : 'textarea';
-  const take = (next: string) => {
+  const change = (next: string) => {
     const isTooLong = maxLines !== undefined && next.split('\n').length > maxLines;
     if (isTooLong) showOverlayToast('已超出最大行数限制');
     else onChange(next);
@@ -209,7 +208,7 @@ function LabeledTextField({
           maxLength={maxLength}
           readOnly={isReadOnly}
           value={text}
-          onChange={({ target }) => take(target.value)}
+          onChange={({ target }) => change(target.value)}
         />
         <small data-empty={text === '' || undefined}>
           {text.length}/{maxLength}

@@ -12,18 +12,18 @@ class DeveloperModeController extends Controller<boolean> {
     return false;
   }
 
-  open(): void {
+  enable(): void {
     this.state = true;
   }
 }
 
-/** Shows what only developers need, until the app is started anew. */
+/** Whether to show the developer tools. Off again after a restart. */
 export const developerModeProvider = controllerProvider(
   'developerModeProvider',
   () => new DeveloperModeController(),
 );
 
-/** Opens the developer mode to whoever knows the password. */
+/** Asks for the developer password, then enables the developer mode. */
 export async function askForDeveloperMode(): Promise<void> {
   let password = '';
   const isGiven = await showConfirmDialog({
@@ -36,7 +36,7 @@ export async function askForDeveloperMode(): Promise<void> {
     showOverlayToast('密码错误');
     return;
   }
-  container.controller(developerModeProvider).open();
+  container.controller(developerModeProvider).enable();
   await showServerConfigDialog();
 }
 

@@ -11,7 +11,7 @@ interface DetailsFieldProps {
   readonly onChange: (text: string) => void;
 }
 
-/** What the person tells in their own words, and how much room there is. */
+/** A text area with a character count. */
 export function DetailsField({ title, hint, rows, maxLength, text, onChange }: DetailsFieldProps) {
   return (
     <section className={styles.card}>
@@ -30,7 +30,7 @@ export function DetailsField({ title, hint, rows, maxLength, text, onChange }: D
   );
 }
 
-/** Uploads the pictures of a form, one after another; answers their addresses. Fails where one doesn't arrive. */
+/** Resolves to the pictures' addresses. Throws if one of them can't be uploaded. */
 export async function uploadPictures(
   paths: readonly string[],
   upload: (file: Blob) => Promise<UploadedImage>,

@@ -8,7 +8,9 @@ const BlacklistPage = onDemand(async () => (await import('./BlacklistPage.tsx'))
 const FeedbackPage = onDemand(async () => (await import('./FeedbackPage.tsx')).FeedbackPage);
 const InviteCodesPage = onDemand(async () => (await import('./invite/InviteCodesPage.tsx')).InviteCodesPage);
 const InvitePage = onDemand(async () => (await import('./invite/InvitePage.tsx')).InvitePage);
-const PrivacySettingsPage = onDemand(async () => (await import('./PrivacyPage.tsx')).PrivacySettingsPage);
+const PrivacySettingsPage = onDemand(
+  async () => (await import('./PrivacySettingsPage.tsx')).PrivacySettingsPage,
+);
 const UserInfoPage = onDemand(async () => (await import('./UserInfoPage.tsx')).UserInfoPage);
 const ReportPage = onDemand(async () => (await import('./ReportPage.tsx')).ReportPage);
 

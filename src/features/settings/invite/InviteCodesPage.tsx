@@ -51,7 +51,6 @@ const inviteCodesControllerProvider = family((filter: InviteCodeStatusFilter) =>
 
 const filters = Object.keys(inviteCodeFilters) as readonly InviteCodeStatusFilter[];
 
-/** All invitations that the person has ever had, and what became of them. */
 export function InviteCodesPage() {
   const [selected, setSelected] = useState(0);
   const swipe = useSwipe((direction) => filters[selected + direction] && setSelected(selected + direction));
@@ -103,24 +102,24 @@ function Codes({ filter }: { readonly filter: InviteCodeStatusFilter }) {
   );
 }
 
-const endings: Readonly<Record<string, string>> = { used: '已使用', expired: '已过期' };
+const endedLabels: Readonly<Record<string, string>> = { used: '已使用', expired: '已过期' };
 
 function CodeCard({ item: { code, status, note } }: { readonly item: InviteCodeItem }) {
   const copy = () => copyInvitation(code, { source: 'list' });
-  const ending = endings[status];
+  const endedLabel = endedLabels[status];
   return (
     <article className={styles.card} data-status={status}>
       <span className={styles.label}>邀请码</span>
       <strong>{code}</strong>
       <footer>
         <span>{note}</span>
-        {ending === undefined ? (
+        {endedLabel === undefined ? (
           <button aria-label={`复制邀请码${code}`} onClick={() => void copy()}>
             <MdContentCopy />
             复制
           </button>
         ) : (
-          <small>{ending}</small>
+          <small>{endedLabel}</small>
         )}
       </footer>
     </article>

@@ -34,7 +34,6 @@ async function refresh(): Promise<void> {
   await container.ready(inviteProvider).catch(() => showOverlayToast('邀请页刷新失败，请稍后重试'));
 }
 
-/** Where people get invitations for their friends, and hand them on. */
 export function InvitePage() {
   const { value: invite, error } = useValue(inviteProvider);
   const bar = useRef<HTMLDivElement>(null);
@@ -79,15 +78,15 @@ export function InvitePage() {
 
 const stillLoading = '邀请页数据加载中，请稍后再试';
 
-/** The bar gets its ground while the page scrolls below it; in pixels. */
-const fadeLength = 80;
+/** The top bar becomes opaque over this scroll distance, in pixels. */
+const fadeDistance = 80;
 
 function FadingBar({ bar }: { readonly bar: RefObject<HTMLElement | null> }) {
   const scroller = useScroller();
   useEffect(() => {
     if (!scroller) return undefined;
     const fade = () => {
-      const share = clamp(scroller.scrollTop / fadeLength, 0, 1);
+      const share = clamp(scroller.scrollTop / fadeDistance, 0, 1);
       bar.current?.style.setProperty('--fade', String(share));
     };
     scroller.addEventListener('scroll', fade, { passive: true });
@@ -97,7 +96,7 @@ function FadingBar({ bar }: { readonly bar: RefObject<HTMLElement | null> }) {
 }
 
 interface SectionProps {
-  /** Nothing until it has been loaded. */
+  /** Undefined while it loads. */
   readonly invite: InvitePageResponse | undefined;
 }
 

@@ -13,12 +13,11 @@ import type { InvitePageResponse } from './invitations.ts';
 import styles from './InviteShareSheet.module.css';
 import { inviteShareText } from './shareText.ts';
 
-/** Offers the ways to hand the current code to somebody. */
 export async function showInviteShareSheet(invite: InvitePageResponse): Promise<void> {
   await showSheet(<InviteShareSheet invite={invite} />);
 }
 
-/** Copies a code, alone or with words around it. */
+/** Copies an invitation: only its code, or the whole text. */
 export async function copyInvitation(
   text: string,
   origin: { readonly source: string; readonly download_channel?: string },
@@ -28,7 +27,7 @@ export async function copyInvitation(
   showOverlayToast('邀请码已复制');
 }
 
-/** The apps take no text from outside: the person pastes it there. */
+/** These apps accept no text from others, so the user has to paste it there. */
 const apps = {
   wechat: {
     isInstalled: () => wechat.call('isInstalled'),

@@ -18,7 +18,7 @@ test.each([
   [{ expiresAt: inHours(-1) }, '邀请码已过期'],
   [{ expiresAt: 'soon' }, '有效期以活动规则为准'],
   [{ expiresAt: inHours(5), inviteCodeRemainingText: '还有半天' }, '还有半天'],
-])('the current code tells how long it holds: %o', (reply, text) => {
+])('the current code shows how long it is valid: %o', (reply, text) => {
   expect(validityOf(parseInvitePage(reply))).toBe(text);
 });
 
@@ -29,7 +29,7 @@ test.each([
   [{ status: 'EXPIRED', expiresAt: inHours(5) }, 'expired', '邀请码已过期'],
   [{ status: 'USED', usedBy: '阿橘', usedAt: '2026-12-01T10:00:00Z' }, 'used', '被 阿橘用户 使用·2026-12-01'],
   [{ status: 'USED', expiresAt: '2026-12-05T10:00:00Z' }, 'used', '被 其他用户 使用·2026-12-05'],
-])('a code in the list tells what became of it: %o', (reply, status, note) => {
+])('a code in the list shows whether it is used or expired: %o', (reply, status, note) => {
   expect(parseInviteCode({ code: 'A', ...reply })).toEqual({ code: 'A', status, note });
 });
 
@@ -37,7 +37,7 @@ test.each([
   [{ type: ' AppStore ', url: 'https://zenvo.example', copy: '来画画' }, 'app_store', '来画画\n'],
   [{ type: 'app_store', url: 'http://zenvo.example', copy: '来画画' }, 'testflight', '我正在参与'],
   [{ type: 'other', url: 'https://zenvo.example', copy: '来画画' }, 'testflight', '我正在参与'],
-])('what is shared always has the code: %o', (reply, channel, start) => {
+])('the shared text always contains the code: %o', (reply, channel, start) => {
   const { text, downloadChannel } = inviteShareText(parseInvitePage({ ...reply, inviteCode: 'K7MQ2RTX' }));
   expect(downloadChannel).toBe(channel);
   expect(text.startsWith(start)).toBe(true);

@@ -3,14 +3,14 @@ import { formatDateTime, parseDateTime } from '../../../core/format.ts';
 import { BaseRepository, type Parser, type Paging } from '../../../data/repository.ts';
 import { integer, optionalText, text } from '../../../data/schema.ts';
 
-/* Invitations: what the service tells of them, and how it reads on the screen. */
+/* Invitations as the service sends them, and their texts on the screen. */
 
 const pageSchema = v.object({
   nickname: text,
   avatar: text,
   workCount: integer,
   likeReceivedCount: integer,
-  /** The code that can be handed out now; empty where there is none. */
+  /** The code to share now; empty if there is none. */
   inviteCode: text,
   expiresAt: text,
   inviteCodeRemainingText: text,
@@ -20,7 +20,7 @@ const pageSchema = v.object({
   weeklyLimit: integer,
   publishAiWorkCount: integer,
   work5LikesCount: integer,
-  /** How the app is to be shared. */
+  /** The download channel, address and text to share. */
   type: text,
   url: text,
   copy: text,
@@ -41,9 +41,9 @@ const codeSchema = v.object({
 
 export interface InviteCodeItem {
   readonly code: string;
-  /** "pending", "used", "expired", or what else the service says. */
+  /** "pending", "used", "expired", or another value from the service. */
   readonly status: string;
-  /** What stands below the code. */
+  /** Shown below the code. */
   readonly note: string;
 }
 
@@ -80,7 +80,7 @@ function timeLeftOf(expiresAt: string): string {
   return `有效期：剩余${hours > 0 ? `${hours}小时` : ''}${minutes > 0 ? `${minutes}分钟` : ''}`;
 }
 
-/** How long the current code can still be used; a day that has begun counts whole. */
+/** How long the current code is still valid, in days, rounded up. */
 export function validityOf({ inviteCodeRemainingText, expiresAt }: InvitePageResponse): string {
   if (inviteCodeRemainingText) return inviteCodeRemainingText;
   const end = parseDateTime(expiresAt);

@@ -13,13 +13,13 @@ const channels: Readonly<Record<string, InviteShareText['downloadChannel']>> = {
   appstore: 'app_store',
 };
 
-const ownText = `我正在参与「Zenvo」AI 绘画社区，邀请你一起体验！
+const defaultText = `我正在参与「Zenvo」AI 绘画社区，邀请你一起体验！
 AI 绘画创作；
 创作者交流社区；
 一起参与产品共创；
 访问 ${settings.webPagesUrl} 了解更多`;
 
-/** The invitation as it is pasted in another app: the service's text, or ours where that is of no use. */
+/** The invitation to paste into another app. Without a usable text from the service, it uses the default one. */
 export function inviteShareText(invite: InvitePageResponse): InviteShareText {
   const { type, url, copy, inviteCode } = invite;
   const target = URL.parse(url.trim());
@@ -31,7 +31,7 @@ export function inviteShareText(invite: InvitePageResponse): InviteShareText {
     );
   }
   const lines = [
-    isUsable ? copy.trim() : ownText,
+    isUsable ? copy.trim() : defaultText,
     `邀请码：${inviteCode.trim()}`,
     `（邀请码仅限1人使用，${expiryOf(invite)}）`,
   ];

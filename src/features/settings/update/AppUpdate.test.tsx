@@ -22,7 +22,7 @@ async function release(version: string, minVersion: string, url: string): Promis
   await sendRequest({ method: 'POST', path: '/api/v1/test/releases', body });
 }
 
-// Older than the real app, to which other tests' home pages would else offer these releases.
+// With such an old version, the test's releases can be old too. Other tests' home pages would offer new ones.
 beforeAll(() => {
   const host = new ChannelEnd();
   host.connect(app);
@@ -36,7 +36,7 @@ beforeEach(async () => {
 });
 afterEach(() => pages.closeAll());
 
-test('after a failed check the app asks again; a new version is fetched and handed to the installer', async () => {
+test('a failed check is repeated; a new version is downloaded and passed to the installer', async () => {
   const service = apiBaseUrl();
   storeApiBaseUrl('http://localhost:1');
   await AppUpdateChecker.checkOnce();
@@ -55,7 +55,7 @@ test('after a failed check the app asks again; a new version is fetched and hand
   expect(pages.entries).toHaveLength(1);
 });
 
-test('a version that has to be taken stays until it is there, and says what is wrong', async () => {
+test('a forced update can’t be closed, and shows why it failed', async () => {
   await release('0.0.3', '0.0.3', 'ftp://files.example/zenvo.apk');
   const { showAppUpdateDialog } = await import('./AppUpdateDialog.tsx');
   void showAppUpdateDialog(await AppUpdateService.checkForUpdate());
@@ -64,13 +64,13 @@ test('a version that has to be taken stays until it is there, and says what is w
   pages.back();
   await expect.element(button('重新下载')).toBeVisible();
   expect(button('取消').elements()).toHaveLength(0);
-  // As when another tab signs out.
+  // This happens when another tab signs out.
   pages.replaceAll({ content: '登录' }, '');
   await expect.element(screen.getByText('登录')).toBeInTheDocument();
   await expect.element(button('重新下载')).toBeVisible();
 });
 
-test('a cancelled download leaves a newer one alone', async () => {
+test('cancelling a download doesn’t affect the next one', async () => {
   const ignore = () => undefined;
   const first = AppUpdateService.downloadApk(packageUrl('first.apk?delay=300'), ignore);
   AppUpdateService.cancelDownload();

@@ -4,9 +4,9 @@ import { AppUpdateService } from './AppUpdateService.ts';
 let isDone = false;
 let running: Promise<void> | undefined;
 
-/** Looks for a new version once in a run of the app, and again where that has failed. */
+/** Checks for a new version once per start of the app. After a failure, the next call tries again. */
 export const AppUpdateChecker = {
-  /** Answers when there is nothing to tell, or when the person has closed the dialog. */
+  /** Resolves after the check, or when the user has closed its dialog. */
   checkOnce(): Promise<void> {
     if (isDone) return Promise.resolve();
     running ??= check().finally(() => (running = undefined));

@@ -14,14 +14,14 @@ interface AppUpdateDialogState {
   readonly phase: 'ready' | 'downloading' | 'downloaded' | 'failed';
   /** From 0 to 1. */
   readonly progress: number;
-  /** Where the package lies once it is there. */
+  /** The downloaded package. */
   readonly filePath?: string;
   readonly errorMessage?: string;
 }
 
 class AppUpdateDialogController extends Controller<AppUpdateDialogState> {
   override build(): AppUpdateDialogState {
-    // Closing the dialog ends its download.
+    // Closing the dialog cancels its download.
     this.ref.onDispose(() => AppUpdateService.cancelDownload());
     return { phase: 'ready', progress: 0 };
   }
@@ -66,8 +66,8 @@ const appUpdateDialogControllerProvider = controllerProvider(
 );
 
 /**
- * Offers the new version; answers when the dialog is closed. One that has to be taken can't be closed, and comes back
- * where other pages have taken the place of all that was open.
+ * Resolves when the dialog is closed. For a forced update, it can't be closed, and it reopens when other pages replace
+ * the whole stack.
  */
 export async function showAppUpdateDialog(info: AppVersionInfo): Promise<void> {
   container.invalidate(appUpdateDialogControllerProvider);

@@ -25,11 +25,11 @@ const versionSchema = v.pipe(
 
 export type AppVersionInfo = Readonly<v.InferOutput<typeof versionSchema>>;
 
-/** Finds and fetches new versions. Whether there is one, and whether it has to be taken, the service decides. */
+/** The service decides whether there is an update, and whether it is forced. */
 class Updates {
   #download: AbortController | undefined;
 
-  /** Throws where the service can't be asked. */
+  /** Throws if the check fails. */
   async checkForUpdate(): Promise<AppVersionInfo> {
     try {
       const { version, buildNumber } = await device.call('getPackageInfo');
@@ -54,7 +54,7 @@ class Updates {
     }
   }
 
-  /** Answers where the package lies; nothing where it didn't arrive. */
+  /** Resolves to the path of the package; undefined if the download failed. */
   async downloadApk(
     url: string,
     onProgress: (received: number, total: number) => void,
@@ -85,7 +85,7 @@ class Updates {
     }
   }
 
-  /** Whether the system's installer has opened. */
+  /** Resolves to whether the system's installer has opened. */
   async installApk(path: string): Promise<boolean> {
     try {
       const isOpen = await device.call('openFile', path);
@@ -108,7 +108,7 @@ class Updates {
 
 export const AppUpdateService = new Updates();
 
-/** The last part of the address, if it can be the name of a file. */
+/** The last part of the address, if it is a valid file name. */
 export function packageName(url: string): string {
   const name = segments(URL.parse(url)?.pathname ?? '').at(-1) ?? '';
   return isPlainName(name) ? name : 'zenva_update.apk';

@@ -4,7 +4,6 @@ import { MenuCard, MenuList } from '../../ui/MenuList.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { SwitchRow } from '../../ui/SwitchRow.tsx';
 
-/** What the person lets the service know of them. */
 export function PrivacySettingsPage() {
   const [isPersonal, setIsPersonal] = useState(personalRecommendation.isOn);
   const change = (isOn: boolean) => {
