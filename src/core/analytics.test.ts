@@ -30,7 +30,7 @@ beforeEach(async () => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('an event carries at most 100 properties of at most 255 characters, its own before common ones', () => {
+test('an event has at most 100 properties of 255 characters, and its own override common ones', () => {
   const long = 'x'.repeat(300);
   const given = Object.fromEntries(Array.from({ length: 150 }, (_, index) => [`key${index}`, index]));
   const merged = mergeProperties(
@@ -41,7 +41,7 @@ test('an event carries at most 100 properties of at most 255 characters, its own
   expect(merged).toMatchObject({ platform: 'web', client_version: long.slice(0, 255), key97: '97' });
 });
 
-test('a work counts as seen once, until too many were', () => {
+test('each work is reported as seen once, until the list is full', () => {
   const { exposureGeneration } = TrackingService;
   TrackingService.trackWorkCardExpose('1');
   TrackingService.trackWorkCardExpose('1');
@@ -52,7 +52,7 @@ test('a work counts as seen once, until too many were', () => {
   expect(told.filter((line) => line === 'work_card_expose 1 ')).toHaveLength(2);
 });
 
-test('pages are timed while they are on the screen', async () => {
+test('view time counts only while a page is visible', async () => {
   const stack = new PageStack();
   const tracker = new PageViewTracker();
   stack.observe(tracker);

@@ -11,7 +11,7 @@ function slowWriter() {
   return { write, ends, scheduler: new PersistScheduler('test', 2000, write) };
 }
 
-test('a burst of changes is written once, after the last of them', async () => {
+test('a burst of changes is written once, after the last one', async () => {
   const { write, ends, scheduler } = slowWriter();
   for (let change = 0; change < 3; change += 1) {
     scheduler.markDirtyAndDebounce();
@@ -27,7 +27,7 @@ test('a burst of changes is written once, after the last of them', async () => {
   expect(write).toHaveBeenCalledOnce();
 });
 
-test('changes without a pause are written all the same', async () => {
+test('changes without a pause are still written', async () => {
   const write = vi.fn().mockResolvedValue(undefined);
   const scheduler = new PersistScheduler('test', 2000, write);
   for (let time = 0; time < 17_000; time += 100) {
@@ -37,7 +37,7 @@ test('changes without a pause are written all the same', async () => {
   expect(write).toHaveBeenCalledTimes(2);
 });
 
-test('what changes during a write is written right after it, never beside it', async () => {
+test('changes during a write are written right after it, never in parallel', async () => {
   const { write, ends, scheduler } = slowWriter();
   scheduler.markDirtyAndDebounce();
   const flushes = [scheduler.flush(), scheduler.flush()];
@@ -55,7 +55,7 @@ test('what changes during a write is written right after it, never beside it', a
   expect(isDone).toHaveBeenCalledOnce();
 });
 
-test('a failed write is told to who waits, and tried again', async () => {
+test('a failed write rejects, and is retried', async () => {
   const write = vi.fn().mockRejectedValueOnce(new Error('full')).mockResolvedValue(undefined);
   const scheduler = new PersistScheduler('test', 2000, write);
   scheduler.markDirtyAndDebounce();

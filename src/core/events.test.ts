@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { AppEvent, AppEventBus } from './events.ts';
 
-test('listeners hear events after the caller has finished, in order, and only later ones', async () => {
+test('listeners run after the caller has finished, in order, and get only later events', async () => {
   const saved = new AppEvent<number>('saved');
   const removed = new AppEvent<number>('removed');
   const heard: string[] = [];

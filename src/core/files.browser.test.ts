@@ -39,7 +39,7 @@ async function openSecondTab(): Promise<typeof import('./files.ts')> {
   return load(new URL('./files.ts', import.meta.url).href);
 }
 
-test('changes of one file happen in the order in which they were asked for, also from two tabs', async () => {
+test('writes to a file keep their order, also across tabs', async () => {
   const path = `${folder}/layer.png`;
   const big = 'a'.repeat(5_000_000);
   const writes = [writeFile(path, big), removeFile(path), writeFile(path, 'b'), writeFile(path, 'c')];
@@ -60,7 +60,7 @@ test('changes of one file happen in the order in which they were asked for, also
 test.each([
   ['where pages write', false],
   ['where only workers write', true],
-])('a write that finds the device full fails, and leaves the old file alone, %s', async (_, isInWorker) => {
+])('on a full device, a write fails and keeps the old file, %s', async (_, isInWorker) => {
   if (isInWorker) leaveWritingToWorkers();
   const path = `${folder}/work.json`;
   await writeFile(path, 'old');
@@ -79,7 +79,7 @@ test.each([
 test.each([
   ['where pages write', false],
   ['where only workers write', true],
-])('a reader meets whole files only, however often they are replaced, %s', async (_, isInWorker) => {
+])('a reader only gets complete files, however often they are replaced, %s', async (_, isInWorker) => {
   if (isInWorker) leaveWritingToWorkers();
   const path = `${folder}/preview.png`;
   const contents = ['a', 'b'].map((letter) => letter.repeat(1_000_000));
@@ -91,7 +91,7 @@ test.each([
   await Promise.all(writes.flat());
 });
 
-test('what is missing reads as missing, and a folder is no file', async () => {
+test('missing files read as undefined, and so do folders', async () => {
   await writeFile(`${folder}/a/b.txt`, '12345');
   expect(await readText(`${folder}/a`)).toBeUndefined();
   expect(await readText(`${folder}/x/y.txt`)).toBeUndefined();
@@ -102,7 +102,7 @@ test('what is missing reads as missing, and a folder is no file', async () => {
   expect(resolveStoredPath('canvas/1.png')).toBe('/documents/canvas/1.png');
 });
 
-test('clearing the caches leaves the files of a running task alone, also those of another tab', async () => {
+test('clearing the caches keeps the files of running tasks, also in other tabs', async () => {
   const other = await openSecondTab();
   const [task, otherTask, done] = [
     await openTemporaryFolder(),

@@ -42,7 +42,7 @@ describe('times', () => {
     expect(formatRelativeTime(new Date(now.getTime() - age).toISOString())).toBe(text);
   });
 
-  test('a date alone and a time without a zone are local; what is none stays as it came', () => {
+  test('dates without a time or zone are local; other text stays unchanged', () => {
     expect(parseDateTime('2026-03-01')).toEqual(new Date(2026, 2, 1));
     expect(parseDateTime('2026-03-01 08:30:00')).toEqual(new Date(2026, 2, 1, 8, 30));
     expect(parseDateTime('2026-13-01')).toBeUndefined();
@@ -50,7 +50,7 @@ describe('times', () => {
   });
 });
 
-test('values from outside are read only when they are what they should be', () => {
+test('values of the wrong type are ignored', () => {
   expect([' 12 ', '+3', 4.7, '5a', '', null, Number.NaN].map(parseIntLenient)).toEqual([
     12,
     3,
@@ -71,6 +71,6 @@ test.each([
   ['https://host.cn/a.b/pic.PNG?x=1.gif', '.png'],
   ['/documents/photo.heic', '.heic'],
   ['https://host.cn/v1.2/picture', ''],
-])('the ending of %s', (url, ending) => {
+])('the extension of %s', (url, ending) => {
   expect(urlPathExtension(url)).toBe(ending);
 });

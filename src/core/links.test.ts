@@ -80,7 +80,7 @@ test.each([
   ['//other.example/', false],
   ['zenva://mine', false],
   ['mine', false],
-])('from outside, %s may be opened as it stands: %s', (location, isAllowed) => {
+])('%s may be opened from outside: %s', (location, isAllowed) => {
   expect(isAllowedFromOutside(location)).toBe(isAllowed);
 });
 
@@ -92,6 +92,6 @@ test.each([
   ['//a.example', false],
   ['', false],
   [null, false],
-])('%s is an address of the web: %s', (text, isHttp) => {
+])('%s is a web address: %s', (text, isHttp) => {
   expect(isHttpUrl(text)).toBe(isHttp);
 });

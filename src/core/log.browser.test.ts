@@ -9,7 +9,7 @@ afterEach(async () => {
   await removeFile('/documents/logs');
 });
 
-test('each day has a file, which every start goes on with, and phone numbers don’t reach it', async () => {
+test('there is one file per day, across restarts, and it contains no phone numbers', async () => {
   const evening = new Date(2026, 2, 5, 23, 59, 59, 7);
   vi.setSystemTime(evening);
   AppLogger.init();
@@ -38,7 +38,7 @@ test('each day has a file, which every start goes on with, and phone numbers don
   ]);
 });
 
-test('a full device fails no caller, and the log goes on when there is room again', async () => {
+test('on a full device no call fails, and logging continues when there is space again', async () => {
   AppLogger.init();
   await cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize: 1 });
   AppLogger.info('没有空间');

@@ -44,7 +44,7 @@ function deferred<T>() {
 }
 
 describe('values and listeners', () => {
-  test('a change tells the old and the new state once, a repeated object tells nothing', () => {
+  test('each change is reported once, with old and new state; the same object is no change', () => {
     const container = new Container();
     const heard = vi.fn();
     const stop = container.listen(worksProvider, heard);
@@ -58,7 +58,7 @@ describe('values and listeners', () => {
     expect(heard).toHaveBeenCalledTimes(2);
   });
 
-  test('derived values are made only when needed, and tell only real changes', () => {
+  test('derived values are built only when needed, and report only real changes', () => {
     const container = new Container();
     const makeTotal = vi.fn((works: readonly Work[]) => works.reduce((sum, { likes }) => sum + likes, 0));
     const total = valueProvider('total', (ref) => makeTotal(ref.watch(worksProvider)));
@@ -75,7 +75,7 @@ describe('values and listeners', () => {
     expect(makeTotal).toHaveBeenCalledTimes(3);
   });
 
-  test('a source that changes while a value is made of it counts', () => {
+  test('a source that changes during a build causes another one', () => {
     const container = new Container();
     container.onFailure = vi.fn();
     const works = container.controller(worksProvider);
@@ -95,7 +95,7 @@ describe('values and listeners', () => {
     expect(container.onFailure).toHaveBeenCalledExactlyOnceWith('endless', expect.any(Error));
   });
 
-  test('a listener that changes the state again, or fails, keeps nobody from hearing the last word', () => {
+  test('all listeners get the last state, even if one of them changes it again or fails', () => {
     const container = new Container();
     container.onFailure = vi.fn();
     const seen: number[] = [];
@@ -111,7 +111,7 @@ describe('values and listeners', () => {
 });
 
 describe('lifetime', () => {
-  test('an unwatched value is dropped with its clean-up, unless it is held', async () => {
+  test('an unwatched value is dropped and cleaned up, unless it is held', async () => {
     vi.useFakeTimers();
     const container = new Container();
     const cleanUp = vi.fn();
@@ -133,7 +133,7 @@ describe('lifetime', () => {
     vi.useRealTimers();
   });
 
-  test('what a controller is told waits for its first watcher, and one that never comes is reported', async () => {
+  test('changes before the first watcher are kept for a while; if none comes, that is reported', async () => {
     vi.useFakeTimers();
     const container = new Container();
     container.onFailure = vi.fn();
@@ -153,7 +153,7 @@ describe('lifetime', () => {
     vi.useRealTimers();
   });
 
-  test('invalidating a family builds each member anew: the watched ones at once', () => {
+  test('invalidating a family rebuilds its members, the watched ones at once', () => {
     const container = new Container();
     const made: string[] = [];
     const work = family((id: string) =>
@@ -174,7 +174,7 @@ describe('lifetime', () => {
 });
 
 describe('asynchronous values', () => {
-  test('the last value stays while a new one loads, and an overtaken load changes nothing', async () => {
+  test('the last value stays while a new one loads, and an outdated load changes nothing', async () => {
     const container = new Container();
     const loads = [deferred<string>(), deferred<string>(), deferred<string>()];
     let next = 0;
@@ -197,7 +197,7 @@ describe('asynchronous values', () => {
     expect(container.read(provider).value).toBe('newest');
   });
 
-  test('what was loaded for one account never shows while the next one loads', async () => {
+  test('data of one account never shows while that of the next one loads', async () => {
     const container = new Container();
     const account = valueProvider('account', () => accountId);
     let accountId = 1;
@@ -210,7 +210,7 @@ describe('asynchronous values', () => {
     await expect(container.ready(drawings)).resolves.toBe('drawings of 2');
   });
 
-  test('a failure reaches the observer, the waiting caller and the state', async () => {
+  test('a failure is reported to the observer, to waiting callers and in the state', async () => {
     const container = new Container();
     container.onFailure = vi.fn();
     class Broken extends AsyncController<string> {

@@ -1,9 +1,9 @@
 import { Container, StateError, type AsyncValue, type Build, type Provider, type Ref } from './container.ts';
 
 /*
- * The app's state; `container.ts` is the implementation. A provider names a value and says how to build it. The container
- * builds it on first use, and keeps it as long as the app runs, or until nobody watches it any more. The latter is the
- * default for members of a family.
+ * The app's state; `container.ts` is the implementation. A provider names a value and says how to build it. The
+ * container builds it on first use, and keeps it as long as the app runs, or until nobody watches it any more. The
+ * latter is the default for members of a family.
  *
  *   export const counterProvider = controllerProvider('counterProvider', () => new CounterController());
  *   class CounterController extends Controller<number> {

@@ -11,7 +11,7 @@ beforeEach(async () => {
 });
 afterEach(() => localStorage.clear());
 
-test('a broken preference counts as missing, and reading leaves it as it is', () => {
+test('an unreadable preference counts as missing, but stays stored', () => {
   SpUtil.set('has_agreed_privacy', true);
   expect(SpUtil.getBool('has_agreed_privacy')).toBe(true);
   localStorage.setItem('zenvo.has_agreed_privacy', '{broken');
@@ -22,7 +22,7 @@ test('a broken preference counts as missing, and reading leaves it as it is', ()
   expect(localStorage.getItem('zenvo.has_agreed_privacy')).toBe('{broken');
 });
 
-test('a full store keeps the app running', () => {
+test('writing preferences to a full store does not throw', () => {
   const filler = 'x'.repeat(1_000_000);
   let count = 0;
   try {
@@ -43,7 +43,7 @@ describe('boxes', () => {
     await neighbour.clear();
   });
 
-  test('what is written as a page ends stays', async () => {
+  test('writes survive if the page closes right afterwards', async () => {
     const endPage = async () => {
       const frame = document.createElement('iframe');
       const isReady = new Promise<void>((resolve) => {
@@ -67,7 +67,7 @@ describe('boxes', () => {
     await expect.poll(endPage).toBe('the last ones');
   });
 
-  test('records that belong together are written together or not at all', async () => {
+  test('several records are written together or not at all', async () => {
     await box.put('a', 1);
     await neighbour.put('a', 'other');
     await expect(box.change({ a: 2, b: () => 'cannot be stored' })).rejects.toThrow();
@@ -78,7 +78,7 @@ describe('boxes', () => {
     expect(await neighbour.get('a')).toBe('other');
   });
 
-  test('changes from several places at once lose nothing', async () => {
+  test('concurrent changes lose nothing', async () => {
     const add = (item: number) =>
       box.update('list', (value) => [...((value as readonly number[] | undefined) ?? []), item]);
     await Promise.all([1, 2, 3, 4, 5].map(add));
@@ -86,7 +86,7 @@ describe('boxes', () => {
   });
 });
 
-test('secrets are stored encrypted, and one that was tampered with fails instead of reading as missing', async () => {
+test('secrets are encrypted, and reading a manipulated one fails', async () => {
   await secureStorage.write({ token: '秘密', other: 'x' });
   expect(await secureStorage.read('token')).toBe('秘密');
   const stored = (await new StorageBox('secure').get('token')) as { iv: Uint8Array; data: ArrayBuffer };
@@ -99,7 +99,7 @@ test('secrets are stored encrypted, and one that was tampered with fails instead
   expect(await secureStorage.read('other')).toBe('x');
 });
 
-test('what is read ahead serves the next reader, and nobody after a change', async () => {
+test('prefetched entries serve the next reader, but not after a change', async () => {
   await secureStorage.write({ token: '旧的', other: undefined });
   secureStorage.readAhead();
   expect(await secureStorage.read('token')).toBe('旧的');
@@ -112,7 +112,7 @@ test('what is read ahead serves the next reader, and nobody after a change', asy
   expect(await secureStorage.readAll(['token'])).toEqual({});
 });
 
-test('where the key is of no more use, another one takes its place', async () => {
+test('an unusable key is replaced', async () => {
   await secureStorage.write({ token: '秘密' });
   const opening = indexedDB.open('zenvo');
   await expect.poll(() => opening.readyState).toBe('done');
@@ -129,7 +129,7 @@ test('where the key is of no more use, another one takes its place', async () =>
 });
 
 describe('the id of this installation', () => {
-  test('is made once for all tabs, and again after a reset that finds a load under way', async () => {
+  test('is created once for all tabs, and again after a reset, even during a load', async () => {
     const [first, second] = await Promise.all([
       ClientInstanceIdService.getId(),
       ClientInstanceIdService.getId(),

@@ -5,7 +5,7 @@ import { openZip, writeZip } from './zip.ts';
 const text = (value: string) => new TextEncoder().encode(value);
 const noise = Uint8Array.from({ length: 20_000 }, (_, i) => Math.imul(i, 2654435761) >>> 13);
 
-test('files come back as they were, from our own archives and from those of others', async () => {
+test('files are read back unchanged, from our own archives and from others', async () => {
   const own = await writeZip([
     { name: 'a/名.json', isPacked: false, read: async () => text('{}') },
     { name: 'noise', isPacked: true, read: async () => noise },
@@ -45,7 +45,7 @@ test.each([
   ['encrypted', changed(list + 8, 1), '加密'],
   ['larger than it says', changed(list + 24, 9, 0, 0, 0), '损坏'],
   ['larger than anything', changed(list + 24, 255, 255, 255, 127), '过大'],
-])('an archive that is %s says so', async (_, bytes, problem) => {
+])('an archive that is %s is refused', async (_, bytes, problem) => {
   const read = async () => {
     for (const entry of (await openZip(new Blob([bytes]))).values()) await entry.read();
   };

@@ -84,7 +84,7 @@ export class NativeCanvasController {
     return parseLayerStackSnapshot(await this.#read('getLayerStackSnapshot'));
   }
 
-  /** Nothing for an empty layer. */
+  /** Undefined for an empty layer. */
   async getImageOnLayer(layerId: number): Promise<LayerPixelReadout | undefined> {
     return parseLayerPixelReadout(await this.#read('getImageOnLayer', { layerId }));
   }

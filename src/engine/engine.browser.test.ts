@@ -95,7 +95,7 @@ beforeEach(() => {
 
 afterAll(() => element.remove());
 
-test('a stroke comes onto its layer, and every pixel comes back', async () => {
+test('a stroke lands on its layer, and all pixels can be read back', async () => {
   const data = Uint8ClampedArray.from({ length: 20 * 10 * 4 }, (_, i) => (i % 4 === 3 ? 255 : i % 251));
   await writeFile('/documents/stored.png', writePng({ width: 20, height: 10, data }));
   await showView();
@@ -125,7 +125,7 @@ test('a stroke comes onto its layer, and every pixel comes back', async () => {
   expect(await canvas.getImageOnLayer(bottom)).toEqual(drawn);
 });
 
-test('layers are made, ordered, merged and deleted, and keep the ids that were answered', async () => {
+test('layers are created, ordered, merged and deleted, and keep their ids', async () => {
   await showView();
   const [first] = (await openDocument(layer('图层 1'))) as [number];
   const [second, copy] = await Promise.all([sdk.createLayer(first), sdk.copyLayer(first)]);
@@ -153,7 +153,7 @@ test('layers are made, ordered, merged and deleted, and keep the ids that were a
   expect(await sdk.createLayer()).toBeGreaterThan(third);
 });
 
-test('selections hold paint back, and what is selected can be taken out and moved', async () => {
+test('paint stays inside the selection, and selected pixels can be extracted and moved', async () => {
   await showView();
   const [paper] = (await openDocument(layer('图层 1'))) as [number];
   await sdk.startSelectionRegion();
@@ -179,7 +179,7 @@ test('selections hold paint back, and what is selected can be taken out and move
   expect(await colorAt(150, 80)).toEqual([200, 100, 50, 255]);
 });
 
-test('everybody hears of a new picture, also when somebody fails; a view that is switched off draws nothing', async () => {
+test('all handlers hear of a new picture, even if one fails; a disabled view draws nothing', async () => {
   const stopFailing = view.addHandler({
     onCanvasPresent: () => {
       throw new Error('Not now');
@@ -201,7 +201,7 @@ test('everybody hears of a new picture, also when somebody fails; a view that is
   stop();
 });
 
-test('a tap closes panels instead of drawing while that is wanted, also in a view that came later', async () => {
+test('taps close panels instead of drawing while that is enabled, also in a later view', async () => {
   await canvas.setPanelDismissGestureEnabled(true);
   await showView();
   await openDocument(layer('图层 1'));
@@ -214,7 +214,7 @@ test('a tap closes panels instead of drawing while that is wanted, also in a vie
   expect(stepsToUndo()).toBe(1);
 });
 
-test('commands wait for a lost document or view, and are made once it is back', async () => {
+test('commands wait for a lost document or view, and run when it is back', async () => {
   const warnings = vi.spyOn(console, 'warn');
   await showView();
   await openDocument(layer('图层 1'));
@@ -236,7 +236,7 @@ test('commands wait for a lost document or view, and are made once it is back', 
   expect((await canvas.getLayerStackSnapshot()).layers.map(({ name }) => name)).toEqual(['乙', '丙']);
 });
 
-test('a wait ends with its time, and at once with its canvas', async () => {
+test('a wait ends at its time-out, or when its canvas is disposed of', async () => {
   await expect(canvas.waitUntilReady(30)).rejects.toThrow('画布 PlatformView 未挂载，无法进入 ready');
   await expect(canvas.deleteLayers([1])).rejects.toThrow('画布 PlatformView 未挂载，无法执行命令');
   await showView();

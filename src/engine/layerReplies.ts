@@ -3,9 +3,8 @@ import { asJsonMap, toByteList } from '../core/json.ts';
 import { clamp } from '../core/pixels/geometry.ts';
 import { flag, integer, requiredInteger, text } from '../data/schema.ts';
 
-/** The engine's layers as they are at one moment. */
 export interface LayerStackSnapshot {
-  /** The top layer first. */
+  /** Top layer first. */
   readonly layers: readonly LayerStackSnapshotLayer[];
   readonly selectedLayerId: number | undefined;
   readonly background: LayerStackBackground | undefined;
@@ -13,7 +12,7 @@ export interface LayerStackSnapshot {
 
 type LayerStackSnapshotLayer = Readonly<v.InferOutput<typeof snapshotLayer>>;
 
-/** What lies below all layers; colours from 0 to 1. */
+/** Channels from 0 to 1. */
 type LayerStackBackground = Readonly<v.InferOutput<typeof snapshotBackground>>;
 
 const share = v.nullish(v.number(), 1);
@@ -32,10 +31,9 @@ const snapshotLayer = v.pipe(
     isAlphaLocked: flag,
     clipMask: flag,
     isLayerGroup: flag,
-    /** The engine's code of the blend mode. */
     blendType: integer,
     mergeTargetBelowLayerId: v.nullish(requiredInteger),
-    /** Where the paint lies, from the left and from the lower edge of the document; all 0 for an empty layer. */
+    /** The rectangle around the paint, from the left and lower edges of the document; all 0 for an empty layer. */
     imageOffsetX: integer,
     imageOffsetY: integer,
     imageWidth: integer,
@@ -46,14 +44,14 @@ const snapshotLayer = v.pipe(
 
 const snapshotBackground = v.object({ r: share, g: share, b: share, isHidden: flag });
 
-/** Some engines tell `alpha` instead, as a share or in percent. */
+/** Some engines send `alpha` instead, from 0 to 1 or in percent. */
 function readOpacity(opacity: unknown, alpha: unknown): number {
   const value =
     typeof opacity === 'number' ? opacity : typeof alpha !== 'number' ? 1 : alpha > 1 ? alpha / 100 : alpha;
   return clamp(value, 0, 1);
 }
 
-/** Fails on a value of the wrong type: half a stack would be stored as if the rest were deleted. */
+/** Fails on a value of the wrong type, since layers that are missing here would be deleted in storage. */
 export function parseLayerStackSnapshot(reply: unknown): LayerStackSnapshot {
   const { layers, selectedLayerId, backgroundLayer } = asJsonMap(reply) ?? {};
   return {
@@ -67,7 +65,7 @@ export function parseLayerStackSnapshot(reply: unknown): LayerStackSnapshot {
   };
 }
 
-/** The paint of a layer, cut to its bounds; `offsetY` counts from the lower edge of the document. */
+/** A layer's paint, cropped to its bounds. `offsetY` is measured from the lower edge of the document. */
 export type LayerPixelReadout = Readonly<v.InferOutput<typeof pixelReadout>>;
 
 const pixelReadout = v.object({
@@ -84,7 +82,7 @@ const pixelReadout = v.object({
   ),
 });
 
-/** Nothing for an empty layer. */
+/** Undefined for an empty layer. */
 export function parseLayerPixelReadout(reply: unknown): LayerPixelReadout | undefined {
   const pixels = v.parse(pixelReadout, reply ?? {});
   return pixels.image.length > 0 && pixels.width > 0 && pixels.height > 0 ? pixels : undefined;

@@ -73,7 +73,7 @@ interface Waiter {
   accept(result: readonly unknown[]): void;
 }
 
-/** In the order of the commands: notices come in the same order, but don't say which command they belong to. */
+/** Notices don't say which command they belong to, but come in the order of the commands. */
 const waiters = new Set<Waiter>();
 
 legacyEngine.answer({

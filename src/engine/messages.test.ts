@@ -30,7 +30,7 @@ test.each([
   expect(() => parseEngineNotice(raw)).toThrow();
 });
 
-test('reads the layers of the engine, and none rather than some of them', () => {
+test('reads all layers of the engine, or fails', () => {
   const layers = [
     { layerId: 9, name: ' 线稿 ', opacity: 1.7, mergeTargetBelowLayerId: 4, imageWidth: 20.5 },
     { layerId: 4, alpha: 80 },
@@ -51,7 +51,7 @@ test('reads the layers of the engine, and none rather than some of them', () => 
   expect(() => parseLayerStackSnapshot({ layers: [...layers, { layerId: 5, imageWidth: '20' }] })).toThrow();
 });
 
-test('an image without size or bytes is that of an empty layer', () => {
+test('an image without size or bytes means an empty layer', () => {
   const image = Uint8Array.of(1, 2);
   expect(parseLayerPixelReadout({ image, width: 2, height: 1, offsetY: 7 })).toMatchObject({
     image,
@@ -62,7 +62,7 @@ test('an image without size or bytes is that of an empty layer', () => {
   }
 });
 
-test('knows an engine that has let go of the canvas', () => {
+test('recognises errors of an engine that has released the canvas', () => {
   expect(isEngineReleasedError(new HostError('CONTEXT_RELEASED', ''))).toBe(true);
   expect(isEngineReleasedError(new HostError('X', 'already released'))).toBe(true);
   expect(isEngineReleasedError(new HostError('X', 'lost'))).toBe(false);

@@ -6,16 +6,14 @@ import { enginePlugin, type PluginCalls } from '../core/host/engine/plugin.ts';
 import { logTaggedError } from '../core/log.ts';
 import { parseEngineNotice } from './notices.ts';
 
-/** The engine's codes of what a brush does. */
 export const ZenvaBrushDrawMode = { draw: 1, eraser: 2 } as const;
 
-/** The engine's codes of the pictures that belong to its brushes. */
 export const ZenvaBrushImageType = { head: 1, texture: 2, preview: 3 } as const;
 export type ZenvaBrushImageType = (typeof ZenvaBrushImageType)[keyof typeof ZenvaBrushImageType];
 
 const notices = new AppEvent<EngineNotice>('new_zenva_plugin/events');
 
-/** Callers retry after this one, so it isn't worth a line in the log. */
+/** Not logged, since callers retry. */
 const whileDrawing: EngineErrorCode = 'STROKE_IN_PROGRESS';
 
 const invoke: Channel<PluginCalls, object>['call'] = async (method, ...rest) => {
@@ -41,7 +39,7 @@ export const EnginePluginChannels = {
     return enginePlugin.call('getDiagnostics', undefined, { timeout: 1000 }).catch(() => undefined);
   },
 
-  /** Where a picture that comes with the engine lies as a file. */
+  /** The path of a picture that comes with the engine. */
   async resolveBrushImagePath(name: string, type: ZenvaBrushImageType): Promise<string | undefined> {
     return (await invoke('resolveBrushImagePath', { name, type })) || undefined;
   },

@@ -11,7 +11,7 @@ import { isEngineReleasedError } from './legacy.ts';
 const handlers = new Set<Partial<ViewportNotices>>();
 let drawingSwitches = 0;
 
-/** Everybody hears of it, also when somebody fails; the view is told of the first failure. */
+/** Calls all handlers, even if some fail, and then throws the first error for the host. */
 async function dispatch(method: string, argument: unknown): Promise<void> {
   const outcomes = await Promise.allSettled(
     [...handlers].map(async (handler) =>
@@ -33,22 +33,21 @@ async function unlessReleased(call: Promise<unknown>): Promise<void> {
   }
 }
 
-/** The way to the canvas view itself, which shows the document and takes the strokes. */
 export const CanvasTransformChannel = {
-  /** Until the returned function is called. */
+  /** Returns a function to stop. */
   addHandler(handler: Partial<ViewportNotices>): () => void {
     handlers.add(handler);
     app.answerAll(engineViewport.name, dispatch);
     return () => handlers.delete(handler);
   },
 
-  /** Calls may overtake each other on their way, so they are numbered. */
+  /** Calls are numbered because they can overtake each other. */
   setDrawingEnabled(enabled: boolean): Promise<void> {
     drawingSwitches += 1;
     return unlessReleased(engineViewport.call('setDrawingEnabled', { enabled, seq: drawingSwitches }));
   },
 
-  /** Nobody waits for it, and not every host makes room for panels. */
+  /** Only logs failures. Some hosts don't support panels. */
   syncAiPanelState(panel: SidePanelState): void {
     unlessReleased(engineViewport.call('syncAiPanelState', panel)).catch((error: unknown) => {
       if (error instanceof HostError && error.code === missingHandler) return;

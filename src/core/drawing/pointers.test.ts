@@ -63,9 +63,9 @@ function play(...steps: readonly string[]): string[] {
 
 test.each([
   ['a finger draws', ['touch 1 down', 'touch 1 move 30,0', 'touch 1 up 40,0'], ['begin 2', 'draw', 'end']],
-  ['a finger that is lifted again makes a dot', ['touch 1 down', 'touch 1 up'], ['begin 1', 'end']],
+  ['a finger that is lifted at once draws a dot', ['touch 1 down', 'touch 1 up'], ['begin 1', 'end']],
   [
-    'a second finger takes back what the first has just begun, and both move the document',
+    'a second finger cancels a stroke that has just begun, and both move the document',
     [
       'touch 1 down',
       'touch 1 move 7,0',
@@ -77,7 +77,7 @@ test.each([
     ['begin 2', 'cancel', 'hold', '×1.7 ↻0', 'release'],
   ],
   [
-    'the document turns only once the fingers have clearly done so',
+    'the document rotates only after the fingers have clearly turned',
     [
       'touch 1 down',
       'touch 2 down 0,100',
@@ -90,12 +90,12 @@ test.each([
     ['hold', '×1.0 ↻0', '×1.4 ↻0', '×1.0 ↻0', '×0.7 ↻0.8'],
   ],
   [
-    'a stroke that was meant stays when a second finger comes',
+    'a second finger ends an older stroke, but keeps it',
     ['touch 1 down', 'touch 1 move 90,0', 'wait 450', 'touch 2 down', 'touch 2 up', 'touch 1 up'],
     ['begin 2', 'end'],
   ],
   [
-    'two fingers tap, trembling a little, and nothing flashes up below them',
+    'a two-finger tap may move a little, and draws nothing',
     ['touch 1 down', 'touch 2 down 50,0', 'touch 1 move 4,0', 'touch 2 up 50,3', 'touch 1 up'],
     ['tap 2'],
   ],
@@ -106,17 +106,17 @@ test.each([
   ],
   ['a slow tap is none', ['touch 1 down', 'touch 2 down 50,0', 'wait 400', 'touch 2 up', 'touch 1 up'], []],
   [
-    'a finger held still looks for a colour',
+    'a finger that rests picks a colour',
     ['touch 1 down', 'wait 500', 'touch 1 move 50,0', 'touch 1 up 60,0'],
     ['pick start', 'pick update', 'pick end'],
   ],
   [
-    'a finger that has drawn the smallest thing by then draws on',
+    'a finger that has already drawn continues to draw',
     ['touch 1 down', 'touch 1 move 7,0', 'wait 600', 'touch 1 move 2,0', 'touch 1 up'],
     ['begin 2', 'draw', 'end'],
   ],
   [
-    'the system may take a touch away; a pen keeps its stroke',
+    'the system can cancel a touch, but a pen keeps its stroke',
     ['touch 1 down', 'touch 1 move 9,0', 'touch 1 cancel', 'pen 2 down', 'pen 2 cancel'],
     ['begin 2', 'cancel', 'begin 1', 'draw', 'end'],
   ],
@@ -141,7 +141,7 @@ test.each([
   expect(play(...steps)).toEqual(expected);
 });
 
-test('once a pen was seen, fingers draw nothing: they move the document, or pick a colour', () => {
+test('after a pen was used, fingers no longer draw, but move the document or pick a colour', () => {
   expect(
     play('touch 1 down', 'touch 1 move 9,0', 'pen 2 down', 'touch 3 down', 'pen 2 move 9,9', 'pen 2 up'),
   ).toEqual(['begin 2', 'cancel', 'begin 1', 'draw', 'end']);
@@ -160,7 +160,7 @@ test('once a pen was seen, fingers draw nothing: they move the document, or pick
   expect(play('pen 2 down', 'pen 2 up')).toEqual(['release', 'begin 1', 'draw', 'end']);
 });
 
-test('while a panel is open a tap closes it, and a stroke loses no point', () => {
+test('while a panel is open, a tap closes it, and a stroke keeps all its points', () => {
   pointers.holdsTaps = true;
   expect(play('pen 1 down', 'pen 1 move 5,0', 'pen 1 up 5,0')).toEqual(['tap 1']);
   expect(play('pen 1 down', 'pen 1 move 5,0', 'pen 1 move 20,0', 'pen 1 up')).toEqual([
@@ -170,7 +170,7 @@ test('while a panel is open a tap closes it, and a stroke loses no point', () =>
   ]);
 });
 
-test('the second half of a double tap that closes a panel leaves no dot; dots in a row do soon after', () => {
+test('the second half of a double tap that closes a panel draws no dot, but later taps do', () => {
   pointers.holdsTaps = true;
   expect(play('pen 1 down', 'pen 1 up')).toEqual(['tap 1']);
   pointers.holdsTaps = false;
@@ -183,7 +183,7 @@ test.each([
   ['along', 20, 0],
   ['across', 0, 5],
   ['fast across', 0, 40],
-])('two fingers side by side take the document with them, %s', (_, x, y) => {
+])('two parallel fingers move the document, %s', (_, x, y) => {
   play('touch 1 down', 'touch 2 down 130,0');
   for (let step = 1; step <= 10; step++) {
     play(`touch 1 move ${x * step},${y * step}`);
@@ -199,7 +199,7 @@ test.each([
   expect(way.turn).toBeCloseTo(0);
 });
 
-test('a shape that was only half drawn goes when a second finger comes', () => {
+test('a second finger cancels an unfinished shape', () => {
   pointers.takesBackAll = true;
   expect(play('touch 1 down', 'touch 1 move 90,0', 'wait 450', 'touch 2 down')).toEqual([
     'begin 2',
@@ -207,7 +207,7 @@ test('a shape that was only half drawn goes when a second finger comes', () => {
   ]);
 });
 
-test('where nobody looks for colours, a finger may rest before it moves', () => {
+test('without a colour picker, a finger may rest before it moves', () => {
   const begun: number[] = [];
   const nothing = () => undefined;
   pointers = new Pointers({
@@ -223,7 +223,7 @@ test('where nobody looks for colours, a finger may rest before it moves', () => 
   expect(begun).toEqual([2]);
 });
 
-test('no stroke begins while drawing is off', () => {
+test('no stroke begins while drawing is disabled', () => {
   pointers.isDrawingEnabled = false;
   expect(play('pen 1 down', 'pen 1 move 50,0', 'pen 1 up', 'touch 2 down', 'wait 600', 'touch 2 up')).toEqual(
     [],

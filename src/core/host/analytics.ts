@@ -1,6 +1,6 @@
 import { app } from './channel.ts';
 
-/** Every method confirms with true. */
+/** Every method must answer `true`. */
 export type AnalyticsMethods = {
   initialize: (options: {
     readonly androidAppKey: string;

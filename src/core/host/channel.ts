@@ -8,9 +8,9 @@
  *   const clipboard = app.channel<ClipboardMethods>('zenva.art/clipboard');
  *   const count = await clipboard.call('getChangeCount');
  *
- * The first type lists what the host answers, the second one, if any, what the app answers. A method takes one argument
- * or none. It fails with a `HostError`, whose codes stand beside the method; `MISSING_HANDLER` says that this host doesn't
- * have it. Unless a comment says otherwise, calls time out after 30 seconds.
+ * The first type lists the methods of the host, the second one, if any, those of the app. A method takes one argument
+ * or none. It fails with a `HostError`; its comment names the codes. `MISSING_HANDLER` means that a host lacks the
+ * method. By default, calls time out after 30 seconds.
  *
  * `engine/` is the drawing engine, `drawingPage.ts` the host's own page that people draw on. `host/` has a host for
  * browsers, as an example.
@@ -30,20 +30,20 @@ export class HostError extends Error {
   }
 }
 
-/** Codes of our own; all others come from the side that answers. */
+/** These codes come from the channel itself, all others from the side that answers. */
 export const missingHandler = 'MISSING_HANDLER';
 export const noAnswer = 'NO_ANSWER';
 
-const defaultTimeout = 30_000;
+const defaultTimeoutMs = 30_000;
 
 export interface CallOptions {
-  /** In milliseconds; `Infinity` for a call that lasts as long as a person works. */
+  /** In milliseconds. `Infinity` for calls that last as long as the user works. */
   readonly timeout?: number;
 }
 
 export interface Channel<Calls, Answers> {
   readonly name: string;
-  /** Rejects with a `HostError`: at once when nobody answers this method, and after the time-out. */
+  /** Rejects with a `HostError`. */
   readonly call: <M extends keyof Calls & string>(
     method: M,
     ...rest: Calls[M] extends (...args: infer A) => unknown
@@ -52,20 +52,19 @@ export interface Channel<Calls, Answers> {
         : [argument: A[0], options?: CallOptions]
       : never
   ) => Promise<Calls[M] extends (argument: never) => infer R ? Awaited<R> : never>;
-  /** Answers the other side's calls, until the returned function is called. */
+  /** Answers the other side's calls. Returns a function to stop. */
   answer(handlers: Partial<Answers>): () => void;
 }
 
-/** Waits for the work as long as it may take, in milliseconds. Late work goes on, but nobody hears of it. */
-export function withTimeout<T>(work: Promise<T>, limit: number, late: () => Error): Promise<T> {
+/** The work itself isn't cancelled after the time-out. */
+export function withTimeout<T>(work: Promise<T>, limitMs: number, late: () => Error): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const end = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(late()), limit);
+    timer = setTimeout(() => reject(late()), limitMs);
   });
   return Promise.race([work, end]).finally(() => clearTimeout(timer));
 }
 
-/** What an end needs of the other one. */
 export interface Peer {
   receive(channel: string, method: string, argument: unknown): Promise<unknown>;
 }
@@ -84,7 +83,7 @@ export class ChannelEnd implements Peer {
     const call = async (method: string, argument?: unknown, options: CallOptions = {}): Promise<unknown> => {
       if (!this.#peer) throw new HostError(missingHandler, `No host answers ${name}/${method}`);
       const answer = this.#peer.receive(name, method, argument);
-      const { timeout = defaultTimeout } = options;
+      const { timeout = defaultTimeoutMs } = options;
       if (timeout === Infinity) return answer;
       const late = () => new HostError(noAnswer, `${name}/${method} has not answered for ${timeout} ms`);
       return withTimeout(answer, timeout, late);
@@ -104,7 +103,7 @@ export class ChannelEnd implements Peer {
     };
   }
 
-  /** Answers all methods of a channel that have no handler of their own. */
+  /** Answers all methods of a channel that have no own handler. */
   answerAll(channel: string, handler: (method: string, argument: unknown) => unknown): void {
     this.#channelHandlers.set(channel, handler);
   }
@@ -118,5 +117,5 @@ export class ChannelEnd implements Peer {
   }
 }
 
-/** The app's end; the entry file of a host connects it. */
+/** The app's end. A host connects itself to it. */
 export const app = new ChannelEnd();

@@ -10,19 +10,18 @@ import type { Answer, PageSession } from './drawingPage/session.ts';
 import { app } from './channel.ts';
 
 /*
- * What the app and the host's drawing page tell each other over `zenva.art/new_canvas_native`. The page belongs to the
- * host: the app opens it, and answers its requests until it closes.
+ * The host's own drawing page. The app opens it, and answers its requests until it closes. A host doesn't need one: the
+ * app has a page of its own, which uses the channels in `engine/`.
  */
 
-/** What the app asks of the page. */
 export type DrawingPageMethods = {
-  /** Answers only when the page has closed. */
+  /** Answers when the page has closed. */
   openNativeNewCanvas: (request: OpenCanvasRequest) => Promise<OpenCanvasAnswer>;
-  /** The session ends: saves what is open and closes it. Answers at once where nothing is. */
+  /** Saves and closes the open canvas, if any. For example, at sign-out. */
   closeNativeNewCanvas: () => void | Promise<void>;
-  /** The list of brushes has changed; a brush that is named here has come to be drawn with. */
+  /** The list of brushes has changed. `brushId` is a new brush that should be selected. */
   brushCatalogInvalidated: (notice: PageSession & { readonly brushId?: string }) => void;
-  /** After each `requestAiGeneration`, until the next one. */
+  /** The state of the latest `requestAiGeneration`. */
   aiGenerationStateChanged: (
     notice: PageSession & {
       readonly protocolVersion: 1;
@@ -30,11 +29,11 @@ export type DrawingPageMethods = {
       readonly status: AiStatus;
       readonly imageUrl: string | null;
       readonly error: string | null;
-      /** There is something new in the panel. */
+      /** The panel has new content. */
       readonly refreshPanel: boolean;
     },
   ) => void;
-  /** What has changed in the AI panel. */
+  /** Contains only what has changed in the AI panel. */
   aiPanelStateChanged: (
     notice: PageSession & { readonly protocolVersion: 1; readonly requestId: string } & Partial<AiPanelState>,
   ) => void;
@@ -50,7 +49,7 @@ export interface OpenCanvasRequest {
   readonly removeAiWatermark: boolean;
   /** PNG. */
   readonly previewBytes?: Uint8Array<ArrayBuffer>;
-  /** From where the page grows, in physical pixels of the screen. */
+  /** The opening animation starts here; in physical pixels of the screen. */
   readonly sourceRect?: PhysicalRect;
   readonly canvasName?: string;
 }
@@ -69,17 +68,15 @@ export interface OpenCanvasAnswer {
   readonly navigationTarget?: 'aiGenerationInstructions';
 }
 
-/** What the page asks of the app. */
 export type DrawingPageRequests = SessionRequests & PageAnswers;
 
-/** About the session and the canvas that is open in it. */
 export type SessionRequests = {
-  /** Begins the session. It fails rather than open a painted canvas blank. */
+  /** Starts the session. Fails if stored layers can't be read, so that no canvas opens blank. */
   loadInitialSnapshot: (
     request: PageSession & { readonly documentWidth: number; readonly documentHeight: number },
   ) => Promise<InitialSnapshot>;
   requestSave: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
-  /** The same for a page that may be gone in a moment. */
+  /** The same, when the page may be about to end. */
   requestFlushFast: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
   persistSelectedLayerStackIndex: (
     request: PageSession & { readonly stackIndexBottomFirst: number; readonly hiveLayerId?: string },
@@ -95,7 +92,7 @@ export type SessionRequests = {
   ) => Answer<{ readonly ok: true }>;
 };
 
-/** What those answer who own the matter. */
+/** Requests that other parts of the app answer. */
 export type PageAnswers = BrushRequests &
   BrushCatalogRequests &
   BrushEditRequests &
@@ -104,7 +101,6 @@ export type PageAnswers = BrushRequests &
   PlaybackRequests &
   AiRequests;
 
-/** The app's end. */
 export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(
   'zenva.art/new_canvas_native',
 );
@@ -113,27 +109,27 @@ export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(
 export type PageNotices = Omit<DrawingPageMethods, 'openNativeNewCanvas' | 'closeNativeNewCanvas'>;
 
 export interface InitialSnapshot {
-  /** Nothing for a canvas that has never been saved. */
+  /** Null for a new canvas. */
   readonly restoreDocument: RestoreDocument | null;
   readonly initialBrush: BrushPayload | null;
   readonly initialEraserBrush: BrushPayload | null;
 }
 
 export interface RestoreDocument {
-  /** The bottom one first. */
+  /** Bottom layer first. */
   readonly layers: readonly RestoredLayer[];
   readonly selectedLayerIndex?: number;
   readonly background: PageBackground;
-  /** What the person has to know: something was damaged, and what became of it. */
+  /** For the user: something was damaged and has been repaired. */
   readonly notice?: string;
 }
 
 export interface RestoredLayer {
   readonly name: string;
-  /** Absolute; missing for an empty layer. */
+  /** An absolute path. Empty layers have none. */
   readonly imgPath?: string;
   readonly offsetX: number;
-  /** From the bottom of the document to the lower edge of the picture. */
+  /** Between the lower edges of the document and the picture. */
   readonly offsetY: number;
   readonly isHidden: boolean;
   readonly isLocked: boolean;
@@ -142,11 +138,11 @@ export interface RestoredLayer {
   readonly blendMode: number;
   readonly isClipmask: boolean;
   readonly isAiGenerated: boolean;
-  /** Sent back with every save: it says which stored layer this is. */
+  /** Identifies the stored layer. Comes back with every save. */
   readonly stableLayerId?: string;
 }
 
-/** Colours from 0 to 1. */
+/** Channels from 0 to 1. */
 interface PageBackground {
   readonly r: number;
   readonly g: number;
@@ -155,7 +151,7 @@ interface PageBackground {
 }
 
 export interface SaveCanvasRequest {
-  /** Layers whose pixels have changed since the last save that worked, each with a PNG file written for this one. */
+  /** Layers whose pixels have changed since the last successful save, each with a new PNG file. */
   readonly dirtyLayers: readonly {
     readonly layerId: number;
     readonly imagePath: string;
@@ -164,7 +160,7 @@ export interface SaveCanvasRequest {
     readonly width: number;
     readonly height: number;
   }[];
-  /** All layers, the top one first. */
+  /** All layers, top layer first. */
   readonly layerStack: readonly {
     readonly layerId: number;
     readonly stableLayerId?: string;
@@ -184,7 +180,7 @@ export interface SaveCanvasRequest {
   }[];
   readonly background: PageBackground;
   readonly previewImagePath?: string;
-  /** Another save follows soon: what lists show, and copies for bad days, can wait for it. */
+  /** Another save follows soon, so thumbnails and backups can wait for it. */
   readonly isInterim?: boolean;
   readonly documentWidth: number;
   readonly documentHeight: number;
@@ -197,6 +193,6 @@ type SaveCanvasAnswer =
       readonly saved: false;
       readonly errorCode: string;
       readonly error: string;
-      /** Layers whose pixels have to come with the next try. */
+      /** The next attempt must include the pixels of these layers. */
       readonly missingLayers?: readonly number[];
     };

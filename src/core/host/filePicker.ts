@@ -2,16 +2,16 @@ import type { PickedFile } from './gallery.ts';
 import { app } from './channel.ts';
 
 interface FileRequest {
-  /** With their dots. Systems that can't tell them offer every file. */
+  /** With dots. Systems that can't filter by extension offer all files. */
   readonly extensions: readonly string[];
-  /** Where the copy goes. */
+  /** For the copy. */
   readonly folder: string;
 }
 
 export type FilePickerMethods = {
-  /** Nothing where the person chooses nothing. */
+  /** Undefined if the user cancels. */
   pick: (request: FileRequest) => PickedFile | undefined | Promise<PickedFile | undefined>;
 };
 
-/** The documents that people keep outside the app. */
+/** Documents from outside the app. */
 export const filePicker = app.channel<FilePickerMethods>('zenva.art/file_picker');

@@ -1,38 +1,37 @@
 import { app } from './channel.ts';
 
-/** What a person has chosen from the album or taken with the camera, already copied into the app's files. */
+/** A file that the user has picked, already copied into the app's files. */
 export interface PickedFile {
   readonly path: string;
-  /** As the album names it. */
+  /** The original name. */
   readonly name: string;
   readonly type: string;
 }
 
 export interface PickRequest {
   readonly maxCount: number;
-  /** Pictures only, unless films are welcome too. */
   readonly allowsVideos: boolean;
-  /** Where the copies go. */
+  /** For the copies. */
   readonly folder: string;
 }
 
-/** The album of the device. */
+/** The device's photo album. */
 export type GalleryMethods = {
-  /** Asks the person where the system wants that. */
+  /** Asks for permission, if the system requires it. Answers whether the app has it. */
   requestAccess: () => boolean | Promise<boolean>;
-  /** Nothing where the person chooses nothing. */
+  /** Empty if the user cancels. */
   pick: (request: PickRequest) => readonly PickedFile[] | Promise<readonly PickedFile[]>;
   putImage: (file: { readonly path: string; readonly album: string }) => void | Promise<void>;
   putVideo: (file: { readonly path: string; readonly album: string }) => void | Promise<void>;
   openSettings: () => void | Promise<void>;
 };
 
-/** What the album tells after each file that it copies for a `pick`. */
 export type GalleryNews = {
+  /** After each file that is copied for a `pick`. */
   copied: (progress: {
     readonly done: number;
     readonly total: number;
-    /** The person has chosen more than may be: the others are left out. */
+    /** The user has picked more than `maxCount`; the rest is ignored. */
     readonly isCut: boolean;
   }) => void;
 };
@@ -47,7 +46,7 @@ interface Rectangle {
 }
 
 export type SystemShareMethods = {
-  /** The share sheet of the system; tablets show it beside the anchor. */
+  /** Opens the system's share sheet. Tablets show it beside the anchor. */
   share: (what: {
     readonly text?: string;
     readonly files?: readonly string[];

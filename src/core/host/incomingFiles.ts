@@ -1,20 +1,20 @@
 import { app } from './channel.ts';
 
-/** A file that another app has handed over; ours to remove. */
+/** A copy of a file that another app has passed on. The app deletes it. */
 export interface OpenedFile {
   readonly path: string;
-  /** As the other app names it. */
+  /** The original name. */
   readonly name?: string | undefined;
 }
 
 export type IncomingFileCalls = {
-  /** The file that the app was started with. */
+  /** The file that has started the app. */
   getPending: () => OpenedFile | undefined;
 };
 export type IncomingFileNotices = {
-  /** One that comes while it runs. */
+  /** A file that arrives while the app runs. */
   onIncomingFile: (file: OpenedFile) => void;
 };
 
-/** Files that people open with this app. */
+/** Files that users open with this app. */
 export const incomingFiles = app.channel<IncomingFileCalls, IncomingFileNotices>('zenva.art/incoming_file');

@@ -1,11 +1,11 @@
 import { app } from './channel.ts';
 
-/** How links reach the app: the one that it was opened with, and those that come while it runs. */
+/** Links to the app: the one that has started it, and those that arrive while it runs. */
 export type AppLinkCalls = { getInitialLink: () => string | undefined };
 export type AppLinkAnswers = { linkReceived: (link: string) => void };
 export const appLinks = app.channel<AppLinkCalls, AppLinkAnswers>('zenva.art/app_links');
 
-/** WeChat starts the app with a message, which says where to go; another one may come while it runs. */
+/** WeChat opens the app with a message that contains a link. More may arrive while the app runs. */
 export type WechatLaunchCalls = {
   getExtMsg: () => string | undefined;
   attemptToResumeMsgFromWx: () => void;

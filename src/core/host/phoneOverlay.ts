@@ -1,9 +1,9 @@
 import { app } from './channel.ts';
 
-/** What the phone-binding page tells the host that has laid it over its own. Only one of them, once. */
+/** The phone-binding page runs on top of the host's drawing page. At its end, it makes one of these calls. */
 export type PhoneOverlayMethods = {
   complete: (answer: { readonly bound: boolean }) => void;
-  /** The person rather signs in to the account that has the number. */
+  /** The user prefers to sign in to the account that has the number. */
   navigateToLogin: () => void;
 };
 

@@ -1,8 +1,8 @@
 import { app } from './channel.ts';
 
-/* The SDK that brings messages while the app isn't there. The host runs it. */
+/* The host's SDK for push messages. */
 
-/** "10000" is a success; else a text says what has failed. */
+/** "10000" means success. Otherwise, `errorMsg` says what has failed. */
 export interface PushAnswer {
   readonly code: string;
   readonly errorMsg?: string;
@@ -10,7 +10,7 @@ export interface PushAnswer {
 
 type Answer = PushAnswer | Promise<PushAnswer>;
 
-/** Messages of one kind, as the system lets people turn them off. */
+/** A category of messages, which users can turn off in the system's settings. */
 interface PushChannelSettings {
   readonly id: string;
   readonly name: string;
@@ -22,12 +22,12 @@ interface PushChannelSettings {
 export type AliyunPushCalls = {
   initPush: () => Answer;
   createChannel: (channel: PushChannelSettings) => Answer;
-  /** The phone makers' own ways. */
+  /** The push services of phone manufacturers. */
   initThirdPush: () => Answer;
   getDeviceId: () => string | Promise<string>;
   bindAccount: (given: { readonly account: string }) => Answer;
   unbindAccount: () => Answer;
-  /** From now on the host may hand messages over. */
+  /** From now on, the host may deliver messages. */
   messageReceiverReady: () => void;
 };
 
@@ -60,7 +60,7 @@ export type NotificationPermissionMethods = {
   request: () => NotificationPermissionStatus | Promise<NotificationPermissionStatus>;
 };
 
-/** Whether the system shows the app's messages, which people decide. */
+/** Whether the user allows notifications. */
 export const notificationPermission = app.channel<NotificationPermissionMethods>(
   'zenva.art/notification_permission',
 );

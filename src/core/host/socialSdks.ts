@@ -1,24 +1,23 @@
 import { app } from './channel.ts';
 
-/* The SDKs of the social apps, which the host runs. Each asks the person in its own app. */
+/* The host's SDKs of social apps. Each app asks the user for consent. */
 
 type Answer<T> = T | Promise<T>;
 
-/** How the app makes itself known to an SDK. */
 interface AppIdentity {
   readonly appId: string;
   readonly universalLink: string;
 }
 
 interface WechatAuthResponse {
-  /** 0 is a success, -4 a refusal by the person. */
+  /** 0 means success, -4 that the user has refused. */
   readonly errorCode?: number;
   readonly errorText?: string;
   readonly code?: string;
 }
 
 export type WechatMethods = {
-  /** False where the SDK doesn't take the app. */
+  /** False if the SDK rejects the app. */
   registerApp: (identity: AppIdentity) => boolean;
   isInstalled: () => boolean;
   openApp: () => Answer<void>;
@@ -27,12 +26,12 @@ export type WechatMethods = {
     readonly state: 'wechat_login';
     readonly nonAutomatic: boolean;
   }) => Answer<WechatAuthResponse>;
-  /** Both answer false where WeChat refuses. */
+  /** Both answer false if WeChat refuses. */
   shareWebPage: (card: LinkCard & { readonly scene: WechatScene }) => Answer<boolean>;
   shareImage: (image: { readonly path: string; readonly scene: WechatScene }) => Answer<boolean>;
 };
 
-/** A friend, or everybody who follows one's moments. */
+/** To a friend, or to all followers. */
 export type WechatScene = 'session' | 'timeline';
 
 interface LinkCard {
@@ -46,7 +45,7 @@ interface LinkCard {
 export const wechat = app.channel<WechatMethods>('zenva.art/wechat');
 
 interface QqLoginResponse {
-  /** 0 is a success, 2 a refusal by the person. */
+  /** 0 means success, 2 that the user has refused. */
   readonly ret: number;
   readonly msg?: string;
   readonly openid?: string;
@@ -78,13 +77,13 @@ export type QqMethods = {
   shareMood: (mood: { readonly scene: 1; readonly imageUris: readonly string[] }) => Answer<void>;
 };
 
-/** 0 is a friend, 1 the person's own space. */
+/** 0: a friend; 1: the user's own space. */
 export type QqScene = 0 | 1;
 
 export const qq = app.channel<QqMethods>('zenva.art/qq');
 
 interface DouyinAuthResponse {
-  /** "success", "cancelled", "notInstalled", or another value for a failure. */
+  /** "success", "cancelled" or "notInstalled". Anything else is a failure. */
   readonly status: string;
   readonly code?: string;
   readonly message?: string;
@@ -96,7 +95,7 @@ export type DouyinMethods = {
     readonly universalLink: string;
     readonly scopes: readonly string[];
   }) => boolean;
-  /** The lite edition counts too. */
+  /** Also true for the lite edition. */
   isInstalled: () => boolean;
   authorize: () => Answer<DouyinAuthResponse>;
 };
@@ -104,7 +103,7 @@ export type DouyinMethods = {
 export const douyin = app.channel<DouyinMethods>('art.zenva.canvas/douyin_auth');
 
 export type AppleMethods = {
-  /** Fails with a text that has "cancel" in it where the person refuses. */
+  /** If the user refuses, this fails with a message that contains "cancel". */
   getCredential: (scopes: readonly ['email', 'fullName']) => Answer<{ readonly identityToken: string }>;
 };
 

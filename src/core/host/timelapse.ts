@@ -3,7 +3,7 @@ import { app } from './channel.ts';
 type Session = { readonly sessionId: number };
 
 export type TimelapseMethods = {
-  /** Fails with `NO_ENCODER` where the device can write no films. */
+  /** Fails with `NO_ENCODER` if the device can't encode films. */
   start: (
     film: Session & {
       readonly path: string;
@@ -12,7 +12,7 @@ export type TimelapseMethods = {
       readonly fps: number;
     },
   ) => void | Promise<void>;
-  /** Straight RGBA, rows from top to bottom; one after the other. */
+  /** RGBA, not premultiplied, rows from top to bottom. Frames come in order. */
   appendRgbaFrame: (
     frame: Session & {
       readonly width: number;
@@ -20,7 +20,7 @@ export type TimelapseMethods = {
       readonly bytes: Uint8Array<ArrayBuffer>;
     },
   ) => void | Promise<void>;
-  /** Answers where the film lies. */
+  /** Answers the film's path. */
   finish: (session: Session) => string | Promise<string>;
   cancel: (session: Session) => void | Promise<void>;
 };

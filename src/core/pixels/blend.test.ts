@@ -60,7 +60,7 @@ test.each([
   expect(blend('normal', under, over, opacity, keepsAlpha)).toEqual(expected);
 });
 
-test('on thin ground a mode counts only as far as there is ground', () => {
+test('on a translucent backdrop, a mode applies only as far as that is opaque', () => {
   // Multiplying with black ground of half alpha darkens half of the paint.
   expect(blend('multiply', [0, 0, 0, 128], [200, 200, 200, 255])).toEqual([100, 100, 100, 255]);
 });

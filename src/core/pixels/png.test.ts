@@ -44,7 +44,7 @@ test.each([
   expect(readPng(png)?.data).toEqual(new Uint8ClampedArray(expected));
 });
 
-test('leaves what it does not know to others, and fails on what is broken', async () => {
+test('returns nothing for unsupported kinds, and fails on damaged files', async () => {
   const image = sharp(data, { raw: { width, height, channels: 4 } });
   expect(readPng(await image.clone().jpeg().toBuffer())).toBeUndefined();
   expect(readPng(await image.clone().png({ progressive: true }).toBuffer())).toBeUndefined();

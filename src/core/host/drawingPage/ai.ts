@@ -1,8 +1,7 @@
 import type { Answer, PageSession } from './session.ts';
 
-/** What a page asks that lets an AI work. */
 export type AiRequests = {
-  /** Answers when the task has begun; the rest comes as `aiGenerationStateChanged`. */
+  /** Answers when the task has started. Progress comes as `aiGenerationStateChanged`. */
   requestAiGeneration: (
     request: PageSession &
       AiOptions & {
@@ -12,7 +11,7 @@ export type AiRequests = {
         readonly workImageBytes?: Uint8Array<ArrayBuffer> | readonly number[];
         readonly documentWidth?: number;
         readonly documentHeight?: number;
-        /** What is selected, RGBA; only the alpha counts. */
+        /** The selection as RGBA pixels. Only alpha matters. */
         readonly selectionMaskRgba?: Uint8Array | readonly number[];
         readonly selectionMaskX?: number;
         readonly selectionMaskY?: number;
@@ -56,17 +55,17 @@ export type AiRequests = {
     | { readonly ok: true; readonly imagePath: string | null }
     | { readonly ok: false; readonly rejected: true; readonly reason: 'generating'; readonly message: string }
   >;
-  /** The page has the person choose them. */
+  /** The page has already let the user pick them. */
   addAiReferenceImages: (
     request: PageSession & { readonly localImagePath?: string; readonly localImagePaths?: readonly string[] },
   ) => Promise<AiReferences & { readonly ok: boolean; readonly canvasId: string; readonly error?: string }>;
   removeAiReferenceImage: (
     request: PageSession & { readonly imageId: string },
   ) => Answer<AiReferences & { readonly ok: true; readonly canvasId: string }>;
-  /** Whoever lets an AI work for them has a phone number. */
+  /** AI requires a bound phone number. */
   checkPhoneBinding: (request: PageSession) => Promise<{ readonly bound: boolean }>;
   refreshBoundUser: (request: PageSession) => Promise<{ readonly bound: boolean }>;
-  /** The person has to sign in anew before a number can be bound. */
+  /** The user has to sign in again before binding a number. */
   completePhoneBindingLogin: (request: PageSession) => Answer<{ readonly ok: true }>;
 };
 
@@ -104,7 +103,6 @@ interface AiWorkflowItem {
   readonly generationNotice: string;
 }
 
-/** With what an AI is to work, as the page has it set. */
 interface AiOptions {
   readonly prompt?: string;
   readonly cfgScale?: number;
@@ -112,7 +110,7 @@ interface AiOptions {
   readonly taskType?: number;
 }
 
-/** Why the page has to ask for a phone number first. */
+/** Set if the user must bind a phone number first. */
 interface PhoneRefusal {
   readonly requiresPhoneBinding?: true;
   readonly error?: string | null;

@@ -1,10 +1,9 @@
 import type { Argb } from '../../color.ts';
 import type { Answer, PageSession } from './session.ts';
 
-/** About the brush and the colour in hand. */
 export type BrushRequests = {
   loadBrushCatalog: (request: PageSession & { readonly drawMode: DrawMode }) => Answer<BrushCatalog>;
-  /** For brushes in sight whose strokes are missing: they are drawn before all others. */
+  /** Draws missing previews of these brushes first, because they are visible. */
   drawBrushStrokesFirst: (
     request: PageSession & { readonly brushIds: readonly string[] },
   ) => Answer<{ readonly ok: true }>;
@@ -21,7 +20,7 @@ export type BrushRequests = {
   persistBrushSidebarScalars: (
     request: PageSession & BrushScalars & { readonly brushId: string; readonly drawMode: DrawMode },
   ) => Answer<{ readonly ok: true }>;
-  /** A picture of the brush's tip, which fills 0.7 of it. */
+  /** A picture of the brush's head, which fills 70 % of it. */
   resolveSidebarBrushHeadPreview: (
     request: PageSession & { readonly properties: BrushPayload['properties'] },
   ) => Answer<{ readonly ok: true; readonly headPath: string }>;
@@ -34,7 +33,7 @@ export type BrushRequests = {
 };
 
 export type BrushCatalogRequests = {
-  /** Answers the catalogue as it is then, and the brush in hand if that may be another one now. */
+  /** Answers the new catalogue, and the selected brush if that may have changed. */
   brushCatalogAction: (
     request: PageSession & {
       readonly action: BrushCatalogAction;
@@ -44,7 +43,7 @@ export type BrushCatalogRequests = {
     },
   ) => Answer<
     BrushCatalog & {
-      /** For the person. */
+      /** For the user. */
       readonly message: string;
       readonly cancelled?: boolean;
       readonly payload?: BrushPayload;
@@ -52,9 +51,9 @@ export type BrushCatalogRequests = {
   >;
 };
 
-/** While a person changes a brush. */
+/** For the brush editor. */
 export type BrushEditRequests = {
-  /** For a page that draws the sample stroke of any brush. */
+  /** Prepares a brush for a sample stroke, which the page draws. */
   prepareBrushObserve: (
     request: PageSession & {
       readonly properties: BrushPayload['properties'];
@@ -62,7 +61,7 @@ export type BrushEditRequests = {
       readonly height?: number;
     },
   ) => Answer<{ readonly ok: true; readonly observe: BrushSample }>;
-  /** Begins to edit a brush, or a new one. Nothing is stored before the end. */
+  /** Starts editing a new or existing brush. Nothing is stored until `finishBrushPropertyEditor`. */
   openBrushPropertyEditor: (
     request: PageSession & {
       readonly brushId?: string;
@@ -73,7 +72,7 @@ export type BrushEditRequests = {
   ) => Answer<OpenedBrush>;
   patchBrushPropertyEditor: (
     request: PageSession & {
-      /** `null` takes a setting away. */
+      /** `null` removes a setting. */
       readonly updates?: Readonly<Record<string, unknown>>;
       readonly displayName?: string;
       readonly refreshThumbs?: boolean;
@@ -84,11 +83,11 @@ export type BrushEditRequests = {
       readonly width?: number;
       readonly height?: number;
       readonly drawMode?: DrawMode;
-      /** False while the person still moves a slider. */
+      /** False while a slider still moves. */
       readonly isEnded?: boolean;
     },
   ) => Answer<{ readonly ok: true; readonly observe: BrushSample; readonly apply: BrushPayload }>;
-  /** Stores the brush and takes it in hand. Where that fails, it is still being edited. */
+  /** Stores and selects the brush. After a failure, the editor stays open. */
   finishBrushPropertyEditor: (
     request: PageSession & { readonly displayName?: string; readonly drawMode: DrawMode },
   ) => Answer<
@@ -99,15 +98,15 @@ export type BrushEditRequests = {
     }
   >;
   cancelBrushPropertyEditor: (request: PageSession & { readonly drawMode: DrawMode }) => Answer<
-    // With the catalogue where a new brush is gone.
+    // With the catalogue if a new brush was discarded.
     Partial<BrushCatalog> & {
       readonly ok: true;
       readonly deleted: boolean;
-      /** The brush as it was, for an engine that has drawn with the edited one. */
+      /** The original brush, because the engine still has the edited one. */
       readonly restorePayload?: BrushPayload;
     }
   >;
-  /** The pictures that a brush can have as its head or its texture. */
+  /** Pictures for heads or textures. */
   listBrushLibrary: (request: PageSession & { readonly kind: BrushPictureKind }) => Answer<BrushPictures>;
   applyBrushLibrarySelection: (
     request: PageSession & {
@@ -117,13 +116,13 @@ export type BrushEditRequests = {
       readonly bytes?: Uint8Array<ArrayBuffer>;
     },
   ) => Answer<EditedBrush>;
-  /** Has the person choose one from the album. It stays in the library. */
+  /** Lets the user pick a picture from the album, and adds it to the library. */
   pickBrushLibraryImage: (
     request: PageSession & { readonly kind: BrushPictureKind },
   ) => Answer<EditedBrush | { readonly ok: true; readonly cancelled: true }>;
 };
 
-/** 1 draws, 2 erases. */
+/** 1: draw; 2: erase. */
 export type DrawMode = 1 | 2;
 
 export interface BrushCatalog {
@@ -143,28 +142,26 @@ export interface BrushCatalogGroup {
   }[];
 }
 
-/** What people change while they draw. */
+/** Settings that change while drawing. */
 interface BrushScalars {
   readonly currentSize?: number;
   readonly previewSize?: number;
   readonly opacity?: number;
 }
 
-/** A brush as the engine takes it. */
 export interface BrushPayload {
   readonly drawMode: DrawMode;
   readonly resetImage: boolean;
   readonly isEnded: boolean;
   readonly properties: Readonly<Record<string, unknown>>;
-  /** Bytes; only with the brushes that a session begins with. */
+  /** From 0 to 255. Only for the initial brushes of a session. */
   readonly color?: readonly number[];
 }
 
 export type BrushCatalogAction = 'delete' | 'reset' | 'resetAll' | 'export' | 'exportGroup' | 'import';
 
-/** What the engine draws a sample stroke of. */
 export interface BrushSample {
-  /** In pixels of the picture. */
+  /** Of the picture. */
   readonly width: number;
   readonly height: number;
   readonly drawMode: DrawMode;
@@ -180,11 +177,11 @@ export interface EditedBrush {
   readonly ok: true;
   readonly cancelled?: false;
   readonly displayName: string;
-  /** Without the person's own pictures. */
+  /** Without the user's own pictures. */
   readonly properties: BrushPayload['properties'];
   readonly hasShapeAsset: boolean;
   readonly hasTextureAsset: boolean;
-  /** Pictures of the head as it is stamped, and of the texture; only where they may have changed. */
+  /** Previews of head and texture. Only included if they may have changed. */
   readonly shapeThumbPath?: string | undefined;
   readonly textureThumbPath?: string | undefined;
 }
@@ -202,12 +199,12 @@ export interface BrushPictures {
   readonly ok: true;
   readonly kind: BrushPictureKind;
   readonly items: readonly {
-    /** What it is chosen by. */
+    /** For `applyBrushLibrarySelection`. */
     readonly assetPath: string;
-    /** An address, or the absolute path of a file. */
+    /** A URL, or an absolute path. */
     readonly thumbPath: string;
   }[];
-  /** Brushes can do without it. */
+  /** Whether brushes can go without it. */
   readonly includeClear: boolean;
   readonly selectedClear: boolean;
   readonly selectedAssetPath?: string;

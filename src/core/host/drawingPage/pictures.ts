@@ -1,27 +1,27 @@
 import type { Answer, PageSession } from './session.ts';
 
-/** About pictures that become layers. */
+/** For inserted pictures and AI results, which become layers. */
 export type PictureRequests = {
-  /** Has the person choose a picture, and makes files for a layer of it. */
+  /** Lets the user pick a picture, and prepares files for its layer. */
   prepareInsertImage: (
     request: PageSession & {
       readonly documentWidth: number;
       readonly documentHeight: number;
-      /** Instead of asking the person. */
+      /** Skips the picker. */
       readonly localImagePath?: string;
-      /** The part of the document that shows: the picture is fitted into it. */
+      /** The visible part of the document. The picture is fitted into it. */
       readonly visibleDocLeft?: number;
       readonly visibleDocTop?: number;
       readonly visibleDocWidth?: number;
       readonly visibleDocHeight?: number;
     },
   ) => Answer<{ readonly ok: true; readonly cancelled: true } | PreparedPicture>;
-  /** The page has made the layer: it is stored under the id that is answered. */
+  /** The page has created the layer. Answers the id of the stored layer. */
   commitInsertedImageLayer: (
     request: PageSession &
       Omit<PreparedPicture, 'ok' | 'cancelled'> & { readonly sdkLayerId: number; readonly name: string },
   ) => Answer<{ readonly ok: true; readonly hiveId: string }>;
-  /** The same for a picture of an AI, which is as large as the document. */
+  /** The same for an AI result, which is as large as the document. */
   commitAppliedAiLayer: (
     request: PageSession & {
       readonly sdkLayerId: number;
@@ -32,8 +32,8 @@ export type PictureRequests = {
     },
   ) => Answer<{ readonly ok: true; readonly hiveId: string; readonly closeAfterApply?: boolean }>;
   /**
-   * Makes a file as large as the document of a picture that an AI has made; the page makes the layer. Where somebody
-   * else has opened the canvas for such a picture, they get it instead, and the page closes.
+   * Prepares a file for a layer with an AI result, which the page creates. If the canvas was opened only to get a
+   * picture for another screen, that screen gets the picture, and the page closes.
    */
   requestApplyGeneratedImage: (
     request: PageSession & {
@@ -56,26 +56,25 @@ export type PictureRequests = {
   rollbackInsertedImageLayer: (
     request: PageSession & { readonly hiveId?: string; readonly previousSelectedLayerId?: string },
   ) => Answer<{ readonly ok: true }>;
-  /** At the first change of a layer that still looked like the picture it was made from. */
+  /** Call this at the first change of a layer that was made from a picture. */
   suppressSmartSourceLive: (
     request: PageSession & { readonly hiveId?: string; readonly sdkLayerId?: number },
   ) => Answer<{ readonly ok: true; readonly changed: boolean }>;
 };
 
-/** Files that leave the app. */
 export type ExportRequests = {
-  /** All that is stored of the canvas, as a file that the page gives to the person, and removes. */
+  /** Creates a project file. The page shares it, then deletes it. */
   exportProjectFile: (request: PageSession) => Answer<{
     readonly ok: true;
     readonly filePath: string;
     readonly fileName: string;
     readonly fileBytes: number;
   }>;
-  /** Marks a picture of the work and makes the file that the page then puts into the album, and removes. */
+  /** Adds watermarks. The page puts the result into the album, then deletes it. */
   exportCanvasToAlbum: (
     request: PageSession & ExportMarks & { readonly format: ExportFormat; readonly imagePath: string },
   ) => Answer<{ readonly ok: true; readonly outputPath: string; readonly message: string }>;
-  /** The page puts the film into the album, and removes the file. */
+  /** The page puts the film into the album, then deletes it. */
   exportPlaybackToAlbum: (request: PageSession & ExportMarks) => Answer<{
     readonly ok: true;
     readonly videoPath: string;
@@ -84,16 +83,16 @@ export type ExportRequests = {
   }>;
 };
 
-/** About the film of the work's course. */
+/** For the film that replays how the work was drawn. */
 export type PlaybackRequests = {
-  /** Where the engine keeps the frames of the work's film, and how many are there. */
+  /** Answers the folder for the film's frames, and how many there are. */
   ensurePlaybackArchive: (request: PageSession) => Answer<{
     readonly ok: true;
     readonly archiveRootPath: string;
     readonly frameCount: number;
     readonly playbackExportSupported: true;
   }>;
-  /** The film also shows what an AI has begun, and made, when so many frames were there. */
+  /** The film also shows AI runs. `anchorFrameCount` is the number of frames at that moment. */
   recordPlaybackAiLoading: (
     request: PageSession & { readonly anchorFrameCount: number; readonly previewImagePath?: string },
   ) => Answer<{ readonly ok: true }>;
@@ -108,10 +107,9 @@ export type PlaybackRequests = {
 
 export type ExportFormat = 'png' | 'jpeg';
 
-/** What is drawn on a picture or a film that leaves the app. */
 export interface ExportMarks {
   readonly hasAiContent: boolean;
-  /** Counts only where an AI had a hand in it. */
+  /** Ignored without AI content. */
   readonly showAiWatermark: boolean;
   readonly showAuthorWatermark: boolean;
 }
@@ -119,12 +117,12 @@ export interface ExportMarks {
 export interface PreparedPicture {
   readonly ok: true;
   readonly cancelled: false;
-  /** As large as the document, clear around the picture. */
+  /** As large as the document, transparent around the picture. */
   readonly docPngPath: string;
   /** The picture alone. */
   readonly previewPngPath: string;
   readonly contentOffsetX: number;
-  /** From the bottom of the document to the lower edge of the picture. */
+  /** Between the lower edges of the document and the picture. */
   readonly contentOffsetY: number;
   readonly contentWidth: number;
   readonly contentHeight: number;

@@ -1,15 +1,15 @@
-/** Carried by every request of the page, and by every notice to it: those of another session count for nothing. */
+/** Part of every request and notice. Those of another session are ignored. */
 export interface PageSession {
   readonly canvasId: string;
-  /** Made by the page, for as long as it is open. */
+  /** Created by the page when it opens. */
   readonly sessionId: string;
 }
 
 export type Answer<R> = Promise<R | Refusal>;
 interface Refusal {
   readonly ok: false;
-  /** For the person. */
+  /** For the user. */
   readonly error?: string;
-  /** A newer request has taken its place, so nobody need hear of it. */
+  /** Superseded by a newer request, so there is nothing to report. */
   readonly stale?: true;
 }
