@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { page, type Locator } from 'vitest/browser';
 import { StorageBox } from '../../src/core/storage.ts';
 import { BrushLibrary } from '../../src/brush/store/library.ts';
-import { tellOfNewBrushes } from '../../src/brush/store/pageRequests.ts';
+import { notifyBrushesChanged } from '../../src/brush/store/pageRequests.ts';
 import { button, openTestCanvas, swipe } from './testPage.tsx';
 import { touch } from '../../src/ui/testTouch.ts';
 
@@ -68,12 +68,12 @@ test('a brush that is held can be changed, and its stroke follows the finger', a
   expect(settings.step).toBeCloseTo(Number(step));
 
   // One that somebody has opened with the app is there to draw with.
-  await tellOfNewBrushes(await library.add('hard_pen', '带来的', {}));
+  await notifyBrushesChanged(await library.add('hard_pen', '带来的', {}));
   await expect.element(button('带来的')).toHaveAttribute('aria-pressed', 'true');
 
   // One that another tab has deleted meanwhile goes from the list, and the last one stays in hand.
   const lost = await library.add('hard_pen', '别处删掉的', {});
-  await tellOfNewBrushes();
+  await notifyBrushesChanged();
   await expect.element(button('别处删掉的')).toBeVisible();
   const row = button('别处删掉的').element() as HTMLElement;
   await library.remove(lost);

@@ -7,8 +7,8 @@ import { brushKinds } from './builtIn/kinds.ts';
 import { flattenBrush, isNestedBrush } from './nestedBrush.ts';
 
 /*
- * Brushes on their way from one person to another: a ".qtm" file is JSON, as it stands or scrambled. It holds the
- * person's own pictures as they came, so that heads aren't turned and softened twice.
+ * Reads and writes ".qtm" files, by which people share brushes: JSON, plain or scrambled. They contain the original
+ * pictures, since baked ones would be rotated and softened twice.
  */
 
 interface NamedBrush {
@@ -24,15 +24,17 @@ export interface BrushDocument {
 const format = 'canvas_qtm';
 const newestVersion = 2;
 const scrambleKey = new TextEncoder().encode('zenvo-brush');
-export const largestDocument = 64 * 1024 * 1024;
-/** They are deleted one by one, and the panel has to stay quick. */
-const mostBrushes = 2000;
-/** In all pictures of a file together. A small file can hold so many that reading them takes the rest of the day. */
-const mostPixels = 1024 ** 3;
+export const maxDocumentBytes = 64 * 1024 * 1024;
+/** More would slow down the panel, and brushes can only be deleted one by one. */
+const maxBrushes = 2000;
+/**
+ * The limit for all pictures of a file together. Even a small file can contain enough to block the import for hours.
+ */
+const maxPixels = 1024 ** 3;
 
 export const documentExtension = '.qtm';
 
-/** A file with one brush or, where a group is given, with all of it. */
+/** Writes one brush or, if `group` is given, a whole group. */
 export async function writeBrushDocument(
   brushes: readonly NamedBrush[],
   group?: { readonly groupId: string; readonly title: string },
@@ -48,7 +50,7 @@ export async function writeBrushDocument(
   return scramble(new TextEncoder().encode(text));
 }
 
-/** Paths mean nothing on another device, so files go along. */
+/** Replaces paths by the pictures themselves, since they mean nothing on another device. */
 async function withPictures(brush: Brush): Promise<JsonMap> {
   const { imagePath, imagePNGData, texturePath, texturePNGData, dualBrush } = brush;
   const pictureOf = async (path: string | undefined, bytes?: Uint8Array) => {
@@ -65,21 +67,21 @@ async function withPictures(brush: Brush): Promise<JsonMap> {
 
 function toBase64(bytes: Uint8Array): string {
   const parts: string[] = [];
-  // More arguments than this are too many for some browsers.
+  // In parts, since browsers limit the number of arguments.
   for (let at = 0; at < bytes.length; at += 8192) {
     parts.push(String.fromCharCode(...bytes.subarray(at, at + 8192)));
   }
   return btoa(parts.join(''));
 }
 
-/** The same way back. */
+/** Also unscrambles. */
 function scramble(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
   return bytes.map((byte, i) => byte ^ scrambleKey[i % scrambleKey.length]!);
 }
 
-/** Reads a file of either form. Nothing of it is believed: ids and paths are left out, and all values are limited. */
+/** Reads a plain or scrambled file. It isn't trusted: ids and paths are dropped, and all values are clamped. */
 export async function readBrushDocument(file: Blob): Promise<BrushDocument> {
-  if (file.size > largestDocument) throw new Problem('笔刷文件过大，无法导入');
+  if (file.size > maxDocumentBytes) throw new Problem('笔刷文件过大，无法导入');
   const bytes = new Uint8Array(await file.arrayBuffer());
   const root = asJsonMap(parse(bytes));
   if (!root) throw new Error('qtm 根节点须为 JSON 对象');
@@ -90,14 +92,14 @@ export async function readBrushDocument(file: Blob): Promise<BrushDocument> {
   if (Array.isArray(root.brushes) || (isTagged && root.kind === 'group')) {
     const items: readonly unknown[] = Array.isArray(root.brushes) ? root.brushes : [];
     if (items.length === 0) throw new Error('qtm 笔刷组 brushes 须为非空数组');
-    if (items.length > mostBrushes) throw new Problem(`笔刷过多，一次最多导入 ${mostBrushes} 支`);
+    if (items.length > maxBrushes) throw new Problem(`笔刷过多，一次最多导入 ${maxBrushes} 支`);
     const read = items.map((value) => {
       const item = asJsonMap(value);
       if (!item) throw new Error('qtm 组内笔刷项须为对象');
       return readItem(item, asJsonMap(item.brush) ?? item);
     });
     const pixels = read.reduce((sum, { settings }) => sum + pixelsOf(settings), 0);
-    if (pixels > mostPixels) throw new Problem('笔刷图片过多，无法导入');
+    if (pixels > maxPixels) throw new Problem('笔刷图片过多，无法导入');
     const brushes: NamedBrush[] = [];
     for (const { title, settings } of read) {
       brushes.push({ title, settings: await withUsablePictures(settings) });
@@ -113,7 +115,7 @@ export async function readBrushDocument(file: Blob): Promise<BrushDocument> {
   return { isGroup: false, brushes: [{ title, settings }] };
 }
 
-/** Tells it without reading them. */
+/** Reads only the headers of the pictures. */
 function pixelsOf({ imagePNGData, texturePNGData, dualBrush }: Brush): number {
   const own = [imagePNGData, texturePNGData].map((picture) => {
     const { width, height } = sizeOf(picture);
@@ -150,14 +152,14 @@ function readItem({ displayName }: JsonMap, map: JsonMap): NamedBrush {
 }
 
 function readSettings(map: JsonMap, isDual = false): Brush {
-  // Some programs also write the pictures that they have made of the source.
+  // Prefers the source pictures: some programs also write the baked ones.
   const read = readBrush({
     ...map,
     dualBrush: undefined,
     imagePNGData: map.headSourcePNGData ?? map.imagePNGData,
     texturePNGData: map.textureSourcePNGData ?? map.texturePNGData,
   });
-  // A second brush has none of its own.
+  // A dual brush can't have one itself.
   const dual = isDual ? undefined : asJsonMap(map.dualBrush);
   return {
     ...limitBrush(omitSettings(read, 'brushId', 'imagePath', 'texturePath')),

@@ -16,12 +16,12 @@ import { readPng, writePng } from '../../core/pixels/png.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { drawingMemory } from '../model/memory.ts';
 import { BrushLibrary } from './library.ts';
-import { brushRequests as page, firstBrush, groupInHand } from './pageRequests.ts';
+import { brushRequests as page, loadInitialBrush, selectedGroupId } from './pageRequests.ts';
 
 const session = { canvasId: 'canvas', sessionId: 'session' };
-/** Where the library lay at first. */
+/** Where early versions stored the library. */
 const libraryFile = joinPath(folders.support, 'brush_overrides_v2.json');
-/** As another tab has it. */
+/** A second instance, like that of another tab. */
 const library = new BrushLibrary();
 
 let host: ChannelEnd;
@@ -32,7 +32,7 @@ beforeAll(() => {
 
 beforeEach(async () => {
   localStorage.clear();
-  // Strokes of the last test may still be drawn.
+  // Retried, since strokes of the last test may still be drawn.
   await vi.waitFor(() => removeFile(folders.support), { timeout: 10_000 });
   await new StorageBox('brushes').clear();
 });
@@ -49,13 +49,12 @@ async function choose(brushId: string, drawMode: DrawMode = 1): Promise<BrushPay
   return answer.payload;
 }
 
-/** A head of the person's own. */
 function head(): Uint8Array<ArrayBuffer> {
   const data = new Uint8ClampedArray(8 * 8 * 4).map((_, i) => (i % 4 === 3 && i < 128 ? 255 : 0));
   return writePng({ width: 8, height: 8, data });
 }
 
-test('the catalogue has every brush at once, and tells when their strokes are there', async () => {
+test('the catalogue lists all brushes at once, and reports when their strokes are drawn', async () => {
   const notices: unknown[] = [];
   host
     .channel<object, DrawingPageMethods>(drawingPage.name)
@@ -68,7 +67,7 @@ test('the catalogue has every brush at once, and tells when their strokes are th
     ['铅笔', 4],
   ]);
   await library.add('pencil', '我的', { currentSize: 5 });
-  // However often the list is read meanwhile, it isn't told of each stroke.
+  // Several strokes share a notice, even if the list is loaded repeatedly.
   await Promise.all([catalog(), catalog(2), catalog()]);
   const previews = async () =>
     (await catalog()).groups.flatMap(({ brushes }) =>
@@ -83,12 +82,12 @@ test('the catalogue has every brush at once, and tells when their strokes are th
     const png = (await readBytes(path!))!;
     const { data } = readPng(png)!;
     expect(data.filter((value, i) => i % 4 === 3 && value > 0).length).toBeGreaterThan(300);
-    // The app brings its own, with a palette. Where one doesn't, `scripts/make-brush-strokes.ts` has to be run again.
+    // Strokes that come with the app have a palette. If one doesn't, run `scripts/make-brush-strokes.ts` again.
     expect([brushId, png[25]]).toEqual([brushId, brushId.startsWith('export_') ? 3 : 6]);
   }
 });
 
-test('brushes that somebody looks at get their strokes before all others', async () => {
+test('strokes of visible brushes are drawn first', async () => {
   const brushes = Array.from({ length: 12 }, (_, i) => ({
     brushId: `Created_${i}`,
     title: String(i),
@@ -101,18 +100,18 @@ test('brushes that somebody looks at get their strokes before all others', async
       .brushes.filter(({ previewPath }) => previewPath === null)
       .map(({ brushId }) => brushId);
   expect(await missing()).toContain('Created_0');
-  // The oldest one stands at the end.
+  // The oldest brush is at the end.
   await page.drawBrushStrokesFirst({ ...session, brushIds: ['Created_0'] });
   await expect.poll(missing, { timeout: 30_000 }).not.toContain('Created_0');
   expect((await missing()).length).toBeGreaterThan(6);
 });
 
-test('each page goes on with its own brush and colour, and all have the same brushes', async () => {
+test('each drawing page remembers its own brush and colour, but they share the library', async () => {
   const begins = async () => {
-    const { properties, color } = await firstBrush(1);
+    const { properties, color } = await loadInitialBrush(1);
     return [properties.brushId, color!.slice(0, 3), properties.currentSize];
   };
-  const { currentSize } = (await firstBrush(1)).properties;
+  const { currentSize } = (await loadInitialBrush(1)).properties;
   drawingMemory.place = 'own';
   try {
     expect(await begins()).toEqual(['export_硬笔_基础', [255, 0, 0], currentSize]);
@@ -131,9 +130,9 @@ test('each page goes on with its own brush and colour, and all have the same bru
   expect(await begins()).toEqual(['export_硬笔_基础', [18, 18, 18], 31]);
 });
 
-test('each tool goes on with its last brush, in the size and opacity that it had there', async () => {
-  expect((await firstBrush(1)).properties.brushId).toBe('export_硬笔_基础');
-  expect((await firstBrush(2)).properties.brushId).toBe('export_硬笔_基础');
+test('each tool remembers its last brush, with its own size and opacity', async () => {
+  expect((await loadInitialBrush(1)).properties.brushId).toBe('export_硬笔_基础');
+  expect((await loadInitialBrush(2)).properties.brushId).toBe('export_硬笔_基础');
 
   const pen = 'export_硬笔_钢笔';
   await choose(pen);
@@ -148,29 +147,29 @@ test('each tool goes on with its last brush, in the size and opacity that it had
   });
   await page.persistBrushColor({ ...session, argb: 0xff2196f3 });
 
-  expect(await firstBrush(1)).toMatchObject({
+  expect(await loadInitialBrush(1)).toMatchObject({
     drawMode: 1,
     properties: { brushId: pen, currentSize: 30 },
     color: [33, 150, 243, 255],
   });
   const erasing = { brushId: pen, currentSize: 80, opacity: 0.5, isUseColor: false };
-  expect(await firstBrush(2)).toMatchObject({ drawMode: 2, properties: erasing });
+  expect(await loadInitialBrush(2)).toMatchObject({ drawMode: 2, properties: erasing });
   await choose('export_铅笔_炭笔');
-  expect(await groupInHand()).toBe('pencil');
+  expect(await selectedGroupId()).toBe('pencil');
   expect((await choose(pen)).properties.currentSize).toBe(30);
 });
 
-test('of two brushes that are tapped in a row, the last one stays', async () => {
+test('after two quick taps, the second brush is selected', async () => {
   const answers = await Promise.all(
     ['export_硬笔_马克笔', 'export_软笔_水彩'].map((brushId) =>
       page.applySelectedBrush({ ...session, brushId, drawMode: 1 }),
     ),
   );
   expect(answers).toMatchObject([{ ok: false, stale: true }, { ok: true }]);
-  expect((await firstBrush(1)).properties.brushId).toBe('export_软笔_水彩');
+  expect((await loadInitialBrush(1)).properties.brushId).toBe('export_软笔_水彩');
 });
 
-test('recent colours come newest first, each once, and eighteen at most', async () => {
+test('recent colours are listed newest first, without duplicates, and at most eighteen', async () => {
   const recent = async () => {
     const answer = await page.loadRecentBrushColors(session);
     return answer.ok ? answer.colors : [];
@@ -182,7 +181,7 @@ test('recent colours come newest first, each once, and eighteen at most', async 
   expect(await recent()).toHaveLength(18);
 });
 
-test('a library that lies in its old file is taken over once', async () => {
+test('a library in the old file is imported once', async () => {
   const brush = { brushId: 'Created_10001', currentSize: 33 };
   const stored = {
     version: 3,
@@ -199,17 +198,17 @@ test('a library that lies in its old file is taken over once', async () => {
 });
 
 test.each([
-  ['that is cut off', '{"version":3,"byBrush'],
-  ['of another kind', '[1, 2]'],
-])('an old file %s leaves people their brushes, and is kept for a rescue', async (_, text) => {
+  ['truncated', '{"version":3,"byBrush'],
+  ['invalid', '[1, 2]'],
+])("a %s old file is kept, and doesn't affect the built-in brushes", async (_, text) => {
   await writeFile(libraryFile, text);
-  expect((await firstBrush(1)).properties.brushId).toBe('export_硬笔_基础');
+  expect((await loadInitialBrush(1)).properties.brushId).toBe('export_硬笔_基础');
   await library.change('export_硬笔_基础', { currentSize: 20 });
-  expect((await firstBrush(1)).properties.currentSize).toBe(20);
+  expect((await loadInitialBrush(1)).properties.currentSize).toBe(20);
   expect(await readText(libraryFile)).toBe(text);
 });
 
-test('an own brush is drawn with its own head, or with a plain one when that file has gone', async () => {
+test("a user's brush has its own head, or a plain one if that file is missing", async () => {
   const other = joinPath(folders.support, 'user_brush_heads', 'other.png');
   await writeFile(other, head());
   const settings = { currentSize: 33, imagePNGData: head(), texturePath: other };
@@ -219,7 +218,7 @@ test('an own brush is drawn with its own head, or with a plain one when that fil
 
   const { properties } = await choose(brushId);
   expect(properties).toMatchObject({ currentSize: 33, imagePath: expect.stringContaining('.png') });
-  // Files of other brushes aren't its own.
+  // It can't use files of other brushes.
   expect(properties).not.toHaveProperty('texturePath');
 
   const [own] = (await listFolder(joinPath(folders.support, 'user_brush_heads')))
@@ -229,23 +228,23 @@ test('an own brush is drawn with its own head, or with a plain one when that fil
   expect((await choose(brushId)).properties).toMatchObject({ currentSize: 33, image: 'blur_100.png' });
 });
 
-test('a brush that was removed takes its files along, and the tool falls back to the first one', async () => {
+test('removing a brush deletes its files, and the tool falls back to the default brush', async () => {
   const brushId = await library.add('pencil', '我的铅笔', { imagePNGData: head() });
   for (const opacity of [0.5, 0.7]) await library.change(brushId, { imagePNGData: head(), opacity });
   const heads = joinPath(folders.support, 'user_brush_heads');
-  // The one it came with, and the last one.
+  // The original and the latest.
   expect(await listFolder(heads)).toHaveLength(2);
   await choose(brushId);
   await library.remove(brushId);
   expect(await listFolder(heads)).toHaveLength(0);
-  expect((await firstBrush(1)).properties.brushId).toBe('export_硬笔_基础');
-  // Its id isn't given to another one, whose last size would be this one's.
+  expect((await loadInitialBrush(1)).properties.brushId).toBe('export_硬笔_基础');
+  // Its id isn't reused: the new brush would inherit the stored size.
   expect(await library.add('hard_pen', '新的', {})).not.toBe(brushId);
-  // Nor does that one become anybody's eraser.
-  expect((await firstBrush(2)).properties.brushId).toBe('export_硬笔_基础');
+  // A new brush doesn't become the eraser either.
+  expect((await loadInitialBrush(2)).properties.brushId).toBe('export_硬笔_基础');
 });
 
-test('a changed brush of ours can lose a setting, and be again as it came', async () => {
+test('a built-in brush can lose a setting, and be reset', async () => {
   const brushId = 'export_铅笔_2B铅笔';
   await library.rename(brushId, '草稿');
   await library.change(brushId, { texture: undefined, step: 0.5 });
@@ -259,7 +258,7 @@ test('a changed brush of ours can lose a setting, and be again as it came', asyn
   });
 });
 
-test('tabs that change brushes at the same moment keep all changes', async () => {
+test('simultaneous changes in several tabs are all kept', async () => {
   const tabs = Array.from({ length: 6 }, () => new BrushLibrary());
   const ids = await Promise.all(tabs.map((tab, i) => tab.add('pencil', `笔刷${i}`, {})));
   expect(new Set(ids).size).toBe(6);

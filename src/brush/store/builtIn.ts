@@ -17,7 +17,7 @@ export interface BrushGroup {
 
 export const isBuiltIn = (brushId: string) => brushId.startsWith('export_');
 
-/** The largest size of some pens, and the smallest as a part of it. The others go up to 128. */
+/** The largest size, and the smallest as a fraction of it. The default is 128. */
 const sizes: Readonly<Record<string, readonly [most: number, least: number]>> = {
   export_硬笔_基础: [360, 0],
   export_硬笔_马克笔: [294.2, 0],
@@ -39,7 +39,7 @@ function group(groupId: string, title: string, brushes: Readonly<Record<string, 
     brushes: Object.entries(brushes).map(([name, given]) => {
       const brushId = `export_${title}_${name}`;
       const [maxSize, least] = sizes[brushId] ?? [128, 0];
-      // People see a brush in the size that it comes with, whatever they set later.
+      // Previews keep the original size when users change the current one.
       const previewSize = given.currentSize;
       return {
         brushId,
@@ -50,7 +50,7 @@ function group(groupId: string, title: string, brushes: Readonly<Record<string, 
   };
 }
 
-/** The brushes that come with the app, in the order in which they are shown. */
+/** In display order. */
 export const builtInGroups: readonly BrushGroup[] = [
   group('hard_pen', '硬笔', hardPens),
   group('soft_pen', '软笔', softPens),

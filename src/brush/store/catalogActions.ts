@@ -13,7 +13,7 @@ import { drawingMemory } from '../model/memory.ts';
 import { toolOf } from '../model/tool.ts';
 import {
   documentExtension,
-  largestDocument,
+  maxDocumentBytes,
   writeBrushDocument,
   type BrushDocument,
 } from './brushDocument.ts';
@@ -27,11 +27,11 @@ const library = new BrushLibrary();
 
 type Request = Parameters<BrushCatalogRequests['brushCatalogAction']>[0];
 
-/** What has been done, in words for the person. */
 interface Done {
+  /** Shown to the user. */
   readonly message: string;
   readonly cancelled?: boolean;
-  /** The brush in hand may be another one now. */
+  /** The selected brush may be another one now, or have other settings. */
   readonly hasChanged?: boolean;
 }
 
@@ -40,7 +40,7 @@ const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise
     const id = chosen(brushId);
     if (isBuiltIn(id)) throw new Refusal('仅可删除本应用保存的自定义笔刷');
     await library.remove(id);
-    // The person goes on with another one of the group that they are looking at.
+    // Selects another brush of the open group.
     const next = (await library.groups()).find((group) => group.groupId === groupId)?.brushes[0];
     if (next) drawingMemory.rememberBrush(toolOf(drawMode), next.brushId);
     return { message: '已删除笔刷', hasChanged: true };
@@ -63,16 +63,16 @@ const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise
   async export({ brushId }) {
     const brush = await library.find(chosen(brushId));
     if (!brush) throw new Refusal('笔刷不存在');
-    const isTaken = await share(brush.title, await writeBrushDocument([brush]));
-    return isTaken ? { message: '已导出笔刷' } : { message: '已取消导出', cancelled: true };
+    const isShared = await share(brush.title, await writeBrushDocument([brush]));
+    return isShared ? { message: '已导出笔刷' } : { message: '已取消导出', cancelled: true };
   },
 
   async exportGroup({ groupId }) {
     if (!groupId) throw new Refusal('未选中分组');
     const group = (await library.groups()).find((each) => each.groupId === groupId);
     if (!group) throw new Refusal('当前分组没有可导出笔刷');
-    const isTaken = await share(group.title, await writeBrushDocument(group.brushes, group));
-    return isTaken ? { message: '已导出笔刷组' } : { message: '已取消导出', cancelled: true };
+    const isShared = await share(group.title, await writeBrushDocument(group.brushes, group));
+    return isShared ? { message: '已导出笔刷组' } : { message: '已取消导出', cancelled: true };
   },
 
   async import({ groupId, drawMode }) {
@@ -82,7 +82,7 @@ const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise
       const request = { extensions: [documentExtension], folder: folder.path };
       const file = await filePicker.call('pick', request, { timeout: Infinity });
       if (!file) return { message: '已取消导入', cancelled: true };
-      // What the picker has shown took the place of what people saw before.
+      // Shown only now, since the file picker hides whatever was on the screen before.
       endWaiting = showLoading('正在导入笔刷...');
       const { ids, isGroup } = await importBrushes(file.path, groupId);
       if (!isGroup) drawingMemory.rememberBrush(toolOf(drawMode), ids[0]!);
@@ -94,7 +94,7 @@ const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise
   },
 };
 
-/** What people do with a brush, or with a group of them, from the menu of the panel. */
+/** Answers the menu of the brush panel. */
 export const catalogRequests: BrushCatalogRequests = {
   async brushCatalogAction(request) {
     const { action, canvasId, sessionId, drawMode } = request;
@@ -121,10 +121,10 @@ function chosen(brushId: string | undefined): string {
   return brushId;
 }
 
-/** Answers whether somebody has taken the file. */
+/** Resolves to false if the user cancels. */
 async function share(title: string, content: Uint8Array<ArrayBuffer>): Promise<boolean> {
-  // Nobody could import it.
-  if (content.length > largestDocument) throw new Refusal('这组笔刷的图片过多，请逐支导出');
+  // A larger file couldn't be imported again.
+  if (content.length > maxDocumentBytes) throw new Refusal('这组笔刷的图片过多，请逐支导出');
   const name = title.replaceAll(/[^\w\-\u4E00-\u9FFF]+/g, '_').slice(0, 64) || 'brush';
   const path = joinPath(await temporaryFolder(), name + documentExtension);
   await writePassingFile(path, content);
@@ -140,7 +140,7 @@ interface ImportedBrushes {
   readonly isGroup: boolean;
 }
 
-/** Puts the brushes of a file into a group, or into the first one: all or none. It fails with words for the person. */
+/** Imports all brushes of a file into a group (by default the first), or none. Errors have messages for the user. */
 export async function importBrushes(path: string, groupId?: string): Promise<ImportedBrushes> {
   try {
     const file = await readFile(path);

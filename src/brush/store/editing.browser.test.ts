@@ -10,7 +10,7 @@ import { readBrushDocument, writeBrushDocument } from './brushDocument.ts';
 import { catalogRequests, importBrushes } from './catalogActions.ts';
 import { brushEditRequests as page, keepUnfinishedBrushes } from './editing.ts';
 import { BrushLibrary } from './library.ts';
-import { firstBrush } from './pageRequests.ts';
+import { loadInitialBrush } from './pageRequests.ts';
 
 const session: PageSession = { canvasId: 'canvas', sessionId: 'session' };
 const pen = 'export_硬笔_钢笔';
@@ -20,7 +20,7 @@ beforeAll(() => void connectBrowserHost());
 
 beforeEach(async () => {
   localStorage.clear();
-  // Strokes of the last test may still be drawn.
+  // Retried, since strokes of the last test may still be drawn.
   await vi.waitFor(() => removeFile(folders.support), { timeout: 10_000 });
   await new StorageBox('brushes').clear();
 });
@@ -39,7 +39,7 @@ const finish = (displayName?: string) =>
   page.finishBrushPropertyEditor({ ...session, drawMode: 1, ...(displayName && { displayName }) });
 const settingsOf = async (brushId: string) => (await library.find(brushId))?.settings;
 
-/** A square of ink with one corner missing, so that it shows how it is turned. */
+/** A square with one corner missing, which shows its rotation. */
 function picture(side = 16): Uint8Array<ArrayBuffer> {
   const data = new Uint8ClampedArray(side * side * 4).fill(255);
   for (let i = 0; i < side * side; i += 1)
@@ -47,7 +47,7 @@ function picture(side = 16): Uint8Array<ArrayBuffer> {
   return writePng({ width: side, height: side, data });
 }
 
-/** The beginning of a PNG that says how large it is. */
+/** A small PNG whose header claims 8192 × 8192 pixels. */
 function hugePicture(): string {
   const png = writePng({ width: 1, height: 1, data: new Uint8ClampedArray(4) });
   new DataView(png.buffer).setUint32(16, 8192);
@@ -61,14 +61,14 @@ async function fileOf(content: BlobPart): Promise<string> {
   return path;
 }
 
-test('changes that a tab was in the middle of when it ended are kept, those of a tab that is there wait', async () => {
+test('unsaved changes of a closed tab are stored, but not those of an open tab', async () => {
   const box = new StorageBox('unfinished_brushes');
   await open({ brushId: pen });
   await patch({ step: 0.5 });
   await expect.poll(() => box.entries()).toHaveLength(1);
   await keepUnfinishedBrushes();
   expect(await settingsOf(pen)).toMatchObject({ step: 0.04 });
-  // The same from a tab whose lock is gone.
+  // The same changes from a closed tab, which has no lock.
   const [[, left]] = (await box.entries()) as [[string, unknown]];
   await box.put('another tab', left);
   await keepUnfinishedBrushes();
@@ -77,7 +77,7 @@ test('changes that a tab was in the middle of when it ended are kept, those of a
   await expect.poll(() => box.entries()).toEqual([]);
 });
 
-test('changes are stored at the end, and beside those of another tab', async () => {
+test("changes are stored when editing ends, and don't overwrite those of another tab", async () => {
   await open({ brushId: pen });
   await patch({ step: 0.5, texture: 'texture_28.png' });
   expect(await settingsOf(pen)).toMatchObject({ step: 0.04 });
@@ -87,14 +87,14 @@ test('changes are stored at the end, and beside those of another tab', async () 
   const changed = await library.find(pen);
   expect(changed).toMatchObject({ title: '细钢笔', settings: { step: 0.5, currentSize: 77 } });
 
-  // "No texture" holds, too.
+  // Removing the texture is stored, too.
   await open({ brushId: pen });
   await page.applyBrushLibrarySelection({ ...session, kind: 'texture', mode: 'clear' });
   await finish();
   expect((await settingsOf(pen))!.texture).toBeUndefined();
 });
 
-test('a brush that is cancelled stays as it was, and a new one leaves nothing behind', async () => {
+test('cancelling restores a brush, and leaves nothing of a new one', async () => {
   const before = await library.groups();
   await open({ brushId: pen });
   await patch({ step: 0.5 });
@@ -113,7 +113,7 @@ test('a brush that is cancelled stays as it was, and a new one leaves nothing be
   expect(await finish()).toEqual({ ok: false, error: '无编辑会话' });
 });
 
-test('what another tab has deleted is there again when it is finished here', async () => {
+test('a brush that another tab has deleted is stored again after editing', async () => {
   const brushId = await library.add('pencil', '我的', { imagePNGData: picture() });
   await open({ brushId });
   await patch({ step: 0.5 });
@@ -122,7 +122,7 @@ test('what another tab has deleted is there again when it is finished here', asy
   expect(await settingsOf(brushId)).toMatchObject({ step: 0.5 });
 });
 
-test('a full store leaves the brush as it was, and it can be finished later', async () => {
+test('on a full device the brush stays unchanged, and can be saved later', async () => {
   const brushId = await library.add('pencil', '我的', { imagePNGData: picture() });
   const before = await settingsOf(brushId);
   await open({ brushId });
@@ -139,7 +139,7 @@ test('a full store leaves the brush as it was, and it can be finished later', as
   expect((await settingsOf(brushId))!.imagePath).not.toBe(before!.imagePath);
 });
 
-test('a brush that travels in a file draws the same, in either form of the file', async () => {
+test('an imported brush draws the same as the original, from plain and scrambled files', async () => {
   const settings: Brush = {
     imagePNGData: picture(),
     texturePNGData: picture(32),
@@ -167,7 +167,7 @@ test('a brush that travels in a file draws the same, in either form of the file'
   for (const content of [scrambled, plain]) {
     const { ids } = await importBrushes(await fileOf(content), 'pencil');
     const copy = (await library.find(ids[0]!))!;
-    // It has files of its own.
+    // The copy has its own files.
     expect(copy.settings.imagePath).not.toBe(original.settings.imagePath);
     const drawn = async (id: string) => {
       await open({ brushId: id });
@@ -181,7 +181,7 @@ test('a brush that travels in a file draws the same, in either form of the file'
   }
 });
 
-test('brushes of another program are read with its names and units', async () => {
+test('brushes of another program are converted', async () => {
   const nested = {
     name: '炭笔',
     id: 10005,
@@ -220,29 +220,33 @@ test('brushes of another program are read with its names and units', async () =>
 });
 
 test.each([
-  ['is cut off', '{"format":"canvas_qtm","brush":{"st', '导入失败，请检查 .qtm 文件是否有效'],
-  ['holds no brush', '{"format":"canvas_qtm","kind":"single"}', '导入失败，请检查 .qtm 文件是否有效'],
-  ['is about something else', '{"name":"zenvo","scripts":{}}', '导入失败，请检查 .qtm 文件是否有效'],
-  ['holds too many', `{"brushes":[${Array(2001).fill('{}').join()}]}`, '笔刷过多，一次最多导入 2000 支'],
+  ['is truncated', '{"format":"canvas_qtm","brush":{"st', '导入失败，请检查 .qtm 文件是否有效'],
+  ['has no brush', '{"format":"canvas_qtm","kind":"single"}', '导入失败，请检查 .qtm 文件是否有效'],
+  ['is some other JSON', '{"name":"zenvo","scripts":{}}', '导入失败，请检查 .qtm 文件是否有效'],
   [
-    'holds pictures that would take all day',
+    'has too many brushes',
+    `{"brushes":[${Array(2001).fill('{}').join()}]}`,
+    '笔刷过多，一次最多导入 2000 支',
+  ],
+  [
+    'has pictures that would take hours to read',
     `{"brushes":[${Array(20).fill(`{"imagePNGData":"${hugePicture()}"}`).join()}]}`,
     '笔刷图片过多，无法导入',
   ],
-  ['has one bad brush', '{"brushes":[{"step":1},3]}', '导入失败，请检查 .qtm 文件是否有效'],
+  ['has an invalid brush', '{"brushes":[{"step":1},3]}', '导入失败，请检查 .qtm 文件是否有效'],
   [
     'is from a newer version',
     '{"format":"canvas_qtm","version":3,"brush":{}}',
     '笔刷文件来自更新的版本，请先更新应用',
   ],
-  ['is far too large', new Uint8Array(65 * 1024 * 1024), '笔刷文件过大，无法导入'],
-])('a file that %s says so, and changes nothing', async (_, content, problem) => {
+  ['is too large', new Uint8Array(65 * 1024 * 1024), '笔刷文件过大，无法导入'],
+])('a file that %s is refused with a reason', async (_, content, problem) => {
   const before = await library.groups();
   await expect(importBrushes(await fileOf(content))).rejects.toThrow(problem);
   expect(await library.groups()).toEqual(before);
 });
 
-test('a hostile file reaches no other file and no other brush, and its numbers come into range', async () => {
+test("a malicious file can't reach other files or brushes, and its numbers are clamped", async () => {
   const victim = joinPath(folders.support, 'user_brush_heads', 'other.png');
   await writeFile(victim, picture());
   const brush = {
@@ -275,7 +279,7 @@ test('a hostile file reaches no other file and no other brush, and its numbers c
   expect(await readBytes(victim)).toEqual(picture());
 });
 
-test('the menu refuses what a brush is not meant for, and a deleted brush is no longer in hand', async () => {
+test("the menu refuses actions that don't fit the brush, and a deleted brush is deselected", async () => {
   const act = (action: 'delete' | 'reset' | 'resetAll', brushId?: string) =>
     catalogRequests.brushCatalogAction({
       ...session,
@@ -294,7 +298,7 @@ test('the menu refuses what a brush is not meant for, and a deleted brush is no 
     selectedBrushId: first,
     payload: { properties: { brushId: first } },
   });
-  expect((await firstBrush(1)).properties.brushId).toBe(first);
+  expect((await loadInitialBrush(1)).properties.brushId).toBe(first);
   await library.rename(pen, '别的');
   await library.change(pen, { step: 0.9 }, 'eraser');
   expect(await act('resetAll')).toMatchObject({ message: '已重置全部预设笔刷' });

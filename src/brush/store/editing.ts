@@ -27,14 +27,14 @@ import { headPicture, prepareBrush, texturePicture } from '../model/payload.ts';
 import { newBrush } from './builtIn/newBrush.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests } from './pageRequests.ts';
-import { choosePicture, keepPicture, listPictures, ownPicture, withoutPicture } from './pictures.ts';
+import { choosePicture, addToLibrary, listPictures, ownPicture, withoutPicture } from './pictures.ts';
 
 const tag = '原生笔刷属性编辑';
 const defaultTitle = '新建笔刷';
 
 const library = new BrushLibrary();
 
-/** The brush that a page edits. It isn't in the library until the person is done with it. */
+/** A brush that is being edited. The library gets the changes only when editing ends. */
 interface Editing {
   readonly sessionId: string;
   readonly brushId: string;
@@ -48,7 +48,7 @@ interface Editing {
 
 let editing: Editing | undefined;
 
-/** What each tab edits, by an id of the tab, which keeps a lock of this name for as long as it is there. */
+/** What each tab is editing, by the tab's id. The tab holds a lock with this name until it closes. */
 const unfinished = new StorageBox('unfinished_brushes');
 const tabId = `brush editing ${crypto.randomUUID()}`;
 const writer = new PersistScheduler('brush', 400, () =>
@@ -65,7 +65,7 @@ function edit(next: Editing | undefined): void {
   writer.markDirtyAndDebounce();
 }
 
-/** Who was in the middle of it when their tab ended has their changes, as if they had gone on to another brush. */
+/** Stores the changes of tabs that were closed while editing. */
 export async function keepUnfinishedBrushes(): Promise<void> {
   for (const [tab, left] of await unfinished.entries().catch(() => [])) {
     const release = await acquireLock(tab);
@@ -81,16 +81,16 @@ export async function keepUnfinishedBrushes(): Promise<void> {
   }
 }
 
-/** The pictures that the last prepared brush had. */
+/** Pictures of the last prepared brush. If they are the same, the engine needn't reload them. */
 let lastImages: unknown;
 
-/** They come from the library alone. */
+/** These settings can only be changed through the picture library. */
 const ownPictureKeys = ['imagePath', 'texturePath', 'imagePNGData', 'texturePNGData'] as const;
 
 const refuse = (error: string) => ({ ok: false, error }) as const;
 const notEditing = refuse('无编辑会话');
 
-/** What the drawing page asks while a person changes a brush. */
+/** Answers the drawing page's requests about the brush editor. */
 export const brushEditRequests: BrushEditRequests = {
   async prepareBrushObserve({ properties, width = 160, height = 48 }) {
     const payload = await prepareBrush(readBrush(properties), 1);
@@ -98,7 +98,7 @@ export const brushEditRequests: BrushEditRequests = {
   },
 
   async openBrushPropertyEditor({ sessionId, brushId = '', createNew = false, groupId, drawMode }) {
-    // Whoever goes on to another brush keeps the first.
+    // Opening another brush saves the current one.
     if (editing?.sessionId === sessionId) await store(editing);
     edit(undefined);
     lastImages = undefined;
@@ -224,14 +224,14 @@ export const brushEditRequests: BrushEditRequests = {
     const brushId = editing?.brushId;
     const [path] = await pickImages(1);
     if (!path) return { ok: true, cancelled: true };
-    // Large photos take a while.
+    // Large photos take a moment.
     const endWaiting = showLoading();
     try {
       const picture = await usablePicture(await readBytes(path));
       if (!picture) return refuse('图片无法读取');
-      // It can be chosen again for other brushes.
-      await keepPicture(kind, picture);
-      // The album leaves the page free: by now, the person may be at another brush, or at none.
+      // Added to the library, so that other brushes can use it, too.
+      await addToLibrary(kind, picture);
+      // The user may have opened another brush while the album was open, or closed the editor.
       if (!editing || editing.brushId !== brushId) return { ok: true, cancelled: true };
       return await change(ownPicture(kind, picture));
     } finally {
@@ -245,7 +245,7 @@ async function change(settings: Brush): Promise<EditedBrush> {
   return answer(true);
 }
 
-/** Of a brush that was there before only what has changed, so that no other tab's change is lost. */
+/** Stores only what has changed, so that changes from other tabs survive. */
 async function store({
   brushId,
   groupId,
@@ -257,7 +257,7 @@ async function store({
 }: Editing): Promise<void> {
   const stored = isNew ? undefined : await library.find(brushId);
   if (!stored) {
-    // Another tab may have deleted it meanwhile.
+    // It is new, or another tab has deleted it meanwhile.
     await library.addAll(groupId, [{ brushId, title, settings }]);
     return;
   }

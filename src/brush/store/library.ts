@@ -4,36 +4,36 @@ import { AppLogger } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { readBrush, type Brush } from '../model/brush.ts';
 import type { BrushTool } from '../model/tool.ts';
-import { imageFilesOf, withFiledImages } from './rasterFiles.ts';
+import { imageFilesOf, storeImages } from './rasterFiles.ts';
 import { builtInGroups, isBuiltIn, type BrushGroup, type LibraryBrush } from './builtIn.ts';
 
 type Records<T> = Readonly<Record<string, T>>;
 
-/** What the person has made of the brushes. */
+/** The user's own brushes, and their changes to the built-in ones. */
 interface StoredLibrary {
   readonly version: number;
   readonly userBrushIdSeq: number;
-  /** Own brushes, the newest first. */
+  /** The user's own brushes, newest first. */
   readonly userBrushesByGroupId: Records<readonly JsonMap[]>;
   readonly displayNames: Records<string>;
-  /** Settings that differ from how a brush came. */
+  /** Changed settings, by brush. */
   readonly byBrushId: Records<JsonMap>;
-  /** What differs once more while it erases. */
+  /** Further changes that only apply to the eraser. */
   readonly eraserByBrushId: Records<JsonMap>;
 }
 
 const box = new StorageBox('brushes');
 const recordKey = 'brush_overrides_v2';
 
-/** Where the library lay before it became a record. */
+/** Where early versions stored the library. */
 const oldFile = joinPath(folders.support, 'brush_overrides_v2.json');
 
 /**
- * The brushes that come with the app, as the person has changed them, and their own. All changes lie in one record. It
- * is read anew each time, for other tabs write it, too.
+ * The built-in brushes with the user's changes, and the user's own. All changes are in one record, which is read each
+ * time, since other tabs may have changed it.
  */
 export class BrushLibrary {
-  /** In the order in which they are shown; there are always some. */
+  /** In display order, and never empty. */
   async groups(tool: BrushTool = 'brush'): Promise<readonly BrushGroup[]> {
     const stored = await this.#read();
     const { userBrushesByGroupId: own, displayNames, byBrushId, eraserByBrushId } = stored;
@@ -67,7 +67,7 @@ export class BrushLibrary {
     return groups.flatMap(({ brushes }) => brushes).find((brush) => brush.brushId === brushId);
   }
 
-  /** Ids for own brushes that are yet to be added. */
+  /** Reserves ids for new brushes. */
   async newIds(count: number): Promise<readonly string[]> {
     let last = 0;
     await this.#update((stored) => {
@@ -80,14 +80,14 @@ export class BrushLibrary {
     return Array.from({ length: count }, (_, i) => `Created_${last - count + 1 + i}`);
   }
 
-  /** Puts an own brush first in a group, and answers its id. */
+  /** Adds a brush at the front of a group, and returns its id. */
   async add(groupId: string, title: string, settings: Brush): Promise<string> {
     const [brushId] = (await this.newIds(1)) as [string];
     await this.addAll(groupId, [{ brushId, title, settings }]);
     return brushId;
   }
 
-  /** Puts own brushes first in a group, each before the one that came earlier: all of them, or none. */
+  /** Adds all brushes at the front of a group, or none. The last one comes first. */
   async addAll(groupId: string, brushes: readonly LibraryBrush[]): Promise<void> {
     const store = (filed: readonly Brush[]) =>
       this.#update((stored) => {
@@ -100,13 +100,13 @@ export class BrushLibrary {
           displayNames: { ...stored.displayNames, ...titles },
         };
       });
-    await withFiledImages(
+    await storeImages(
       brushes.map(({ settings }) => settings),
       store,
     );
   }
 
-  /** Lays settings over those of a brush; one that is `undefined` is taken from it. */
+  /** Changes some settings of a brush, and removes those that are `undefined`. */
   async change(brushId: string, settings: Brush, tool: BrushTool = 'brush'): Promise<void> {
     const changed = tool === 'eraser' ? 'eraserByBrushId' : 'byBrushId';
     const store = async ([filed]: readonly Brush[]) => {
@@ -116,7 +116,7 @@ export class BrushLibrary {
         [changed]: { ...stored[changed], [brushId]: { ...stored[changed][brushId], ...nulled } },
       }));
     };
-    await withFiledImages([settings], store, filesOf(await this.#read(), brushId));
+    await storeImages([settings], store, filesOf(await this.#read(), brushId));
   }
 
   async rename(brushId: string, title: string): Promise<void> {
@@ -126,12 +126,12 @@ export class BrushLibrary {
     }));
   }
 
-  /** Forgets all that is kept of a brush: an own one is gone, and any other is again as it came. */
+  /** Deletes a brush of the user's, or resets a built-in one. */
   async remove(brushId: string): Promise<void> {
     await this.#forget([brushId]);
   }
 
-  /** Makes all brushes of ours again as they came, and answers how many had been changed. */
+  /** Resets all built-in brushes, and returns how many had been changed. */
   async resetAll(): Promise<number> {
     const { byBrushId, eraserByBrushId, displayNames } = await this.#read();
     const changed = new Set([byBrushId, eraserByBrushId, displayNames].flatMap(Object.keys));
@@ -157,10 +157,10 @@ export class BrushLibrary {
     }));
   }
 
-  /** What can't be read leaves the brushes as they came. */
+  /** If the record can't be read, the built-in brushes still work. */
   async #read(): Promise<StoredLibrary> {
     try {
-      await takeOverFile();
+      await importOldFile();
       return readLibrary(await box.get(recordKey));
     } catch (error) {
       AppLogger.error('[笔刷存储][BrushLibrary] 笔刷库无法读取，使用内置笔刷', error);
@@ -168,7 +168,7 @@ export class BrushLibrary {
     }
   }
 
-  /** Removes files of these brushes that the change has left without a use. */
+  /** Also deletes files of these brushes that are unused after the change. */
   async #updateFiles(
     ids: readonly string[],
     change: (stored: StoredLibrary) => StoredLibrary,
@@ -184,12 +184,12 @@ export class BrushLibrary {
   }
 
   async #update(change: (stored: StoredLibrary) => StoredLibrary): Promise<void> {
-    await takeOverFile();
+    await importOldFile();
     await box.update(recordKey, (stored) => change(readLibrary(stored)));
   }
 }
 
-async function takeOverFile(): Promise<void> {
+async function importOldFile(): Promise<void> {
   if ((await box.get(recordKey)) !== undefined) return;
   const text = await readText(oldFile);
   if (text === undefined) return;
@@ -197,11 +197,11 @@ async function takeOverFile(): Promise<void> {
   try {
     library = readLibrary(JSON.parse(text));
   } catch (error) {
-    // It stays where it is: somebody may still get the person's brushes out of it.
+    // Keep the file: the brushes may still be recovered by hand.
     AppLogger.error(`[笔刷存储][BrushLibrary] 笔刷库已损坏，保留文件 ${oldFile}`, error);
     return;
   }
-  // Another tab may have been first.
+  // Another tab may have done this already.
   await box.update(recordKey, (stored) => stored ?? library);
   await removeFile(oldFile);
 }

@@ -3,11 +3,11 @@ import { clamp } from '../../core/pixels/geometry.ts';
 import { readNumber } from '../model/brush.ts';
 
 /*
- * Some programs write a brush as one object for each concern, with names and units of their own. What they leave out
- * stands for the same as in our brushes, with a few exceptions.
+ * Converts brushes of programs that group the settings in nested objects, with other names and units. Missing settings
+ * have the same defaults as ours, with a few exceptions.
  */
 
-/** Where our settings stand, and what they are called there. */
+/** For each section, our names of the settings and theirs. */
 const places: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   strokes: {
     checkRef: 'reflayerEdgeCheckEnable',
@@ -59,10 +59,10 @@ const texturePlaces: Readonly<Record<string, string>> = {
   texForEveryNib: 'for-headtip',
 };
 
-/** One of these is always there. */
+/** Such a brush has at least one of these sections. */
 export const isNestedBrush = (map: JsonMap) => ['imgs', 'strokes', 'heads'].some((section) => section in map);
 
-/** The same brush as a plain map of our settings, none of them limited yet. */
+/** Converts to our settings, without clamping the values. */
 export function flattenBrush(map: JsonMap): JsonMap {
   const imgs = sectionOf(map, 'imgs');
   const strokes = sectionOf(map, 'strokes');
@@ -99,13 +99,13 @@ function sectionOf(owner: JsonMap, name: string): JsonMap {
 const renamed = (section: JsonMap, names: Readonly<Record<string, string>>): JsonMap =>
   Object.fromEntries(Object.entries(names).map(([key, name]) => [key, section[name]]));
 
-/** Where all stands as it comes with that program, the brush neither smudges nor mixes. */
+/** If all values are that program's defaults, the brush neither smudges nor mixes. */
 function mixingOf(heads: JsonMap, blends: JsonMap, dynamics: JsonMap): JsonMap {
-  const values: readonly (readonly [key: string, value: unknown, usual: number])[] = [
+  const values: readonly (readonly [key: string, value: unknown, fallback: number])[] = [
     ['dauberStrength', heads.smudge_strength, 0.5],
     ['dauberLength', heads.smudge_length, 2.5],
     ['dauberDim', heads.smudge_bluropt, 0.1],
-    // They write it with a dash of either kind.
+    // Files have either kind of dash.
     ['mixMoisture', blends['mix—water'] ?? blends['mix-water'], 1],
     ['mixPigment', blends['mix-pigment'], 0.5],
     ['mixElongation', blends['mix—extension'] ?? blends['mix-extension'], 0.2],
@@ -114,7 +114,9 @@ function mixingOf(heads: JsonMap, blends: JsonMap, dynamics: JsonMap): JsonMap {
     ['mixCtrSlPigment', dynamics['stylus-tilt-mixamount'], 1],
     ['mixCtrSlMoisture', dynamics['stylus-tilt-mixdilution'], 1],
   ];
-  const read = values.map(([key, value, usual]) => [key, readNumber(value) ?? usual, usual] as const);
-  const isUsual = read.every(([, value, usual]) => value === usual);
-  return isUsual ? {} : Object.fromEntries(read);
+  const read = values.map(
+    ([key, value, fallback]) => [key, readNumber(value) ?? fallback, fallback] as const,
+  );
+  const isDefault = read.every(([, value, fallback]) => value === fallback);
+  return isDefault ? {} : Object.fromEntries(read);
 }

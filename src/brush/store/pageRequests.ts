@@ -20,12 +20,12 @@ import { BrushLibrary } from './library.ts';
 
 const library = new BrushLibrary();
 
-/** The eraser is an eraser first, where there is one. */
-const eraserKind = 11076;
-/** It comes with the app: what somebody adds doesn't change a tool that they haven't given a brush. */
-const plainBrush = 'export_硬笔_基础';
+/** The kind of brush that is the default eraser. */
+const defaultEraserKind = 11076;
+/** The default brush. A fixed one, so that adding a brush doesn't change it. */
+const defaultBrush = 'export_硬笔_基础';
 
-/** The brush that a tool goes on with: the last one or, where that is gone or was never chosen, a first one. */
+/** The tool's last brush, or a default. */
 async function currentBrush(drawMode: DrawMode) {
   const tool = toolOf(drawMode);
   const lastId = drawingMemory.lastBrush(tool);
@@ -33,27 +33,26 @@ async function currentBrush(drawMode: DrawMode) {
   const brushes = groups.flatMap((group) => group.brushes);
   const current =
     brushes.find(({ brushId }) => brushId === lastId) ??
-    brushes.find(({ settings }) => tool === 'eraser' && settings.name === eraserKind) ??
-    brushes.find(({ brushId }) => brushId === plainBrush) ??
+    brushes.find(({ settings }) => tool === 'eraser' && settings.name === defaultEraserKind) ??
+    brushes.find(({ brushId }) => brushId === defaultBrush) ??
     brushes[0]!;
   return { groups, current };
 }
 
-/** The group that somebody draws with. */
-export async function groupInHand(): Promise<string> {
+/** The group of the selected brush. */
+export async function selectedGroupId(): Promise<string> {
   const { groups, current } = await currentBrush(drawModes.brush);
   return groups.find(({ brushes }) => brushes.includes(current))!.groupId;
 }
 
-/** What a canvas begins with. */
-export async function firstBrush(drawMode: DrawMode): Promise<BrushPayload> {
+/** The brush to begin with on a newly opened canvas. */
+export async function loadInitialBrush(drawMode: DrawMode): Promise<BrushPayload> {
   const { current } = await currentBrush(drawMode);
   const payload = await prepareBrush(current.settings, drawMode);
   return { ...payload, color: [...rgbFromColor(brushColors.current), 255] };
 }
 
-/** The groups as a panel shows them. */
-async function showGroups(groups: readonly BrushGroup[]): Promise<readonly BrushCatalogGroup[]> {
+async function catalogOf(groups: readonly BrushGroup[]): Promise<readonly BrushCatalogGroup[]> {
   const all = groups.flatMap(({ brushes }) => brushes);
   const previews = await strokePreviews(all.map(({ settings }) => settings));
   const paths = new Map(all.map(({ brushId }, i) => [brushId, previews[i]!]));
@@ -68,22 +67,22 @@ async function showGroups(groups: readonly BrushGroup[]): Promise<readonly Brush
   }));
 }
 
-/** The page that shows the brushes. */
+/** The page that has loaded the catalogue last. */
 let lastPage: PageSession | undefined;
 
-/** For an open canvas, where brushes have come in another way than by its panel. It takes up the one that is given. */
-export async function tellOfNewBrushes(brushId?: string): Promise<void> {
+/** Tells the open drawing page to reload its brushes, and to select `brushId` if given. */
+export async function notifyBrushesChanged(brushId?: string): Promise<void> {
   if (!lastPage) return;
   const notice = { ...lastPage, ...(brushId !== undefined && { brushId }) };
-  // It may have closed.
+  // The page may have closed.
   await notifyPage('brushCatalogInvalidated', notice).catch(() => undefined);
 }
 
-AppEventBus.listen(strokesDrawn, () => void tellOfNewBrushes());
+AppEventBus.listen(strokesDrawn, () => void notifyBrushesChanged());
 
-/** Has the engine draw the sample strokes that are missing, before anybody opens the panel. */
+/** Draws missing sample strokes before the panel is opened. */
 export async function warmUpBrushCatalog(): Promise<void> {
-  await showGroups(await library.groups());
+  await catalogOf(await library.groups());
 }
 
 let lastApplied = 0;
@@ -91,12 +90,12 @@ let lastApplied = 0;
 const missingId = { ok: false, error: 'brushId 为空' } as const;
 const missingColor = { ok: false, error: '缺少 argb' } as const;
 
-/** What the drawing page asks about brushes and colours. */
+/** Answers the drawing page's requests about brushes and colours. */
 export const brushRequests: BrushRequests = {
   async loadBrushCatalog({ drawMode, canvasId, sessionId }) {
     lastPage = { canvasId, sessionId };
     const { groups, current } = await currentBrush(drawMode);
-    return { ok: true, selectedBrushId: current.brushId, groups: await showGroups(groups) };
+    return { ok: true, selectedBrushId: current.brushId, groups: await catalogOf(groups) };
   },
 
   async drawBrushStrokesFirst({ brushIds }) {
@@ -106,20 +105,20 @@ export const brushRequests: BrushRequests = {
     return { ok: true };
   },
 
-  /** Of several brushes tapped in a row, only the last one counts. */
+  /** If several brushes are tapped in quick succession, only the last one counts. */
   async applySelectedBrush({ brushId, drawMode }) {
     if (!brushId.trim()) return missingId;
-    const turn = (lastApplied += 1);
+    const request = (lastApplied += 1);
     const tool = toolOf(drawMode);
     const chosen = await library.find(brushId, tool);
     if (!chosen) return { ok: false, error: `未找到笔刷 ${brushId}` };
     const payload = await prepareBrush(chosen.settings, drawMode);
-    if (turn !== lastApplied) return { ok: false, stale: true, error: '已被更新的选笔取代' };
+    if (request !== lastApplied) return { ok: false, stale: true, error: '已被更新的选笔取代' };
     drawingMemory.rememberBrush(tool, brushId);
     return { ok: true, payload };
   },
 
-  /** For pages that choose a brush without asking for it. */
+  /** For pages that select a brush by themselves. */
   async persistSelectedBrush({ scalars, ...request }) {
     if (!request.brushId.trim()) return missingId;
     drawingMemory.rememberBrush(toolOf(request.drawMode), request.brushId);
@@ -157,6 +156,6 @@ export const brushRequests: BrushRequests = {
     return { ok: true };
   },
 
-  /** Colours are stored at once. */
+  /** Nothing to flush: colours are stored immediately. */
   flushRecentBrushColors: async () => ({ ok: true }),
 };

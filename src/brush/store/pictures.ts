@@ -12,7 +12,7 @@ import type { Brush } from '../model/brush.ts';
 import { fingerprint, type Picture } from '../model/images.ts';
 import { brushImages, headPaths, texturePaths } from './builtIn/images.ts';
 
-/* The pictures that brushes are made of: those that come with the app, and what the person has added. */
+/* The picture library of the brush editor: built-in heads and textures, and those that the user has added. */
 
 const ownFolders = {
   shape: joinPath(folders.documents, 'brush_user_library', 'shapes'),
@@ -22,20 +22,20 @@ const ownFolders = {
 const builtIn = { shape: headPaths, texture: texturePaths } as const;
 const keys = { shape: 'image', texture: 'texture' } as const;
 
-/** The engine has the pictures of these folders, and finds them by their names. */
+/** The engine finds pictures from these folders by name. */
 const engineFolders = ['assets/headImage/', 'assets/bgTexture/'];
 const engineName = (path: string) =>
   engineFolders.some((folder) => path.startsWith(folder)) ? fileName(path) : undefined;
 
-/** Puts a picture among the person's own, once, and answers its path. */
-export async function keepPicture(kind: BrushPictureKind, picture: Picture): Promise<string> {
+/** Adds a picture to the library, unless it is there already, and returns its path. */
+export async function addToLibrary(kind: BrushPictureKind, picture: Picture): Promise<string> {
   const name = `user_${picture.length}_${await fingerprint('', picture)}.png`;
   const path = joinPath(ownFolders[kind], name);
   if (!(await fileExists(path))) await writeFile(path, picture);
   return path;
 }
 
-/** What can be chosen, and what of it the brush has. */
+/** Lists the library, and marks the picture that the brush has. */
 export async function listPictures(kind: BrushPictureKind, brush: Brush | undefined): Promise<BrushPictures> {
   const selected = brush && (await selectedPath(kind, brush));
   const own = (await listFolder(ownFolders[kind]))
@@ -66,15 +66,15 @@ async function selectedPath(kind: BrushPictureKind, brush: Brush): Promise<strin
   const path = brush[`${key}Path`];
   const own = brush[`${key}PNGData`] ?? (path === undefined ? undefined : await readBytes(path));
   if (!own) return builtIn[kind].find((asset) => engineName(asset) === brush[key]);
-  // Some of ours were copied, as the engine doesn't know them.
+  // Built-in pictures that the engine doesn't know are copied into brushes, so compare the bytes.
   for (const asset of builtIn[kind].filter((each) => !engineName(each))) {
     const bytes = await fetchPicture(asset);
     if (bytes.length === own.length && bytes.every((byte, i) => byte === own[i])) return asset;
   }
-  return keepPicture(kind, new Uint8Array(own));
+  return addToLibrary(kind, new Uint8Array(own));
 }
 
-/** What changes in a brush that gets a picture of the library: it keeps a copy. */
+/** Returns the settings that give a brush this picture. Brushes get a copy, unless the engine knows the picture. */
 export async function choosePicture(kind: BrushPictureKind, assetPath: string): Promise<Brush> {
   const name = builtIn[kind].includes(assetPath) ? engineName(assetPath) : undefined;
   if (name) return { ...withoutPicture(kind), [keys[kind]]: name };

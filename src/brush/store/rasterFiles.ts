@@ -2,18 +2,18 @@ import { asJsonMap, type JsonMap } from '../../core/json.ts';
 import { folders, joinPath, removeFile, writeFile } from '../../core/files.ts';
 import type { Brush } from '../model/brush.ts';
 
-/* The person's own heads and textures. Each file belongs to one brush, and is never written twice. */
+/* Files with the user's own heads and textures. Each file belongs to one brush, and is never overwritten. */
 
-const kept = {
+const pictureFolders = {
   image: joinPath(folders.support, 'user_brush_heads'),
   texture: joinPath(folders.support, 'user_brush_textures'),
 } as const;
 
 /**
- * Writes the pictures of brushes into files, and hands over the brushes as they can be stored. When that fails, no file
- * stays behind.
+ * Moves the pictures of brushes into files, and passes the brushes with their paths to `store`. If anything fails, the
+ * new files are deleted.
  */
-export async function withFiledImages(
+export async function storeImages(
   brushes: readonly Brush[],
   store: (filed: readonly Brush[]) => Promise<void>,
   ownFiles: readonly string[] = [],
@@ -21,7 +21,7 @@ export async function withFiledImages(
   const written: string[] = [];
   try {
     const filing = brushes.map((brush) => fileImages(brush, ownFiles, written));
-    // When one fails, no other may come after all have been removed.
+    // Wait for all, so that no file is written after the cleanup below.
     await Promise.allSettled(filing);
     await store(await Promise.all(filing));
   } catch (error) {
@@ -30,7 +30,7 @@ export async function withFiledImages(
   }
 }
 
-/** Other files than the brush's own mean nothing: they may belong to another brush, or to no brush at all. */
+/** Drops paths that aren't in `ownFiles`: such files may belong to another brush, or to something else. */
 async function fileImages(brush: Brush, ownFiles: readonly string[], written: string[]): Promise<Brush> {
   const filed: Record<string, unknown> = { ...brush };
   for (const kind of ['image', 'texture'] as const) {
@@ -38,7 +38,7 @@ async function fileImages(brush: Brush, ownFiles: readonly string[], written: st
     const bytes = brush[`${kind}PNGData`];
     if (path !== undefined && !ownFiles.includes(path)) delete filed[`${kind}Path`];
     if (!bytes) continue;
-    const newPath = joinPath(kept[kind], `${crypto.randomUUID()}.png`);
+    const newPath = joinPath(pictureFolders[kind], `${crypto.randomUUID()}.png`);
     written.push(newPath);
     await writeFile(newPath, new Uint8Array(bytes));
     filed[`${kind}Path`] = newPath;
@@ -48,12 +48,12 @@ async function fileImages(brush: Brush, ownFiles: readonly string[], written: st
   return filed;
 }
 
-/** The files that belong to a stored brush. */
 export function imageFilesOf(stored: JsonMap | undefined): readonly string[] {
   if (!stored) return [];
   const own = [stored.imagePath, stored.texturePath].filter(
     (path): path is string =>
-      typeof path === 'string' && Object.values(kept).some((folder) => path.startsWith(`${folder}/`)),
+      typeof path === 'string' &&
+      Object.values(pictureFolders).some((folder) => path.startsWith(`${folder}/`)),
   );
   return [...own, ...imageFilesOf(asJsonMap(stored.dualBrush))];
 }

@@ -1,6 +1,6 @@
 import { drawingMemory, type DrawingPlace } from '../../brush/model/memory.ts';
 import { keepUnfinishedBrushes } from '../../brush/store/editing.ts';
-import { firstBrush } from '../../brush/store/pageRequests.ts';
+import { loadInitialBrush } from '../../brush/store/pageRequests.ts';
 import { firstPanelOf, tellOfPanel } from '../../ai/pageRequests.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
 import { CanvasDocumentRestoreService } from '../documents/restore.ts';
@@ -146,7 +146,7 @@ function withBridgeEnvelope(request: Sender, answer: object): object {
 /** A missing brush must not keep the canvas from opening. */
 async function firstBrushIfAny(drawMode: DrawMode): Promise<BrushPayload | null> {
   try {
-    return await firstBrush(drawMode);
+    return await loadInitialBrush(drawMode);
   } catch (error) {
     logTaggedError('原生首笔刷载荷', 'buildModeBrushPayload', `首笔刷不可用 drawMode=${drawMode}`, error);
     return null;

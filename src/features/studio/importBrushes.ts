@@ -1,6 +1,6 @@
 import { drawingMemory } from '../../brush/model/memory.ts';
 import { importBrushes } from '../../brush/store/catalogActions.ts';
-import { groupInHand, tellOfNewBrushes } from '../../brush/store/pageRequests.ts';
+import { selectedGroupId, notifyBrushesChanged } from '../../brush/store/pageRequests.ts';
 import { CanvasStorage } from '../../canvas/documents/canvasList.ts';
 import { openCompositionStudio } from '../../canvas/newCanvas/pageLinks.ts';
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
@@ -20,11 +20,11 @@ export async function importOpenedBrushes(path: string): Promise<void> {
   }
   const waiting = '正在导入笔刷...';
   const imported = await submit({ waiting, problem: '导入笔刷失败' }, async () =>
-    importBrushes(path, isDrawing ? await groupInHand() : undefined),
+    importBrushes(path, isDrawing ? await selectedGroupId() : undefined),
   );
   if (!imported) return;
   const single = imported.isGroup ? undefined : imported.ids[0];
-  if (canvasId === undefined) await tellOfNewBrushes(single);
+  if (canvasId === undefined) await notifyBrushesChanged(single);
   else {
     // On that page the studio opens it, whichever was open last.
     if (single !== undefined) drawingMemory.rememberBrush('brush', single, 'host');

@@ -1,4 +1,4 @@
-/** 硬笔: lines that are clean to the edge. */
+/** 硬笔: lines with clean edges. */
 export const hardPens = {
   基础: {
     image: 'blur_100.png',

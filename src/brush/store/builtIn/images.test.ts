@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { builtInGroups } from '../builtIn.ts';
 import { brushImages, headPaths, texturePaths } from './images.ts';
 
-test('the pictures of all built-in brushes are there', () => {
+test('all pictures of built-in brushes exist', () => {
   const missing = builtInGroups
     .flatMap(({ brushes }) => brushes)
     .flatMap(({ settings: { image, texture } }) => [

@@ -4,7 +4,7 @@ const files = import.meta.glob<string>('../../../assets/brushes/*/*.png', {
   eager: true,
 });
 
-/** The pictures that come with the app, from the path that brushes name them with to their address. */
+/** URLs of the built-in pictures, by the paths that brushes use for them. */
 export const brushImages: ReadonlyMap<string, string> = new Map(
   Object.entries(files).map(([file, url]) => [file.replace(/^.*\/brushes\//, 'assets/'), url]),
 );
@@ -12,7 +12,6 @@ export const brushImages: ReadonlyMap<string, string> = new Map(
 const inFolder = (folder: string) =>
   [...brushImages.keys()].filter((path) => path.startsWith(`assets/${folder}/`));
 
-/** What the library offers as heads, and as textures. */
 export const headPaths = [...inFolder('headImage'), ...inFolder('shapes')];
 export const texturePaths = [
   ...inFolder('bgTexture'),

@@ -1,4 +1,4 @@
-/** What kinds of brushes are called, by their codes. */
+/** Names of the kinds of brushes, by code. */
 export const brushKinds: Readonly<Record<number, string>> = {
   11001: '圆头',
   11002: '扁平',

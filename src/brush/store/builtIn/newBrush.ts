@@ -1,6 +1,6 @@
 import type { Brush } from '../../model/brush.ts';
 
-/** What a new brush begins with: a round pen that follows the hand. */
+/** The settings of a new brush: a round pen that responds to pressure. */
 export const newBrush: Brush = {
   image: 'blur_90.png',
   currentSize: 24,

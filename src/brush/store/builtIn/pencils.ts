@@ -1,4 +1,4 @@
-/** 铅笔: dry sticks that take hold on the tooth of the paper. */
+/** 铅笔: dry media that show the grain of the paper. */
 export const pencils = {
   炭笔: {
     image: 'brush_paint_crayon3_128.png',
