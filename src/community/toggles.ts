@@ -24,7 +24,7 @@ export abstract class ToggleController<K, T extends object> extends Controller<R
     return new Map();
   }
 
-  /** Takes over what the service says, unless the person has changed it since `requested`, a revision. */
+  /** Takes over the service's values, unless the user has changed them since `requested`, a revision. */
   protected seed(requested: number, values: readonly (readonly [K, T])[]): void {
     if (!isOfThisAccount(requested)) return;
     const next = new Map(this.state);

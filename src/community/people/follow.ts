@@ -15,7 +15,7 @@ export const userFollowChanged = new AppEvent<{
   readonly following: boolean;
 }>('UserFollowChangedEvent');
 
-/** Whom the signed-in person follows, by user id. */
+/** The follows of the signed-in user, by user id. */
 class FollowController extends ToggleController<number, { readonly following: boolean }> {
   override build() {
     this.ref.onDispose(
@@ -35,7 +35,7 @@ class FollowController extends ToggleController<number, { readonly following: bo
     );
   }
 
-  /** Resolves to whether the person follows them now, or to undefined if nothing has changed. */
+  /** Resolves to whether the user follows them now, or to undefined if nothing has changed. */
   async toggleFollow(userId: number, shown: boolean): Promise<boolean | undefined> {
     const wanted = { following: !shown };
     const result = await this.toggle(userId, { following: shown }, 'following', wanted, () =>

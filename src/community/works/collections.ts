@@ -14,7 +14,7 @@ export const workCollectChanged = new AppEvent<{ readonly workId: number; readon
   'WorkCollectChangedEvent',
 );
 
-/** Which works the signed-in person has collected, by work id. */
+/** The collections of the signed-in user, by work id. */
 class CollectionController extends ToggleController<number, Collection> {
   /** Lists may lack this data, so they only fill gaps; a work's own page overrides. */
   seedFromWorks(
@@ -22,10 +22,10 @@ class CollectionController extends ToggleController<number, Collection> {
     requested: number,
     isDetail: boolean,
   ) {
-    const told = works.filter(({ id }) => isDetail || !this.state.has(id));
+    const fetched = works.filter(({ id }) => isDetail || !this.state.has(id));
     this.seed(
       requested,
-      told.map(({ id, collected, collectCount }) => [id, { collected, collectCount }]),
+      fetched.map(({ id, collected, collectCount }) => [id, { collected, collectCount }]),
     );
   }
 
