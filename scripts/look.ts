@@ -91,10 +91,14 @@ async function draw(page: Page, points: readonly string[]): Promise<void> {
 }
 
 async function signInOnce(page: Page, phone: string): Promise<void> {
-  await page.goto(APP);
-  await tap(page, '我的');
   const login = page.getByText('手机登录');
-  await login.or(page.getByText('Zenvo号')).first().waitFor();
+  const openProfile = async () => {
+    await page.goto(APP);
+    await tap(page, '我的');
+    await login.or(page.getByText('Zenvo号')).first().waitFor({ timeout: 10_000 });
+  };
+  // After its start, the development server reloads the first page, and the tap is lost.
+  await openProfile().catch(openProfile);
   if (await login.isVisible()) await signIn(page, phone);
 }
 
