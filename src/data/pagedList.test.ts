@@ -64,9 +64,10 @@ async function openList({ owner }: { owner?: Provider<number | undefined> } = {}
   const provider = controllerProvider('cards', () => new Cards({ tag: '测试', name: 'Cards' }), {
     lifetime: 'watched',
   });
-  container.listen(provider, () => {});
+  const close = container.listen(provider, () => {});
   await settled();
   return {
+    close,
     container,
     requests,
     list: () => container.controller(provider),
@@ -172,4 +173,12 @@ describe('stale answers', () => {
     expect(state()).toMatchObject({ items: [], isLoading: false });
     expect(requests.cursors).toHaveLength(2);
   });
+});
+
+test('a watched list loads again when its page is opened again, also one with an owner', async () => {
+  const { close, requests, ids } = await openList({ owner: accountProvider });
+  await requests.answer(0, [1]);
+  expect(ids()).toEqual([1]);
+  close();
+  await expect.poll(ids).toEqual([]);
 });
