@@ -4,7 +4,7 @@ import type { ChannelEnd } from '../src/core/host/channel.ts';
 const confirm = () => true;
 const ignore = () => undefined;
 
-/** There is nobody to report to: everything is confirmed and forgotten. */
+/** A browser has no analytics SDK, so this confirms everything and does nothing. */
 export function answerAnalytics(host: ChannelEnd): void {
   host.channel<object, AnalyticsMethods>('art.zenva.canvas/umeng_analytics').answer({
     initialize: confirm,

@@ -11,10 +11,7 @@ import { answerSharing } from './sharing.ts';
 import { answerSocialLogins } from './socialLogins.ts';
 import { answerTimelapse } from './timelapse.ts';
 
-/**
- * Puts the browser in the place of a mobile host. A channel without an answer here fails at once. The drawing page gets
- * its tools when it is opened.
- */
+/** Lets the browser act as the mobile host. `loadTools` is called when the drawing page opens. */
 export function connectBrowserHost(loadTools: LoadTools = async () => []): ChannelEnd {
   const host = new ChannelEnd();
   host.connect(app);

@@ -1,6 +1,6 @@
 import styles from './closedView.module.css';
 
-/** A page can't close its window, so it stops and says so. */
+/** A page can't close its own window, so it shows a message instead. */
 export function showClosedView(): void {
   const view = document.createElement('main');
   view.className = styles.closed!;

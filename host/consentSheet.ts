@@ -3,17 +3,17 @@ import styles from './consentSheet.module.css';
 export interface SocialApp {
   readonly label: string;
   readonly mark: string;
-  /** The name of its account on this device. */
+  /** The name of the simulated account. */
   readonly account: string;
 }
 
-/** The apps don't wait longer for an answer. */
-const patience = 60_000;
+/** Like the real apps, the sheet closes after this time. */
+const timeoutMs = 60_000;
 
-/** Time for the browser's history to follow a dialog that the app has closed just before. */
-const historyDelay = 500;
+/** Gives the browser's history time to catch up if the app has just closed a dialog. */
+const historyDelayMs = 500;
 
-/** Asks as the social app would, and answers whether the person agrees. */
+/** Asks for consent like the social app would. */
 export function askForConsent({ label, mark, account }: SocialApp): Promise<boolean> {
   const sheet = document.createElement('dialog');
   sheet.className = styles.sheet!;
@@ -34,9 +34,9 @@ export function askForConsent({ label, mark, account }: SocialApp): Promise<bool
   put(`.${styles.account} span`, account);
   return new Promise((resolve) => {
     const close = () => sheet.close();
-    const timer = setTimeout(close, patience);
-    // The way back leads out of the social app.
-    const listening = setTimeout(() => addEventListener('popstate', close), historyDelay);
+    const timer = setTimeout(close, timeoutMs);
+    // Going back closes the sheet.
+    const listening = setTimeout(() => addEventListener('popstate', close), historyDelayMs);
     sheet.addEventListener('close', () => {
       clearTimeout(timer);
       clearTimeout(listening);

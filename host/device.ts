@@ -10,7 +10,7 @@ export function answerDevice(host: ChannelEnd): void {
   host.channel<object, DeviceMethods>('zenva.art/device').answer({
     getPackageInfo: () => ({ version, buildNumber: '1' }),
     getDeviceId: () => ownName('browser_device_id'),
-    // A browser turns as the person holds it.
+    // Browsers can't lock the orientation.
     setPreferredOrientations: () => undefined,
     closeApp: showClosedView,
     openFile: download,
@@ -18,11 +18,12 @@ export function answerDevice(host: ChannelEnd): void {
     updateBadge: (count) => navigator.setAppBadge(count),
   });
   host.channel<object, ClipboardMethods>('zenva.art/clipboard').answer({
-    // Browsers don't count what is copied.
+    // Browsers have no such counter.
     getChangeCount: () => undefined,
     async getText() {
-      // Only where the person has allowed it before: reading would make the browser ask. Firefox and Safari ask each
-      // time, and know no such permission.
+      // Reads only if the user has already allowed it, so that the browser doesn't ask. Firefox and Safari don't have
+      // this
+      // permission and would always ask.
       const status = await navigator.permissions
         .query({ name: 'clipboard-read' as PermissionName })
         .catch(() => undefined);
@@ -32,7 +33,7 @@ export function answerDevice(host: ChannelEnd): void {
   });
 }
 
-/** A browser leaves it to the person to open a file. */
+/** Browsers can't open files in other programs, so the user gets a download. */
 async function download(path: string): Promise<boolean> {
   const file = await readFile(path);
   if (!file) return false;

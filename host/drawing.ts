@@ -10,18 +10,18 @@ import { wait } from '../src/core/wait.ts';
 import type { AttachedView, Engine } from './engine/index.ts';
 import { loadFilmEncoder } from './timelapse.ts';
 
-const answered = [enginePlugin, legacyEngine, engineViewport];
-/** Where the engine speaks first. */
-const told = [engineNotices, legacyEngine, engineViewport];
+const answeredChannels = [enginePlugin, legacyEngine, engineViewport];
+/** On these, the engine sends notices. */
+const noticeChannels = [engineNotices, legacyEngine, engineViewport];
 
-/** Until what people draw with is there, in milliseconds. */
-const calm = 3000;
+/** Lets everything that drawing needs load first. */
+const preloadDelayMs = 3000;
 
 export type LoadTools = () => Promise<readonly DeskTool[]>;
 
 let engine: Promise<Engine> | undefined;
 
-/** The one engine of the host; its code is loaded when a canvas is opened. */
+/** Loads the host's only engine when it is first needed. */
 export function drawingEngine(): Promise<Engine> {
   engine ??= import('./engine/index.ts')
     .then(({ openEngine }) => openEngine())
@@ -32,24 +32,24 @@ export function drawingEngine(): Promise<Engine> {
   return engine;
 }
 
-/** The drawing engine's channels, and the view that the app shows it in. */
+/** Answers for the drawing engine, its view and the drawing page. */
 export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
   let open: Promise<Engine> | undefined;
   const loadPage = () => Promise.all([import('./drawingPage/index.tsx'), drawingEngine(), loadTools()]);
-  /** Who needs the engine will soon draw, and the line may be gone by then. Opening the page tries again. */
-  const loadAhead = async () => {
+  /** The user will soon draw, perhaps offline. If this fails, opening the page tries again. */
+  const preload = async () => {
     await loadPage();
-    await wait(calm);
-    // Some browsers ask only once for code that didn't come: that shouldn't be now.
+    await wait(preloadDelayMs);
+    // Some browsers never retry code that failed to load, so don't even try while offline.
     if (navigator.onLine) await loadFilmEncoder();
   };
   const connect = async () => {
     const opened = await drawingEngine();
-    loadAhead().catch(() => undefined);
-    for (const { name } of told) {
+    preload().catch(() => undefined);
+    for (const { name } of noticeChannels) {
       const channel = host.channel<Record<string, (argument: unknown) => unknown>>(name);
       opened.listen(name, (method, argument) => {
-        // Nobody need listen.
+        // The app may have no listener.
         channel.call(method, argument).catch(() => undefined);
       });
     }
@@ -62,7 +62,7 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
     });
     return open;
   };
-  for (const { name } of answered) {
+  for (const { name } of answeredChannels) {
     host.answerAll(name, async (method, argument) => (await connected()).call(name, method, argument));
   }
 
@@ -74,7 +74,7 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
       return openDrawingPage(host, opened, tools, request);
     },
     closeNativeNewCanvas: async () => {
-      // A page that is still on its way must not open after the session has ended.
+      // A page that is still loading must not open after this.
       const loaded = await loading?.catch(() => undefined);
       await loaded?.[0].closeDrawingPage();
     },

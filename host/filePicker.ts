@@ -3,15 +3,14 @@ import type { ChannelEnd } from '../src/core/host/channel.ts';
 import { showLoading } from '../src/ui/loading.tsx';
 import { chooseFiles, keepCopy } from './chooseFiles.ts';
 
-/** The file chooser of the browser. */
 export function answerFilePicker(host: ChannelEnd): void {
   host.channel<object, FilePickerMethods>('zenva.art/file_picker').answer({
     pick: async ({ extensions, folder }) => {
-      // Phones know files by their type alone: they would grey out our own.
+      // Phones filter only by MIME type, and would disable our own file types.
       const knowsExtensions = matchMedia('(pointer: fine)').matches;
       const [file] = await chooseFiles(1, knowsExtensions ? extensions.join() : '');
       if (!file) return undefined;
-      // Large files take a while.
+      // Copying a large file takes a while.
       const endWaiting = showLoading('正在读取文件...');
       return keepCopy(file, folder).finally(endWaiting);
     },

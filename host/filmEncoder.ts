@@ -9,7 +9,7 @@ import {
 } from 'mediabunny';
 import { HostError } from '../src/core/host/channel.ts';
 
-/** Writes one film by the browser's own encoder, picture by picture. */
+/** Encodes one film with the browser's own encoder. */
 export class FilmEncoder {
   readonly #target = new BufferTarget();
   readonly #output = new Output({ format: new Mp4OutputFormat(), target: this.#target });
@@ -24,7 +24,7 @@ export class FilmEncoder {
   }
 
   static async start(width: number, height: number, fps: number): Promise<FilmEncoder> {
-    // The first ones play everywhere; free browsers write only the others.
+    // Prefer codecs that play everywhere. Some open-source browsers can only encode the others.
     const codec = await getFirstEncodableVideoCodec(['avc', 'hevc', 'vp9', 'av1'], { width, height });
     if (!codec) throw new HostError('NO_ENCODER', 'The browser writes no films');
     const film = new FilmEncoder(new VideoSampleSource({ codec, quality: QUALITY_HIGH }), fps);
@@ -32,7 +32,7 @@ export class FilmEncoder {
     return film;
   }
 
-  /** Takes straight RGBA. */
+  /** RGBA, not premultiplied. */
   async append(bytes: Uint8Array<ArrayBuffer>, width: number, height: number): Promise<void> {
     const sample = new VideoSample(bytes, {
       format: 'RGBA',
@@ -46,7 +46,6 @@ export class FilmEncoder {
     sample.close();
   }
 
-  /** Answers the whole file. */
   async finish(): Promise<ArrayBuffer> {
     await this.#output.finalize();
     return this.#target.buffer!;

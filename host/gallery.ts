@@ -5,12 +5,12 @@ import type { ChannelEnd } from '../src/core/host/channel.ts';
 import { chooseFiles, keepCopy } from './chooseFiles.ts';
 import { offerDownload } from './download.ts';
 
-/** The album of a browser: its file chooser, and the downloads. */
+/** In a browser, users pick files in its dialog and save them as downloads. */
 export function answerGallery(host: ChannelEnd): void {
   const channel = host.channel<GalleryNews, GalleryMethods>('zenva.art/gallery');
   channel.answer({
     requestAccess: () => true,
-    // Nobody has to listen to the news.
+    // The app may have no listener.
     pick: (request) => pick(request, (news) => void channel.call('copied', news).catch(() => undefined)),
     putImage: ({ path }) => save(path),
     putVideo: ({ path }) => save(path),
@@ -24,7 +24,7 @@ async function save(path: string): Promise<void> {
   await offerDownload(file, `Zenvo_${timeStamp(new Date())}${fileExtension(path)}`);
 }
 
-/** As cameras name their pictures. */
+/** In the format of camera file names. */
 function timeStamp(date: Date): string {
   const [day, time] = formatDateTime(date).split(/[T ]/) as [string, string];
   return `${day}_${time.slice(0, 8)}`.replaceAll(/[-:]/g, '');

@@ -3,7 +3,7 @@ import type { ChannelEnd } from '../src/core/host/channel.ts';
 import type { IncomingFileCalls, IncomingFileNotices, OpenedFile } from '../src/core/host/incomingFiles.ts';
 import { keepCopy } from './chooseFiles.ts';
 
-/** Browsers that can install the app hand over the files that people open with it. */
+/** Browsers pass files to the installed app this way. */
 interface LaunchQueue {
   setConsumer(consumer: (launch: { readonly files?: readonly FileSystemFileHandle[] }) => void): void;
 }
@@ -13,7 +13,7 @@ export function answerIncomingFiles(host: ChannelEnd): void {
   let isAsked = false;
   let pending: OpenedFile | undefined;
   const receive = async (handle: FileSystemFileHandle) => {
-    // The app removes what it is given, so it gets a copy.
+    // The app deletes the file, so it gets a copy.
     const folder = await openTemporaryFolder();
     const file = await keepCopy(await handle.getFile(), folder.path);
     if (isAsked) await channel.call('onIncomingFile', file);

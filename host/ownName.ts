@@ -1,6 +1,6 @@
 import { SpUtil } from '../src/core/storage.ts';
 
-/** A name that this browser keeps for itself. Browsers don't tell which device they are on. */
+/** A random, persistent id of this browser, since browsers don't expose a device id. */
 export function ownName(key: string): string {
   if (!SpUtil.has(key)) SpUtil.set(key, crypto.randomUUID());
   return SpUtil.getString(key);

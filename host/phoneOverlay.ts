@@ -1,10 +1,10 @@
 import type { PhoneOverlayMethods } from '../src/core/host/phoneOverlay.ts';
 import { connectBrowserHost } from './browser.ts';
 
-/** How the person has left the page: with a bound number, without one, or to sign in to another account. */
+/** `login`: the user wants to sign in to another account. */
 export type Ending = 'bound' | 'notBound' | 'login';
 
-/** Puts the browser in the place of the host that has laid the phone-binding page over its own. */
+/** Lets the browser act as the host that shows the phone-binding page on top of its own. */
 export function connectPhoneOverlayHost(): void {
   const tell = (ending: Ending) => parent.postMessage(ending, location.origin);
   connectBrowserHost()

@@ -13,8 +13,8 @@ import { ownName } from './ownName.ts';
 const done = () => ({ code: '10000' });
 
 /**
- * Stands in for the push SDK: as long as a tab is open, the browser shows what comes while nobody looks at the app.
- * The local service takes the provider's part.
+ * Simulates the push SDK, with the local service as the provider. While a tab is open but not visible, the browser
+ * shows messages as notifications.
  */
 export function answerPush(host: ChannelEnd): void {
   const channel = host.channel<AliyunPushAnswers, AliyunPushCalls>('aliyun_push');
@@ -44,7 +44,7 @@ export function answerPush(host: ChannelEnd): void {
   });
 }
 
-/** Safari on phones has none for a page that isn't on the home screen. */
+/** Safari on phones supports notifications only for pages on the home screen. */
 const hasNotifications = () => 'Notification' in globalThis;
 
 const statuses: Readonly<Record<NotificationPermission, NotificationPermissionStatus>> = {
@@ -53,11 +53,10 @@ const statuses: Readonly<Record<NotificationPermission, NotificationPermissionSt
   denied: 'permanentlyDenied',
 };
 
-/** By which the provider knows this browser, and nobody else does. */
+/** Identifies this browser to the provider. Must stay secret. */
 const pushName = () => ownName('browser_push_device_id');
 
-/** In milliseconds. */
-const reopenDelay = 10_000;
+const reopenDelayMs = 10_000;
 
 class ProviderLine {
   readonly #onMessage: (message: unknown) => void;
@@ -76,7 +75,7 @@ class ProviderLine {
     socket.onclose = () =>
       setTimeout(() => {
         if (this.#socket === socket) this.open();
-      }, reopenDelay);
+      }, reopenDelayMs);
   }
 
   close(): void {
@@ -86,7 +85,7 @@ class ProviderLine {
   }
 }
 
-/** Several tabs show it once: by its tag. */
+/** The tag prevents duplicates from several tabs. */
 function showNotification(message: unknown, onOpen: () => void): void {
   const { title, body, iconUrl, notificationId } = asJsonMap(message) ?? {};
   const icon = typeof iconUrl === 'string' && isHttpUrl(iconUrl) ? { icon: iconUrl } : {};
@@ -102,6 +101,6 @@ function showNotification(message: unknown, onOpen: () => void): void {
       onOpen();
     };
   } catch {
-    // Browsers of phones show none for a page alone.
+    // Phone browsers allow notifications only from a service worker.
   }
 }

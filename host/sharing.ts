@@ -6,8 +6,8 @@ import { showIconToast } from '../src/ui/notices.tsx';
 import { offerDownload } from './download.ts';
 
 /**
- * Shares by the browser's own sheet, where it has one. Else the person takes it to the other app: a text lies on the
- * clipboard, a picture among the downloads.
+ * Uses the browser's share sheet if there is one. Otherwise, text goes to the clipboard and pictures to the downloads,
+ * and the user takes them to the other app.
  */
 export function answerSharing(host: ChannelEnd): void {
   host.channel<object, SystemShareMethods>('zenva.art/share').answer({
@@ -53,9 +53,9 @@ async function shareFile(path: string, target: string): Promise<void> {
   showIconToast(type ? `图片已保存\n去${target}选择它，分享给好友吧` : '文件已保存到下载');
 }
 
-/** Whether the browser has taken it; who closes its sheet has decided too. */
+/** Whether the browser has shown its sheet, even if the user then cancelled. */
 async function shareBySheet(data: ShareData): Promise<boolean> {
-  // On a computer the sheets know none of these apps.
+  // On computers, share sheets don't offer these apps.
   if (!navigator.share || !matchMedia('(pointer: coarse)').matches) return false;
   try {
     await navigator.share(data);

@@ -6,7 +6,7 @@ import { HostError, type ChannelEnd } from '../src/core/host/channel.ts';
 import type { AppleMethods, DouyinMethods, QqMethods, WechatMethods } from '../src/core/host/socialSdks.ts';
 import { askForConsent, type SocialApp } from './consentSheet.ts';
 
-// The local service takes "test:NAME" for a person of that name.
+// The local service accepts "test:NAME" as a user of that name.
 const wechat: SocialApp = { label: '微信', mark: wechatMark, account: '小满' };
 const qq: SocialApp = { label: 'QQ', mark: qqMark, account: '阿橘' };
 const douyin: SocialApp = { label: '抖音', mark: douyinMark, account: '木木' };
@@ -14,12 +14,12 @@ const apple: SocialApp = { label: 'Apple', mark: appleMark, account: '青石' };
 
 const tokenOf = ({ account }: SocialApp) => `test:${account}`;
 
-/** Stands in for the social apps: each has one account, and a sheet that asks whether it may be used. */
+/** Simulates the social apps: each has one account, and a sheet that asks for consent. */
 export function answerSocialLogins(host: ChannelEnd): void {
   host.channel<object, WechatMethods>('zenva.art/wechat').answer({
     registerApp: () => true,
     isInstalled: () => true,
-    // A browser opens no other app by itself; the person does.
+    // Browsers can't open other apps.
     openApp: () => undefined,
     authorize: async () =>
       (await askForConsent(wechat)) ? { errorCode: 0, code: tokenOf(wechat) } : { errorCode: -4 },

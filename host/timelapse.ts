@@ -18,7 +18,6 @@ function filmOf(sessionId: number): Film {
 
 export const loadFilmEncoder = () => import('./filmEncoder.ts');
 
-/** Makes the films of drawings. */
 export function answerTimelapse(host: ChannelEnd): void {
   host.channel<object, TimelapseMethods>('zenva.art/timelapse_video').answer({
     start: async ({ path, width, height, fps, sessionId }) => {

@@ -1,6 +1,6 @@
 import type { Port } from './remote.ts';
 
-/** Holds a lock for as long as this worker lives, and tells the page its name. */
+/** Holds a lock while this worker lives, and sends its name to the page, which can then detect a crash. */
 export function showLife(page: Port): void {
   const lock = `alive ${crypto.randomUUID()}`;
   void navigator.locks.request(lock, () => {

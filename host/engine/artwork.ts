@@ -4,7 +4,7 @@ import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
-/** A part of a surface with the pixels that it had, or has when the change comes back; none for a blank part. */
+/** A part of a surface, and the pixels that undo or redo puts there. Blank parts have none. */
 export interface Patch {
   readonly surface: Surface;
   readonly rect: Rect;
@@ -12,10 +12,10 @@ export interface Patch {
 }
 
 interface Step {
-  /** Only where layers came, went, moved or changed their look. */
+  /** Set if layers were added, removed, moved or changed in their properties. */
   stack: Stack | undefined;
   readonly patches: readonly Patch[];
-  /** The layer that was drawn on then. */
+  /** The active layer at that time. */
   activeId: number;
 }
 
@@ -24,23 +24,22 @@ export interface Change {
   readonly before: Stack;
   readonly after: Stack;
   readonly painted: readonly Pick<Patch, 'surface' | 'rect'>[];
-  /** The layer that was drawn on, when the change takes layers back or brings them back. */
+  /** For undo and redo: the layer to activate. */
   readonly activeId?: number;
 }
 
 const mostSteps = 200;
 const mostBytes = 300e6;
 
-/** The layers of one document, and the way back through its changes. */
+/** The layers of a document, with its undo history. */
 export class Artwork {
   readonly width: number;
   readonly height: number;
-  /** The layer that is drawn on. */
   activeId = 0;
   #stack: Stack = { ground: { color: [255, 255, 255], isHidden: false }, layers: [] };
   #past: Step[] = [];
   #future: Step[] = [];
-  /** The stack as it was before a value began to move. */
+  /** The stack before a slider began to move. */
   #still: Stack | undefined;
 
   constructor(width: number, height: number) {
@@ -60,7 +59,7 @@ export class Artwork {
     return this.#future.length;
   }
 
-  /** Whether a value, such as an opacity, follows a finger. */
+  /** Whether a slider is moving. */
   get isMoving(): boolean {
     return this.#still !== undefined;
   }
@@ -88,7 +87,7 @@ export class Artwork {
     return { before, after: this.#stack, painted: patches };
   }
 
-  /** Remembers a change of pixels that has been made already. */
+  /** Adds a change of pixels to the history, after it was made. */
   painted(patches: readonly Patch[]): Change {
     if (patches.length > 0) this.#remember({ stack: this.#still, patches });
     return { before: this.#stack, after: this.#stack, painted: patches };
@@ -154,7 +153,7 @@ function hasSameLayers({ layers }: Stack, other: Stack): boolean {
   return layers.length === ids.size && layers.every(({ id }) => ids.has(id));
 }
 
-/** Keeps the pixels of a part before they change. */
+/** Copies pixels before they change. */
 export function takePatches(surface: Surface, rect: Rect): Patch[] {
   return surface.tilesIn(rect).map((tile) => {
     const part = intersect(rect, surface.tileRect(tile))!;
@@ -162,7 +161,7 @@ export function takePatches(surface: Surface, rect: Rect): Patch[] {
   });
 }
 
-/** Where the picture may look different after a change. */
+/** Where the picture may have changed. */
 export function changedArea({ before, after, painted }: Change): Rect | undefined {
   let area: Rect | undefined;
   for (const { rect } of painted) area = unite(area, rect);
@@ -174,7 +173,7 @@ export function changedArea({ before, after, painted }: Change): Rect | undefine
   let end = 0;
   while (end < old.length - start && end < now.length - start && old.at(-1 - end) === now.at(-1 - end))
     end += 1;
-  // Layers clipped to a changed one look different too.
+  // Layers that are clipped to a changed one are affected too.
   while (end > 0 && now.at(-end)!.isClipped) end -= 1;
   for (const layer of [...old.slice(start, old.length - end), ...now.slice(start, now.length - end)]) {
     area = unite(area, layer.surface.bounds());

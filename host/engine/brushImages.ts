@@ -2,7 +2,7 @@ import { fileExists, folders, readBytes, writeFile } from '../../src/core/files.
 import { bakedSpan, maskOf, type BrushImages, type Mask } from './brush/images.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 
-/** Reads a picture by its bytes, or by its path in the app's files. */
+/** From bytes, or from a path. */
 export type ReadPicture = (source: Uint8Array<ArrayBuffer> | string) => Promise<Pixels>;
 
 export type PresetKind = 'headImage' | 'bgTexture';
@@ -23,17 +23,17 @@ async function readPreset(kind: PresetKind, name: string): Promise<Uint8Array<Ar
   try {
     return new Uint8Array(await (await fetch(url)).arrayBuffer());
   } catch (error) {
-    // Without a network, the one that was put there does.
+    // Offline, use the copy from an earlier load.
     const kept = await readBytes(presetFile(kind, name));
     if (!kept) throw error;
     return kept;
   }
 }
 
-/** Those that were put there since the page was loaded: another version of the app may have others. */
+/** Presets that were written since the page loaded. Older files may come from another version of the app. */
 const writtenPresets = new Set<string>();
 
-/** Puts a head or texture of ours among the app's files, and answers where. */
+/** Copies a built-in head or texture to the app's files, and returns its path. */
 export async function presetPath(kind: PresetKind, name: string): Promise<string | undefined> {
   const path = presetFile(kind, name);
   if (writtenPresets.has(path) && (await fileExists(path))) return path;
@@ -46,7 +46,6 @@ export async function presetPath(kind: PresetKind, name: string): Promise<string
 
 type Properties = Readonly<Record<string, unknown>>;
 
-/** The head and texture that the app's brush settings name. */
 export async function loadBrushImages(properties: Properties, read: ReadPicture): Promise<BrushImages> {
   const { imagePNGData, imagePath, image, texturePNGData, texturePath, texture, dualBrush } = properties;
   const [head, grain, dual] = await Promise.all([
@@ -69,7 +68,7 @@ async function loadMask(
   const [bytes, path, name] = sources;
   if (bytes instanceof Uint8Array && bytes.length > 0) return maskOf(await read(bytes.slice()), bakedSpan);
   if (typeof path === 'string' && path !== '') {
-    // Files that the app has baked are named after what they were made from, so they never change.
+    // Files that the app has rendered are named after their content, so they never change.
     return keepRecent(path, async () =>
       maskOf(await read(path), path.startsWith(presetFolder) ? 1 : bakedSpan),
     );
@@ -81,16 +80,16 @@ async function loadMask(
   });
 }
 
-/** The pictures that were used last, so that going back to a brush takes no time. */
+/** Recently used pictures, so that switching back to a brush is instant. */
 const recent = new Map<string, Promise<Mask | undefined>>();
-const mostRecent = 12;
+const maxRecent = 12;
 
 function keepRecent(key: string, load: () => Promise<Mask | undefined>): Promise<Mask | undefined> {
   const mask = recent.get(key) ?? load();
   recent.delete(key);
   recent.set(key, mask);
   mask.catch(() => recent.delete(key));
-  if (recent.size > mostRecent) recent.delete(recent.keys().next().value!);
+  if (recent.size > maxRecent) recent.delete(recent.keys().next().value!);
   return mask;
 }
 
@@ -98,7 +97,7 @@ function isRecord(value: unknown): value is Properties {
   return typeof value === 'object' && value !== null;
 }
 
-/** For brushes that name no head. */
+/** For brushes without a head. */
 let round: Mask | undefined;
 
 function roundHead(): Mask {

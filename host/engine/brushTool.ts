@@ -9,7 +9,7 @@ import type { Pen } from './strokes.ts';
 
 const ink = [17, 17, 17] as const;
 
-/** What the next strokes are drawn with. */
+/** Sets the brush and colour for the next strokes. */
 export class BrushTool {
   readonly #workshop: Workshop;
 
@@ -29,14 +29,14 @@ export class BrushTool {
     return { brush, images, erases };
   }
 
-  /** A stroke that shows what a brush is like. One that pulls colour along has some to pull. */
+  /** A sample stroke. Smudging brushes get some paint below it to smudge. */
   async sample(properties: BrushChoice['properties'], { width, height }: Size): Promise<Pixels> {
     const { brush, images } = await this.#samplePen(properties, height);
     const under = brush.wetness && paintedLines(width, height);
     return drawSample(brush, images, ink, width, height, under);
   }
 
-  /** The same as PNG, always on clear ground. */
+  /** The same as PNG, always on a transparent background. */
   async preview(
     properties: BrushChoice['properties'],
     { width, height }: Size,

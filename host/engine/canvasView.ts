@@ -15,7 +15,7 @@ interface Listener {
   resized(): void;
 }
 
-/** A place in the page that the engine's worker draws on, and the pointers that touch it. */
+/** The canvases in the page, which the engine's worker draws on, and the pointer input on them. */
 export class CanvasView {
   readonly #element: HTMLElement;
   readonly #crew: Crew;
@@ -49,7 +49,7 @@ export class CanvasView {
     };
   }
 
-  /** In the window. */
+  /** The position in the window. */
   get origin(): DOMRect {
     return this.#ground.getBoundingClientRect();
   }
@@ -59,12 +59,12 @@ export class CanvasView {
     this.#crew.tell('view', 'resize', this.frame);
   }
 
-  /** Without a selection, the browser needn't lay an empty canvas over the picture, frame by frame. */
+  /** Hides the canvas without a selection, so that the browser needn't composite it in every frame. */
   showSelection(isShown: boolean): void {
     if (this.#selection) this.#selection.style.display = isShown ? '' : 'none';
   }
 
-  /** A canvas belongs to one worker for ever, so a new worker gets a new one. */
+  /** A canvas can't move to another worker, so a new worker needs new ones. */
   restart(): void {
     this.#ground.remove();
     this.#ground = this.#makeGround();
@@ -77,7 +77,7 @@ export class CanvasView {
     this.#crew.tell('view', 'detach');
   }
 
-  /** Browsers may empty the canvases of hidden pages. */
+  /** Browsers may clear the canvases of hidden pages. */
   readonly #renew = (): void => {
     if (document.visibilityState === 'visible') this.#crew.tell('view', 'renew');
   };
@@ -90,8 +90,9 @@ export class CanvasView {
       ground.setPointerCapture(event.pointerId);
       this.#point(event, 'down');
     });
-    // Moves wait for the page's next frame, and then miss the worker's. Raw ones come at once, but Chromium misplaces
-    // them in a frame that is shown at another size.
+    // `pointermove` waits for the page's next frame, which is too late for the worker's. Raw events come at once, but
+    // in a
+    // scaled iframe, Chromium reports wrong positions for them.
     const hasRaw = 'onpointerrawupdate' in ground && window === top;
     ground.addEventListener('pointermove', (event) => {
       if (event.buttons === 0) this.#hover(event, true);

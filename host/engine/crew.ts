@@ -4,8 +4,8 @@ import type { PictureTools } from './pictures.ts';
 import { RemoteTools, toolsThrough, type Port, type Remote } from './remote.ts';
 import type { EngineTools } from './worker.ts';
 
-/** Calls whose last words hold until others come: a new worker has to hear them again. */
-const lasting = new Set([
+/** The last call of each of these sets a state, so a new worker needs it again. */
+const stateCalls = new Set([
   'brush.choose',
   'brush.setColor',
   'playback.setFolder',
@@ -17,16 +17,16 @@ const lasting = new Set([
 
 interface Listener {
   event(event: EngineEvent): void;
-  /** The engine's worker is a new one, and has the document, but nothing to show it on. */
+  /** The engine's worker was restarted. It has the document, but no canvases yet. */
   restarted(): void;
 }
 
 /**
- * The two workers: one draws, the other packs pictures and keeps a copy of the document. Either can die, of too
- * little memory for instance; then it is started again and gets what it needs from the other one.
+ * Manages the two workers: one draws, the other encodes pictures and keeps a copy of the document. If one crashes, for
+ * example because it is out of memory, it is restarted and gets what it needs from the other one.
  */
 export class Crew {
-  /** What the engine can do. Calls that were under way when a worker died fail with `ENGINE_LOST`. */
+  /** If a worker crashes, its pending calls fail with `ENGINE_LOST`. */
   readonly tools = toolsThrough<EngineTools>((...call) => this.#call(...call));
   readonly #listener: Listener;
   readonly #lastWords = new Map<string, readonly unknown[]>();
@@ -34,7 +34,7 @@ export class Crew {
   #pictureRemote: RemoteTools<PictureTools>;
   #engine: Worker;
   #remote: RemoteTools<EngineTools>;
-  /** A new worker takes calls once it has the document. */
+  /** Resolves when a new worker has the document. Calls wait for that. */
   #restored: Promise<unknown> = Promise.resolve();
   #hasDocument = false;
   #isRestoring = false;
@@ -53,7 +53,7 @@ export class Crew {
     return this.#remote.call(tool, method, args);
   }
 
-  /** Acted on at once, even while calls are under way. */
+  /** Doesn't wait for pending calls. */
   readonly tell: RemoteTools<EngineTools>['tell'] = (tool, method, ...args) => {
     this.#remember(tool, method, args);
     this.#remote.tell(tool, method, ...args);
@@ -61,7 +61,7 @@ export class Crew {
 
   #remember(tool: string, method: string, args: readonly unknown[]): void {
     const name = `${tool}.${method}`;
-    if (lasting.has(name)) this.#lastWords.set(name, args);
+    if (stateCalls.has(name)) this.#lastWords.set(name, args);
   }
 
   get pictures(): Remote<PictureTools> {
@@ -93,9 +93,9 @@ export class Crew {
     whenDead(worker, () => {
       this.#listener.event({ type: 'renderInvalidated', data: {} });
       [this.#engine, this.#remote] = this.#startEngine();
-      // What has brought it down once, while it was put in place, would do so again and again.
+      // If it crashed while restoring the document, that would happen again and again.
       this.#restored = this.#restore(this.#remote, !this.#isRestoring);
-      remote.lose(engineError('ENGINE_LOST', 'The engine has stopped and is started again'));
+      remote.lose(engineError('ENGINE_LOST', 'The engine has crashed and is restarting'));
     });
     return [worker, remote];
   }
@@ -123,9 +123,9 @@ export class Crew {
   }
 }
 
-/** No event tells of a worker's death, but its locks come free. */
+/** There is no event for a worker's crash, but its locks are released. */
 function whenDead(worker: Worker, act: () => void): void {
-  // Its code can't be loaded, perhaps for want of a connection.
+  // The code may have failed to load, for example offline.
   let timer: ReturnType<typeof setTimeout> | undefined;
   const fail = () => {
     timer ??= setTimeout(act, 1000);

@@ -10,32 +10,30 @@ import { SelectionScreen } from './selectionScreen.ts';
 import { Placement, type Frame } from '../../src/core/drawing/placement.ts';
 import { shrinkPart, type Piece } from './warp.ts';
 
-/** What the page gives to draw on. */
 export interface Canvases {
   readonly picture: OffscreenCanvas;
-  /** Lies above the other one. */
+  /** On top of the picture. */
   readonly selection: OffscreenCanvas;
 }
 
-/** What there is to see. */
 export interface Scene {
   readonly stack: Stack;
-  /** The layer that most changes are expected on. */
+  /** The layer that is likely to change most. */
   readonly activeId: number;
 }
 
-/** Keeps the picture up to date, and the screen with it, once a frame. */
+/** Updates the picture when it is needed, and the screen once per frame. */
 export class Display {
   readonly viewport: Placement;
-  /** When the pen was where the stroke has come to. */
+  /** The time of the newest point that was drawn, for measurements. */
   newestPoint = 0;
   readonly #scene: Scene;
   readonly #emit: (event: EngineEvent) => void;
   readonly #compositor: Compositor;
-  /** Where the picture has yet to be put together, and then to be shown. */
+  /** Parts that have yet to be blended, and parts that have yet to be shown. */
   readonly #outdated: Region;
   readonly #unshown: Region;
-  /** Where it has changed since the last frame of its film. */
+  /** Parts that have changed since the last frame of the film. */
   readonly #unfilmed: Region;
   #screen: Screen | undefined;
   #selectionScreen: SelectionScreen | undefined;
@@ -68,7 +66,7 @@ export class Display {
     this.viewMoved();
   }
 
-  /** With `dimsRest`, what isn't selected looks darker. */
+  /** `dimsRest` darkens everything outside the selection. */
   showSelection(selection: Selection | undefined, dimsRest = this.#dimsRest): void {
     this.#selection = selection;
     this.#dimsRest = dimsRest;
@@ -84,7 +82,7 @@ export class Display {
     this.#emit({ type: 'viewportMatrixChanged', data: { matrix, pixelScale, viewWidth, viewHeight } });
   }
 
-  /** Pixels of a layer have changed. */
+  /** Call this when the pixels of a layer have changed. */
   repaint(surface: Surface, rect: Rect): void {
     const { stack, activeId } = this.#scene;
     if (stack.layers.find(({ id }) => id === activeId)?.surface !== surface)
@@ -92,26 +90,26 @@ export class Display {
     this.outdate(rect);
   }
 
-  /** The picture may look different there. */
+  /** Marks a part for blending. */
   outdate(area: Rect): void {
     this.#outdated.add(area);
     this.#showSoon();
   }
 
-  /** Shows layers on their way instead of the picture; to be called whenever they have moved. */
+  /** Shows a transform instead of the picture. Call this after every move. */
   showMoving(moving: MovingPicture | undefined): void {
     this.#moving = moving;
     this.#isMoved ||= !moving;
     this.#showSoon();
   }
 
-  /** Has something drawn right before the next frame, so once a frame at most. */
+  /** Schedules a draw for the next frame; several calls make one draw. */
   drawSoon(draw: () => void): void {
     this.#draw = draw;
     this.#showSoon();
   }
 
-  /** The picture as it is now. */
+  /** The current picture. */
   picture(): Surface {
     const { stack, activeId } = this.#scene;
     for (const part of this.#outdated.take()) {
@@ -122,20 +120,20 @@ export class Display {
     return this.#compositor.picture;
   }
 
-  /** What has changed since the last call, halved so many times. */
+  /** What has changed since the last call, at half the size for each `level`. */
   takeForFilm(level: number): Piece[] {
     const picture = this.picture();
     return this.#unfilmed.take().map((part) => shrinkPart(picture, part, level));
   }
 
-  /** Whoever makes the film has lost it. */
+  /** The next `takeForFilm` returns the whole picture. */
   filmAll(): void {
     this.#unfilmed.add(this.#compositor.picture.whole);
   }
 
-  /** To write to a canvas at other times makes the browser copy it whole. */
+  /** Draws in an animation frame: at other times, the browser would copy the whole canvas. */
   #showSoon(): void {
-    // A document is opened before there is a canvas: to put it together then would only hold that up.
+    // A document loads before there is a canvas, and blending it then would only cause a delay.
     if (this.#screen) this.#frame ||= requestAnimationFrame(() => this.#show());
   }
 
@@ -157,7 +155,7 @@ export class Display {
     if (this.#screen) this.#emit({ type: 'presented', data: { drawnAt, newestPoint: this.newestPoint } });
   }
 
-  /** The browser has thrown its canvases away. */
+  /** Call this if the browser may have cleared its canvases. */
   renew(): void {
     this.#screen?.renew();
     this.viewMoved();

@@ -15,7 +15,7 @@ import type { Workshop } from './workshop.ts';
 import { shrinkPart } from './warp.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
-/** Opens and closes documents, reads them, and goes back and forth through their changes. */
+/** Opens, reads and closes documents; undo and redo. */
 export class DocumentTool {
   readonly #workshop: Workshop;
 
@@ -23,12 +23,12 @@ export class DocumentTool {
     this.#workshop = workshop;
   }
 
-  /** An empty document. It takes strokes only after `start`. */
+  /** Creates an empty document. Nobody can draw on it before `start`. */
   create(width: number, height: number): void {
     this.#workshop.open(width, height);
   }
 
-  /** Brings back the document that another worker had open when it died. Its steps are forgotten. */
+  /** Restores the document of a crashed worker, without its undo history. */
   async restore(): Promise<boolean> {
     const { copy } = this.#workshop.pictures.tools;
     const kept = await copy.document();
@@ -44,7 +44,7 @@ export class DocumentTool {
     easel.lastId = Math.max(0, ...layers.map(({ id }) => id));
     easel.commit(easel.artwork.change(() => ({ ground, layers }), 'none'));
     if (activeId > 0) easel.select(activeId);
-    // These have gone with the other worker.
+    // Selection and transform were lost with the other worker.
     easel.emit({ type: 'selectionChanged', data: { hasSelection: false } });
     const noWarp = { open: false, layerIds: [], bounds: [0, 0, 0, 0], nativeInteraction: false } as const;
     easel.emit({ type: 'warpStateChanged', data: noWarp });
@@ -52,7 +52,7 @@ export class DocumentTool {
     return true;
   }
 
-  /** Adds stored layers on top, the bottom one first. All come, or none. */
+  /** Adds stored layers on top, bottom layer first. Adds all of them or none. */
   async load(files: readonly LayerFile[]): Promise<number[]> {
     const { easel } = this.#workshop;
     const images = await this.#workshop.readPictures(files.flatMap(({ path }) => path ?? []));
@@ -74,7 +74,7 @@ export class DocumentTool {
     return ids;
   }
 
-  /** All is in place: from now on people draw, and changes can be taken back. */
+  /** From now on, people can draw and undo. */
   start(): void {
     const { easel } = this.#workshop;
     easel.isOpening = false;
@@ -90,7 +90,7 @@ export class DocumentTool {
     const isMoving = this.#workshop.settle !== undefined;
     const before = this.#workshop.easel.artwork.undoSize;
     const easel = await this.#workshop.ready();
-    // Whoever has moved nothing yet only wants to be out of it.
+    // If nothing was moved yet, undo only ends the transform.
     if (isMoving && easel.artwork.undoSize === before) return;
     easel.commit(easel.artwork.undo());
   }
@@ -114,7 +114,7 @@ export class DocumentTool {
     };
   }
 
-  /** A layer's pixels, cut to what is painted; nothing for an empty layer. */
+  /** A layer's pixels, cropped to the paint. Undefined for an empty layer. */
   async layerImage(layerId: number): Promise<Later<LayerImage | undefined>> {
     const easel = await this.#workshop.whole();
     const { width: documentWidth, height: documentHeight } = easel;
@@ -130,9 +130,8 @@ export class DocumentTool {
   }
 
   /**
-   * Writes the pictures of all layers but those that have a known version into a folder, and a preview of the work where
-   * it is wanted, which takes this worker some time: all as they are at one moment. An empty layer is written as a clear
-   * pixel.
+   * Writes a picture of each layer whose version isn't in `known`, all from the same moment. An empty layer becomes one
+   * transparent pixel. The preview is optional because it keeps this worker busy for a while.
    */
   async save(
     known: ReadonlyMap<number, number>,
@@ -162,7 +161,7 @@ export class DocumentTool {
       previewPath && this.#workshop.pictures.tools.png.writeFile(previewPath, pictureFor(easel, size), size);
     return new Later(async () => {
       const [saved] = await Promise.all([Promise.all(writings), preview]);
-      // What is being moved is saved as it was before, so it also lies there.
+      // During a transform, the old pixels are saved, so the bounds must match them.
       const layers = snapshot.layers.map((entry) => {
         const picture = saved.find(({ layerId }) => layerId === entry.layer.id);
         if (!picture || !entry.bounds) return entry;
@@ -173,12 +172,12 @@ export class DocumentTool {
     });
   }
 
-  /** A small picture of the whole document with only this layer, its longer side as given. */
+  /** Shows only this layer. `side` is the longer side. */
   async thumbnail(layerId: number, side: number): Promise<Pixels> {
     return shrink((await this.#workshop.whole()).artwork.layer(layerId).surface, side);
   }
 
-  /** The whole picture as people see it, as PNG of the given size. */
+  /** The whole picture as PNG, scaled to the given size. */
   async workImage(width: number, height: number): Promise<Later<Uint8Array<ArrayBuffer>>> {
     const size = { width, height };
     const image = this.#workshop.pictures.tools.png.write(
@@ -189,7 +188,7 @@ export class DocumentTool {
   }
 }
 
-/** The picture in no more detail than a size needs. */
+/** The picture, halved as often as the size allows. */
 function pictureFor({ display }: Easel, size: Size): Pixels {
   const picture = display.picture();
   const scale = Math.min(picture.width / size.width, picture.height / size.height);
@@ -197,7 +196,7 @@ function pictureFor({ display }: Easel, size: Size): Pixels {
   return { width: rect.width, height: rect.height, data: new Uint8ClampedArray(pixels.buffer) };
 }
 
-/** In each direction, from which a pixel of a thumbnail is made: enough for thin lines, and done in no time. */
+/** Samples per thumbnail pixel in each direction. This is fast, and enough for thin lines. */
 const samples = 6;
 
 function shrink(surface: Surface, side: number): Pixels {

@@ -12,17 +12,17 @@ import type { Selection } from './selection.ts';
 export interface Surroundings {
   readonly pictures: RemoteTools<PictureTools>;
   readonly emit: (event: EngineEvent) => void;
-  /** Is told when the picture looks different; of a value that moves, once it has come to rest. */
+  /** Called when the picture has changed; while a slider moves, only at the end. */
   readonly capture?: ((easel: Easel) => void) | undefined;
 }
 
-/** An open document with all that belongs to working on it. Every tool changes it through here. */
+/** An open document. All tools change it through this class. */
 export class Easel {
   readonly artwork: Artwork;
   readonly display: Display;
   readonly emit: Surroundings['emit'];
   lastId = 0;
-  /** Stored layers are still put in place, so nobody can draw. */
+  /** Stored layers are still loading, so nobody can draw. */
   isOpening = true;
   heedsSelection = true;
   #selection: Selection | undefined;
@@ -46,7 +46,6 @@ export class Easel {
     return this.artwork.height;
   }
 
-  /** The layer that is drawn on. */
   get activeId(): number {
     return this.artwork.activeId;
   }
@@ -64,7 +63,7 @@ export class Easel {
     this.display.showSelection(selection);
   }
 
-  /** What strokes and fills are kept to. */
+  /** Limits strokes and fills. */
   get selectionInForce(): Selection | undefined {
     return this.heedsSelection ? this.#selection : undefined;
   }
@@ -78,7 +77,7 @@ export class Easel {
     return this.lastId;
   }
 
-  /** Shows a change, tells of it and keeps a copy. `tellsPixels` is off where another event says what was painted. */
+  /** Shows, reports and backs up a change. Set `tellsPixels` to false if another event reports the new pixels. */
   readonly commit = (change: Change | undefined, tellsPixels = true): void => {
     if (!change) return;
     const { before, after, painted } = change;
@@ -109,7 +108,7 @@ export class Easel {
     this.emit({ type: 'layerSelected', data: { layerId } });
   }
 
-  /** The layer in work is gone: the one that was below it takes its place. */
+  /** Activates the layer below a deleted one. */
   #activateNeighbour({ before, after }: Change): void {
     const index = before.layers.findIndex(({ id }) => id === this.activeId);
     const next = after.layers[Math.max(0, Math.min(index - 1, after.layers.length - 1))];
@@ -117,12 +116,12 @@ export class Easel {
     else this.artwork.activeId = 0;
   }
 
-  /** For a surface that is about to come with its picture, see `SafeCopy`. */
+  /** For a new surface that was loaded from a file: see `SafeCopy`. */
   knowPicture(surface: Surface, picture: StoredPicture): void {
     this.#copy.know(surface, picture);
   }
 
-  /** Asks for something of the copy; again with all pixels copied, where a file of it can't be read any more. */
+  /** Reads from the copy. If one of its files is unreadable, copies all pixels and retries. */
   async askCopy<T>(ask: (copy: RemoteTools<PictureTools>['tools']['copy']) => Promise<T>): Promise<T> {
     const { copy } = this.#surroundings.pictures.tools;
     try {
@@ -134,7 +133,7 @@ export class Easel {
     }
   }
 
-  /** Nobody has a copy of the document any more. */
+  /** The copy was lost with its worker. */
   copyAll(): void {
     this.#copy.renew(this.artwork, this.activeId);
   }

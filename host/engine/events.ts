@@ -1,7 +1,7 @@
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 
-/** All that tells a listener, who knows the first stack, how to come to the second. */
+/** The events that turn the first stack into the second. */
 export function layerEvents(before: Stack, after: Stack): EngineEvent[] {
   const events: EngineEvent[] = [];
   const old = new Map(before.layers.map((layer) => [layer.id, layer]));
@@ -17,7 +17,7 @@ export function layerEvents(before: Stack, after: Stack): EngineEvent[] {
       const { name } = layer;
       events.push({ type: 'layerCreated', data: { layerId, name, uponLayerId: below, isLayerGroup: false } });
       order.splice(index, 0, layerId);
-      // New layers go to the top when there is none to name that they lie upon.
+      // Without a layer below, listeners put a new layer on top.
       if (below < 0 && order.length > 1)
         events.push({ type: 'layerMoved', data: { layerId, targetBelowLayerId: below } });
     } else if (order[index] !== layerId) {
@@ -34,7 +34,7 @@ export function layerEvents(before: Stack, after: Stack): EngineEvent[] {
   return events;
 }
 
-/** What a new layer looks like to those who only hear that there is one. */
+/** The properties that listeners assume for a new layer. */
 export const plainLook = {
   opacity: 1,
   isHidden: false,

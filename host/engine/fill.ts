@@ -2,10 +2,7 @@ import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import { selectionBounds, type Selection } from './selection.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
-/**
- * The connected area around a pixel whose colours differ from its own by no more than the tolerance; it doesn't go beyond
- * another area that it is given.
- */
+/** The connected area of similar colour around a pixel, optionally limited to another area. */
 export function findArea(
   { width, height, words }: Surface,
   x: number,
@@ -17,10 +14,10 @@ export function findArea(
     ? within.values.map((value) => (value === 0 ? 1 : 0))
     : new Uint8Array(width * height);
   const start = y * width + x;
-  /** Colours come in runs, so most need no measuring. */
+  /** Neighbours often have the same colour, so remember the last comparison. */
   let last = words[start]! | 0;
   const difference = differenceFrom(last);
-  /** Parts of rows that may hold more of the area: where each starts and ends, and how far the next row on is. */
+  /** Parts of rows that may belong to the area: start, end, and the offset to the next row in that direction. */
   const open: number[] = [];
   const look = (begin: number, end: number, onward: number) => {
     if (begin < end && begin >= 0 && begin < values.length) open.push(begin, end, onward);
@@ -54,7 +51,7 @@ export function findArea(
       }
       values.fill(255, left, i);
       look(left + onward, i + onward, onward);
-      // Back from where this part was found, only what lies beyond it can be new.
+      // In the direction that we came from, only the parts beyond the old one can be new.
       look(left - onward, Math.min(i, begin) - onward, -onward);
       look(Math.max(left, end) - onward, i - onward, -onward);
     }
@@ -67,33 +64,33 @@ export interface PaintOptions {
   readonly color: readonly [red: number, green: number, blue: number];
   readonly selection: Selection | undefined;
   readonly keepsAlpha: boolean;
-  /** What the area was, for one whose edges are marked. */
+  /** The area's old colour, if its edges are marked. */
   readonly ground?: number;
 }
 
-/** How far around an area edges are looked at, in pixels, and how far colour runs on beneath faint paint unweakened. */
+/** The maximum width of soft edges in pixels, and how far colour runs under faint paint at full strength. */
 const reach = 12;
 const strongReach = 4;
-/** Marks an edge that is all ground; 1 marks one with nothing of it. */
+/** Marks a pixel that is all old colour; 1 marks one without any. */
 const allGround = 127;
 
 /**
- * Marks the soft edges around an area with how much of each pixel is the ground that the area had: when that gets another
- * colour, so does this part of them, and no seam is left along soft lines. Colours change evenly from the ground to where
- * an edge differs most; of a clear ground, all is seen that paint leaves to see. What is `alike` beside the area ends it
- * only for the sake of other layers: there, the colour runs a pixel on, and no further.
+ * Marks the soft edges around an area: how much of each pixel is the area's old colour? That part gets the new colour,
+ * so that no seam is left along soft lines. It decreases evenly towards the pixel that differs most. If the area was
+ * transparent, it is whatever the paint leaves visible. `alike` pixels beside the area are only outside because of
+ * other layers. There, the colour runs on by one pixel.
  */
 export function markEdges({ words }: Surface, area: Selection, ground: number, alike?: Selection): void {
   const { width, values } = area;
   const difference = differenceFrom(ground);
-  // From the area outwards; it grows while it is gone through.
+  // From the area outwards. The list grows during the loop.
   const edges = besideArea(area);
   for (const i of edges) values[i] = reach;
   for (const from of edges) {
     const left = values[from]! - 1;
     if (left === 0) break;
     if (alike?.values[from]) continue;
-    // Paint has its grain; what is much more like the ground again lies beyond a line.
+    // Allow for some grain. A pixel that is clearly more similar again is beyond the line.
     const least = difference(words[from]!) * 0.9 - 2;
     lookBeside(from, width, (to) => {
       if (values[to] !== 0 || alike?.values[to] || difference(words[to]!) < least) return;
@@ -117,10 +114,7 @@ export function markEdges({ words }: Surface, area: Selection, ground: number, a
   }
 }
 
-/**
- * How much a pixel differs from another in any channel as it shows, from 0 to 255: the colour of clear pixels doesn't
- * count, so colours come multiplied with their alpha.
- */
+/** The largest difference of any channel, from 0 to 255. Premultiplies colours, so all transparent pixels are alike. */
 function differenceFrom(ground: number): (word: number) => number {
   const alpha = ground >>> 24;
   const red = (ground & 255) * alpha;
@@ -146,7 +140,7 @@ function lookBeside(i: number, width: number, look: (other: number) => void): vo
   look(i + width);
 }
 
-/** The pixels right beside an area. */
+/** The pixels directly beside an area. */
 function besideArea(area: Selection): number[] {
   const rect = paintedRect(area);
   const found: number[] = [];
@@ -166,7 +160,7 @@ const isBeside = ({ width, values }: Selection, i: number, x: number) =>
   values[i - width] === 255 ||
   values[i + width] === 255;
 
-/** Where painting an area changes pixels. */
+/** The rectangle that `paintArea` changes. */
 export function paintedRect(area: Selection): Rect | undefined {
   const bounds = selectionBounds(area);
   if (!bounds) return undefined;
@@ -176,8 +170,8 @@ export function paintedRect(area: Selection): Rect | undefined {
 }
 
 /**
- * Paints the area inside its `paintedRect`. Lines have soft edges that no tolerance catches whole: where these aren't
- * marked, the colour runs one pixel on, beneath them.
+ * Fills an area inside its `paintedRect`. No tolerance covers the soft edges of lines completely, so unless edges are
+ * marked, the colour runs one pixel further, under the lines.
  */
 export function paintArea(target: Surface, area: Selection, rect: Rect, options: PaintOptions): void {
   const { width, values } = area;

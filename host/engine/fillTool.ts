@@ -7,31 +7,30 @@ import { findArea, markEdges, paintArea, paintedRect, type PaintOptions } from '
 import { depthsOf, growSelection, type Selection } from './selection.ts';
 import type { Workshop } from './workshop.ts';
 
-/** Where a fill goes. */
 interface Found {
   readonly area: Selection;
-  /** What is like it in its own layer, where others show the edges. */
+  /** The similar area in the layer itself, if lines of other layers limit `area`. */
   readonly alike?: Selection;
-  /** What it was. Nothing where its soft edges aren't in its own layer. */
+  /** The old colour. Undefined if the soft edges are on other layers. */
   readonly ground: number | undefined;
 }
 
-/** What a preview shows at most, and how deep inside it each pixel lies. */
+/** The largest area of a preview, and how far each pixel is from its edge. */
 interface Preview extends Found {
   readonly surface: Surface;
   readonly depths: Uint8Array;
-  /** The soft edges are only looked for when they are shown. */
+  /** Whether soft edges are marked already. */
   hasEdges: boolean;
-  /** How it looked before. */
+  /** The old pixels. */
   patches: readonly Patch[];
 }
 
-/** The app's previews go through several tolerances, up to that of the fill itself. */
+/** The app's previews use several tolerances, up to that of the actual fill. */
 const previewTolerance = 32;
 
-/** Pours colour into areas. Between `openPreview` and `closePreview` it only shows how that would look. */
+/** Fills areas. Between `openPreview` and `closePreview`, fills are only previews. */
 export class FillTool {
-  /** The document that shows previews instead of taking fills. */
+  /** The document that has an open preview. */
   #previewed: Easel | undefined;
   #preview: Preview | undefined;
   readonly #workshop: Workshop;
@@ -49,7 +48,7 @@ export class FillTool {
     if (this.#preview) this.#workshop.settle?.();
   }
 
-  /** From a place in document pixels. Outside the selection, nothing happens. */
+  /** Starts at a place in document pixels. Does nothing outside the selection. */
   async fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void> {
     const isPreview = this.#previewed !== undefined && this.#previewed === this.#workshop.openEasel;
     const easel = await (isPreview ? this.#workshop.whole() : this.#workshop.ready());
@@ -74,7 +73,7 @@ export class FillTool {
     const paint = { color, selection: easel.selectionInForce, keepsAlpha };
     if (isPreview) {
       this.#preview ??= previewOf(surface, find(previewTolerance));
-      // Whatever comes between finds the layer as it was. More previews may follow it, and stay previews.
+      // Other commands get the unchanged layer. Later fills are still previews.
       this.#workshop.settle = () => {
         this.#takeBack();
         this.#preview = undefined;
@@ -85,7 +84,7 @@ export class FillTool {
     }
     const found = find(tolerance);
     const area = growSelection(found.area, growth, false);
-    // An area of another size doesn't end at its edges.
+    // A grown area doesn't end at the soft edges.
     const ground = growth === 0 ? found.ground : undefined;
     if (ground !== undefined) markEdges(surface, area, ground, found.alike);
     const rect = paintedRect(area);
@@ -97,7 +96,7 @@ export class FillTool {
     easel.emit({ type: 'strokeEnded', data: { layerId, source: 'colorDrop' } });
   }
 
-  /** Previews follow each other quickly, and only their size differs: none is looked for anew. */
+  /** Successive previews differ only in size, so the area is searched only once. */
   #show(preview: Preview, growth: number, options: PaintOptions): void {
     this.#takeBack();
     const { surface, area, depths } = preview;
@@ -123,8 +122,9 @@ export class FillTool {
 }
 
 /**
- * Where a layer is clear, the lines of others are edges, too: else only the first of the flat colours below or above them
- * would keep to them. Lines lie on layers that are clear there themselves; a faint one is a sketch to draw over.
+ * Where a layer is transparent, lines on other layers also limit a fill. Otherwise, only the first fill below or above
+ * the lines would keep to them. Only layers that are transparent in the area itself count. Faint lines are sketches,
+ * which are ignored.
  */
 function betweenLines(
   area: Selection,
@@ -156,7 +156,7 @@ function previewOf(surface: Surface, found: Found): Preview {
   return { ...found, surface, depths: depthsOf(area), hasEdges: false, patches: patchesOf(surface, area) };
 }
 
-/** What lies farther from the area's edge than so many steps. */
+/** The part that is more than `steps` pixels from the area's edge. */
 function innerPart(area: Selection, depths: Uint8Array, steps: number): Selection {
   const values = new Uint8Array(depths.length);
   for (let i = 0; i < depths.length; i += 1) if (depths[i]! > steps) values[i] = 255;

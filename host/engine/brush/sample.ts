@@ -3,7 +3,9 @@ import type { StrokeSettings } from './settings.ts';
 import type { BrushImages } from './images.ts';
 import { Stroke, type PenPoint } from './stroke.ts';
 
-/** A stroke that shows what a brush is like: a wave, light at both ends. At the lower right it leaves room for a name. */
+/**
+ * A stroke that shows what a brush is like: a wave, light at both ends. At the lower right it leaves room for a name.
+ */
 export function samplePoints(width: number, height: number, margin: number): PenPoint[] {
   const count = 80;
   return Array.from({ length: count + 1 }, (_, index) => {

@@ -28,8 +28,8 @@ type Notice = {
 }[keyof EngineNoticeData];
 
 /**
- * The engine's end of its channels to the app. It keeps a copy of the state that the diagnostics report, since they must
- * answer at once, whatever the engine is doing.
+ * The engine's end of its channels to the app. It keeps a copy of the state that the diagnostics report, since they
+ * must answer at once, whatever the engine is doing.
  */
 export class AppLink {
   readonly engine: LinkedEngine;
