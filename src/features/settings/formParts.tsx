@@ -39,7 +39,11 @@ export async function uploadPictures(
   for (const path of paths) {
     const file = await readFile(path);
     if (!file) throw new Error(`图片文件不存在: ${path}`);
-    urls.push((await upload(file)).fileUrl);
+    const { fileUrl } = await upload(file).catch((cause: unknown) => {
+      // Hides the reason, since the forms have their own message for any failed upload.
+      throw new Error('The upload has failed', { cause });
+    });
+    urls.push(fileUrl);
   }
   return urls;
 }
