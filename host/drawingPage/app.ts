@@ -10,7 +10,7 @@ import type { CallOptions, Channel, ChannelEnd } from '../../src/core/host/chann
 
 /** The app at the other end of the host's channel. */
 export class App implements DeskApp {
-  readonly place = 'host';
+  readonly pageKind = 'host';
   readonly #channel: Channel<DrawingPageRequests, DrawingPageMethods>;
   readonly #session: PageSession;
   /** The app answers no more. */

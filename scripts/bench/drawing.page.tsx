@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { connectBrowserHost } from '../../host/browser.ts';
 import { deskTools } from '../../src/app/deskTools.ts';
-import type { DrawingPlace } from '../../src/brush/model/memory.ts';
+import type { DrawingPageKind } from '../../src/brush/model/memory.ts';
 import { connectDeskTools } from '../../src/canvas/desk/tool.ts';
 import { pages } from '../../src/core/navigation.ts';
 import { pageAnswers } from '../../src/app/pageAnswers.ts';
@@ -77,9 +77,9 @@ export const drawing = {
     return { megabytes: psd.length / 1e6, time: performance.now() - start, longestPause };
   },
 
-  async open(canvasId: string, place: DrawingPlace = 'host'): Promise<void> {
+  async open(canvasId: string, pageKind: DrawingPageKind = 'host'): Promise<void> {
     CanvasStorage.bindAccount(7);
-    if (place === 'host') {
+    if (pageKind === 'host') {
       await openNativeCanvas(canvasId, (await CanvasStorage.findCanvasById(canvasId)) ?? size);
       return;
     }

@@ -51,7 +51,7 @@ export async function main(): Promise<void> {
   followCanvases();
   // The browser's address only matters for a canvas that was open before a reload. Links come from the host.
   const first = takeCanvasToReopen(location.pathname);
-  const isInStudio = first?.place === 'host';
+  const isInStudio = first?.pageKind === 'host';
   if (first)
     RouterStartupGate.rememberPendingLocation(isInStudio ? '/composition' : `/canvas/${first.canvasId}`);
   goToLocation('/splash');

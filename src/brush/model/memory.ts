@@ -3,7 +3,7 @@ import { SpUtil } from '../../core/storage.ts';
 import type { BrushTool } from './tool.ts';
 
 /** The two drawing pages: the host's and the app's own. */
-export type DrawingPlace = 'host' | 'own';
+export type DrawingPageKind = 'host' | 'own';
 
 /** Each page remembers its own last brush and colour. */
 const keysOf = {
@@ -25,16 +25,16 @@ const keysOf = {
 
 /** Remembers the last brushes for the open drawing page. Only one can be open at a time. */
 export const drawingMemory = {
-  place: 'host' as DrawingPlace,
+  pageKind: 'host' as DrawingPageKind,
 
   get keys() {
-    return keysOf[this.place];
+    return keysOf[this.pageKind];
   },
 
   /** Returns only the id: size and opacity are in the library. */
   lastBrush(tool: BrushTool): string {
     const text = SpUtil.getString(this.keys[tool]);
-    if (this.place === 'host') return text;
+    if (this.pageKind === 'host') return text;
     try {
       const brushId = asJsonMap(JSON.parse(text))?.brushId;
       return typeof brushId === 'string' ? brushId : '';
@@ -44,8 +44,8 @@ export const drawingMemory = {
   },
 
   /** `other` selects another page than the open one. */
-  rememberBrush(tool: BrushTool, brushId: string, other?: DrawingPlace): void {
-    const place = other ?? this.place;
-    SpUtil.set(keysOf[place][tool], place === 'host' ? brushId : JSON.stringify({ brushId }));
+  rememberBrush(tool: BrushTool, brushId: string, other?: DrawingPageKind): void {
+    const pageKind = other ?? this.pageKind;
+    SpUtil.set(keysOf[pageKind][tool], pageKind === 'host' ? brushId : JSON.stringify({ brushId }));
   },
 };

@@ -112,7 +112,7 @@ test('each drawing page remembers its own brush and colour, but they share the l
     return [properties.brushId, color!.slice(0, 3), properties.currentSize];
   };
   const { currentSize } = (await loadInitialBrush(1)).properties;
-  drawingMemory.place = 'own';
+  drawingMemory.pageKind = 'own';
   try {
     expect(await begins()).toEqual(['export_硬笔_基础', [255, 0, 0], currentSize]);
     await choose('export_硬笔_钢笔');
@@ -125,7 +125,7 @@ test('each drawing page remembers its own brush and colour, but they share the l
     });
     expect((await begins()).slice(0, 2)).toEqual(['export_硬笔_钢笔', [33, 150, 243]]);
   } finally {
-    drawingMemory.place = 'host';
+    drawingMemory.pageKind = 'host';
   }
   expect(await begins()).toEqual(['export_硬笔_基础', [18, 18, 18], 31]);
 });

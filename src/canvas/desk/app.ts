@@ -1,4 +1,4 @@
-import type { DrawingPlace } from '../../brush/model/memory.ts';
+import type { DrawingPageKind } from '../../brush/model/memory.ts';
 import type { DrawingPageRequests, PageNotices } from '../../core/host/drawingPage.ts';
 import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import type { CallOptions } from '../../core/host/channel.ts';
@@ -11,7 +11,7 @@ type Given<M extends keyof DrawingPageRequests> = Omit<
 /** How the desk reaches the app while a canvas is open. */
 export interface DeskApp {
   /** Whether the page is the host's or the app's own. */
-  readonly place: DrawingPlace;
+  readonly pageKind: DrawingPageKind;
   ask<M extends keyof DrawingPageRequests>(
     method: M,
     given: Given<M>,

@@ -1,4 +1,4 @@
-import { drawingMemory, type DrawingPlace } from '../../brush/model/memory.ts';
+import { drawingMemory, type DrawingPageKind } from '../../brush/model/memory.ts';
 import { keepUnfinishedBrushes } from '../../brush/store/editing.ts';
 import { loadInitialBrush } from '../../brush/store/pageRequests.ts';
 import { firstPanelOf, tellOfPanel } from '../../ai/pageRequests.ts';
@@ -34,9 +34,9 @@ export class NativeAiBusinessBridge {
   #stopTelling: () => void = () => undefined;
   readonly #handlers: Readonly<Record<string, Handler>>;
 
-  constructor(answers: Partial<PageAnswers>, place: DrawingPlace) {
+  constructor(answers: Partial<PageAnswers>, pageKind: DrawingPageKind) {
     this.#handlers = { ...answers, ...this.#requests };
-    drawingMemory.place = place;
+    drawingMemory.pageKind = pageKind;
   }
 
   /** Answers the host's page until the returned function is called. */

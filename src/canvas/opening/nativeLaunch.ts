@@ -17,7 +17,7 @@ export async function openNativeCanvas(
   const sourceRect = thumbnail ? physicalRectOf(thumbnail) : undefined;
   const answer = await openCanvasOn(
     {
-      place: 'host',
+      pageKind: 'host',
       async open(request, bridge) {
         // The user has already moved on to another page.
         if (page?.isCovered) return { saved: false };

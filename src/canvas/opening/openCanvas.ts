@@ -1,5 +1,5 @@
 import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
-import type { DrawingPlace } from '../../brush/model/memory.ts';
+import type { DrawingPageKind } from '../../brush/model/memory.ts';
 import { loadPageAnswers } from '../../core/drawing/pageMessages.ts';
 import { type OpenCanvasAnswer, type OpenCanvasRequest } from '../../core/host/drawingPage.ts';
 import { readBytes, resolveStoredPath } from '../../core/files.ts';
@@ -35,7 +35,7 @@ export interface OpenProblem {
 }
 
 interface OpeningPage {
-  readonly place: DrawingPlace;
+  readonly pageKind: DrawingPageKind;
   /** Resolves when the user has left the canvas. The page sends its requests to the bridge. */
   open(request: OpenCanvasRequest, bridge: NativeAiBusinessBridge): Promise<OpenCanvasAnswer>;
   /** Saves the canvas and closes the page. */
@@ -52,7 +52,7 @@ export async function openCanvasOn(
   /** The size of a canvas that isn't in the list. Without it, the canvas must be in the list. */
   fallback?: Size,
 ): Promise<OpenCanvasAnswer | OpenProblem> {
-  const { place } = page;
+  const { pageKind } = page;
   const cleanups: (() => unknown)[] = [];
   try {
     const unlock = await lockCanvas(safeSegment(canvasId), lockTimeoutMs);
@@ -74,9 +74,9 @@ export async function openCanvasOn(
     cleanups.push(await lockEngine(close));
     const answers = await loadPageAnswers();
     if (!isWanted) return { saved: false };
-    const bridge = new NativeAiBusinessBridge(answers, place);
-    cleanups.push(() => bridge.end(), rememberOpenCanvas(canvasId, place));
-    logTaggedInfo(tag, 'openCanvasOn', `打开画布页 canvasId=${canvasId} place=${place}`);
+    const bridge = new NativeAiBusinessBridge(answers, pageKind);
+    cleanups.push(() => bridge.end(), rememberOpenCanvas(canvasId, pageKind));
+    logTaggedInfo(tag, 'openCanvasOn', `打开画布页 canvasId=${canvasId} place=${pageKind}`);
     const request = {
       canvasId,
       documentWidth: Math.trunc(width),

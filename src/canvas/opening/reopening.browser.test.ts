@@ -5,14 +5,14 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 test.for([
-  ['own', '/', { canvasId: 'open', place: 'own' }],
-  ['host', '/', { canvasId: 'open', place: 'host' }],
-  ['own', '/canvas/other', { canvasId: 'other', place: 'own' }],
-  ['host', '/canvas/other', { canvasId: 'other', place: 'own' }],
+  ['own', '/', { canvasId: 'open', pageKind: 'own' }],
+  ['host', '/', { canvasId: 'open', pageKind: 'host' }],
+  ['own', '/canvas/other', { canvasId: 'other', pageKind: 'own' }],
+  ['host', '/canvas/other', { canvasId: 'other', pageKind: 'own' }],
 ] as const)(
   'after a reload with a canvas open on the page "%s" and the address %s, the right canvas opens',
-  ([place, path, first]) => {
-    rememberOpenCanvas('open', place);
+  ([pageKind, path, first]) => {
+    rememberOpenCanvas('open', pageKind);
     vi.advanceTimersByTime(5000);
     expect(takeCanvasToReopen(path)).toEqual(first);
     expect(takeCanvasToReopen('/')).toBeUndefined();

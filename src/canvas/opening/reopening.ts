@@ -1,4 +1,4 @@
-import type { DrawingPlace } from '../../brush/model/memory.ts';
+import type { DrawingPageKind } from '../../brush/model/memory.ts';
 
 /*
  * When a tab is reloaded, it reopens its canvas on the same page. A canvas is remembered only after it has been open
@@ -9,11 +9,11 @@ const keys = { host: 'zenvo.open_canvas', own: 'zenvo.open_canvas_on_own_page' }
 const stableMs = 5000;
 
 /** Call the returned function when the canvas closes. */
-export function rememberOpenCanvas(canvasId: string, place: DrawingPlace): () => void {
-  const timer = setTimeout(() => sessionStorage.setItem(keys[place], canvasId), stableMs);
+export function rememberOpenCanvas(canvasId: string, pageKind: DrawingPageKind): () => void {
+  const timer = setTimeout(() => sessionStorage.setItem(keys[pageKind], canvasId), stableMs);
   return () => {
     clearTimeout(timer);
-    sessionStorage.removeItem(keys[place]);
+    sessionStorage.removeItem(keys[pageKind]);
   };
 }
 
@@ -23,15 +23,15 @@ export function rememberOpenCanvas(canvasId: string, place: DrawingPlace): () =>
  */
 export function takeCanvasToReopen(
   path: string,
-): { readonly canvasId: string; readonly place: DrawingPlace } | undefined {
+): { readonly canvasId: string; readonly pageKind: DrawingPageKind } | undefined {
   const [host, last] = [take('host'), take('own')];
   const own = /^\/canvas\/([^/]+)\/?$/.exec(path)?.[1] ?? last;
-  if (own) return { canvasId: own, place: 'own' };
-  return host ? { canvasId: host, place: 'host' } : undefined;
+  if (own) return { canvasId: own, pageKind: 'own' };
+  return host ? { canvasId: host, pageKind: 'host' } : undefined;
 }
 
-function take(place: DrawingPlace): string | null {
-  const canvasId = sessionStorage.getItem(keys[place]);
-  sessionStorage.removeItem(keys[place]);
+function take(pageKind: DrawingPageKind): string | null {
+  const canvasId = sessionStorage.getItem(keys[pageKind]);
+  sessionStorage.removeItem(keys[pageKind]);
   return canvasId;
 }

@@ -8,7 +8,7 @@ type Listener = (told: PageSession) => void;
 
 /** Connects the app's own drawing page to the same handlers as the host's page, but without a channel. */
 export class OwnApp implements DeskApp {
-  readonly place = 'own';
+  readonly pageKind = 'own';
   readonly #bridge: NativeAiBusinessBridge;
   readonly #session: PageSession;
   readonly #listeners = new Set<readonly [notice: keyof PageNotices, listener: Listener]>();

@@ -40,7 +40,7 @@ export async function openOwnCanvas(
   TrackingService.track('canvas_open', { canvas_id: canvasId });
   const answer = await openCanvasOn(
     {
-      place: 'own',
+      pageKind: 'own',
       async open(request, bridge) {
         // The host's page may not have released the engine yet. Not every host has such a page.
         await drawingPage.call('closeNativeNewCanvas').catch(() => undefined);

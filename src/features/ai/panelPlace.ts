@@ -16,7 +16,7 @@ class SideController extends Controller<boolean | undefined> {
 
 const sideProvider = controllerProvider('aiPanelExpanded', () => new SideController());
 
-const isOpenFirst = ({ app }: Drawing) => app.place === 'own';
+const isOpenFirst = ({ app }: Drawing) => app.pageKind === 'own';
 
 /** On tablets the panel lies beside the canvas; on phones it is one of those above it. */
 export function usePanelPlace(drawing: Drawing): { readonly isBeside: boolean; readonly isOpen: boolean } {
