@@ -4,17 +4,17 @@ import { asJsonMap, textOrEmpty, type JsonMap } from '../core/json.ts';
 import { clamp } from '../core/pixels/geometry.ts';
 import { SpUtil } from '../core/storage.ts';
 
-/** What the AI panel keeps for one canvas, as project files carry it. */
+/** The stored AI state of a canvas. Project files contain it, too. */
 export interface CanvasAiState {
   readonly prompt: string;
   readonly selectedWorkflowId: string | undefined;
-  /** By the workflow's id. */
+  /** Prompts by workflow id. */
   readonly workflowPromptMap: Readonly<Record<string, string>>;
   readonly workflowRedrawMap: Readonly<Record<string, number>>;
-  /** Each with its picture in `localPath`. */
+  /** The picture's path is in `localPath`. */
   readonly referenceImages: readonly JsonMap[];
   readonly uploadCache: { readonly sourceSignature: string; readonly objectKey: string } | undefined;
-  /** Each with its picture in `imagePath`. */
+  /** The picture's path is in `imagePath`. */
   readonly generatedImages: readonly JsonMap[];
 }
 
@@ -30,24 +30,24 @@ const names = {
 
 const fields = Object.keys(names) as (keyof CanvasAiState)[];
 
-/** Where one of them is stored, for whoever keeps only that. */
+/** The storage key of a single field. */
 export const aiKeyOf = (canvasId: string, field: keyof CanvasAiState) => keyOf(canvasId, names[field]);
 
-/** Where the pictures lie that were made for a canvas. */
+/** The folder of a canvas's generated pictures. */
 export const historyFolderOf = (canvasId: string) => joinPath(folders.documents, 'ai_history', canvasId);
 
-/** The same for those that it refers to. */
+/** The folder of a canvas's reference pictures. */
 export const referenceFolderOf = (canvasId: string) =>
   joinPath(folders.support, 'new_canvas_ai_reference_images', canvasId.replaceAll(/[^\w-]/g, '_'));
 
-/** The preference that says which picture was looked at last. */
-export const lookedAtKeyOf = (canvasId: string) => `ai_panel_last_selected_history_${canvasId}`;
+/** The preference with the picture that was viewed last. */
+export const lastViewedKeyOf = (canvasId: string) => `ai_panel_last_selected_history_${canvasId}`;
 
-/** Removes what lies outside the canvas's records. */
+/** Removes files and preferences. The records are deleted with the canvas. */
 export async function removeAiFiles(canvasId: string): Promise<void> {
   await removeFile(historyFolderOf(canvasId));
   await removeFile(referenceFolderOf(canvasId));
-  SpUtil.remove(lookedAtKeyOf(canvasId));
+  SpUtil.remove(lastViewedKeyOf(canvasId));
 }
 
 export async function loadAiState(canvasId: string): Promise<CanvasAiState> {
@@ -55,7 +55,7 @@ export async function loadAiState(canvasId: string): Promise<CanvasAiState> {
   return readAiState(Object.fromEntries(fields.map((field, i) => [field, values[i]])));
 }
 
-/** Leaves alone what the state doesn't have. */
+/** Skips empty fields: their stored values stay. */
 export async function saveAiState(canvasId: string, state: CanvasAiState): Promise<void> {
   const isThere = (value: unknown) =>
     value !== undefined && value !== '' && (typeof value !== 'object' || Object.keys(value!).length > 0);
@@ -63,7 +63,7 @@ export async function saveAiState(canvasId: string, state: CanvasAiState): Promi
   await layerBox.change(Object.fromEntries(records.map((field) => [aiKeyOf(canvasId, field), state[field]])));
 }
 
-/** Of a map that may come from anywhere; what makes no sense is left out. */
+/** Reads untrusted data, and drops whatever is invalid. */
 export function readAiState(map: JsonMap): CanvasAiState {
   const entries = (value: unknown) => Object.entries(asJsonMap(value) ?? {}).filter(([key]) => key !== '');
   const maps = (value: unknown) =>

@@ -2,11 +2,10 @@ import { asJsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
 import type { ApiResult } from '../data/repository.ts';
 
-/* What goes to the generation service and comes back, without pictures and without addresses that open something. */
+/* Logs requests to the generation service, without pictures and without signed URLs. */
 
-const longest = 1200;
+const maxLength = 1200;
 
-/** Logs a call and what came of it. */
 export async function logged<T>(
   operation: string,
   method: 'GET' | 'POST',
@@ -28,7 +27,7 @@ export async function logged<T>(
 
 export function formatLogValue(value: unknown): string {
   const text = typeof value === 'string' ? value : (JSON.stringify(redactLogValue(value)) ?? 'null');
-  return text.length > longest ? `${text.slice(0, longest)}...(${text.length})` : text;
+  return text.length > maxLength ? `${text.slice(0, maxLength)}...(${text.length})` : text;
 }
 
 function redactLogValue(value: unknown): unknown {

@@ -10,9 +10,8 @@ import { fetchPicture } from '../media/pictureBytes.ts';
 import { loadReceiver, type WaitingEditor } from './waitingEditor.ts';
 
 /*
- * Canvases that were opened for somebody else, who waits for a picture: the editor of a role for its three views. Such a
- * canvas is one like any other, with a note of where it belongs. The note is stored, so the way back is still known when
- * the app was reloaded meanwhile.
+ * Canvases that were opened to make a picture for another screen: the role editor does so for its three views. Such a
+ * canvas is an ordinary one, with a stored note about who is waiting, so that the way back still works after a reload.
  */
 
 interface ExternalApplySession {
@@ -36,9 +35,9 @@ export const CanvasExternalApplySessionRegistry = {
     return { purpose: note.purpose, editor: { roleId, draftId } };
   },
 
-  /** The canvas has been left: from now on it belongs to nobody. */
+  /** Called when the user has left the canvas. It becomes an ordinary one, and the editor opens again. */
   async end(canvasId: string): Promise<void> {
-    // Who signs out on the canvas finds it as it was.
+    // After a sign-out, the note stays for the next time.
     if (isSessionEnding() || !isLoggedIn()) return;
     try {
       const session = await this.sessionFor(canvasId);
@@ -52,15 +51,15 @@ export const CanvasExternalApplySessionRegistry = {
 };
 
 interface ExternalApplyOutcome {
-  /** Somebody waits for a picture of this canvas: it becomes no layer. */
+  /** The picture was meant for another screen, so don't add a layer. */
   readonly handled: boolean;
-  /** They have it, so there is nothing left to do here. */
+  /** The other screen has the picture, so the canvas can close. */
   readonly closeAfterApply: boolean;
   readonly errorMessage?: string;
 }
 
 export const CanvasExternalApplyCoordinator = {
-  /** Hands a picture to whoever waits for one of this canvas. */
+  /** Passes a picture to the screen that is waiting for one from this canvas. */
   async completeFromGeneratedImage(canvasId: string, imagePath: string): Promise<ExternalApplyOutcome> {
     const place = `[${tag}][CanvasExternalApplyCoordinator.completeFromGeneratedImage]`;
     const session = await CanvasExternalApplySessionRegistry.sessionFor(canvasId);
@@ -79,7 +78,7 @@ export const CanvasExternalApplyCoordinator = {
   },
 };
 
-/** Keeps a picture as long as this tab, in which an editor copies it to its draft. */
+/** Writes a picture to a temporary file, from which the editor copies it into its draft. */
 export async function persistThreeView(picture: Blob): Promise<string> {
   const path = joinPath(await temporaryFolder(), `three_view_${Date.now()}.png`);
   await writeFile(path, picture);

@@ -1,7 +1,7 @@
 import { Problem } from '../core/problem.ts';
 import { aiErrorCodeMessage, type ApiFailure } from '../data/repository.ts';
 
-/** Ends a run of the AI. */
+/** The reason why an AI run has failed. */
 export class AiFailure extends Problem {
   /** For the analytics. */
   readonly code: 'generate_failed' | 'capture_failed' | 'connection_failed';
@@ -19,9 +19,9 @@ export function failureOf({ errorKind, message, code }: ApiFailure): AiFailure {
   return new AiFailure(aiFailureMessage(message, code === undefined ? '' : String(code)));
 }
 
-const longest = 120;
+const maxLength = 120;
 
-/** What a server says of a failure, as people can read it. */
+/** Converts a server's error to a message for the user. */
 export function aiFailureMessage(text: string, givenCode = ''): string {
   const all = `${givenCode} ${text}`;
   if (all.includes('CONTENT_REJECTED')) {
@@ -33,7 +33,7 @@ export function aiFailureMessage(text: string, givenCode = ''): string {
   words = words.split(/,\s*body:\s*/i)[0]!.trim();
   if (/<!?DOCTYPE|<html[\s>]/i.test(words)) words = /<h1[^>]*>([^<]+)<\/h1>/i.exec(words)?.[1]?.trim() ?? '';
   const label = aiErrorCodeMessage(code);
-  if (!label) return (words.length > longest ? `${words.slice(0, longest)}…` : words) || 'AI 生成失败';
+  if (!label) return (words.length > maxLength ? `${words.slice(0, maxLength)}…` : words) || 'AI 生成失败';
   const status = /\b\d{3}\b/.exec(words)?.[0];
   if (status) return `${label}（HTTP ${status}）`;
   return words && words.length <= 48 && !words.includes('<') ? `${label}：${words}` : label;

@@ -7,7 +7,7 @@ import { container } from '../core/state.ts';
 import { runTask } from '../core/task.ts';
 import '../data/testService.ts';
 import { loadAiState } from './aiState.ts';
-import { generationProvider, type Order, type Subject } from './generation.ts';
+import { generationProvider, type GenerationRequest, type Subject } from './generation.ts';
 import { aiHistoryProvider } from './history.ts';
 import { aiRequests } from './pageRequests.ts';
 
@@ -28,8 +28,8 @@ const subject = (radius = 60): Subject => ({
   mask: async () => undefined,
 });
 
-// Runs after strokes follow each other as fast as they can.
-const order: Order = {
+// Realtime runs have no pause between them.
+const request: GenerationRequest = {
   workflow: { id: 'clean-lines', taskType: 1 },
   prompt: '干净线稿',
   strength: 0.5,
@@ -47,34 +47,34 @@ beforeEach(async () => {
   await signInNewPerson();
 });
 
-test('a picture lies on the device and in the history before it is shown', async () => {
+test('a picture is stored and in the history before it is shown', async () => {
   const stored: unknown[] = [];
   container.listen(generationProvider(canvasId), ({ imagePath }) => {
     if (imagePath) stored.push(container.read(aiHistoryProvider(canvasId)).selectedPath);
   });
-  const path = await generation().start(order, subject());
+  const path = await generation().start(request, subject());
   expect(stored).toEqual([path]);
   const bitmap = await createImageBitmap((await readFile(path!))!);
   expect([bitmap.width, bitmap.height]).toEqual([300, 200]);
   expect((await loadAiState(canvasId)).generatedImages).toMatchObject([{ prompt: '干净线稿' }]);
 });
 
-test('a drawing is sent once, and again when the service has lost it', async () => {
+test('a drawing is uploaded once, and again if the service has lost it', async () => {
   const sent = vi.spyOn(XMLHttpRequest.prototype, 'open');
   const uploads = () => sent.mock.calls.filter(([method]) => method === 'PUT').length;
-  await generation().start(order, subject());
-  await generation().start(order, subject());
+  await generation().start(request, subject());
+  await generation().start(request, subject());
   expect(uploads()).toBe(1);
   await layerBox.update(keyOf(canvasId, 'ai_upload_cache'), (cache) => ({
     ...(cache as object),
     objectKey: `ai/1/${'0'.repeat(32)}.webp`,
   }));
-  expect(await generation().start(order, subject())).toBeDefined();
+  expect(await generation().start(request, subject())).toBeDefined();
   expect(uploads()).toBe(2);
   sent.mockRestore();
 });
 
-test('a mask is magenta all over, and clear as far as something is selected', async () => {
+test('a mask is magenta, and transparent where the drawing is selected', async () => {
   const worker = new Worker(new URL('./maskPicture.ts', import.meta.url), { type: 'module' });
   const mask = { left: -1, top: 0, width: 3, height: 1, values: Uint8Array.of(9, 255, 100) };
   const png = readPng(await runTask(worker, { mask, document: { width: 2, height: 2 } }))!;
@@ -82,23 +82,23 @@ test('a mask is magenta all over, and clear as far as something is selected', as
   expect([...png.data]).toEqual([...clear, 255, 0, 255, 255, 255, 0, 255, 255]);
 });
 
-test('drawing in real time leaves only the newest pictures on the device', async () => {
+test('only the newest pictures of realtime drawing are kept', async () => {
   const paths: (string | undefined)[] = [];
-  for (let run = 0; run < 5; run += 1) paths.push(await generation().start(order, subject()));
+  for (let run = 0; run < 5; run += 1) paths.push(await generation().start(request, subject()));
   const kept = () => container.read(aiHistoryProvider(canvasId)).items.map(({ imagePath }) => imagePath);
   await expect.poll(kept).toEqual(paths.slice(2).toReversed());
   await expect.poll(() => readFile(paths[0]!)).toBeUndefined();
   expect((await loadAiState(canvasId)).generatedImages).toHaveLength(3);
 });
 
-test('a run that is ended or fails leaves nothing behind, and the next one works', async () => {
-  const ended = generation().start(order, subject());
-  expect(await generation().start(order, subject())).toBeUndefined();
+test('an aborted or failed run leaves nothing behind, and the next one works', async () => {
+  const ended = generation().start(request, subject());
+  expect(await generation().start(request, subject())).toBeUndefined();
   generation().abort();
   expect(await ended).toBeUndefined();
   expect(generation().state).toMatchObject({ status: 'idle', imagePath: undefined });
 
-  // The picture is on its way already.
+  // Abort while the picture is being downloaded.
   vi.stubGlobal(
     'XMLHttpRequest',
     class extends XMLHttpRequest {
@@ -108,18 +108,18 @@ test('a run that is ended or fails leaves nothing behind, and the next one works
       }
     },
   );
-  expect(await generation().start(order, subject())).toBeUndefined();
+  expect(await generation().start(request, subject())).toBeUndefined();
   vi.unstubAllGlobals();
   expect(container.read(aiHistoryProvider(canvasId)).items).toEqual([]);
 
-  expect(await generation().start(order, subject(0))).toBeUndefined();
+  expect(await generation().start(request, subject(0))).toBeUndefined();
   expect(generation().state).toMatchObject({ status: 'error', error: '画布还是空白的，请先画几笔' });
   expect(container.read(aiHistoryProvider(canvasId)).items).toEqual([]);
-  expect(await generation().start(order, subject())).toBeDefined();
+  expect(await generation().start(request, subject())).toBeDefined();
 });
 
-test('a page of the host has pictures made by whoever has a phone number', async () => {
-  const request = {
+test("on the host's page, AI needs a bound phone number", async () => {
+  const pageRequest = {
     canvasId,
     sessionId: 'page',
     requestId: 'one',
@@ -129,12 +129,12 @@ test('a page of the host has pictures made by whoever has a phone number', async
     documentWidth: 300,
     documentHeight: 200,
   };
-  expect(await aiRequests.requestAiGeneration(request)).toMatchObject({
+  expect(await aiRequests.requestAiGeneration(pageRequest)).toMatchObject({
     accepted: false,
     requiresPhoneBinding: true,
   });
   await signInByPhone();
-  expect(await aiRequests.requestAiGeneration(request)).toMatchObject({ accepted: true, error: null });
+  expect(await aiRequests.requestAiGeneration(pageRequest)).toMatchObject({ accepted: true, error: null });
   await expect
     .poll(() => generation().state)
     .toMatchObject({ status: 'idle', imagePath: expect.any(String) });

@@ -2,70 +2,76 @@ import { TrackingService } from '../core/analytics.ts';
 import { AppLogger } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider, family } from '../core/state.ts';
-import { createTask, followTask, insist, LostPicture, setRealtimeDrawing, type AiWorkflow } from './comfy.ts';
+import {
+  createTask,
+  followTask,
+  retryOnConnectionError,
+  LostPicture,
+  setRealtimeDrawing,
+  type AiWorkflow,
+} from './comfy.ts';
 import { AiFailure } from './failure.ts';
 import { aiHistoryProvider } from './history.ts';
 import { referenceImagesProvider } from './references.ts';
 import type { InpaintMask } from './maskPicture.ts';
-import { forgetSentCanvas, sendCanvas, sendMask, uploadSizeOf } from './sentPictures.ts';
+import { forgetUploadedCanvas, uploadCanvas, uploadMask, uploadSizeOf } from './uploads.ts';
 import { AiGenTiming } from './timing.tsx';
 
 export interface Generation {
   readonly status: 'idle' | 'preparing' | 'generating' | 'error';
-  /** 0 to 1, where the service tells it. */
+  /** 0 to 1. Stays 0 if the service doesn't report it. */
   readonly progress: number;
-  /** The newest picture, or one of the history: absolute. */
+  /** The absolute path of the newest picture, or of one from the history. */
   readonly imagePath: string | undefined;
-  /** For the person. */
+  /** Shown to the user. */
   readonly error: string | undefined;
   readonly taskId: string | undefined;
-  /** Each stroke begins a run. */
+  /** Each stroke starts a run. */
   readonly isRealtime: boolean;
 }
 
-/** Whether a run is under way. */
 export const isGenerating = ({ status }: Generation): boolean =>
   status === 'preparing' || status === 'generating';
 
-/** What a run works on. How a canvas is photographed differs between those who draw on it. */
+/** The canvas that a run works on. Each drawing page has its own way to get a picture of it. */
 export interface Subject {
   readonly document: Size;
-  /** All of the canvas as PNG, in a size of its own; nothing where it can't be had now. */
+  /** The whole canvas as PNG, which may differ from the requested size. `undefined` if it isn't available now. */
   readonly picture: (size: Size) => Promise<Uint8Array<ArrayBuffer> | undefined>;
-  /** What is selected, if anything. */
+  /** The selection, if there is one. */
   readonly mask: () => Promise<InpaintMask | undefined>;
-  /** Puts what is selected on a layer of its own, which the returned function takes away again. */
+  /** Copies the selected pixels to a new layer. The returned function removes it again. */
   readonly isolate?: (mask: InpaintMask) => Promise<() => Promise<void>>;
 }
 
-export interface Order {
+export interface GenerationRequest {
   readonly workflow: Pick<AiWorkflow, 'id' | 'taskType'> & Partial<AiWorkflow>;
   readonly prompt: string;
   readonly strength: number;
   readonly isRealtime: boolean;
-  /** For the analytics. */
+  /** For analytics. */
   readonly source: 'canvas' | 'android_native';
 }
 
-/** Who taps twice means once; in milliseconds. */
-const pauseBetweenRuns = 2000;
+/** Prevents a second run after a double tap. */
+const minRunIntervalMs = 2000;
 
-/** Drawing in real time makes a picture for each stroke: older ones would fill the device. */
-const mostLivePictures = 3;
+/** Realtime drawing makes a picture for each stroke, which would soon fill the device. */
+const maxLivePictures = 3;
 
 const aborted = new Error('The person has ended the run');
 
-/** Has pictures made for one canvas, one at a time. */
+/** Runs the AI for one canvas, one run at a time. */
 class GenerationController extends Controller<Generation> {
   readonly #canvasId: string;
   #ending: AbortController | undefined;
-  /** The last one that began. */
-  #order: Order | undefined;
+  /** The last run that was started. */
+  #request: GenerationRequest | undefined;
   #lastStart = -Infinity;
   readonly #livePictures: string[] = [];
   #realtimeWorkflowId: string | undefined;
 
-  /** About a missing prompt: a joke is told once. */
+  /** Whether the joke about a missing prompt has been shown. */
   #wasTeased = false;
 
   constructor(canvasId: string) {
@@ -93,29 +99,29 @@ class GenerationController extends Controller<Generation> {
   }
 
   /**
-   * Answers the path of the picture, which is in the history by then; nothing where the run was ended or has failed. The
-   * state says why.
+   * Returns the path of the picture, which is in the history by then, or `undefined` if the run was aborted or failed.
+   * The state has the reason.
    */
-  async start(order: Order, subject: Subject): Promise<string | undefined> {
-    const problem = this.#refusalOf(order);
+  async start(request: GenerationRequest, subject: Subject): Promise<string | undefined> {
+    const problem = this.#refusalOf(request);
     if (problem) {
-      // After a stroke, there may be nothing to do.
-      if (order.isRealtime) return undefined;
-      this.#report(order, 'failed', problem.code);
+      // Nobody asked for this run, so it is skipped silently.
+      if (request.isRealtime) return undefined;
+      this.#report(request, 'failed', problem.code);
       this.state = { ...this.state, error: problem.message };
       return undefined;
     }
-    if (!order.isRealtime) this.#lastStart = performance.now();
+    if (!request.isRealtime) this.#lastStart = performance.now();
     const { ref } = this;
     const release = ref.hold();
     const ending = new AbortController();
     this.#ending = ending;
-    this.#order = order;
+    this.#request = request;
     const isCurrent = () => ref.isCurrent && this.#ending === ending;
     const timing = new AiGenTiming();
     this.state = { ...this.state, status: 'preparing', progress: 0, error: undefined, taskId: undefined };
     try {
-      const path = await this.#run(order, subject, timing, ending.signal, isCurrent);
+      const path = await this.#run(request, subject, timing, ending.signal, isCurrent);
       if (!isCurrent()) {
         timing.logSummary('用户中止');
         return undefined;
@@ -124,15 +130,15 @@ class GenerationController extends Controller<Generation> {
       this.state = { ...this.state, status: 'idle', progress: 1, imagePath: path };
       const { taskId = '' } = this.state;
       timing.logSummary(`成功，taskId=${taskId}`);
-      this.#report(order, 'success');
+      this.#report(request, 'success');
       TrackingService.track('canvas_ai_generate_success', {
         canvas_id: this.#canvasId,
         task_id: taskId,
         image_id: taskId,
-        model_id: order.workflow.id,
+        model_id: request.workflow.id,
         duration_ms: timing.total,
       });
-      if (order.isRealtime) this.#keepLive(path);
+      if (request.isRealtime) this.#limitLivePictures(path);
       return path;
     } catch (error) {
       timing.logSummary(isCurrent() ? `失败：${String(error)}` : '用户中止');
@@ -140,19 +146,19 @@ class GenerationController extends Controller<Generation> {
       this.#ending = undefined;
       AppLogger.error(`[AI生成] [_handleError]:生成失败 canvasId=${this.#canvasId}`, error);
       const failure = error instanceof AiFailure ? error : new AiFailure('AI 生成失败，请重试');
-      // On a broken line, the next strokes would only fail as well.
+      // Without a connection, the next strokes would fail, too.
       if (failure.code === 'connection_failed' && this.state.isRealtime) this.setRealtime(undefined);
       this.state = { ...this.state, status: 'error', error: failure.message };
-      this.#report(order, 'failed', failure.code);
+      this.#report(request, 'failed', failure.code);
       return undefined;
     } finally {
       release();
     }
   }
 
-  #keepLive(path: string): void {
+  #limitLivePictures(path: string): void {
     this.#livePictures.push(path);
-    if (this.#livePictures.length <= mostLivePictures) return;
+    if (this.#livePictures.length <= maxLivePictures) return;
     const oldest = this.#livePictures.shift()!;
     container
       .controller(aiHistoryProvider(this.#canvasId))
@@ -160,7 +166,10 @@ class GenerationController extends Controller<Generation> {
       .catch((error: unknown) => AppLogger.error(`[AI生成] 旧图片未能删除 path=${oldest}`, error));
   }
 
-  #refusalOf({ isRealtime, prompt }: Order): { readonly code: string; readonly message: string } | undefined {
+  #refusalOf({
+    isRealtime,
+    prompt,
+  }: GenerationRequest): { readonly code: string; readonly message: string } | undefined {
     const refuse = (code: string, message: string) => ({ code, message });
     if (!isRealtime && this.state.isRealtime) return refuse('realtime_active', '请先暂停实时绘制');
     if (prompt.trim() === '') {
@@ -169,20 +178,20 @@ class GenerationController extends Controller<Generation> {
       return refuse('empty_prompt', message);
     }
     if (this.isBusy) return refuse('busy', 'AI 生成正在进行中，请稍候');
-    if (!isRealtime && performance.now() - this.#lastStart < pauseBetweenRuns) {
+    if (!isRealtime && performance.now() - this.#lastStart < minRunIntervalMs) {
       return refuse('rate_limited', '操作过于频繁，请稍候再试');
     }
     return undefined;
   }
 
   async #run(
-    order: Order,
+    request: GenerationRequest,
     subject: Subject,
     timing: AiGenTiming,
     signal: AbortSignal,
     isCurrent: () => boolean,
   ): Promise<string> {
-    const { workflow, prompt, strength } = order;
+    const { workflow, prompt, strength } = request;
     const { document } = subject;
     const size = uploadSizeOf(document);
     const picture = await timing.measure('画布快照准备', () => subject.picture(size));
@@ -193,8 +202,8 @@ class GenerationController extends Controller<Generation> {
 
     const send = async () => {
       const [objectKey, maskObjectKey, referenceKeys] = await Promise.all([
-        timing.measure('上传画布图', () => sendCanvas(this.#canvasId, picture, document, signal)),
-        mask && timing.measure('上传遮罩', () => sendMask(mask, document, signal)),
+        timing.measure('上传画布图', () => uploadCanvas(this.#canvasId, picture, document, signal)),
+        mask && timing.measure('上传遮罩', () => uploadMask(mask, document, signal)),
         workflow.taskType === 3 ? references.keys() : [],
       ]);
       signal.throwIfAborted();
@@ -212,7 +221,7 @@ class GenerationController extends Controller<Generation> {
     };
     const taskId = await send().catch(async (error: unknown) => {
       if (!(error instanceof LostPicture)) throw error;
-      await forgetSentCanvas(this.#canvasId);
+      await forgetUploadedCanvas(this.#canvasId);
       references.forgetKeys();
       return send();
     });
@@ -225,38 +234,37 @@ class GenerationController extends Controller<Generation> {
         if (isCurrent()) this.state = { ...this.state, progress };
       };
       const url = await timing.measure('SSE等待结果', () => followTask(taskId, signal, onProgress));
-      // Before anybody sees it: what is seen can't be lost any more.
+      // Stored before it is shown, so that a picture that people have seen can't get lost.
       const task = { taskId, prompt: prompt.trim(), liesOverDrawing: workflow.liesOverDrawing === true };
       const history = container.controller(aiHistoryProvider(this.#canvasId));
-      const keep = () => insist(() => history.add(url, task, size, signal), signal);
+      const keep = () => retryOnConnectionError(() => history.add(url, task, size, signal), signal);
       const path = await timing.measure('结果保存', keep).catch((error: unknown) => {
         signal.throwIfAborted();
         AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);
         throw new AiFailure('图片已生成，但未能保存到设备，请检查网络和存储空间后重试');
       });
-      // The picture belongs above it.
+      // The layer must exist first, since the picture goes above it.
       await isolating;
       return path;
     } catch (error) {
-      const takeBack = await isolating;
-      await takeBack?.().catch(() => undefined);
+      const undo = await isolating;
+      await undo?.().catch(() => undefined);
       throw error;
     }
   }
 
-  /** Answers whether there was anything to end. */
+  /** Returns whether a run was aborted. */
   abort(): boolean {
     if (!this.#ending) return false;
     this.#ending.abort(aborted);
     this.#ending = undefined;
     this.#lastStart = -Infinity;
     this.state = { ...this.state, status: 'idle', progress: 0 };
-    this.#report(this.#order!, 'cancelled', 'user_abort');
+    this.#report(this.#request!, 'cancelled', 'user_abort');
     return true;
   }
 
-  /** What the person has read. */
-  forgetError(): void {
+  clearError(): void {
     const status = this.state.status === 'error' ? 'idle' : this.state.status;
     this.state = { ...this.state, status, error: undefined };
   }
@@ -265,15 +273,15 @@ class GenerationController extends Controller<Generation> {
     this.state = { ...this.state, imagePath };
   }
 
-  /** Has each stroke begin a run of this workflow, or ends that. The service hears of it, and may prepare itself. */
+  /** Starts or (with `undefined`) ends realtime drawing, and tells the service. */
   setRealtime(workflowId: string | undefined): void {
-    const told = workflowId ?? this.#realtimeWorkflowId;
+    const affectedId = workflowId ?? this.#realtimeWorkflowId;
     this.#realtimeWorkflowId = workflowId;
     this.state = { ...this.state, isRealtime: workflowId !== undefined };
-    if (told !== undefined) setRealtimeDrawing(workflowId !== undefined, told);
+    if (affectedId !== undefined) setRealtimeDrawing(workflowId !== undefined, affectedId);
   }
 
-  #report({ workflow, isRealtime, source }: Order, result: string, errorCode?: string): void {
+  #report({ workflow, isRealtime, source }: GenerationRequest, result: string, errorCode?: string): void {
     const { taskId } = this.state;
     TrackingService.track('canvas_ai_generate_result', {
       canvas_id: this.#canvasId,
@@ -287,7 +295,7 @@ class GenerationController extends Controller<Generation> {
   }
 }
 
-/** By the canvas's id. */
+/** By canvas id. */
 export const generationProvider = family((canvasId: string) =>
   controllerProvider('aiGeneration', () => new GenerationController(canvasId)),
 );

@@ -16,34 +16,33 @@ import type { Size } from '../core/pixels/geometry.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
 import { fetchPicture } from '../media/pictureBytes.ts';
-import { aiKeyOf, historyFolderOf, lookedAtKeyOf } from './aiState.ts';
+import { aiKeyOf, historyFolderOf, lastViewedKeyOf } from './aiState.ts';
 
-/** A picture that was made for a canvas. It lies on the device. */
+/** A generated picture, stored on the device. */
 export interface AiHistoryItem {
-  /** Absolute. */
+  /** An absolute path. */
   readonly imagePath: string;
   readonly taskId: string | undefined;
   readonly prompt: string | undefined;
-  /** It is clear in places, and looks right over the drawing. */
+  /** Partly transparent, and meant to be shown on top of the drawing. */
   readonly liesOverDrawing: boolean;
 }
 
 interface History {
-  /** The newest first. */
+  /** Newest first. */
   readonly items: readonly AiHistoryItem[];
   readonly selectedPath: string | undefined;
   readonly isLoading: boolean;
 }
 
-/** Paths below the documents folder are stored without it. */
+/** Paths in the documents folder are stored relative to it. */
 const storedPathOf = (path: string) =>
   path.startsWith(`${folders.documents}/`) ? path.slice(folders.documents.length + 1) : path;
 
 const mapsIn = (stored: unknown): readonly JsonMap[] =>
   Array.isArray(stored) ? stored.map(asJsonMap).filter((map) => map !== undefined) : [];
 
-/** In milliseconds. */
-const downloadPatience = 30_000;
+const downloadTimeoutMs = 30_000;
 
 class HistoryController extends Controller<History> {
   readonly #canvasId: string;
@@ -58,7 +57,7 @@ class HistoryController extends Controller<History> {
     return { items: [], selectedPath: undefined, isLoading: true };
   }
 
-  /** Reads what is stored; pictures that are gone leave the list. */
+  /** Reads the stored history, without pictures whose files are missing. */
   async load(): Promise<void> {
     const { ref } = this;
     try {
@@ -75,7 +74,7 @@ class HistoryController extends Controller<History> {
         });
       }
       if (!ref.isCurrent) return;
-      const last = SpUtil.getString(lookedAtKeyOf(this.#canvasId));
+      const last = SpUtil.getString(lastViewedKeyOf(this.#canvasId));
       const isThere = (path: string | undefined) => items.some(({ imagePath }) => imagePath === path);
       const selectedPath =
         [this.state.selectedPath, last && resolveStoredPath(last)].find(isThere) || items[0]?.imagePath;
@@ -86,10 +85,10 @@ class HistoryController extends Controller<History> {
     }
   }
 
-  /** Nothing takes the choice back. */
+  /** `undefined` clears the selection. */
   select(path: string | undefined): void {
     this.state = { ...this.state, selectedPath: path };
-    if (path) SpUtil.set(lookedAtKeyOf(this.#canvasId), storedPathOf(path));
+    if (path) SpUtil.set(lastViewedKeyOf(this.#canvasId), storedPathOf(path));
   }
 
   async remove(path: string): Promise<void> {
@@ -101,15 +100,15 @@ class HistoryController extends Controller<History> {
     await removeFile(path);
   }
 
-  /** Brings a picture to the device, and answers where it lies. At least as large as what was sent. */
+  /** Downloads a picture and returns its path. It is enlarged if it is smaller than the uploaded one. */
   async add(
     url: string,
     task: Omit<AiHistoryItem, 'imagePath'>,
     sent: Size,
     signal: AbortSignal,
   ): Promise<string> {
-    const picture = await enlargeTo(await fetchPicture(url, downloadPatience), sent);
-    // Who has ended the run doesn't want it any more.
+    const picture = await enlargeTo(await fetchPicture(url, downloadTimeoutMs), sent);
+    // The run may have been aborted during the download.
     signal.throwIfAborted();
     const path = joinPath(historyFolderOf(this.#canvasId), `ai_${Date.now()}.png`);
     await writeFile(path, picture);
@@ -117,7 +116,7 @@ class HistoryController extends Controller<History> {
       imagePath: storedPathOf(path),
       createdAt: new Date().toISOString(),
       ...task,
-      // By this name the service knows what it has made.
+      // The service's name for the picture, needed to ask for its AI label.
       resultName: fileName(new URL(url).pathname),
     };
     const timeOf = ({ createdAt }: JsonMap) => parseDateTime(createdAt)?.getTime() ?? 0;
@@ -131,7 +130,7 @@ class HistoryController extends Controller<History> {
   }
 }
 
-/** By the canvas's id. */
+/** By canvas id. */
 export const aiHistoryProvider = family((canvasId: string) =>
   controllerProvider('aiHistory', () => new HistoryController(canvasId)),
 );

@@ -3,11 +3,11 @@ import { writePng } from '../core/pixels/png.ts';
 import { answerTask } from '../core/task.ts';
 
 /*
- * A worker that makes the picture of a mask as the service reads it: magenta, as large as the document, and clear where
- * it is to be painted again. Clear pixels keep their colour, which a canvas would forget.
+ * A worker that converts a selection to the service's mask format: a magenta picture of the document's size,
+ * transparent where the AI should paint. Transparent pixels must stay magenta, which a browser's canvas can't do.
  */
 
-/** The part of a document that is to be painted again: how far each pixel of a rectangle is selected, from 0 to 255. */
+/** The part of the document that the AI should repaint. Each value says how much a pixel is selected, from 0 to 255. */
 export interface InpaintMask extends Size {
   readonly left: number;
   readonly top: number;

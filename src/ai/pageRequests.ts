@@ -9,16 +9,16 @@ import { HostError, missingHandler } from '../core/host/channel.ts';
 import { logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container } from '../core/state.ts';
-import { usualStrength, type AiWorkflow, type TaskType } from './comfy.ts';
+import { defaultStrength, type AiWorkflow, type TaskType } from './comfy.ts';
 import { generationProvider, isGenerating, type Generation } from './generation.ts';
 import { aiHistoryProvider } from './history.ts';
 import { panelSettingsProvider, selectedWorkflow, strengthOf } from './panelSettings.ts';
-import { mostReferences, referenceImagesProvider } from './references.ts';
+import { maxReferences, referenceImagesProvider } from './references.ts';
 import type { InpaintMask } from './maskPicture.ts';
 
 /*
- * What a drawing page of the host asks and hears of the AI. The page keeps no state of its own: all that it shows is
- * that of the canvas here, which the app's own panel shows as well.
+ * Answers the AI requests of the host's drawing page, and sends it updates. The page has no AI state of its own: it
+ * shows the state that the app's panel uses, too.
  */
 
 const tag = '原生AI业务桥';
@@ -30,21 +30,21 @@ const phoneRefusal = { requiresPhoneBinding: true, error: '请先绑定手机号
 const generationOf = (canvasId: string) => container.controller(generationProvider(canvasId));
 const settingsOf = (canvasId: string) => container.controller(panelSettingsProvider(canvasId));
 
-/** The page that is told of the current run. */
+/** Sends updates about the current run to the page that has started it. */
 let watch: { readonly canvasId: string; readonly requestId: string; readonly stop: () => void } | undefined;
 
 export const aiRequests: AiRequests = {
   async requestAiGeneration({ canvasId, sessionId, requestId = '', ...given }) {
-    const { prompt = '', workflowId = '', triggeredByRealtime = false, cfgScale = usualStrength } = given;
+    const { prompt = '', workflowId = '', triggeredByRealtime = false, cfgScale = defaultStrength } = given;
     const picture = toByteList(given.workImageBytes) as Uint8Array<ArrayBuffer> | undefined;
     if (!workflowId || !picture?.length) return { accepted: false, error: '生成参数不完整' };
     if (!triggeredByRealtime && !prompt.trim()) return { accepted: false, error: '请输入提示词' };
     if (!isPhoneBound()) return { accepted: false, ...phoneRefusal };
     const generation = generationOf(canvasId);
     generation.abort();
-    tellOfGeneration({ canvasId, sessionId }, requestId);
+    sendRunUpdates({ canvasId, sessionId }, requestId);
     const known = settingsOf(canvasId).state.workflows.find(({ id }) => id === workflowId);
-    const order = {
+    const request = {
       workflow: { ...known, id: workflowId, taskType: taskTypeOf(given.taskType) },
       prompt: prompt.trim() || known?.defaultPrompt || ' ',
       strength: cfgScale,
@@ -52,12 +52,12 @@ export const aiRequests: AiRequests = {
       source: 'android_native',
     } as const;
     const document = { width: given.documentWidth ?? 1024, height: given.documentHeight ?? 1024 };
-    const run = generation.start(order, {
+    const run = generation.start(request, {
       document,
       picture: async () => picture,
       mask: async () => readSelectionMask(given),
     });
-    // The page waits until the task has begun, and hears the rest.
+    // Answer when the task has started. The rest is sent as notices.
     const begun = new Promise<void>((resolve) => {
       const stop = container.listen(generationProvider(canvasId), ({ status }) => {
         if (status === 'preparing') return;
@@ -103,7 +103,7 @@ export const aiRequests: AiRequests = {
     return { enabled: true };
   },
 
-  /** The page itself switches over when it hears that the run has ended. */
+  /** The page switches by itself when the run has ended. */
   async switchAiRealtimeAfterComplete() {
     return isPhoneBound() ? { ok: true } : { ok: false, ...phoneRefusal };
   },
@@ -123,7 +123,7 @@ export const aiRequests: AiRequests = {
     return { ok: true };
   },
 
-  async updateAiCfgScale({ canvasId, cfgScale = usualStrength }) {
+  async updateAiCfgScale({ canvasId, cfgScale = defaultStrength }) {
     settingsOf(canvasId).setStrength(cfgScale);
     return { ok: true };
   },
@@ -146,7 +146,7 @@ export const aiRequests: AiRequests = {
       ...(error !== undefined && { error }),
       ...referencesPayload(canvasId),
     });
-    if (references.state.images.length >= mostReferences) return answer();
+    if (references.state.images.length >= maxReferences) return answer();
     const several = Array.isArray(localImagePaths)
       ? localImagePaths.map((path) => String(path ?? '').trim())
       : [];
@@ -177,7 +177,7 @@ export const aiRequests: AiRequests = {
   },
 
   async completePhoneBindingLogin() {
-    // It saves and closes the page first, which can't do so while it waits for this answer.
+    // Not awaited: this saves and closes the page, which is still waiting for the answer.
     void endSession('clear', '/login');
     return { ok: true };
   },
@@ -236,7 +236,7 @@ function referencesPayload(canvasId: string): AiReferences {
   };
 }
 
-/** What the panel shows, as far as it has been read. */
+/** The panel's content, as far as it has been loaded. */
 function panelOf(canvasId: string): AiPanelState {
   const { imagePath } = generationOf(canvasId).state;
   const { items, selectedPath, isLoading } = container.read(aiHistoryProvider(canvasId));
@@ -250,8 +250,8 @@ function panelOf(canvasId: string): AiPanelState {
   };
 }
 
-/** What the page begins with: all that is still being read comes as a notice. */
-export function firstPanelOf(canvasId: string) {
+/** The panel's content when the page opens. What is still loading follows in notices. */
+export function initialPanelOf(canvasId: string) {
   const { state } = generationOf(canvasId);
   return {
     ...panelOf(canvasId),
@@ -261,11 +261,14 @@ export function firstPanelOf(canvasId: string) {
   };
 }
 
-/** In milliseconds. */
-const pushDelay = 180;
+const pushDelayMs = 180;
 
-/** Tells the page what changes in its panel, until the returned function is called. */
-export function tellOfPanel(session: PageSession, size: Size, creationMode: string | undefined): () => void {
+/** Sends changes of the panel to the page until the returned function is called. */
+export function sendPanelUpdates(
+  session: PageSession,
+  size: Size,
+  creationMode: string | undefined,
+): () => void {
   const { canvasId } = session;
   let count = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -275,8 +278,8 @@ export function tellOfPanel(session: PageSession, size: Size, creationMode: stri
     timer = setTimeout(() => {
       const requestId = `panel_${what}_${count}`;
       const notice = { protocolVersion: 1, requestId, ...session, ...panelOf(canvasId) } as const;
-      notifyPage('aiPanelStateChanged', notice).catch(unheard);
-    }, pushDelay);
+      notifyPage('aiPanelStateChanged', notice).catch(ignoreMissingPanel);
+    }, pushDelayMs);
   };
   const stops = [
     container.listen(panelSettingsProvider(canvasId), () => push('initial')),
@@ -293,7 +296,7 @@ export function tellOfPanel(session: PageSession, size: Size, creationMode: stri
   };
 }
 
-function tellOfGeneration(session: PageSession, requestId: string): void {
+function sendRunUpdates(session: PageSession, requestId: string): void {
   const { canvasId } = session;
   watch?.stop();
   const push = (next: Generation, last?: Generation) => {
@@ -308,14 +311,14 @@ function tellOfGeneration(session: PageSession, requestId: string): void {
       imageUrl: imagePath ?? null,
       error: error ?? null,
       refreshPanel: wasBusy && status === 'idle' && imagePath !== undefined,
-    }).catch(unheard);
+    }).catch(ignoreMissingPanel);
   };
   watch = { canvasId, requestId, stop: container.listen(generationProvider(canvasId), push) };
   push(generationOf(canvasId).state);
 }
 
-function unheard(error: unknown): void {
-  // Not every page has a panel of its own.
+function ignoreMissingPanel(error: unknown): void {
+  // Some pages have no AI panel.
   if (error instanceof HostError && error.code === missingHandler) return;
   logTaggedWarning(tag, '_pushGenerationState', `推送 AI 状态失败: ${String(error)}`);
 }

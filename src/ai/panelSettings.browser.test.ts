@@ -8,12 +8,12 @@ import { effectivePrompt, panelSettingsProvider, strengthOf } from './panelSetti
 beforeEach(() => signInNewPerson());
 
 test.each([
-  // Where a workflow isn't offered, the one in its place gets its text.
+  // If a workflow no longer exists, its replacement gets the prompt.
   [{ selectedWorkflowId: 'gone', workflowPromptMap: { gone: '雨夜' } }, 'clean-lines', '雨夜'],
-  // Whoever has chosen another one since begins with its own.
+  // Another workflow keeps its own default prompt.
   [{ selectedWorkflowId: 'manga', workflowPromptMap: { 'ref-dev': '三视图' } }, 'manga', '黑白网点'],
   [{ selectedWorkflowId: 'manga', prompt: '粗线条' }, 'manga', '粗线条'],
-])('what a canvas was set to is there again: %j', async (stored, selectedId, prompt) => {
+])('restores the settings of a canvas from %j', async (stored, selectedId, prompt) => {
   const canvasId = `test_${crypto.randomUUID()}`;
   await saveAiState(
     canvasId,
@@ -24,7 +24,7 @@ test.each([
   await container.controller(provider).load({ width: 300, height: 200 });
   const settings = container.read(provider);
   expect([settings.selectedId, effectivePrompt(settings)]).toEqual([selectedId, prompt]);
-  // The service takes no run with more.
+  // The service refuses larger values.
   expect(strengthOf(settings)).toBe(1);
   stop();
 });

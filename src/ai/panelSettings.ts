@@ -5,15 +5,14 @@ import { clamp, type Size } from '../core/pixels/geometry.ts';
 import { userMessage } from '../core/problem.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { aiKeyOf, loadAiState } from './aiState.ts';
-import { fetchWorkflows, usualStrength, type AiWorkflow } from './comfy.ts';
+import { fetchWorkflows, defaultStrength, type AiWorkflow } from './comfy.ts';
 
-/** What the AI panel of one canvas is set to. */
 export interface PanelSettings {
   readonly workflows: readonly AiWorkflow[];
   readonly selectedId: string | undefined;
   readonly isLoading: boolean;
   readonly error: string | undefined;
-  /** As they were typed, by the workflow's id. */
+  /** The user's prompts and strengths, by workflow id. */
   readonly prompts: Readonly<Record<string, string>>;
   readonly strengths: Readonly<Record<string, number>>;
 }
@@ -21,7 +20,7 @@ export interface PanelSettings {
 export const selectedWorkflow = ({ workflows, selectedId }: PanelSettings): AiWorkflow | undefined =>
   workflows.find(({ id }) => id === selectedId);
 
-/** What is sent: the person's own words, or else the workflow's. */
+/** The user's prompt, or the workflow's default. */
 export function effectivePrompt(settings: PanelSettings): string {
   const workflow = selectedWorkflow(settings);
   return (workflow && settings.prompts[workflow.id]?.trim()) || (workflow?.defaultPrompt ?? '');
@@ -29,22 +28,22 @@ export function effectivePrompt(settings: PanelSettings): string {
 
 export function strengthOf(settings: PanelSettings): number {
   const workflow = selectedWorkflow(settings);
-  return (workflow && settings.strengths[workflow.id]) ?? workflow?.denoise ?? usualStrength;
+  return (workflow && settings.strengths[workflow.id]) ?? workflow?.denoise ?? defaultStrength;
 }
 
-/** Canvases that were begun for a purpose open with its workflow. */
+/** The initial workflow of canvases that were created in these modes. */
 const workflowOfMode: Readonly<Record<string, string>> = {
   manga_assistant: '漫画助手',
   atmosphere_painting: '氛围绘画',
 };
 
-/** The workflow that is meant for reference pictures. */
-export const referenceModel = 'ref-dev';
+/** The id of the preferred workflow for reference pictures. */
+export const referenceWorkflowId = 'ref-dev';
 
-/** It, or another one that takes them. */
+/** The preferred workflow for reference pictures, or another one that accepts them. */
 export const referenceWorkflow = (workflows: readonly AiWorkflow[]) => {
   const fitting = workflows.filter(({ taskType }) => taskType === 3);
-  return fitting.find(({ id }) => id === referenceModel) ?? fitting[0];
+  return fitting.find(({ id }) => id === referenceWorkflowId) ?? fitting[0];
 };
 
 class PanelSettingsController extends Controller<PanelSettings> {
@@ -70,7 +69,7 @@ class PanelSettingsController extends Controller<PanelSettings> {
     };
   }
 
-  /** Gets the list for a canvas of this size, and what was set before. Nothing happens when it is there. */
+  /** Loads the workflows for this canvas size, and the stored settings. Does nothing if they are loaded. */
   load(size: Size, creationMode?: string): Promise<void> {
     if (this.state.workflows.length > 0) return Promise.resolve();
     this.#loading ??= this.#load(size, creationMode).finally(() => (this.#loading = undefined));
@@ -89,13 +88,13 @@ class PanelSettingsController extends Controller<PanelSettings> {
         (stored.referenceImages.length > 0 ? referenceWorkflow(workflows) : undefined) ??
         workflows[0];
       const prompts: Record<string, string> = { ...stored.workflowPromptMap };
-      // What was prepared for a workflow that isn't offered here is meant for the one in its place.
+      // If the stored workflow isn't available, its replacement gets the prompt.
       const { selectedWorkflowId = '' } = stored;
-      const isInPlace = wanted?.id !== selectedWorkflowId;
-      const meant = isInPlace ? [prompts[selectedWorkflowId], prompts[referenceModel]] : [];
-      // Earlier versions had one text for all of them.
+      const isReplaced = wanted?.id !== selectedWorkflowId;
+      const inherited = isReplaced ? [prompts[selectedWorkflowId], prompts[referenceWorkflowId]] : [];
+      // Early versions had one prompt for all workflows.
       const old = Object.keys(prompts).length === 0 ? stored.prompt : '';
-      const prepared = [...meant, old].find((text) => text?.trim());
+      const prepared = [...inherited, old].find((text) => text?.trim());
       if (wanted && !prompts[wanted.id] && prepared) prompts[wanted.id] = prepared;
       this.state = {
         workflows,
@@ -142,7 +141,7 @@ class PanelSettingsController extends Controller<PanelSettings> {
   }
 }
 
-/** By the canvas's id. */
+/** By canvas id. */
 export const panelSettingsProvider = family((canvasId: string) =>
   controllerProvider('aiPanelSettings', () => new PanelSettingsController(canvasId)),
 );

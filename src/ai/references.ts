@@ -15,17 +15,17 @@ import { compressImageForUpload } from '../data/upload.ts';
 import { aiKeyOf, loadAiState, referenceFolderOf } from './aiState.ts';
 import { uploadComfyImage } from './comfy.ts';
 import { AiFailure } from './failure.ts';
-import { hashOf } from './sentPictures.ts';
+import { hashOf } from './uploads.ts';
 
-export const mostReferences = 9;
+export const maxReferences = 9;
 
 export interface ReferenceImage {
   readonly id: string;
-  /** Absolute. */
+  /** An absolute path. */
   readonly localPath: string;
-  /** Once the service has it. */
+  /** Set once the picture is uploaded. */
   readonly objectKey: string | undefined;
-  /** 0 to 1, while it is sent. */
+  /** 0 to 1 during the upload. */
   readonly uploadProgress: number | undefined;
   readonly uploadError: string | undefined;
 }
@@ -37,22 +37,22 @@ interface References {
 
 const tag = 'AI参考图';
 
-/** Copies a picture to where the canvas has its references. The same picture gets the same id. */
+/** Copies a picture into the canvas's folder. The same picture always gets the same id. */
 export async function cacheReferenceImage(
   canvasId: string,
   file: Blob,
 ): Promise<Pick<ReferenceImage, 'id' | 'localPath'>> {
-  // What not every browser shows becomes JPEG; the service takes no other formats.
+  // Converts formats that the service doesn't accept to JPEG.
   const picture = await compressImageForUpload(file, false);
   const id = `${picture.size}_${hashOf(new Uint8Array(await picture.arrayBuffer())).padStart(8, '0')}`;
   const extension = picture.type.replace('image/', '').replace('jpeg', 'jpg');
   const localPath = joinPath(referenceFolderOf(canvasId), `${id}.${extension}`);
-  // Written anew, it could not be sent on: it may be on its way.
+  // Don't overwrite a file that may be uploading.
   if (!(await fileExists(localPath))) await writeFile(localPath, picture);
   return { id, localPath };
 }
 
-/** Pictures that a canvas takes its mood from. They are copied, so the album may lose them. */
+/** The reference pictures of a canvas. They are copies, so the originals can be deleted. */
 class ReferenceController extends Controller<References> {
   readonly #canvasId: string;
   readonly #uploads = new Map<string, Promise<void>>();
@@ -73,7 +73,7 @@ class ReferenceController extends Controller<References> {
     const images: ReferenceImage[] = [];
     try {
       const { referenceImages } = await loadAiState(this.#canvasId);
-      for (const stored of referenceImages.slice(0, mostReferences)) {
+      for (const stored of referenceImages.slice(0, maxReferences)) {
         const [id, path] = [textOrEmpty(stored.id), textOrEmpty(stored.localPath)];
         const localPath = path && resolveStoredPath(path);
         if (!id || !localPath || !(await fileExists(localPath))) continue;
@@ -88,12 +88,12 @@ class ReferenceController extends Controller<References> {
     for (const image of images) if (!image.objectKey) void this.#upload(image);
   }
 
-  /** Those that have no room any more are left out, and so is what can't be read: answers how many were. */
+  /** Adds as many pictures as there is room for, and returns how many couldn't be read. */
   async add(paths: readonly string[]): Promise<number> {
     const { ref } = this;
     await this.#restoring;
     let failed = 0;
-    for (const path of paths.slice(0, mostReferences - this.state.images.length)) {
+    for (const path of paths.slice(0, maxReferences - this.state.images.length)) {
       try {
         const file = await readFile(path);
         if (!file?.size) throw new Error(`${path} is not there`);
@@ -118,7 +118,7 @@ class ReferenceController extends Controller<References> {
     await removeFile(image.localPath).catch(() => undefined);
   }
 
-  /** The keys by which the service knows them. Waits for those on their way, and sends again what had failed. */
+  /** Returns the service's keys of all pictures. Waits for running uploads, and retries failed ones. */
   async keys(): Promise<readonly string[]> {
     await this.#restoring;
     for (const image of this.state.images) if (!image.objectKey) void this.#upload(image);
@@ -129,7 +129,7 @@ class ReferenceController extends Controller<References> {
     });
   }
 
-  /** The service has lost them: they are sent with the next run. */
+  /** Called when the service has lost the pictures. The next run uploads them again. */
   forgetKeys(): void {
     this.#set(this.state.images.map((image) => ({ ...image, objectKey: undefined })));
   }
@@ -182,7 +182,7 @@ class ReferenceController extends Controller<References> {
   }
 }
 
-/** By the canvas's id. */
+/** By canvas id. */
 export const referenceImagesProvider = family((canvasId: string) =>
   controllerProvider('aiReferenceImages', () => new ReferenceController(canvasId)),
 );

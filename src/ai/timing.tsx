@@ -3,10 +3,9 @@ import { AppLogger } from '../core/log.ts';
 import { isDeveloperApi } from '../data/server.ts';
 import { showIconToast } from '../ui/notices.tsx';
 
-/** How long a developer has to read the times, in milliseconds. */
-const readingTime = 8000;
+const toastMs = 8000;
 
-/** How long the stages of one run take, for the log and for developers. Some go on side by side. */
+/** Measures the stages of a run, for the log and for developers. Stages may overlap. */
 export class AiGenTiming {
   readonly #tag = `[AiGenTiming][${Date.now()}]`;
   readonly #start = performance.now();
@@ -55,6 +54,6 @@ export class AiGenTiming {
       ...(waiting > 0 ? [`SSE 合计：${waiting}ms`] : []),
       `总耗时：${total}ms`,
     ];
-    showIconToast(short.join('\n'), <MdTimer size={40} />, readingTime);
+    showIconToast(short.join('\n'), <MdTimer size={40} />, toastMs);
   }
 }

@@ -1,7 +1,7 @@
 import { drawingMemory, type DrawingPageKind } from '../../brush/model/memory.ts';
 import { keepUnfinishedBrushes } from '../../brush/store/editing.ts';
 import { loadInitialBrush } from '../../brush/store/pageRequests.ts';
-import { firstPanelOf, tellOfPanel } from '../../ai/pageRequests.ts';
+import { initialPanelOf, sendPanelUpdates } from '../../ai/pageRequests.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
 import { CanvasDocumentRestoreService } from '../documents/restore.ts';
 import { saveCheckpoint } from '../documents/save.ts';
@@ -99,9 +99,9 @@ export class NativeAiBusinessBridge {
       ]);
       if (this.#session !== session) throw new HostError('STALE_SESSION', '旧画布初始化恢复已失效');
       this.#stopTelling();
-      this.#stopTelling = tellOfPanel(session, { width, height }, canvas?.creationMode);
+      this.#stopTelling = sendPanelUpdates(session, { width, height }, canvas?.creationMode);
       return {
-        ...firstPanelOf(canvasId),
+        ...initialPanelOf(canvasId),
         canvasReady: true,
         restoreDocument,
         expectedDrawableLayerCount: restoreDocument.layers.length,

@@ -92,7 +92,7 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
             <div className={styles.failure}>
               <FailureCard
                 message={error ?? 'AI 生成失败'}
-                onClose={() => container.controller(generationProvider(canvasId)).forgetError()}
+                onClose={() => container.controller(generationProvider(canvasId)).clearError()}
               />
             </div>
           )}

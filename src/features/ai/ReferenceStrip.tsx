@@ -1,5 +1,5 @@
 import { MdAdd, MdClose } from 'react-icons/md';
-import { mostReferences, referenceImagesProvider, type ReferenceImage } from '../../ai/references.ts';
+import { maxReferences, referenceImagesProvider, type ReferenceImage } from '../../ai/references.ts';
 import { useDrawing } from '../../canvas/desk/tool.ts';
 import { PictureView } from '../../canvas/controls/PictureView.tsx';
 import { container } from '../../core/state.ts';
@@ -18,7 +18,7 @@ export function ReferenceStrip() {
   const references = container.controller(referenceImagesProvider(canvasId));
   const canvas = useCanvasPicture(drawing, 60);
   const add = async () => {
-    const paths = await chooseImages(mostReferences - images.length);
+    const paths = await chooseImages(maxReferences - images.length);
     if ((await references.add(paths)) > 0) showOverlayToast('部分图片无法读取，请换一张');
   };
   return (
@@ -35,7 +35,7 @@ export function ReferenceStrip() {
           onRemove={() => void references.remove(image.id)}
         />
       ))}
-      {images.length < mostReferences && (
+      {images.length < maxReferences && (
         <button
           className={styles.add}
           aria-label="添加参考图"

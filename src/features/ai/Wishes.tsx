@@ -117,7 +117,7 @@ function WorkflowPicker({ isBusy }: { readonly isBusy: boolean }) {
     if (!next) return;
     container.controller(panelSettingsProvider(canvasId)).select(next.id);
     // What has gone wrong before says nothing about this one.
-    container.controller(generationProvider(canvasId)).forgetError();
+    container.controller(generationProvider(canvasId)).clearError();
     const runs = container.controller(runsOf(drawing));
     if (!container.read(generationProvider(canvasId)).isRealtime) return;
     if (next.isRealtimeSupported) runs.renew();

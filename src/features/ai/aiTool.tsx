@@ -83,7 +83,7 @@ function Beside() {
           onClick={() => {
             if (isBusy) runs.abort();
             if (isRealtime) void runs.setRealtime(false);
-            container.controller(generationProvider(canvasId)).forgetError();
+            container.controller(generationProvider(canvasId)).clearError();
             runs.markSeen();
           }}
         >

@@ -107,7 +107,7 @@ class RunController extends Controller<Runs> {
     if (error && status !== 'error') {
       // It hasn't even begun.
       showOverlayToast(error);
-      this.#generation.forgetError();
+      this.#generation.clearError();
     }
     if (path) {
       this.state = { ...this.state, isNew: true };

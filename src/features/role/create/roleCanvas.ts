@@ -1,8 +1,8 @@
 import { readAiState, saveAiState } from '../../../ai/aiState.ts';
 import { CanvasExternalApplySessionRegistry } from '../../../ai/externalApply.ts';
 import type { Receiver } from '../../../ai/waitingEditor.ts';
-import { referenceModel } from '../../../ai/panelSettings.ts';
-import { cacheReferenceImage, mostReferences } from '../../../ai/references.ts';
+import { referenceWorkflowId } from '../../../ai/panelSettings.ts';
+import { cacheReferenceImage, maxReferences } from '../../../ai/references.ts';
 import {
   discardCanvas,
   makeCanvas,
@@ -82,7 +82,10 @@ export function createRoleCanvas(wanted: RoleCanvas): Promise<CanvasDocumentMeta
     });
     await resetCanvasLayerStore(canvasId);
     // If the model is unavailable, the panel moves the prompt to its replacement.
-    const model = { selectedWorkflowId: referenceModel, workflowPromptMap: { [referenceModel]: prompt } };
+    const model = {
+      selectedWorkflowId: referenceWorkflowId,
+      workflowPromptMap: { [referenceWorkflowId]: prompt },
+    };
     await saveAiState(canvasId, readAiState({ ...model, referenceImages }));
     await note(canvasId, referenceImages[0]!.localPath);
     return { ...canvas, preview: 'blank' } as const;
@@ -92,7 +95,7 @@ export function createRoleCanvas(wanted: RoleCanvas): Promise<CanvasDocumentMeta
 
 async function cachePictures(canvasId: string, pictures: readonly RolePicture[]) {
   const cached = new Map<string, { readonly id: string; readonly localPath: string }>();
-  for (const { source, objectKey } of pictures.slice(0, mostReferences)) {
+  for (const { source, objectKey } of pictures.slice(0, maxReferences)) {
     const picture = await cacheReferenceImage(canvasId, await fetchPicture(source.trim()));
     // The map drops duplicates.
     cached.set(picture.id, { ...picture, ...(objectKey?.trim() && { objectKey: objectKey.trim() }) });

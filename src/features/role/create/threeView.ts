@@ -7,7 +7,7 @@ import {
 } from '../../../ai/comfy.ts';
 import { persistThreeView } from '../../../ai/externalApply.ts';
 import { referenceWorkflow } from '../../../ai/panelSettings.ts';
-import { mostReferences } from '../../../ai/references.ts';
+import { maxReferences } from '../../../ai/references.ts';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { isLocalFile } from '../../../core/files.ts';
@@ -61,7 +61,7 @@ const RoleThreeViewGenerationService = {
     signal: AbortSignal,
     onProgress: (progress: number, workflow: AiWorkflow) => void,
   ): Promise<ThreeView> {
-    const pictures = picturesIn(media).slice(0, mostReferences + 1);
+    const pictures = picturesIn(media).slice(0, maxReferences + 1);
     if (pictures.length === 0) throw new RoleThreeViewGenerationError('reference_empty');
     logTaggedInfo(tag, 'generate', `开始准备生成，参考图数量: ${pictures.length}`);
     const workflow = await findWorkflow();

@@ -7,22 +7,22 @@ import { aiKeyOf } from './aiState.ts';
 import { uploadComfyImage } from './comfy.ts';
 import type { InpaintMask, MaskTask } from './maskPicture.ts';
 
-/* Pictures on their way to the service. */
+/* Uploads of the canvas and its mask. */
 
 const longestSide = 1360;
 
-/** How large a canvas is sent. */
+/** The size in which a canvas is uploaded. */
 export const uploadSizeOf = (canvas: Size): Size => fitWithin(canvas, longestSide);
 
-/** Tells pictures apart by their bytes. */
+/** A fast hash (FNV-1a) that tells pictures apart. */
 export function hashOf(bytes: Uint8Array): string {
   let hash = 2166136261;
   for (const byte of bytes) hash = Math.imul(hash ^ byte, 16777619);
   return (hash >>> 0).toString(16);
 }
 
-/** Sends a picture of the canvas, unless it is the one that was sent last. Answers its key. */
-export async function sendCanvas(
+/** Uploads a picture of the canvas, unless it is the same as last time. Returns its key. */
+export async function uploadCanvas(
   canvasId: string,
   png: Uint8Array<ArrayBuffer>,
   canvas: Size,
@@ -41,11 +41,11 @@ export async function sendCanvas(
   return objectKey;
 }
 
-/** The service has lost it: the next run sends it again. */
-export const forgetSentCanvas = (canvasId: string) =>
+/** Called when the service has lost the picture. The next run uploads it again. */
+export const forgetUploadedCanvas = (canvasId: string) =>
   layerBox.put(aiKeyOf(canvasId, 'uploadCache'), undefined);
 
-/** On white. A browser that writes no WebP answers with PNG, which would be far larger than JPEG. */
+/** Draws on white and converts to WebP. Browsers that can't write it return PNG; JPEG is far smaller. */
 async function compress(png: Uint8Array<ArrayBuffer>, size: Size): Promise<Blob> {
   const bitmap = await createImageBitmap(new Blob([png], { type: 'image/png' }));
   try {
@@ -59,8 +59,7 @@ async function compress(png: Uint8Array<ArrayBuffer>, size: Size): Promise<Blob>
   }
 }
 
-/** Sends the mask as a picture of the whole document. */
-export async function sendMask(mask: InpaintMask, document: Size, signal: AbortSignal): Promise<string> {
+export async function uploadMask(mask: InpaintMask, document: Size, signal: AbortSignal): Promise<string> {
   const worker = new Worker(new URL('./maskPicture.ts', import.meta.url), { type: 'module' });
   const task: MaskTask = { mask, document };
   const picture = new Blob([await runTask(worker, task)], { type: 'image/png' });
