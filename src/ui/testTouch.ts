@@ -27,11 +27,11 @@ export function touch(
   return cdp().send('Input.dispatchTouchEvent', { type, touchPoints, ...timestamp });
 }
 
-/** A finger taps twice, quickly however slow the machine is. */
+/** Taps twice within a moment, as the browser sees it. */
 export async function doubleTap(spot: Spot): Promise<void> {
   const start = Date.now();
   for (const time of [start, start + 150]) {
-    await touch('touchStart', [spot], time);
-    await touch('touchEnd', [], time + 50);
+    // Both at once: on a busy machine, a finger that waits for the next command counts as resting.
+    await Promise.all([touch('touchStart', [spot], time), touch('touchEnd', [], time + 50)]);
   }
 }
