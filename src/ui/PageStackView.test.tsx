@@ -9,7 +9,7 @@ import './theme.css';
 
 const quick = { kind: 'fade', in: 0, out: 0 } as const;
 
-test('the browser’s way back and the stack follow each other, and a covered page keeps its place', async () => {
+test('the page stack and the browser’s history stay in step, and a covered page keeps its scroll position', async () => {
   const stack = new PageStack();
   stack.push({
     name: '/',
@@ -32,7 +32,7 @@ test('the browser’s way back and the stack follow each other, and a covered pa
   await expect.poll(() => list.checkVisibility()).toBe(true);
   expect(list.scrollTop).toBe(700);
 
-  // Closing and opening in one go must lose neither.
+  // Closing one page and opening another at once must lose neither.
   stack.push({ content: '甲', motion: quick }).close();
   const last = stack.push({ content: '乙', motion: quick });
   await expect.element(browserPage.getByText('乙')).toBeVisible();
@@ -48,7 +48,7 @@ test('the browser’s way back and the stack follow each other, and a covered pa
   await expect(last.result).resolves.toBeUndefined();
 });
 
-test('a page moves out of the screen, however long it has been open', async () => {
+test('a page slides out, however long it has been open', async () => {
   const stack = new PageStack();
   stack.push({ content: '下' });
   await render(<PageStackView stack={stack} />);
@@ -65,7 +65,7 @@ test('a page moves out of the screen, however long it has been open', async () =
 test.for([
   ['page', true],
   ['dialog', false],
-] as const)('a double tap opens a %s, and does nothing in it', async ([, isOpaque]) => {
+] as const)('a double tap opens a %s, and does nothing inside it', async ([, isOpaque]) => {
   onTestFinished(guardDoubleTaps());
   const stack = new PageStack();
   const tapped = vi.fn();
@@ -82,7 +82,7 @@ test.for([
   expect(tapped).toHaveBeenCalledOnce();
 });
 
-test('a page stays until the one that takes its place has come in', async () => {
+test('a replaced page stays until the new one has slid in', async () => {
   const stack = new PageStack();
   stack.push({ content: '下' });
   await render(<PageStackView stack={stack} />);
@@ -95,7 +95,7 @@ test('a page stays until the one that takes its place has come in', async () => 
   await expect.element(browserPage.getByText('旧')).not.toBeInTheDocument();
 });
 
-test('the focus comes back to a field in which one was typing, not to one that was left', async () => {
+test('the focus returns to the field that had it, not to one that was left before', async () => {
   const stack = new PageStack();
   stack.push({ content: <input aria-label="标题" /> });
   await render(<PageStackView stack={stack} />);

@@ -30,35 +30,35 @@ function usePlace(): Place {
   return place;
 }
 
-/** The stack's entry that this component belongs to: closes it, and tells its location. */
+/** The stack entry of this page, for example to close it. */
 export function usePage(): Entry {
   return usePlace().entry;
 }
 
-/** Whether another page hides this one, as when a video has to pause. */
+/** Whether another page hides this one, for example to pause a video. */
 export function useIsCovered(): boolean {
   return usePlace().isCovered;
 }
 
-/** The location of this page, which changes where several locations share a frame. */
+/** The location of this page. It can change, because tabs share one page. */
 export function usePageLocation(): string {
   const { entry } = usePlace();
   return useSyncExternalStore(entry.stack.subscribe, () => entry.visit.location);
 }
 
-/** Has the guard asked before the person leaves this page. */
+/** Asks the guard before the user leaves this page. */
 export function useLeaveGuard(guard: LeaveGuard): void {
   const { entry } = usePlace();
   const ask = useEffectEvent(guard);
   useEffect(() => entry.addLeaveGuard(() => ask()), [entry]);
 }
 
-/** Shows a page stack: covered pages stay as they are, hidden and out of reach. */
+/** Shows a page stack. Covered pages stay mounted, but hidden and inert. */
 export function PageStackView({ stack }: { readonly stack: PageStack }) {
   const entries = useSyncExternalStore(stack.subscribe, () => stack.entries);
   const [shown, setShown] = useState(entries);
   const [leaving, setLeaving] = useState<Entry | undefined>();
-  /** Stays below the page that has taken its place, until that one has come in. */
+  /** A replaced page stays below the new one until that has slid in. */
   const [replaced, setReplaced] = useState<Entry | undefined>();
   const top = entries.at(-1);
   if (shown !== entries) {
@@ -103,7 +103,7 @@ interface LayerProps {
   readonly isTop: boolean;
   readonly isCovered: boolean;
   readonly coverTime: number;
-  /** Set once the entry has left the stack. */
+  /** Set once the entry has left the stack. Called after its animation. */
   readonly onGone: (() => void) | undefined;
 }
 
@@ -139,7 +139,7 @@ function Layer({ entry, isLowest, isTop, isCovered, coverTime, onGone }: LayerPr
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || isForInputMethod(event) || isOpaque || event.defaultPrevented) return;
         event.stopPropagation();
-        // A dialog may also lie there before the first page.
+        // A dialog may be open before the first page.
         if (!entry.stack.back(() => entry.close())) entry.leave();
       }}
     >
@@ -150,7 +150,7 @@ function Layer({ entry, isLowest, isTop, isCovered, coverTime, onGone }: LayerPr
   );
 }
 
-/** True when the condition has held for a while: the page above is then in its place. */
+/** True once the condition has held for the delay. */
 function useAfter(condition: boolean, delay: number): boolean {
   const [hasPassed, setHasPassed] = useState(false);
   useEffect(() => {
@@ -164,7 +164,7 @@ function useAfter(condition: boolean, delay: number): boolean {
   return condition && hasPassed;
 }
 
-/** Gives the focus to what comes on top, and back to where it was; a field that was left before that stays left. */
+/** Moves the focus to the top layer, and later back to the field that had it. */
 function useFocusReturn(element: React.RefObject<HTMLDivElement | null>, isTop: boolean): void {
   const last = useRef<Element | null>(null);
   useEffect(() => {
@@ -174,7 +174,7 @@ function useFocusReturn(element: React.RefObject<HTMLDivElement | null>, isTop: 
     if (!layer?.contains(document.activeElement)) target?.focus({ preventScroll: true });
     const remember = (event: FocusEvent) => (last.current = event.target as Element);
     const forget = ({ relatedTarget }: FocusEvent) => {
-      // What is being covered loses it too.
+      // Getting covered also blurs the field, which must not count.
       if (!relatedTarget && !layer?.inert) last.current = null;
     };
     layer?.addEventListener('focusin', remember);

@@ -20,7 +20,7 @@ const listOf = (items: readonly number[], more: Partial<PagedListState<number>> 
   ...more,
 });
 
-/** Cards are higher than the list expects them to be, and each differently. */
+/** All cards are higher than the list expects, and each by a different amount. */
 const drawCard = (item: number) => <div style={{ height: 60 + (item % 7) * 20 }}>第{item}张</div>;
 
 interface ListProps {
@@ -53,12 +53,12 @@ const scroller = () => {
   return element;
 };
 
-/** Cards are drawn, measured and moved in frames that follow each other. */
+/** Waits until the list has drawn, measured and moved its cards, which takes several frames. */
 async function settle(): Promise<void> {
   for (let frames = 0; frames < 10; frames += 1) await new Promise(requestAnimationFrame);
 }
 
-test('the next page is asked for once it is near, once for each, and not after a failure', async () => {
+test('each next page is loaded once when its position comes near, and not after a failure', async () => {
   const loadMore = vi.fn();
   const draw = (list: PagedListState<number>) => (
     <div style={frame}>
@@ -76,7 +76,7 @@ test('the next page is asked for once it is near, once for each, and not after a
   await settle();
   expect(loadMore).toHaveBeenCalledOnce();
 
-  // The end has moved far away with what has come.
+  // The new items have moved the end far away.
   await screen.rerender(draw(listOf(numbers(200))));
   await settle();
   expect(loadMore).toHaveBeenCalledOnce();
@@ -89,7 +89,7 @@ test('the next page is asked for once it is near, once for each, and not after a
   expect(loadMore).toHaveBeenCalledTimes(2);
 });
 
-test('whoever stays at the end while it moves away gets one page after the other', async () => {
+test('pages keep loading while the end of the list stays near', async () => {
   function Growing() {
     const [list, setList] = useState(listOf(numbers(20)));
     const load = () => {
@@ -115,7 +115,7 @@ test('whoever stays at the end while it moves away gets one page after the other
   await expect.element(page.getByText('第199张')).toBeInTheDocument();
 });
 
-test('a refresh that fails says why, also where nothing is left to load', async () => {
+test('a failed refresh shows its error, also if there is no next page', async () => {
   const draw = (more: Partial<PagedListState<number>>) => (
     <div style={frame}>
       <List list={listOf(numbers(9), { nextCursor: 0, ...more })} />
@@ -130,10 +130,10 @@ test('a refresh that fails says why, also where nothing is left to load', async 
 const failure = { errorMessage: '网络连接失败' };
 test.each([
   ['an empty list', listOf([], failure), 1, 0],
-  ['a first page that is out of date', listOf(numbers(100), failure), 1, 0],
+  ['an outdated first page', listOf(numbers(100), failure), 1, 0],
   ['the next page', listOf(numbers(100), { ...failure, hasLoadedMore: true }), 0, 1],
-  ['nothing that has come', listOf(numbers(100)), 0, 0],
-])('once the network is back, %s is asked for again', async (_, list, refreshes, pages) => {
+  ['nothing else', listOf(numbers(100)), 0, 0],
+])('when the network is back, %s loads again', async (_, list, refreshes, pages) => {
   const calls = { onRefresh: vi.fn(), onLoadMore: vi.fn() };
   const onLine = vi.spyOn(navigator, 'onLine', 'get');
   await render(
@@ -150,7 +150,7 @@ test.each([
   expect(calls.onLoadMore).toHaveBeenCalledTimes(pages);
 });
 
-test('what one looks at stays in its place: while cards are measured, and while another page lies above', async () => {
+test('visible cards don’t move while others are measured, or while another page covers the list', async () => {
   let items = numbers(1000);
   const itemsProvider = valueProvider('items', () => items);
   const Page = () => <List list={listOf(useValue(itemsProvider))} />;
@@ -173,7 +173,7 @@ test('what one looks at stays in its place: while cards are measured, and while 
     .filter((element) => topOf(element) >= 0);
   const text = card!.textContent;
   const place = topOf(card!);
-  // Those above are measured as they come near.
+  // Cards further up are measured as they come near.
   for (let step = 0; step < 10; step += 1) {
     scroller().scrollBy(0, -100);
     await settle();

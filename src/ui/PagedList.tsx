@@ -22,7 +22,7 @@ export type PagedListProvider<T> = Provider<
   { readonly refresh: () => Promise<unknown>; readonly loadMore: () => Promise<unknown> }
 >;
 
-/** The list of a provider, as a `PagedList` takes it: `<PagedList {...usePagedList(provider)} …>`. */
+/** The props of a `PagedList` for a provider: `<PagedList {...usePagedList(provider)} …>`. */
 export function usePagedList<T>(provider: PagedListProvider<T>) {
   const controller = container.controller(provider);
   return {
@@ -36,13 +36,13 @@ interface PagedListProps<T> extends Omit<WaterfallListProps<T>, 'items'> {
   readonly list: PagedListState<T>;
   readonly onRefresh: () => unknown;
   readonly onLoadMore: () => unknown;
-  /** Stands in the place of a list without items. */
+  /** Shown if the list has no items. */
   readonly empty: ReactNode;
-  /** Says below the list why the next page hasn't come; else a fixed text does. */
+  /** If the next page fails, shows the error's message instead of a general text. */
   readonly showsReason?: boolean;
 }
 
-/** A list that comes in pages, in each of its states. It lies in a `ScrollArea`. */
+/** A list that loads page by page, with its loading, empty, error and end states. Needs a `ScrollArea` around it. */
 export function PagedList<T>({
   list,
   onRefresh,
@@ -69,7 +69,7 @@ export function PagedList<T>({
   );
 }
 
-/** Whoever has pulled at a list that shows something reads why it stays as it is. */
+/** Shows why a refresh has failed, if the list still has its old items. */
 function useRefreshFailure({ items, isRefreshing, errorMessage }: PagedListState<unknown>): void {
   const wasRefreshing = useRef(false);
   useEffect(() => {
@@ -80,7 +80,7 @@ function useRefreshFailure({ items, isRefreshing, errorMessage }: PagedListState
   }, [items, isRefreshing, errorMessage]);
 }
 
-/** A list that shows something goes on by itself when the network is back: whoever has read on keeps their place. */
+/** Retries when the network is back: only the next page if there are more than one, to keep the scroll position. */
 export function useRecovery(
   { items, hasLoadedMore, errorMessage }: PagedListState<unknown>,
   onRefresh: () => unknown,
@@ -93,7 +93,7 @@ export function useRecovery(
   });
 }
 
-/** The next page is asked for when the end of the list is this near to the screen, in pixels. */
+/** The next page loads when the end of the list is this close to the screen, in pixels. */
 const loadAhead = 400;
 
 interface PagedListFooterProps {
@@ -102,7 +102,7 @@ interface PagedListFooterProps {
   readonly showsReason?: boolean | undefined;
 }
 
-/** The end of every list: asks for the next page when it comes near, and says how that stands. */
+/** The end of every list. Loads the next page when it comes near the screen, and shows the progress. */
 export function PagedListFooter({ list, onLoadMore, showsReason = false }: PagedListFooterProps) {
   const { isLoadingMore, isRefreshing, errorMessage } = list;
   const scroller = useScroller();
@@ -111,7 +111,7 @@ export function PagedListFooter({ list, onLoadMore, showsReason = false }: Paged
   const hasAsked = useRef(false);
   const askIfNear = useEffectEvent(() => {
     const element = footer.current;
-    // On a page that is covered everything lies at the top.
+    // In a hidden tab, all positions are 0.
     if (!canAsk || hasAsked.current || !scroller || !element?.checkVisibility()) return;
     if (element.getBoundingClientRect().top > scroller.getBoundingClientRect().bottom + loadAhead) return;
     hasAsked.current = true;
@@ -120,7 +120,7 @@ export function PagedListFooter({ list, onLoadMore, showsReason = false }: Paged
   useEffect(() => {
     if (!canAsk) return undefined;
     hasAsked.current = false;
-    // Each one begins with where the footer is now: whoever has come to the new end meanwhile hasn't seen it leave.
+    // A new observer for each page reports the current position, even if the footer has never left the screen.
     const observer = new IntersectionObserver(() => askIfNear(), {
       root: scroller,
       rootMargin: `${loadAhead}px 0px`,
@@ -153,7 +153,6 @@ function AllShownFooter() {
   );
 }
 
-/** Fills a page until there is something to show. */
 export function LoadingView() {
   return (
     <div className={styles.loading}>
@@ -164,7 +163,7 @@ export function LoadingView() {
 
 const skeletonHeights = [180, 240, 150, 210, 260, 170];
 
-/** Stands for the cards of a waterfall list until they come. */
+/** Shown until the cards of a waterfall list have loaded. */
 export function WaterfallSkeleton() {
   const count = feedColumnCount(useLayout()) * 3;
   const cards = Array.from({ length: count }, (_, index) => index);
@@ -189,11 +188,11 @@ interface NetworkErrorViewProps {
   readonly message?: string;
   readonly retryLabel?: string;
   readonly onRetry?: (() => unknown) | undefined;
-  /** The space above, as CSS says it. */
+  /** The space above, as a CSS length. */
   readonly top?: string;
 }
 
-/** Stands where a page could not be loaded. */
+/** Shown if something can't be loaded. Retries when the network is back. */
 export function NetworkErrorView({
   message = '糟糕，网络断开了',
   retryLabel = '重新加载',
@@ -214,14 +213,14 @@ export function NetworkErrorView({
 
 interface EmptyViewProps {
   readonly message: string;
-  /** The address of a picture, or nothing for a message alone. */
+  /** The address of a picture. Empty for none. */
   readonly picture?: string | undefined;
   readonly actionLabel?: string;
   readonly onAction?: () => unknown;
   readonly top?: string;
 }
 
-/** Stands where there is nothing yet, and may lead to what changes that. */
+/** Shown if there is no content yet, with an optional action. */
 export function EmptyView({ message, picture = emptyPicture, actionLabel, onAction, top }: EmptyViewProps) {
   const layout = useLayout();
   return (

@@ -5,14 +5,13 @@ import styles from './PopupMenu.module.css';
 
 export interface MenuChoice {
   readonly label: string;
-  /** A symbol. */
   readonly icon?: ReactNode;
-  /** For what can't be taken back. */
+  /** For actions that can't be undone. */
   readonly isDanger?: boolean;
   readonly act: () => unknown;
 }
 
-/** Offers what can be done with the thing that was tapped; the menu is closed before the choice is carried out. */
+/** Shows a context menu beside the anchor. Runs the choice after the menu has closed. */
 export async function showPopupMenu(
   anchor: Element,
   title: string,

@@ -3,7 +3,7 @@ import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { PressScaleWrapper } from './PressScaleWrapper.tsx';
 
-test('a card opens by tap and by keyboard, but not when a button on it is tapped', async () => {
+test('a card opens by tap and by keyboard, but not by a tap on a button inside it', async () => {
   const open = vi.fn();
   const like = vi.fn();
   await render(

@@ -4,11 +4,11 @@ import styles from './PressScaleWrapper.module.css';
 interface PressScaleProps {
   readonly children: ReactNode;
   readonly onTap: () => unknown;
-  /** What a screen reader calls it. */
+  /** For screen readers. */
   readonly label: string;
 }
 
-/** A card that shrinks a little under the finger. Buttons and links inside it keep their taps for themselves. */
+/** A card that shrinks a little while it is pressed. Taps on buttons and links inside it don't count. */
 export function PressScaleWrapper({ children, onTap, label }: PressScaleProps) {
   return (
     <div

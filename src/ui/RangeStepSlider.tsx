@@ -3,11 +3,11 @@ import styles from './RangeStepSlider.module.css';
 import { damping, sliderOf, type SliderValue } from './slider.ts';
 
 interface RangeStepSliderProps extends SliderValue {
-  /** Stands on the thumb, which is larger then. Every tap takes the value right there. */
+  /** Shown on a larger thumb. With it, every tap sets the value directly. */
   readonly thumbText?: string;
 }
 
-/** In pixels; who moves less taps, and who moves up or down scrolls what lies around. */
+/** Shorter movements count as taps, in pixels. */
 const slop = 5;
 
 interface Drag {
@@ -17,7 +17,7 @@ interface Drag {
   isMoving: boolean;
 }
 
-/** For values that need care: a tap above the line takes the value one step on, a tap on it right there. */
+/** A slider for precise values. A tap above the track changes the value by one step, a tap on it sets the value. */
 export function RangeStepSlider({ thumbText, ...slider }: RangeStepSliderProps) {
   const { value, step, onChange, onChangeEnd } = slider;
   const { place, set, setPlace, props } = sliderOf(slider);

@@ -5,20 +5,20 @@ import styles from './ScrollArea.module.css';
 
 const ScrollerContext = createContext<HTMLElement | null>(null);
 
-/** The element that scrolls this component; nothing in the first moment. */
+/** The element that scrolls this component. Null during the first render. */
 export function useScroller(): HTMLElement | null {
   return useContext(ScrollerContext);
 }
 
 export interface ScrollAreaProps {
   readonly children: ReactNode;
-  /** Loads anew what is shown; called when the person pulls the content down. */
+  /** Called when the user pulls down to refresh. */
   readonly onRefresh?: (() => Promise<unknown>) | undefined;
-  /** The content is being loaded anew without having been pulled. */
+  /** Shows the refresh indicator without a pull. */
   readonly isRefreshing?: boolean;
 }
 
-/** Where a page scrolls: long lists, their footers and the refresh by pulling work inside it. */
+/** A page's scroll container, with pull to refresh. `PagedList` only works inside one. */
 export function ScrollArea({ children, onRefresh, isRefreshing = false }: ScrollAreaProps) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const pull = usePullToRefresh(scroller, onRefresh);
@@ -46,19 +46,19 @@ export function ScrollArea({ children, onRefresh, isRefreshing = false }: Scroll
   );
 }
 
-/** How far the content must come down for a refresh. */
+/** How far the content must be pulled for a refresh, in pixels. */
 const refreshTrigger = 60;
 
-/** The content follows the finger ever more slowly, and never farther than this. */
+/** The content follows the finger more and more slowly, up to this distance. */
 const maxPull = 160;
 
-/** A refresh that is over at once would only flash. */
+/** Keeps the indicator from flashing. */
 const minRefreshTime = 500;
 
-/** The content's way back, as in the style sheet. */
+/** Must match the transition in the style sheet. */
 const settleTime = 200;
 
-/** A click may move the mouse a little. */
+/** The mouse may move this far during a click, in pixels. */
 const mouseSlop = 8;
 
 type PullPhase = 'resting' | 'pulling' | 'refreshing' | 'settling';
@@ -68,7 +68,6 @@ interface Point {
   readonly clientY: number;
 }
 
-/** Follows a finger, or a mouse, that pulls the content down from its top. */
 function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaProps['onRefresh']): PullPhase {
   const [phase, setPhase] = useState<PullPhase>('resting');
   const canRefresh = onRefresh !== undefined;
@@ -98,19 +97,19 @@ function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaPro
     const begin = (point: Point) => {
       start = isBusy || scroller.scrollTop > 0 ? undefined : point;
     };
-    /** Whether the movement is a pull, which the browser must not take for scrolling. */
+    /** Returns whether this is a pull, so that the browser must not scroll. */
     const move = (point: Point): boolean => {
       if (!start) return false;
       const down = point.clientY - start.clientY;
       if (pull === 0) {
         if (down <= Math.abs(point.clientX - start.clientX)) {
-          // What has begun as another movement stays that.
+          // This gesture is something else, and stays that until it ends.
           start = undefined;
           return false;
         }
         setPhase('pulling');
       }
-      // Never quite back, so that it still counts as a pull.
+      // Never 0, or the gesture would no longer count as a pull.
       show(Math.max(0.1, maxPull * (1 - Math.exp(-down / (2 * maxPull)))));
       return true;
     };
@@ -154,7 +153,7 @@ function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaPro
     });
     listen<PointerEvent>(window, 'pointerup pointercancel', (event) => {
       if (event.pointerType !== 'mouse') return;
-      // What lies under the pointer was not clicked.
+      // The end of a pull isn't a click.
       if (pull > 0 && !isBusy) {
         addEventListener('click', swallow, { capture: true, once: true });
         setTimeout(() => removeEventListener('click', swallow, { capture: true }));

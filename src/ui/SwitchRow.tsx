@@ -2,13 +2,12 @@ import styles from './SwitchRow.module.css';
 
 interface SwitchRowProps {
   readonly label: string;
-  /** What it means. */
+  /** Explains the switch. */
   readonly hint?: string;
   readonly isOn: boolean;
   readonly onChange: (isOn: boolean) => unknown;
 }
 
-/** One thing that is on or off. */
 export function SwitchRow({ label, hint, isOn, onChange }: SwitchRowProps) {
   return (
     <button

@@ -7,7 +7,7 @@ interface TabBarProps {
   readonly onSelect: (index: number) => unknown;
 }
 
-/** Tabs of equal width over a page's parts; a pill slides below the selected one. */
+/** Tabs of equal width, with a pill that slides to the selected one. */
 export function AppTabBar(tabs: TabBarProps) {
   const pill = { '--index': tabs.selectedIndex, '--count': tabs.labels.length } as CSSProperties;
   return (
@@ -18,12 +18,12 @@ export function AppTabBar(tabs: TabBarProps) {
 }
 
 interface SkewTabBarProps extends TabBarProps {
-  /** Sizes in pixels; without a width each chip is as wide as its text. */
+  /** Sizes are in pixels. Without a width, each chip is as wide as its text. */
   readonly chipWidth?: number;
   readonly chipHeight?: number;
 }
 
-/** A row of texts; the selected one lies on a slanted chip. */
+/** A row of tabs whose selected one has a slanted background. */
 export function SkewTabBar({ chipWidth, chipHeight, ...tabs }: SkewTabBarProps) {
   const size = {
     '--chip-width': chipWidth && `${chipWidth}px`,

@@ -5,7 +5,7 @@ interface TabPanesProps extends Omit<ComponentProps<'div'>, 'children' | 'hidden
   readonly selectedIndex: number;
 }
 
-/** What lies behind tabs: each pane is built when it is first opened, and stays then. All else is for each of them. */
+/** The panes of a tab bar. Each one mounts when it is first opened, and stays mounted. Other props go to every pane. */
 export function TabPanes({ panes, selectedIndex, ...look }: TabPanesProps) {
   const [visited, setVisited] = useState([selectedIndex]);
   if (!visited.includes(selectedIndex)) setVisited([...visited, selectedIndex]);

@@ -8,7 +8,7 @@ interface TabPartsProps {
   readonly onSelect: (index: number) => void;
 }
 
-/** What lies in a tab that has several parts. */
+/** The content of a tab that has sub-tabs. */
 export function TabParts({ parts, selectedIndex, onSelect }: TabPartsProps) {
   return (
     <>

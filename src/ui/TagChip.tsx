@@ -7,7 +7,6 @@ interface TagChipProps {
   readonly onTap?: () => unknown;
 }
 
-/** One tag, on a card or below a title. */
 export function TagChip({ name, isTrending = false, onTap }: TagChipProps) {
   const Chip = onTap ? 'button' : 'span';
   return (

@@ -18,23 +18,23 @@ type Key = string | number;
 export interface WaterfallListProps<T> {
   readonly items: readonly T[];
   readonly keyOf: (item: T) => Key;
-  /** About how high an item will be; it is measured once it is drawn. */
+  /** An estimate. The item is measured once it is drawn. */
   readonly heightOf: (item: T, index: number) => number;
-  /** Draws an item. With a function that stays the same between renders, only what has changed is drawn again. */
+  /** Renders an item. Pass a stable function, so that unchanged items don't render again. */
   readonly children: (item: T, index: number) => ReactNode;
-  /** As many as the community's cards have, if not given. A plain list has one. */
+  /** By default, as many as for the community's cards. */
   readonly columns?: number | undefined;
-  /** Between the items, in pixels. */
+  /** In pixels. */
   readonly gap?: number;
 }
 
-/** Items are drawn this far above and below the screen. */
+/** Items this far above and below the screen are drawn too, in pixels. */
 const margin = 600;
 
-/** What is drawn moves on in steps, not with every pixel. */
+/** The range of drawn items changes in steps of this many pixels. */
 const step = 200;
 
-/** Where an item lies in the list, in pixels. */
+/** An item's position in the list, in pixels. */
 interface Cell {
   readonly key: Key;
   readonly column: number;
@@ -45,8 +45,8 @@ interface Cell {
 const endOf = ({ top, height }: Cell) => top + height;
 
 /**
- * Cards of different heights, each in the column that is the shortest so far. However long the list, only what is
- * near the screen is drawn, and what the person looks at stays in its place when something above it changes.
+ * A virtual list of cards with different heights. Each card goes to the column that is shortest so far. Visible cards
+ * don't move when something above them changes.
  */
 export function WaterfallList<T>({
   items,
@@ -91,7 +91,7 @@ export function WaterfallList<T>({
   );
 }
 
-/** Columns follow from the expected heights alone, so that no card jumps to another one when it is measured. */
+/** Picks the columns by the estimated heights only, so that no card changes its column when it is measured. */
 function placeCells(
   expected: readonly (readonly [Key, number])[],
   measured: ReadonlyMap<Key, number>,
@@ -121,13 +121,13 @@ interface ItemProps<T> {
 function Item<T>({ cell, item, index, draw, onMeasured }: ItemProps<T>) {
   const box = useRef<HTMLDivElement>(null);
   const measure = useEffectEvent(() => {
-    // In a hidden tab, and on a covered page, everything is without height.
+    // In a hidden tab, all heights are 0.
     if (!box.current!.checkVisibility()) return;
     const { offsetHeight } = box.current!;
     if (Math.abs(offsetHeight - cell.height) >= 1) onMeasured(cell.key, offsetHeight);
   });
   useLayoutEffect(() => {
-    // At once, so that it is in its place before it is seen; and later, when it changes.
+    // Measure before the first paint, and after every change.
     measure();
     const observer = new ResizeObserver(() => measure());
     observer.observe(box.current!);
@@ -144,7 +144,7 @@ function Item<T>({ cell, item, index, draw, onMeasured }: ItemProps<T>) {
 
 const noHeights: ReadonlyMap<Key, number> = new Map();
 
-/** Heights that were measured at this width of the screen. */
+/** The heights measured at this screen width. */
 function useMeasuredHeights(
   width: number,
 ): [heights: ReadonlyMap<Key, number>, measure: (key: Key, height: number) => void] {
@@ -161,14 +161,14 @@ function useMeasuredHeights(
   return [measured.width === width ? measured.heights : noHeights, measure];
 }
 
-/** How far the list is scrolled, in steps. Keeps the card at the screen's upper edge there when cells move. */
+/** The scroll offset in steps. Also keeps the topmost visible card in place when cells move. */
 function useScrolledPart(list: RefObject<HTMLElement | null>, cells: readonly Cell[]): number {
   const scroller = useScroller();
   const [top, setTop] = useState(0);
   const anchor = useRef({ key: undefined as Key | undefined, offset: 0, scrollTop: 0 });
 
   const distance = (): number | undefined => {
-    // A list in a hidden tab stays as it is.
+    // Ignore lists in hidden tabs.
     if (!scroller || !list.current?.offsetParent) return undefined;
     return scroller.getBoundingClientRect().top - list.current.getBoundingClientRect().top;
   };
@@ -187,7 +187,7 @@ function useScrolledPart(list: RefObject<HTMLElement | null>, cells: readonly Ce
     const { key, offset, scrollTop } = anchor.current;
     const cell = key === undefined ? undefined : cells.find((other) => other.key === key);
     const scrolled = distance();
-    // Whoever has scrolled since then wants to be elsewhere.
+    // The user has scrolled since then.
     if (!scroller || !cell || scrolled === undefined || scroller.scrollTop !== scrollTop) return;
     const drift = cell.top - offset - scrolled;
     if (Math.abs(drift) < 1) return;

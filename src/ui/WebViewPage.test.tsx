@@ -38,13 +38,13 @@ async function openPage(url: string): Promise<PageStack> {
   return stack;
 }
 
-test('the service’s own page is shown in a frame that can’t reach the app', async () => {
+test('the service’s own pages open in a frame that can’t access the app', async () => {
   await openPage(`${ownUrl}/announce/user_agreement.html`);
   await expect.element(page.getByTitle('网页')).toBeVisible();
   expect((page.getByTitle('网页').element() as HTMLIFrameElement).contentDocument).toBeNull();
 });
 
-test('another site opens in a tab that knows nothing of ours; where the browser wants a tap, after one', async () => {
+test('other sites open in a new tab without access to ours, after a tap if the browser requires one', async () => {
   const open = vi.spyOn(globalThis, 'open').mockReturnValue(null);
   const stack = await openPage('https://elsewhere.example/');
   await expect.element(page.getByText('即将离开 Zenvo，前往 elsewhere.example')).toBeVisible();

@@ -10,14 +10,14 @@ import type { AppWebViewPolicy } from './pageLinks.ts';
 import { useLeaveGuard, usePage } from './PageStackView.tsx';
 import styles from './WebViewPage.module.css';
 
-/** What shows web pages: a frame in a browser; a mobile host may bring a view of its own. */
+/** Shows web pages: a frame in a browser, or a mobile host's own view. */
 export interface WebView {
   load(url: string): void;
   canGoBack(): Promise<boolean>;
   goBack(): Promise<void>;
 }
 
-/** Decides where each link of a web page leads, and takes the way back through the pages that were seen. */
+/** Decides how each link of a web page opens, and handles going back. */
 export class AppWebViewNavigationCoordinator {
   readonly #view: WebView;
   readonly #pageLabel: string;
@@ -29,7 +29,7 @@ export class AppWebViewNavigationCoordinator {
     this.#policy = policy;
   }
 
-  /** Loads a page, or opens what belongs elsewhere. Scripts and data in an address open nothing. */
+  /** Loads a page, or opens the link elsewhere. Ignores `javascript:` and `data:` addresses. */
   open(address: string): void {
     const url = URL.parse(address.trim());
     const isFree = this.#policy === 'standard';
@@ -43,12 +43,12 @@ export class AppWebViewNavigationCoordinator {
       else if (location === undefined) this.#refuse(`处理 zenva 应用内 Scheme 失败: ${url.href}`);
       else void openLocation(location);
     } else if (isFree && ['tel:', 'mailto:', 'sms:'].includes(url.protocol)) {
-      // The page stays; another app opens.
+      // Opens another app, and this page stays.
       globalThis.location.assign(url);
     } else this.#refuse(`已阻止不支持的链接协议: ${url.protocol.slice(0, -1)}`);
   }
 
-  /** Goes back to the page before. Answers whether there was none, so that one may leave. */
+  /** Goes back one web page. Resolves to true if there is none, so that the user may leave. */
   async handleBack(): Promise<boolean> {
     try {
       if (!(await this.#view.canGoBack())) return true;
@@ -76,14 +76,14 @@ interface WebFrameProps {
 }
 
 /**
- * The browser's web view. The service's own pages are shown in place, with their links and a way back; other
- * sites, which a frame could not tell us anything of, open in a tab of their own.
+ * The browser's web view. The service's own pages open in a frame. Other sites open in a new tab, because a frame can't
+ * report their links.
  */
 export function WebFrame({ url, pageLabel, policy }: WebFrameProps) {
   const page = usePage();
-  /** Those that were seen; the last one is shown. */
+  /** The visited pages. The last one is shown. */
   const [pages, setPages] = useState<readonly string[]>([]);
-  /** Another site, where the browser wants a tap before it opens a tab. */
+  /** Another site that the browser only opens after a tap. */
   const [waitingSite, setWaitingSite] = useState<string>();
   const view: WebView = {
     load(address) {
@@ -116,14 +116,14 @@ function isOwnPage(url: string): boolean {
   return url.startsWith(new URL('/announce/', settings.webPagesUrl).href);
 }
 
-/** Answers whether the browser has let us. The site gets no hold on our own tab. */
+/** Returns whether the browser has opened the tab. The site can't access ours. */
 function openTab(url: string): boolean {
   const tab = open(url, '_blank');
   if (tab) tab.opener = null;
   return tab !== null;
 }
 
-/** The one script that runs in the frame. The page's own ones are held off by our content policy. */
+/** The only script in the frame. The content policy blocks the page's own scripts. */
 const linkReporter = new URL('/webFrame.js', location.href).href;
 
 interface OwnPageProps {
@@ -131,7 +131,7 @@ interface OwnPageProps {
   readonly onLink: (url: string) => void;
 }
 
-/** The frame has an origin of its own: whatever runs in it can't reach what the app stores. */
+/** The frame is sandboxed, so it can't read the app's storage. */
 function OwnPage({ url, onLink }: OwnPageProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [attempt, setAttempt] = useState(0);

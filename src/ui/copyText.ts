@@ -2,7 +2,7 @@ import { clipboard } from '../core/host/device.ts';
 import { AppLogger } from '../core/log.ts';
 import { showOverlayToast } from './notices.tsx';
 
-/** Puts a text on the clipboard, and answers whether it is there; the person has been told if it isn't. */
+/** Resolves to whether the text was copied. Shows a message if not. */
 export async function copyText(text: string): Promise<boolean> {
   try {
     await clipboard.call('setText', text);

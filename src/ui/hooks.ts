@@ -4,12 +4,12 @@ import { isEqual } from '../core/isEqual.ts';
 import { container } from '../core/state.ts';
 import { isOffline, networkControllerProvider } from '../data/network.ts';
 
-/** A provider's value; the component is drawn again when it changes. */
+/** Subscribes to a provider's value. */
 export function useValue<T>(provider: Provider<T>): T {
   return useSyncExternalStore(useListen(provider), () => container.read(provider));
 }
 
-/** A part of a provider's value; the component is drawn again only when that part comes out different. */
+/** Subscribes to a part of a provider's value. Renders only if that part changes. */
 export function useSelected<T, S>(provider: Provider<T>, select: (value: T) => S): S {
   const last = useRef<{ value: T; select: (value: T) => S; selected: S } | undefined>(undefined);
   return useSyncExternalStore(useListen(provider), () => {
@@ -23,7 +23,7 @@ export function useSelected<T, S>(provider: Provider<T>, select: (value: T) => S
   });
 }
 
-/** Calls when the network is back: what has failed without it is tried again by itself. */
+/** Calls back when the network is available again, for example to retry. */
 export function useBackOnline(onBack: () => unknown): void {
   const tryAgain = useEffectEvent(onBack);
   useEffect(

@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { useLift } from './lift.ts';
 
-test('what moves away from under a press is not picked up', async () => {
+test('an item that moves away from under the finger is not picked up', async () => {
   const onLift = vi.fn(() => true);
   function Area() {
     const area = useRef<HTMLDivElement>(null);

@@ -2,17 +2,17 @@ import { useEffect, useEffectEvent, type RefObject } from 'react';
 import { distance, type Point } from '../core/pixels/geometry.ts';
 
 interface Carrying {
-  /** Answers whether the item may be carried. */
+  /** Returns whether the item may be carried. */
   readonly onLift: (item: HTMLElement, at: Point) => boolean;
   readonly onMove: (at: Point) => void;
   readonly onEnd: (isDropped: boolean) => void;
-  /** Only a mouse that moves this way picks up: what it does across belongs to others. */
+  /** A mouse picks items up only by moving along this axis. */
   readonly along?: 'x' | 'y' | undefined;
 }
 
-/** In milliseconds. A finger that moves earlier scrolls. */
-const holdTime = 320;
-/** A pointer that moves by less has tapped, or still holds. */
+/** A finger that moves earlier scrolls. */
+const holdTimeMs = 320;
+/** Smaller movements are ignored, in pixels. */
 export const slop = 8;
 
 interface Press extends Point {
@@ -23,8 +23,7 @@ interface Press extends Point {
 }
 
 /**
- * Lets the elements with a `data-key` be picked up and carried: by holding them for a moment, with a mouse also by
- * pulling them away.
+ * Lets people pick up and carry the elements with a `data-key`: by a long press, or with a mouse by dragging.
  */
 export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carrying: Carrying): void {
   const lift = useEffectEvent(carrying.onLift);
@@ -41,7 +40,7 @@ export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carr
     const stop = new AbortController();
     const { signal } = stop;
     let press: Press | undefined;
-    /** Whether the click that follows only ends a drag. */
+    /** Whether to ignore the next click, because it only ends a drag. */
     let hasCarried = false;
 
     const pickUp = (at: Point) => {
@@ -58,7 +57,7 @@ export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carr
       press = undefined;
       if (wasLifted) end(isDropped);
     };
-    /** The browser asks here whether it may scroll, and goes on asking the element that was touched first. */
+    /** Keeps the browser from scrolling. It asks the element that was touched first. */
     const holdStill = (event: TouchEvent) => {
       if (press?.isLifted && event.cancelable) event.preventDefault();
     };
@@ -76,7 +75,13 @@ export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carr
       const isMenu = event.button !== 0 || event.ctrlKey;
       if (!item || !event.isPrimary || isMenu || target.closest('[data-stays]')) return;
       const at = { x: event.clientX, y: event.clientY };
-      press = { ...at, id: event.pointerId, item, isLifted: false, timer: setTimeout(pickUp, holdTime, at) };
+      press = {
+        ...at,
+        id: event.pointerId,
+        item,
+        isLifted: false,
+        timer: setTimeout(pickUp, holdTimeMs, at),
+      };
     });
     listen('pointermove', (event) => {
       if (event.pointerId !== press?.id) return;
@@ -88,18 +93,18 @@ export function useLift(area: RefObject<HTMLElement | null>, isOn: boolean, carr
       }
       if (press) move(at);
     });
-    // Heard everywhere: what was pressed may have moved away from under the pointer by now.
+    // Listen on the window, because the item may have moved away from under the pointer.
     const onLetGo = ({ type, pointerId }: PointerEvent) => {
       if (pointerId === press?.id) release(type === 'pointerup');
     };
     addEventListener('pointerup', onLetGo, { signal });
     addEventListener('pointercancel', onLetGo, { signal });
     listen('touchstart', ({ target }) => {
-      // Scrolled out of the screen, the element leaves the page, and its events with it.
+      // A virtual list may remove the element, and then its events no longer bubble up to the area.
       target?.addEventListener('touchmove', holdStill as EventListener, { signal, passive: false });
     });
     listen('touchmove', holdStill);
-    // Phones ask for the menu while the finger still holds the item.
+    // Phones open the context menu on a long press.
     listen('contextmenu', (event) => {
       if (!press) return;
       event.preventDefault();

@@ -7,7 +7,7 @@ import { useLineSorting } from './lineSorting.ts';
 interface ListProps {
   readonly axis: 'x' | 'y';
   readonly tallest?: number;
-  /** How long the new order takes, in milliseconds. */
+  /** Milliseconds until the new order is applied. */
   readonly delay?: number;
 }
 
@@ -40,8 +40,8 @@ function List({ axis, tallest, delay }: ListProps) {
 test.each([
   ['a row', { axis: 'x' }],
   ['a column', { axis: 'y' }],
-  ['a column whose tall items are carried as low ones', { axis: 'y', tallest: 60 }],
-] as const)('items of %s are carried to another place', async (_, props) => {
+  ['a column whose tall items shrink while dragged', { axis: 'y', tallest: 60 }],
+] as const)('items of %s can be dragged to another position', async (_, props) => {
   await render(<List {...props} />);
   const order = () => page.getByRole('list').element().textContent;
   const item = (key: string) => page.getByText(key, { exact: true });
@@ -51,7 +51,7 @@ test.each([
   await expect.poll(order).toBe('cadb');
 });
 
-test('an item stays where it was dropped until the new order is there', async () => {
+test('a dropped item doesn’t jump while the new order is pending', async () => {
   await render(<List axis="y" delay={300} />);
   const list = page.getByRole('list').element();
   const item = page.getByText('a', { exact: true }).element();

@@ -5,8 +5,8 @@ import { useLift } from './lift.ts';
 import { unfocus } from './theme.ts';
 
 /**
- * How a row and a column lie; "edge" is how close to its ends, in pixels, it scrolls along, and by "step" a frame. A short
- * one does so closer to them.
+ * The properties of each axis. The list scrolls by `step` pixels a frame when the pointer is within `edge` pixels of an
+ * end, or less in a short list.
  */
 const axes = {
   x: {
@@ -30,17 +30,16 @@ const axes = {
 } as const;
 
 interface LineSorting {
-  /** "x" for a row, which scrolls itself; "y" for a column, which lies in what has `data-scroller`, or has it itself. */
+  /** "x" for a row, which scrolls itself. "y" for a column, whose scroll container has `data-scroller`. */
   readonly axis: 'x' | 'y';
-  /** Items can be pulled aside, too, which does something else. */
+  /** Set it if dragging sideways does something else. */
   readonly canPullAside?: boolean;
-  /** A taller item is carried as one of this height, so that it finds its way between the others; in pixels. */
+  /** Taller items shrink to this height while dragged, in pixels. */
   readonly tallest?: number;
-  /** Called before the items are looked at: what it changes must be there at once. */
+  /** Called before the items are measured. Its changes render at once. */
   readonly onBegin?: () => void;
   /**
-   * The item with this key belongs where it is the one with this number, which is another place than before. The new order
-   * may come a moment later.
+   * Called when the item with this key belongs at another index. The new order may render a moment later.
    */
   readonly onMove: (key: string, to: number) => void;
 }
@@ -48,9 +47,9 @@ interface LineSorting {
 interface Carried {
   readonly key: string;
   readonly from: number;
-  /** All items as they lay when this one was taken; their sizes hold the gaps. */
+  /** All items at the start of the drag. Their sizes include the gap. */
   readonly items: readonly Readonly<{ element: HTMLElement; start: number; size: number }>[];
-  /** How long it is now, and where the finger has hold of it. */
+  /** The item's size while dragged, and the finger's position in it. */
   readonly size: number;
   readonly grip: number;
   finger: Point;
@@ -59,9 +58,8 @@ interface Carried {
 }
 
 /**
- * Lets the items of a row or a column, its children with a `data-key`, be carried to another place. They move only by
- * their styles until the item lies where it belongs; then the order changes, and no pixel does. Meanwhile the list has
- * the mark `data-sorting`, and the item `data-carried`.
+ * Lets people sort a row or a column by dragging its children with a `data-key`. During the drag, only styles change. The
+ * order changes at the end, without a visible jump. Meanwhile the list has `data-sorting`, and the item `data-carried`.
  */
 export function useLineSorting(
   list: RefObject<HTMLElement | null>,
@@ -72,7 +70,7 @@ export function useLineSorting(
   const moveBy = (way: number) => (axis === 'x' ? `${way}px` : `0 ${way}px`);
   const scrollerOf = (items: HTMLElement): Element =>
     axis === 'x' ? items : items.closest('[data-scroller]')!;
-  /** Where a place on the screen lies in the list. */
+  /** Converts a screen position to a position in the list. */
   const inList = (place: number) => {
     const items = list.current!;
     const scrolled = scrollerOf(items) === items ? items[scroll] : 0;
@@ -101,13 +99,13 @@ export function useLineSorting(
   useLift(list, true, {
     along: canPullAside ? axis : undefined,
     onLift(item, finger) {
-      // The last one may still be on its way.
+      // The last item may still be settling.
       if (held.current) return false;
       unfocus();
       if (onBegin) flushSync(onBegin);
       const elements = itemsOf(list.current!);
       const from = elements.indexOf(item);
-      // Alone it has nowhere to go.
+      // A single item can't move.
       if (from < 0 || elements.length < 2) return false;
       const boxes = elements.map((element) => element.getBoundingClientRect());
       const gap = boxes[1]![start] - boxes[0]![end];
@@ -135,14 +133,14 @@ export function useLineSorting(
       navigator.vibrate?.(10);
       const scroller = scrollerOf(list.current!);
       const near = Math.min(edge, scroller[view] / 8);
-      // What is carried beyond the last item would make the list longer and longer.
+      // An item dragged beyond the end would make the list longer and longer.
       const furthest = Math.max(scroller[scroll], scroller[length] - (taken.size - size) - scroller[view]);
       const go = () => {
         const { [start]: first, [end]: last } = scroller.getBoundingClientRect();
         const place = carried.finger[axis];
         const way = place < first + near ? -step : place > last - near ? step : 0;
         scroller[scroll] = Math.min(furthest, scroller[scroll] + way);
-        // What lies around the list would hide it.
+        // Outside the list, the item would be hidden.
         carried.to = follow(carried, Math.max(first, Math.min(last, place)));
         carried.frame = requestAnimationFrame(go);
       };
@@ -166,7 +164,7 @@ export function useLineSorting(
       .animate(target, { duration: 200, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' })
       .finished.catch(() => undefined);
     delete list.current?.dataset.sorting;
-    // There it stays until the others have made room for good.
+    // Keep it there until the new order has rendered.
     Object.assign(taken.element.style, target);
     if (to !== from) flushSync(() => onMove(key, to));
     if (list.current && !isAt(list.current, taken.element, to)) {
@@ -179,7 +177,7 @@ export function useLineSorting(
   };
 }
 
-/** The items in their new order, for `onMove`. */
+/** Returns the new order for `onMove`. */
 export const withMoved = <T extends { readonly id: string }>(items: readonly T[], id: string, to: number) =>
   items.filter((item) => item.id !== id).toSpliced(to, 0, ...items.filter((item) => item.id === id));
 
@@ -187,10 +185,10 @@ const itemsOf = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>(':
 
 const isAt = (list: HTMLElement, item: HTMLElement, place: number) => itemsOf(list)[place] === item;
 
-/** So long may a new order take, in milliseconds; then the item goes back, for there will be none. */
-const patience = 1000;
+/** If the new order takes longer, it isn't coming, and the item goes back. */
+const newOrderTimeoutMs = 1000;
 
-/** Answers before the screen is drawn with the new order. */
+/** Resolves before the new order is painted. */
 function untilAt(list: HTMLElement, item: HTMLElement, place: number): Promise<void> {
   return new Promise((resolve) => {
     const end = () => {
@@ -200,6 +198,6 @@ function untilAt(list: HTMLElement, item: HTMLElement, place: number): Promise<v
     };
     const observer = new MutationObserver(() => isAt(list, item, place) && end());
     observer.observe(list, { childList: true });
-    const timer = setTimeout(end, patience);
+    const timer = setTimeout(end, newOrderTimeoutMs);
   });
 }

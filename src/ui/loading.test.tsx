@@ -21,7 +21,7 @@ afterEach(() => {
   pages.closeAll();
 });
 
-test('the loading overlay keeps the person from the page, and gives the focus back', async () => {
+test('the loading overlay blocks the page, and restores the focus', async () => {
   showLoading('提交中...');
   await expect.element(text('提交中...')).toBeVisible();
   await userEvent.keyboard('{Enter}');
@@ -31,7 +31,7 @@ test('the loading overlay keeps the person from the page, and gives the focus ba
   await expect.element(pageButton).toHaveFocus();
 });
 
-test('it goes with the page that has shown it, also with one inside another, and not with a dialog', async () => {
+test('it disappears with the page that showed it, also with a nested one, but not with a dialog', async () => {
   const shell = pages.push({ content: '外', motion });
   const inside = shell.nest().push({ content: '内', motion });
   showLoading('加载中...');
@@ -44,7 +44,7 @@ test('it goes with the page that has shown it, also with one inside another, and
   await expect.element(text('加载中...')).not.toBeInTheDocument();
 });
 
-test('it shows how far an upload is, until a toast takes its place', async () => {
+test('it shows the progress of an upload until a toast replaces it', async () => {
   showUploadProgress(0.456, 2, 5);
   const progress = screen.getByRole('progressbar', { name: '上传角色素材' });
   await expect.element(progress).toHaveAttribute('aria-valuetext', '46%，已完成2个，共5个');

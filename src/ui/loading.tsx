@@ -34,7 +34,7 @@ class LoadingController extends Controller<Loading | undefined> {
     const owner = currentPage();
     if (owner === this.#owner) return;
     this.#owner = owner;
-    // A page that goes away can't be relied on to hide what it has shown.
+    // Pages may forget to hide it when they close.
     void owner?.result.then(() => owner === this.#owner && this.hide());
   }
 
@@ -47,15 +47,15 @@ class LoadingController extends Controller<Loading | undefined> {
 
 export const loadingProvider = controllerProvider('loadingProvider', () => new LoadingController());
 
-/** The page that fills the screen, below dialogs. */
+/** The topmost page, without dialogs. */
 export function currentPage(stack: PageStack = pages): Entry | undefined {
   const entry = stack.entries.findLast(({ page }) => page.isOpaque !== false);
   return (entry?.inner && currentPage(entry.inner)) ?? entry;
 }
 
 /**
- * Keeps everybody from the whole screen until `hideLoading`, or until the page that is open now goes away. The answered
- * function ends just this one. What a person has asked for goes through `submit` (`submit.ts`), which calls it.
+ * Blocks the whole screen until `hideLoading`, or until the current page closes. The returned function ends only this
+ * call. For actions of the user, call `submit` (`submit.ts`) instead, which uses it.
  */
 export function showLoading(text?: string, mask: Loading['mask'] = 'black'): () => void {
   const loading = { text, mask };
@@ -68,7 +68,7 @@ export function hideLoading(): void {
   container.controller(loadingProvider).hide();
 }
 
-/** Shows how far an upload is: called again and again, and in the end followed by `hideLoading`. */
+/** Call it for every step of an upload, and `hideLoading` at the end. */
 export function showUploadProgress(fraction: number, done: number, total: number): void {
   const progress = {
     fraction: clamp(fraction, 0, 1),
@@ -80,10 +80,9 @@ export function showUploadProgress(fraction: number, done: number, total: number
 
 const fadeTime = 200;
 
-/** Lies above all pages and dialogs, and below the notices. */
 export function LoadingOverlay() {
   const loading = useValue(loadingProvider);
-  // What was shown last stays until it has faded.
+  // Keep the last content while it fades out.
   const [last, setLast] = useState(loading);
   if (loading && loading !== last) setLast(loading);
   useEffect(() => {

@@ -14,7 +14,7 @@ function Things() {
   );
 }
 
-test('the tap that ends a long press falls on nothing, also not on what has appeared below the finger', async () => {
+test('the click after a long press is ignored, even if something else is below the finger by then', async () => {
   const { getByText } = await render(<Things />);
   const held = getByText('held').element();
   const other = getByText('below the finger').element();
@@ -23,7 +23,7 @@ test('the tap that ends a long press falls on nothing, also not on what has appe
 
   held.dispatchEvent(new PointerEvent('pointerdown', point));
   await expect.poll(() => onHold.mock.calls.length).toBe(1);
-  // Some browsers tell of it in their own way as well.
+  // Some browsers also send this event.
   held.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
   held.dispatchEvent(new PointerEvent('pointerup', point));
   tap();

@@ -2,8 +2,8 @@ import { useEffect, useRef, type MouseEvent, type PointerEvent } from 'react';
 import type { Point } from '../core/pixels/geometry.ts';
 import { ignoreNextClick } from './taps.ts';
 
-/** How long a finger rests until it counts, in milliseconds, and how far it may move. */
-const holdTime = 500;
+const holdTimeMs = 500;
+/** How far the finger may move, in pixels. */
 const slop = 8;
 
 interface Press extends Point {
@@ -12,8 +12,8 @@ interface Press extends Point {
 }
 
 /**
- * For an element that does something when it is held, or clicked with the other button. The tap that ends a long press
- * opens nothing. Without an action the browser's own menu stays.
+ * Handles long presses and right clicks. The click that follows a long press is ignored. Without a handler, the browser's
+ * own menu opens.
  */
 export function useLongPress(onHold: ((point: Point) => unknown) | undefined) {
   const press = useRef<Press>(undefined);
@@ -31,7 +31,7 @@ export function useLongPress(onHold: ((point: Point) => unknown) | undefined) {
     onPointerDown: ({ clientX: x, clientY: y, isPrimary, button }: PointerEvent) => {
       release();
       if (!onHold || !isPrimary || button !== 0) return;
-      const timer = setTimeout(() => hold({ x, y }), holdTime);
+      const timer = setTimeout(() => hold({ x, y }), holdTimeMs);
       press.current = { x, y, timer, hasHeld: false };
     },
     onPointerMove: ({ clientX, clientY }: PointerEvent) => {
@@ -43,7 +43,7 @@ export function useLongPress(onHold: ((point: Point) => unknown) | undefined) {
     onContextMenu: (event: MouseEvent) => {
       if (!onHold) return;
       event.preventDefault();
-      // A finger that rests brings both, in either order.
+      // A long press triggers both the timer and this event, in either order.
       if (press.current?.hasHeld) return;
       clearTimeout(press.current?.timer);
       hold({ x: event.clientX, y: event.clientY });

@@ -14,7 +14,7 @@ import {
 beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => vi.useRealTimers());
 
-test('one notice shows at a time, and an older one never takes the newer one away', async () => {
+test('only one notice shows at a time, and an older one never hides a newer one', async () => {
   await render(<NoticeSlot />);
   const slot = screen.getByRole('status');
   showOverlayToast('第一条');
@@ -24,7 +24,7 @@ test('one notice shows at a time, and an older one never takes the newer one awa
   await expect.element(slot).toHaveTextContent(/^第二条$/);
   vi.advanceTimersByTime(2499);
   await expect.element(slot).toHaveTextContent('第二条');
-  // Replaced on its way out.
+  // Replaced while it disappears.
   vi.advanceTimersByTime(100);
   showOverlayToast('第三条');
   vi.advanceTimersByTime(1999);
@@ -33,7 +33,7 @@ test('one notice shows at a time, and an older one never takes the newer one awa
   await expect.element(slot).toBeEmptyDOMElement();
 });
 
-test('a notice stands in the middle, beside no field that it would lie on; the one of a collected work below', async () => {
+test('a notice appears in the middle, unless it would cover a field; the one for a collected work at the bottom', async () => {
   const field = (top: string) => <input aria-label={top} style={{ position: 'fixed', top, height: 40 }} />;
   await render(
     <>

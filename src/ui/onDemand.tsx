@@ -6,41 +6,40 @@ import styles from './onDemand.module.css';
 
 const mostOnlineFailures = 2;
 
-/** In milliseconds. */
-const longestLook = 5000;
-const restartInterval = 10 * 60_000;
+const versionCheckTimeoutMs = 5000;
+const reloadIntervalMs = 10 * 60_000;
 const restartKey = 'zenvo.started_anew_at';
 
-/** The script that a page of the app begins with. Others, such as the one where a hotel's guests sign in, have none. */
-const startOf = (page: Document) =>
+/** The app's entry script. Undefined for other pages, for example the login page of a hotel's Wi-Fi. */
+const entryScriptOf = (page: Document) =>
   page.querySelector('script[type="module"][src^="/"]')?.getAttribute('src');
 
-/** Whether the service has another version of the app by now: the code of this one is gone then. */
+/** Whether the service now has another version of the app, so that this one can't load its code any more. */
 async function isOutdated(): Promise<boolean> {
   try {
     const reply = await fetch(location.pathname, {
       cache: 'no-store',
-      signal: AbortSignal.timeout(longestLook),
+      signal: AbortSignal.timeout(versionCheckTimeoutMs),
     });
-    const newest = startOf(new DOMParser().parseFromString(await reply.text(), 'text/html'));
-    return reply.ok && !!newest && newest !== startOf(document);
+    const newest = entryScriptOf(new DOMParser().parseFromString(await reply.text(), 'text/html'));
+    return reply.ok && !!newest && newest !== entryScriptOf(document);
   } catch {
     return false;
   }
 }
 
-/** Where it doesn't help, it isn't done again and again: some code is asked for at every start. */
-function startAnew(): void {
-  // Whoever writes would lose their place. What they need can be asked for again.
+/** At most once in a while, because some code loads at every start, and reloading may not help. */
+function reloadApp(): void {
+  // Don't interrupt someone who is typing. They can try again.
   if (document.activeElement?.matches('input, textarea')) return;
-  if (Date.now() - Number(sessionStorage.getItem(restartKey)) < restartInterval) return;
+  if (Date.now() - Number(sessionStorage.getItem(restartKey)) < reloadIntervalMs) return;
   sessionStorage.setItem(restartKey, String(Date.now()));
   location.reload();
 }
 
 /**
- * For code that is only needed once somebody asks for it. Where a new version of the app has taken its place, the app
- * starts anew; so it does when the code doesn't come again and again, for some browsers ask only once.
+ * Loads code on demand. If the code belongs to an outdated version, reloads the app. Also after repeated failures, because
+ * some browsers remember a failed import.
  */
 export function codeLoader<T>(load: () => Promise<T>): () => Promise<T> {
   let onlineFailures = 0;
@@ -49,20 +48,19 @@ export function codeLoader<T>(load: () => Promise<T>): () => Promise<T> {
       return await load();
     } catch (error) {
       if (navigator.onLine) onlineFailures += 1;
-      if (onlineFailures > mostOnlineFailures || (await isOutdated())) startAnew();
+      if (onlineFailures > mostOnlineFailures || (await isOutdated())) reloadApp();
       throw error;
     }
   };
 }
 
 type PageOnDemand<P> = ComponentType<P> & {
-  /** Has the code there before the page is opened, for the line may be gone by then. Opening it tries again. */
+  /** Loads the code ahead, for example in case the device goes offline. Opening the page retries a failure. */
   readonly preload: () => void;
 };
 
 /**
- * A page whose code is loaded when it is first opened, and again after a failure when the person asks. Until then a
- * frame stands there, from which the person can go back.
+ * A page whose code loads when it is first opened. Meanwhile, and after a failure, it shows a frame with a back button.
  */
 export function onDemand<P extends object>(
   load: () => Promise<ComponentType<P>>,
@@ -120,7 +118,7 @@ export function onDemand<P extends object>(
   });
 }
 
-/** A part of a page whose code comes once the page stands. Until then, and where it doesn't come, there is nothing. */
+/** A part of a page whose code loads after the page has rendered. Shows nothing until then, or if that fails. */
 export function afterwards<P extends object>(load: () => Promise<ComponentType<P>>): ComponentType<P> {
   return function Afterwards(props: P) {
     const [Part, setPart] = useState<ComponentType<P>>();

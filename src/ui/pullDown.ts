@@ -1,13 +1,13 @@
 import { useRef, type PointerEvent } from 'react';
 
-/** A pull down by less is a tap. */
+/** Shorter movements count as taps, in pixels. */
 const pullStart = 8;
-/** In pixels a millisecond. */
+/** In pixels per millisecond. */
 const flickSpeed = 0.5;
 
 /**
- * Lets a sheet be pulled down and away, wherever the finger isn't on something that has a use for it. The function
- * closes the sheet, and answers whether it goes.
+ * Closes a sheet that is pulled down, unless the gesture starts on something that handles it. `close` returns whether the
+ * sheet closes.
  */
 export function usePullDown(close: () => boolean) {
   const start = useRef<{ readonly y: number; readonly time: number } | undefined>(undefined);

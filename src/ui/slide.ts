@@ -1,11 +1,11 @@
 import { useState, type UIEvent } from 'react';
 
-/* Rows of pages, each as wide as the row, which snaps to them. */
+/* For rows of pages that scroll sideways and snap to each page. */
 
-/** The number of the page that shows; between two numbers on the way from one to the next. */
+/** The index of the visible page. A fraction between two pages. */
 export const pageAt = ({ scrollLeft, clientWidth }: Element) => scrollLeft / Math.max(1, clientWidth);
 
-/** The number of the page that shows, and what the row calls when it scrolls. */
+/** The index of the visible page, and the row's scroll handler. */
 export function useShownPage() {
   const [shown, setShown] = useState(0);
   const follow = ({ currentTarget }: UIEvent) => setShown(Math.round(pageAt(currentTarget)));
@@ -15,8 +15,8 @@ export function useShownPage() {
 const ends = new WeakMap<HTMLElement, () => void>();
 
 /**
- * Scrolls smoothly to a page. WebKit breaks such a scroll off when anything is laid out meanwhile, and goes back to the page
- * that it came from; so the row snaps again only when it is there, or held.
+ * Scrolls smoothly to a page. WebKit would snap back to the old page if the layout changes meanwhile, so snapping is off
+ * until the row arrives or is touched.
  */
 export function slideTo(row: HTMLElement, page: number): void {
   const left = page * row.clientWidth;

@@ -3,24 +3,24 @@ import { clamp } from '../core/pixels/geometry.ts';
 
 export interface SliderValue {
   readonly label: string;
-  /** The value in words. */
+  /** The value as text. */
   readonly text: string;
   readonly value: number;
   readonly range: readonly [least: number, most: number];
-  /** The smallest change that shows. */
+  /** The change by one key press. */
   readonly step: number;
-  /** The power by which the value grows along the slider. */
+  /** The exponent between position and value. Above 1, small values get more room. */
   readonly curve?: number;
-  /** With every move. */
+  /** Called with every movement. */
   readonly onChange: (value: number) => void;
-  /** Once the value has come to rest. */
+  /** Called at the end of the gesture. */
   readonly onChangeEnd: () => void;
 }
 
-/** A finger moves a value by only a part of its way, which makes small steps easy. */
+/** The value moves less than the finger, which makes small steps easier. */
 export const damping = 0.55;
 
-/** What all sliders have in common, however they look and are held. Places on them go from 0 to 1. */
+/** The logic of every slider, without its look and gestures. Places are from 0 to 1. */
 export function sliderOf({
   label,
   text,
@@ -37,7 +37,7 @@ export function sliderOf({
     place: span > 0 ? clamp((value - least) / span, 0, 1) ** (1 / curve) : 0,
     set,
     setPlace: (place: number) => set(least + clamp(place, 0, 1) ** curve * span),
-    /** For the element that is the slider. */
+    /** For the slider's element. */
     props: {
       role: 'slider',
       tabIndex: 0,

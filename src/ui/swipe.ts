@@ -1,6 +1,6 @@
 import { useRef, type PointerEvent } from 'react';
 
-/** A finger that moves this far sideways, in pixels, goes to the next tab. */
+/** In pixels. */
 const swipeDistance = 60;
 
 interface SwipeListeners {
@@ -9,7 +9,7 @@ interface SwipeListeners {
   readonly onPointerCancel: () => void;
 }
 
-/** Calls with 1 or -1 when a finger has moved to the next or the previous tab. */
+/** Calls back with 1 for a swipe to the next tab, or -1 for the previous one. */
 export function useSwipe(onSwipe: (direction: 1 | -1) => void): SwipeListeners {
   const start = useRef<PointerEvent>(undefined);
   const forget = () => (start.current = undefined);

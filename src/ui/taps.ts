@@ -2,7 +2,7 @@ import { useEffect, useRef, type MouseEvent } from 'react';
 import { doubleTapTime, isDoubleTap, repeatTime, sameSpot, type Tap } from '../core/doubleTap.ts';
 import { distance, type Point } from '../core/pixels/geometry.ts';
 
-/** For elements that tell one tap from two. A single one waits a moment; the keyboard's doesn't. */
+/** For elements with different actions for single and double taps. A single tap is delayed, except from the keyboard. */
 export function useTaps({
   onTap,
   onDoubleTap,
@@ -30,14 +30,14 @@ export function useTaps({
   };
 }
 
-/** For what opens or closes below a finger: the click that it still brings would fall on something else. */
+/** Call it when something opens or closes while a finger is down. The click that follows would hit the wrong element. */
 export function ignoreNextClick(): void {
   const end = () => {
     removeEventListener('click', ignore, true);
     removeEventListener('pointerdown', end, true);
   };
   const ignore = (event: globalThis.MouseEvent) => {
-    // The keyboard has nothing to do with it.
+    // Clicks from the keyboard still count.
     if (event.detail === 0) return;
     drop(event);
     end();
@@ -46,35 +46,33 @@ export function ignoreNextClick(): void {
   addEventListener('pointerdown', end, true);
 }
 
-/** What quick taps at one place are aimed at, as it was before the first of them. */
-interface Aim extends Tap {
+/** The first of several quick taps in one place, with its target as it was before. */
+interface FirstTap extends Tap {
   readonly thing: Element;
   readonly look: string;
-  /** When the first of them came down. */
   readonly start: number;
-  /** When it was lifted, once it was. */
+  /** When the finger was lifted, or `start` until then. */
   time: number;
   isRepeated: boolean;
   readonly isMouse: boolean;
 }
 
-let aim: Aim | undefined;
-/** What a finger does that may only tap again. */
+let firstTap: FirstTap | undefined;
+/** The events of a finger that may turn out to be the second tap. They are held back until that is clear. */
 let held: PointerEvent[] = [];
 let restTimer: ReturnType<typeof setTimeout> | undefined;
-/** One that such a tap has met: the browser's own sliders follow a finger, whoever else hears of it. */
+/** A native slider below the second tap. It follows the finger even without events, so its value has to be restored. */
 let slider: HTMLInputElement | undefined;
 let sliderValue = '';
-/** A finger that moves further means it, in pixels. */
+/** A finger that moves further isn't tapping, in pixels. */
 const tapSlop = 6;
-/** One that rests for longer, too: it holds something, in milliseconds. */
-const restTime = 200;
+/** A finger that stays down longer isn't tapping either. */
+const longestTapMs = 200;
 
 /**
- * People tap twice without meaning to. The second tap does nothing where the first one has changed what lies below the
- * finger: another thing has come there, or the button says something else. So nobody who opens, closes or switches
- * something has to think of it. Quick taps that leave all as it is below them count, as on keys and for dots. A finger
- * that moves or rests is no tap: whoever follows pointers hears of it late, but from its beginning on.
+ * Protects the whole app against accidental double taps. The second tap is ignored if the first one has changed what is
+ * below the finger: there is another element, or the button has another text or state. Otherwise, quick taps all count, for
+ * example on keys. If the finger moves or stays down, it isn't a tap, and its events are delivered late but completely.
  */
 export function guardDoubleTaps(): () => void {
   const stop = new AbortController();
@@ -85,17 +83,17 @@ export function guardDoubleTaps(): () => void {
     });
   listen('pointerdown', begin);
   for (const type of ['pointerup', 'pointercancel']) listen(type, end);
-  // Pressing a mouse, or what stands for it after a touch, moves the focus.
+  // `mousedown` moves the focus. Browsers also send it after a touch.
   for (const type of ['mousedown', 'click']) {
     listen(type, (event: globalThis.MouseEvent) => {
-      // The keyboard aims at no place, and the clicks of a mouse are counted.
-      const isSingle = event.detail === 0 || (aim?.isMouse && event.detail === 1);
-      if (aim?.isRepeated && !isSingle && isAstray(event, aim)) drop(event);
+      // Not from the keyboard, and not the first click of a mouse.
+      const isSingle = event.detail === 0 || (firstTap?.isMouse && event.detail === 1);
+      if (firstTap?.isRepeated && !isSingle && isAstray(event, firstTap)) drop(event);
     });
   }
   for (const type of ['input', 'change']) {
     listen(type, (event: Event) => {
-      if (!slider || event.target !== slider || event.timeStamp - aim!.time > repeatTime) return;
+      if (!slider || event.target !== slider || event.timeStamp - firstTap!.time > repeatTime) return;
       slider.value = sliderValue;
       event.stopImmediatePropagation();
     });
@@ -104,30 +102,30 @@ export function guardDoubleTaps(): () => void {
 }
 
 function begin(event: PointerEvent): void {
-  // Two fingers, or a pen and a hand, are no double tap.
+  // A second finger means that this is no tap.
   release();
   if (!event.isPrimary) return;
   const { clientX: x, clientY: y, timeStamp: time } = event;
   const target = event.target as Element;
-  // Who switches something on and off again is slower than a double tap.
-  const isMeant = aim && time - aim.start >= doubleTapTime && aim.thing.contains(target);
-  if (aim && !isMeant && isDoubleTap(aim, { x, y, time })) {
-    aim.isRepeated = true;
-    // What only looks different hears of the finger: it may be held or carried now.
-    if (!isGone(aim)) return;
+  // Toggling something on and off on purpose is slower than a double tap.
+  const isMeant = firstTap && time - firstTap.start >= doubleTapTime && firstTap.thing.contains(target);
+  if (firstTap && !isMeant && isDoubleTap(firstTap, { x, y, time })) {
+    firstTap.isRepeated = true;
+    // The same element gets the events, because it could be dragged now. Only its click may be ignored.
+    if (!isGone(firstTap)) return;
     hold(event);
     for (const type of moves) addEventListener(type, follow, true);
-    restTimer = setTimeout(release, restTime);
+    restTimer = setTimeout(release, longestTapMs);
     if (target.matches('input[type="range"]')) slider = target as HTMLInputElement;
     sliderValue = slider?.value ?? '';
     return;
   }
   const thing = target.closest('button, a, label, [role="slider"]') ?? target;
   const isMouse = event.pointerType === 'mouse';
-  aim = { x, y, thing, look: lookOf(thing), start: time, time, isRepeated: false, isMouse };
+  firstTap = { x, y, thing, look: lookOf(thing), start: time, time, isRepeated: false, isMouse };
 }
 
-/** Heard only when needed: the second kind makes browsers tell of every little move. */
+/** Only listened to when needed: with the second one, browsers report every tiny movement. */
 const moves = ['pointermove', 'pointerrawupdate'] as const;
 
 function follow(given: Event): void {
@@ -142,11 +140,11 @@ function end(event: PointerEvent): void {
   if (event.pointerId === held[0]?.pointerId) {
     hold(event);
     forget();
-  } else if (aim && event.isPrimary && !aim.isRepeated) {
-    aim.time = event.timeStamp;
-    // What has moved was no tap, so none can repeat it.
-    const way = distance(aim, { x: event.clientX, y: event.clientY });
-    if (event.type === 'pointercancel' || way > sameSpot) aim = undefined;
+  } else if (firstTap && event.isPrimary && !firstTap.isRepeated) {
+    firstTap.time = event.timeStamp;
+    // A finger that has moved hasn't tapped.
+    const way = distance(firstTap, { x: event.clientX, y: event.clientY });
+    if (event.type === 'pointercancel' || way > sameSpot) firstTap = undefined;
   }
 }
 
@@ -167,22 +165,22 @@ function release(): void {
   slider = undefined;
   for (const event of forget()) {
     const target = event.target!;
-    // Firefox carries an event that was stopped no further, unless it begins anew.
+    // Firefox doesn't dispatch a stopped event again unless it is initialised again.
     event.initEvent(event.type, event.bubbles, event.cancelable);
     target.dispatchEvent(event);
   }
 }
 
-/** Whether something else lies now where the first tap was. */
-const isGone = ({ x, y, thing }: Aim) => !thing.contains(document.elementFromPoint(x, y));
+/** Whether another element is now at the position of the first tap. */
+const isGone = ({ x, y, thing }: FirstTap) => !thing.contains(document.elementFromPoint(x, y));
 
-/** Whether a later tap isn't meant for what it meets. */
-function isAstray({ target }: Event, aim: Aim): boolean {
-  const { thing, look } = aim;
-  return isGone(aim) || (thing.contains(target as Node) && lookOf(thing) !== look);
+/** Whether a later click would hit something that the user didn't aim at. */
+function isAstray({ target }: Event, tap: FirstTap): boolean {
+  const { thing, look } = tap;
+  return isGone(tap) || (thing.contains(target as Node) && lookOf(thing) !== look);
 }
 
-/** What a button says. */
+/** The text and state of a button. */
 function lookOf(thing: Element): string {
   if (!thing.matches('button, label')) return '';
   const names = thing.getAttributeNames().filter((name) => name.startsWith('aria-'));

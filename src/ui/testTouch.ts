@@ -27,11 +27,12 @@ export function touch(
   return cdp().send('Input.dispatchTouchEvent', { type, touchPoints, ...timestamp });
 }
 
-/** Taps twice within a moment, as the browser sees it. */
+/** Taps with one finger. Sends both events at once: on a busy machine, a finger that waits for its next event is resting. */
+export const tap = (spot: Spot, time = Date.now(), duration = 50) =>
+  Promise.all([touch('touchStart', [spot], time), touch('touchEnd', [], time + duration)]);
+
 export async function doubleTap(spot: Spot): Promise<void> {
   const start = Date.now();
-  for (const time of [start, start + 150]) {
-    // Both at once: on a busy machine, a finger that waits for the next command counts as resting.
-    await Promise.all([touch('touchStart', [spot], time), touch('touchEnd', [], time + 50)]);
-  }
+  await tap(spot, start);
+  await tap(spot, start + 150);
 }

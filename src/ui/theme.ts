@@ -1,9 +1,9 @@
 import { useSyncExternalStore } from 'react';
 import { clamp, type Size } from '../core/pixels/geometry.ts';
 
-/* Layout classes and the sizes that follow from the screen. Sizes are logical pixels. */
+/* The layout for the screen's size. All sizes are in CSS pixels. */
 
-/** From this length of the shorter side on, the layout is expanded; below it is compact. */
+/** If the shorter side is at least this long, the layout is expanded, otherwise compact. */
 const expandedSide = 600;
 
 function isExpandedSize({ width, height }: Size): boolean {
@@ -24,7 +24,7 @@ let isKeyboardOpen = false;
 
 export function currentLayout(): Layout {
   const isShorter = current?.width === innerWidth && innerHeight < current.height;
-  // The keyboard takes from the height, which makes no phone of a tablet.
+  // An open keyboard reduces the height, but must not change a tablet's layout to a phone's.
   isKeyboardOpen = isShorter && (isKeyboardOpen || isTyping());
   if (!current || (!isKeyboardOpen && (current.width !== innerWidth || current.height !== innerHeight))) {
     current = layoutOf({ width: innerWidth, height: innerHeight });
@@ -39,12 +39,11 @@ function subscribe(listener: () => void): () => void {
   return () => removeEventListener('resize', listener);
 }
 
-/** The layout of the screen; the component is drawn again when it changes. */
 export function useLayout(): Layout {
   return useSyncExternalStore(subscribe, currentLayout);
 }
 
-/** Whether the keyboard takes a part of the screen, which leaves no room for what only helps along. */
+/** Whether the on-screen keyboard is open, which leaves no room for optional parts. */
 export function useIsKeyboardOpen(): boolean {
   return useSyncExternalStore(subscribe, () => {
     currentLayout();
@@ -52,7 +51,7 @@ export function useIsKeyboardOpen(): boolean {
   });
 }
 
-/** Picks a value by layout class; the last one, where it is given, holds for expanded screens in landscape. */
+/** Picks a value by layout. The last one is for expanded screens in landscape. */
 export function adaptiveValue<T>(layout: Layout, compact: T, expanded: T, expandedLandscape?: T): T {
   if (!layout.isExpanded) return compact;
   return layout.isLandscape ? (expandedLandscape ?? expanded) : expanded;
@@ -71,24 +70,24 @@ export function feedItemWidth(layout: Layout): number {
   return (layout.width - feedMargins - (columns - 1) * feedGap) / columns;
 }
 
-/** The height of a card's cover; covers of unknown size take turns between low and tall. */
+/** The height of a card's cover. Covers of unknown size alternate between tall and low. */
 export function coverHeightForAspect(layout: Layout, cover: Size, index: number): number {
   const isKnown = cover.width >= 1 && cover.height >= 1;
   const aspect = isKnown ? cover.height / cover.width : index % 2 === 0 ? 4 / 3 : 3 / 4;
   return feedItemWidth(layout) * clamp(aspect, 3 / 4, 4 / 3);
 }
 
-/** Takes the focus from a text field, which closes the keyboard. */
+/** Closes the on-screen keyboard. */
 export function unfocus(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
-/** For a page with text fields: a tap beside all that can be used closes the keyboard. */
+/** A click handler for pages with text fields. Closes the keyboard, unless the click was on a control. */
 export function unfocusBeside({ target }: { readonly target: EventTarget }): void {
   if (!(target as Element).closest('button, label, input, textarea')) unfocus();
 }
 
-/** How much of the page's lower edge a keyboard covers, in pixels; nothing where the browser makes room for it. */
+/** How much of the page the keyboard covers, in pixels. 0 if the browser resizes the page instead. */
 export function useKeyboardInset(): number {
   return useSyncExternalStore(
     (listener) => {
@@ -102,7 +101,7 @@ export function useKeyboardInset(): number {
     () => {
       if (!visualViewport) return 0;
       const { height, offsetTop, scale } = visualViewport;
-      // Zooming in hides the edge, too.
+      // Zooming in also shrinks the visual viewport.
       return scale > 1 ? 0 : Math.max(0, Math.round(innerHeight - height - offsetTop));
     },
   );

@@ -3,10 +3,10 @@ import { isLocalFile, readFile } from '../core/files.ts';
 import { loadPicture, pictureInMemory, type PictureRequest } from '../data/pictures.ts';
 
 export interface PictureState {
-  /** What an image element shows. */
+  /** For an `img`. */
   readonly src: string | undefined;
   readonly hasFailed: boolean;
-  /** The person has seen that the picture was missing, so it fades in. */
+  /** The placeholder was visible, so the picture should fade in. */
   readonly hasWaited: boolean;
   readonly retry: () => void;
 }
@@ -24,7 +24,7 @@ otherTabs.addEventListener('message', ({ data: path }) =>
   changedFiles.dispatchEvent(new Event(path as string)),
 );
 
-/** Has a local picture shown anew, in all tabs, after its file was overwritten. Addresses of the network are left alone. */
+/** Reloads a local picture in all tabs after its file was overwritten. Ignores web addresses. */
 export function evictLocalImageFromCache(pathOrUrl: string | null | undefined): void {
   const path = pathOrUrl?.trim().replace(/^file:\/\//, '');
   if (!path?.startsWith('/')) return;
@@ -32,7 +32,7 @@ export function evictLocalImageFromCache(pathOrUrl: string | null | undefined): 
   otherTabs.postMessage(path);
 }
 
-/** A picture from the network, or from a file on the device. */
+/** Loads a picture from the network or the device. */
 export function usePicture({ url, width, businessTag }: PictureRequest): PictureState {
   const [retried, setRetried] = useState({ url, times: 0 });
   const [outcome, setOutcome] = useState<Outcome>();
@@ -65,7 +65,7 @@ export function usePicture({ url, width, businessTag }: PictureRequest): Picture
   };
 }
 
-/** The address of a file's content, until the signal is aborted. */
+/** Returns an object URL, which is valid until the signal is aborted. */
 async function openFile(path: string, signal: AbortSignal): Promise<string> {
   const file = await readFile(path);
   signal.throwIfAborted();

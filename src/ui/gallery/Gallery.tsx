@@ -26,7 +26,7 @@ import '../theme.css';
 import styles from './Gallery.module.css';
 import { ListExamples } from './Lists.tsx';
 
-/* The interface kit at a glance: `npm run dev`, then /kit.html. It isn't part of the built app. */
+/* Shows the interface kit: `npm run dev`, then /kit.html. Not part of the built app. */
 
 const buttonTypes: readonly AppButtonType[] = [
   'primary',

@@ -20,7 +20,7 @@ import { feedItemWidth, currentLayout } from '../theme.ts';
 import { AppWebViewPage } from '../WebViewPage.tsx';
 import styles from './Lists.module.css';
 
-/* Lists and pictures, with works that are made up here. */
+/* Lists and pictures, with made-up works. */
 
 interface Card {
   readonly id: number;
