@@ -95,7 +95,7 @@ export class Crew {
       [this.#engine, this.#remote] = this.#startEngine();
       // If it crashed while restoring the document, that would happen again and again.
       this.#restored = this.#restore(this.#remote, !this.#isRestoring);
-      remote.lose(engineError('ENGINE_LOST', 'The engine has crashed and is restarting'));
+      remote.lose(engineError('ENGINE_LOST', 'The engine has stopped and is started again'));
     });
     return [worker, remote];
   }

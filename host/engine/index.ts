@@ -10,11 +10,10 @@ import type { EngineTools } from './worker.ts';
 export type { EngineTools } from './worker.ts';
 
 /**
- * The drawing engine, with one document and one view on it at a time. Pages of the host call its tools; the app
- * sends messages, which come to the same tools.
+ * The drawing engine, with one document and one view at a time. Pages of the host call its tools directly; messages
+ * from the app call the same tools.
  */
 export class Engine {
-  /** What the engine can do. */
   readonly tools: Remote<EngineTools>;
   readonly #crew: Crew;
   readonly #listeners = new Set<(event: EngineEvent) => void>();
@@ -36,12 +35,12 @@ export class Engine {
     this.call = answersTo(this.#app);
   }
 
-  /** Reading, scaling and writing pictures, without the engine's help. */
+  /** Reads, scales and writes pictures in the other worker. */
   get pictures(): Remote<PictureTools> {
     return this.#crew.pictures;
   }
 
-  /** Tools that must act at once, while others are still at work. */
+  /** For urgent calls, which don't wait for earlier ones. */
   get tell(): RemoteTools<EngineTools>['tell'] {
     return this.#crew.tell;
   }
@@ -50,7 +49,7 @@ export class Engine {
     return this.#view;
   }
 
-  /** Until the returned function is called. */
+  /** Returns a function to stop. */
   onEvent(listener: (event: EngineEvent) => void): () => void {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
@@ -61,7 +60,7 @@ export class Engine {
     for (const listener of this.#listeners) listener(event);
   }
 
-  /** Fills the element with a canvas that shows the document and is drawn on. It takes the last one's place. */
+  /** Shows the document in the element, ready for drawing. Replaces the last view. */
   attach(
     element: HTMLElement,
     creationParams: { readonly canvasLayoutLeftReserveLogical?: number } = {},
@@ -85,10 +84,10 @@ export class Engine {
     return { id, detach };
   }
 
-  /** Answers a message of the app. */
+  /** Answers messages from the app. */
   readonly call: ReturnType<typeof answersTo>;
 
-  /** Hears what the engine has to tell the app on a channel, until the returned function is called. */
+  /** Listens to the engine's messages to the app on a channel. Returns a function to stop. */
   listen(channel: string, handler: MessageHandler): () => void {
     return this.#app.listen(channel, handler);
   }

@@ -10,7 +10,7 @@ import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
 import type { Workshop } from './workshop.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
-/** Makes, moves, merges and removes layers, and changes how they look: each time one step to undo. */
+/** Changes layers. Each call is one undo step. */
 export class LayerTool {
   readonly #workshop: Workshop;
 
@@ -18,13 +18,13 @@ export class LayerTool {
     this.#workshop = workshop;
   }
 
-  /** Above another layer, or on top. */
+  /** Creates a layer above another one, or on top. */
   async createLayer(above?: number): Promise<number> {
     const easel = await this.#workshop.ready();
     return insertLayer(easel, newLayer(easel, new Surface(easel.width, easel.height)), above);
   }
 
-  /** A picture of another size than the document's is stretched over it. */
+  /** Stretches the picture to the document's size. */
   async createLayerWithImage(
     image: Uint8Array<ArrayBuffer> | string,
     above?: number,
@@ -55,7 +55,7 @@ export class LayerTool {
 
   async deleteLayers(layerIds: readonly number[]): Promise<void> {
     const easel = await this.#workshop.ready();
-    // While a document opens, its layers are copied, and the first ones go.
+    // While a document opens, layers are copied and the originals deleted, even locked ones.
     const find = (id: number) => (easel.isOpening ? easel.artwork.layer(id) : editableLayer(easel, id));
     const gone = new Set(layerIds.map(find));
     easel.commit(
@@ -66,7 +66,7 @@ export class LayerTool {
     );
   }
 
-  /** Removes all others. */
+  /** Deletes all other layers. */
   async keepLayers(layerIds: readonly number[]): Promise<void> {
     const { artwork, commit } = await this.#workshop.ready();
     const layers = artwork.stack.layers.filter(({ id }) => layerIds.includes(id));
@@ -86,9 +86,8 @@ export class LayerTool {
   }
 
   /**
-   * The lower layer takes up what the one right above it shows, and keeps its id, name and place. The picture stays
-   * as it is; where it can't, this fails with `LAYER_LOCKED`, `LAYER_HIDDEN` or `LAYER_CLIPPED`, for one of the two
-   * is, or others are clipped to the upper one.
+   * Merges a layer into the one directly below, which keeps its id, name and place. Fails with `LAYER_LOCKED`,
+   * `LAYER_HIDDEN` or `LAYER_CLIPPED` if that would change the picture.
    */
   async mergeLayerDown(sourceId: number, targetId: number): Promise<number> {
     const easel = await this.#workshop.ready();
@@ -107,7 +106,7 @@ export class LayerTool {
     return targetId;
   }
 
-  /** Places layers, in the order that they have, directly above another one; without one, at the bottom. */
+  /** Moves layers directly above another one, or to the bottom. They keep their order. */
   async moveLayers(layerIds: readonly number[], above?: number): Promise<void> {
     const { artwork, commit } = await this.#workshop.ready();
     const moved = new Set(layerIds.map((id) => artwork.layer(id)));
@@ -175,8 +174,9 @@ export class LayerTool {
 export function insertLayer(easel: Easel, layer: Layer, above?: number, patches?: readonly Patch[]): number {
   const { layers } = easel.stack;
   let index = above === undefined ? layers.length : layers.indexOf(easel.artwork.layer(above)) + 1;
-  // Between a layer and those clipped to it, it would take them over, and their paint would vanish. A document that
-  // opens copies its layers one by one, and the old ones go.
+  // Don't separate a layer from those that are clipped to it: they would be clipped to the new layer and disappear.
+  // While a
+  // document opens, this doesn't matter, since layers are copied one by one and the originals deleted.
   while (!easel.isOpening && !layer.isClipped && layers[index]?.isClipped) index += 1;
   const edit = (stack: { readonly ground: Ground; readonly layers: readonly Layer[] }) => ({
     ...stack,

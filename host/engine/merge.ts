@@ -6,8 +6,8 @@ import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import { takePatches, type Patch } from './artwork.ts';
 
-/** Modes with which it doesn't matter which two of three layers are put together first. */
-const freeOrder: readonly number[] = [
+/** Blend modes that are associative: of three layers, any two neighbours can be merged first. */
+const associative: readonly number[] = [
   layerBlends.normal,
   layerBlends.multiply,
   layerBlends.screen,
@@ -18,13 +18,13 @@ const freeOrder: readonly number[] = [
 ];
 
 interface Merged {
-  /** What the target's pixels were. */
+  /** The target's old pixels. */
   readonly patches: readonly Patch[];
-  /** What the target needs so that the picture stays as it is. */
+  /** The target's new properties. */
   readonly look: Pick<Layer, 'opacity' | 'blend'>;
 }
 
-/** Draws a layer into the one right below it. The picture stays the same, or this fails with the reason. */
+/** Draws a layer onto the one directly below. Fails if that would change the picture. */
 export function mergeLayers(stack: Stack, source: Layer, target: Layer): Merged {
   const { layers } = stack;
   const index = layers.indexOf(target);
@@ -36,19 +36,19 @@ export function mergeLayers(stack: Stack, source: Layer, target: Layer): Merged 
     throw engineError('LAYER_CLIPPED', 'Clipped layers would show more or less than before');
 
   const { surface, opacity, blend } = target;
-  // The lowest layer has nothing to be clipped to.
+  // The bottom layer has nothing to be clipped to.
   const isInGroup = target.isClipped && index > 0;
   const isOnBase = source.isClipped && !isInGroup;
   const area = unite(source.surface.bounds(), isOnBase ? undefined : surface.bounds());
   if (!area) return { patches: [], look: { opacity, blend } };
   const patches = takePatches(surface, area);
   if (isOnBase) {
-    // The base carries what is clipped to it, and fades and blends it too.
+    // The opacity and blend mode of the base also apply to the layers that are clipped to it.
     blendPixels(surface, source.surface, area, { ...source, keepsAlpha: true });
     surface.touch(area);
     return { patches, look: { opacity, blend } };
   }
-  const isSimple = source.blend === blend && freeOrder.includes(blend);
+  const isSimple = source.blend === blend && associative.includes(blend);
   const merged = layTogether(source, target, area);
   if (!isSimple) {
     const below = pictureOf(stack, index, isInGroup, area);
@@ -68,8 +68,8 @@ function layTogether(source: Layer, { surface, opacity, blend }: Layer, area: Re
 }
 
 /**
- * Gives pixels the plain colours that turn the picture below them into the wanted one. `keepsAlpha` is for clipped
- * layers: the alpha of what carries them stays, whatever is on it.
+ * Finds the colours that, in normal mode, turn the picture below into the wanted one. `keepsAlpha` is for clipped
+ * layers, which don't change the alpha of their base.
  */
 function recolor(pixels: Surface, area: Rect, below: Surface, wanted: Surface, keepsAlpha: boolean): void {
   const { data, width } = pixels;
@@ -86,7 +86,10 @@ function recolor(pixels: Surface, area: Rect, below: Surface, wanted: Surface, k
   }
 }
 
-/** The lowest layers put together; for clipped ones only their base and those on it, as they are before it blends. */
+/**
+ * Blends the lowest `count` layers. In a group, blends only its base and clipped layers, and ignores how the base
+ * blends.
+ */
 function pictureOf({ ground, layers }: Stack, count: number, isInGroup: boolean, area: Rect): Surface {
   const { width, height } = layers[0]!.surface;
   const compositor = new Compositor(width, height);

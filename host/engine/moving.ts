@@ -7,15 +7,18 @@ import type { Placement } from '../../src/core/drawing/placement.ts';
 import type { Matrix3 } from '../../src/core/pixels/matrix.ts';
 import { halve, type Piece } from './warp.ts';
 
-/** What is taken out of a layer to be moved. */
+/** The part of a layer that is being moved. */
 export interface Cut {
   readonly layer: Layer;
   readonly piece: Piece;
-  /** What stays of the layer where it is. */
+  /** The part that stays. */
   readonly rest: Surface | undefined;
 }
 
-/** How a canvas blends as the layers do. It has no linear burn; the right colours come when the move ends. */
+/**
+ * The canvas modes of our blend modes. There is none for linear burn, so its colours are only right after the
+ * transform.
+ */
 const operations: Readonly<Record<number, GlobalCompositeOperation>> = {
   [layerBlends.normal]: 'source-over',
   [layerBlends.multiply]: 'multiply',
@@ -37,7 +40,6 @@ const operations: Readonly<Record<number, GlobalCompositeOperation>> = {
   [layerBlends.exclusion]: 'exclusion',
 };
 
-/** A canvas with a part of the document. */
 interface Sheet {
   readonly canvas: OffscreenCanvas;
   readonly rect: Rect;
@@ -46,7 +48,7 @@ interface Sheet {
 
 type Look = Pick<Layer, 'blend' | 'opacity'>;
 
-/** A layer, or several that are put together already. */
+/** A layer, or several that are already blended. */
 interface Part extends Look {
   readonly sheets: readonly Sheet[];
   readonly clipped: readonly Part[];
@@ -55,16 +57,16 @@ interface Part extends Look {
 const plain: Look = { blend: layerBlends.normal, opacity: 1 };
 
 /**
- * Shows layers on their way. The document's own pixels stay as they are: what moves and what lies around it are
- * drawn as pictures, which the browser does quickly enough to follow a finger.
+ * Shows layers during a transform. The document's pixels don't change. Instead, the browser draws moving and static
+ * parts as images, which is fast enough to follow a finger.
  */
 export class MovingPicture {
-  /** From where the pieces lay to where they are. */
+  /** From the original to the current place. */
   matrix: Matrix3 = [1, 0, 0, 0, 1, 0, 0, 0, 1];
   readonly #stack: Stack;
   readonly #cuts: readonly Cut[];
   #parts: readonly Part[] = [];
-  /** How often the pictures were halved, as they needn't be finer than the screen. */
+  /** How often the images were halved to match the screen's resolution. */
   #level = -1;
   readonly #scratches: OffscreenCanvas[] = [];
 
@@ -94,12 +96,12 @@ export class MovingPicture {
     context.restore();
   }
 
-  /** What a layer holds together with those clipped to it. */
+  /** A layer with those that are clipped to it. */
   #drawGroup({ sheets, clipped }: Part, size: Size, viewport: Placement): OffscreenCanvas {
     let group = this.#scratch(0, size);
     for (const sheet of sheets) this.#drawSheet(group, sheet, viewport);
     for (const [i, part] of clipped.entries()) {
-      // A canvas can't blend and clip at once. Where the layer below is half clear, this is only nearly right.
+      // A canvas can't blend and clip in one step. Where the layer below is translucent, this is only an approximation.
       const next = this.#scratch((i + 1) % 2, size);
       next.drawImage(group.canvas, 0, 0);
       applyLook(next, part);
@@ -114,7 +116,7 @@ export class MovingPicture {
 
   #scratch(index: number, { width, height }: Size): OffscreenCanvasRenderingContext2D {
     const canvas = (this.#scratches[index] ??= new OffscreenCanvas(width, height));
-    // This clears it as well.
+    // This also clears the canvas.
     canvas.width = width;
     canvas.height = height;
     return canvas.getContext('2d')!;
@@ -139,7 +141,7 @@ export class MovingPicture {
     const { ground, layers } = this.#stack;
     const parts: Part[] = [];
     const hidden = { ...ground, isHidden: true };
-    /** Neighbours that lie still are one picture; with the ground, when nothing below them moves. */
+    /** Static neighbours become one image, which includes the background if nothing below them moves. */
     let still: Group[] = [];
     const putDown = ({ blend, opacity } = plain) => {
       if (still.length > 0 || parts.length === 0) {

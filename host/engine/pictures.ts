@@ -11,8 +11,8 @@ import { TileFile, type StoredTile } from './tileFile.ts';
 import type { Piece } from './warp.ts';
 
 /*
- * The worker beside the engine's: it packs and unpacks pictures, so that no stroke waits for them, and holds a copy
- * of the document, so that nothing is lost when the engine's worker dies.
+ * The second worker. It encodes and decodes pictures, so that strokes needn't wait for that, and keeps a copy of the
+ * document, so that nothing is lost if the engine's worker crashes.
  */
 
 export type StoredLayer = Omit<Layer, 'surface'>;
@@ -25,14 +25,14 @@ export interface StoredDocument {
   readonly layers: readonly StoredLayer[];
 }
 
-/** A picture of the app's files, with its place in the document. */
+/** A picture file, with its place in the document. */
 export interface StoredPicture {
   readonly path: string;
   readonly left: number;
   readonly top: number;
 }
 
-/** Without a size, pictures keep their own. */
+/** By default, pictures keep their size. */
 const png = {
   write: (pixels: Pixels, { width, height }: Size = pixels): Uint8Array<ArrayBuffer> =>
     writePng(resizePixels(pixels, width, height, 'lanczos')),
@@ -62,14 +62,14 @@ const png = {
 };
 
 let kept: StoredDocument | undefined;
-/** Tells which tile lies where. */
+/** A blank surface of the document's size, to calculate the places of tiles. */
 let grid = new Surface(1, 1);
 const tiles = new TileFile();
-/** Layers whose tiles have yet to be made of their pictures. */
+/** Layers that are still only files: their tiles are made when needed. */
 const untouched = new Map<number, StoredPicture>();
 const clearPixel: Rect = { left: 0, top: 0, width: 1, height: 1 };
 
-/** Gives up all other layers. */
+/** Forgets all other layers. */
 function retain(layers: readonly StoredLayer[]): void {
   const ids = new Set(layers.map(({ id }) => id));
   tiles.retain(ids);
@@ -91,8 +91,8 @@ async function makeTiles(layerId: number): Promise<void> {
 
 const copy = {
   /**
-   * The document as it is now, with the tiles that changed since the last time. Their memory goes back to the caller,
-   * who will need it again. New layers can also come as pictures: files that stay as they are.
+   * Updates the copy with the tiles that have changed. Returns their memory, so that the caller can reuse it. New
+   * layers can also come as files, which must not change.
    */
   async keep(
     document: StoredDocument,
@@ -125,7 +125,7 @@ const copy = {
     return tiles.read(layerId);
   },
 
-  /** A layer cut to its paint, as PNG; nothing for an empty one. */
+  /** A layer as PNG, cropped to its paint. Undefined for an empty layer. */
   async picture(
     layerId: number,
   ): Promise<{ readonly area: Rect; readonly image: Uint8Array<ArrayBuffer> } | undefined> {
@@ -134,7 +134,7 @@ const copy = {
     return area && { area, image: tiles.writePng(grid, layerId, area) };
   },
 
-  /** The same into a file, where an empty layer is one clear pixel. Answers where the picture lies. */
+  /** Writes the same to a file, and returns its place in the document. An empty layer becomes one transparent pixel. */
   async writePicture(layerId: number, path: string): Promise<Rect> {
     await makeTiles(layerId);
     const area = tiles.paintOf(layerId) ?? clearPixel;
@@ -143,7 +143,7 @@ const copy = {
   },
 };
 
-/** The newest frame of the film, of which only changes come. */
+/** The last frame of the film. New frames only bring changes. */
 let frame = new OffscreenCanvas(1, 1);
 
 const frames = {
@@ -154,7 +154,7 @@ const frames = {
       const data = new Uint8ClampedArray(pixels.buffer);
       context.putImageData(new ImageData(data, rect.width, rect.height), rect.left, rect.top);
     }
-    // JPEG knows no clear pixels.
+    // JPEG has no transparency.
     const sheet = new OffscreenCanvas(width, height);
     const ground = sheet.getContext('2d', { willReadFrequently: true })!;
     ground.fillStyle = '#fff';
@@ -169,7 +169,7 @@ export type PictureTools = typeof tools;
 
 const page = self as unknown as Port;
 offerTools(page, tools);
-// The page hands over the way to the engine's worker, and a new one when that was started again.
+// The page sends a port to the engine's worker, and a new one when that worker was restarted.
 self.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
   if (!(data instanceof MessagePort)) return;
   offerTools(data, tools);

@@ -2,21 +2,23 @@ import { fileName, listFolder, removeFile } from '../../src/core/files.ts';
 import type { Easel } from './easel.ts';
 import type { Workshop } from './workshop.ts';
 
-/** A frame's longer side is at most this. */
+/** The maximum for a frame's longer side. */
 const frameSide = 1280;
-/** More would fill the device, and make a film that nobody watches to its end. */
-const mostFrames = 500;
+/** More would fill the device, and make the film too long. */
+const maxFrames = 500;
 
-/** Whether a frame stays when there have been so many: all, later every other one, then every fourth and so on. */
+/**
+ * Whether to keep a frame when there were `count`: at first all, later every second one, then every fourth, and so on.
+ */
 export function staysInFilm(frame: number, count: number): boolean {
-  return frame === count || frame % 2 ** Math.max(0, Math.ceil(Math.log2(count / mostFrames))) === 0;
+  return frame === count || frame % 2 ** Math.max(0, Math.ceil(Math.log2(count / maxFrames))) === 0;
 }
 
-/** Keeps frames of the picture as it changes, from which a film of the work is made: always of its whole course. */
+/** Records frames for a film that always shows the work from the beginning. */
 export class PlaybackTool {
   #folder: string | undefined;
   #count = 0;
-  /** The numbers of those that are there. */
+  /** The numbers of the existing frames. */
   #frames: readonly number[] = [];
   #isOn = false;
   readonly #workshop: Workshop;
@@ -26,7 +28,7 @@ export class PlaybackTool {
     workshop.capture = (easel) => this.#capture(easel);
   }
 
-  /** Goes on after the frames that lie there already. */
+  /** Continues after the frames that are already there. */
   async setFolder(path: string): Promise<void> {
     const files = await listFolder(`${path}/frames`);
     this.#frames = files.map((file) => Number(/^(\d+)\.jpg$/.exec(fileName(file.path))?.[1] ?? 0));
@@ -42,7 +44,7 @@ export class PlaybackTool {
     return this.#count;
   }
 
-  /** Only what has changed is handed on, for the next stroke may begin at once. */
+  /** Passes on only the changes, because the next stroke may begin at any moment. */
   #capture({ width, height, display }: Easel): void {
     if (!this.#isOn || this.#folder === undefined) return;
     this.#count += 1;

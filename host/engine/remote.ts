@@ -2,8 +2,8 @@ import { HostError } from '../../src/core/host/channel.ts';
 import type { EngineErrorCode } from '../../src/core/host/engine/errors.ts';
 
 /*
- * Calls between the page and its workers. One side offers tools, objects with methods; the other calls them as if
- * they were at hand: `await tools.layers.copy(3)`.
+ * Remote calls between the page and its workers. One side offers tools, which are objects with methods. The other side
+ * calls them like local ones: `await tools.layers.copy(3)`.
  */
 
 type Answered<M> = M extends (...args: infer A) => infer R
@@ -15,7 +15,7 @@ export type Remote<Tools> = {
   readonly [T in keyof Tools]: { readonly [M in keyof Tools[T]]: Answered<Tools[T][M]> };
 };
 
-/** Tools whose calls all go through one function. */
+/** Tools that pass all calls to one function. */
 export function toolsThrough<Tools>(call: RemoteTools<object>['call']): Remote<Tools> {
   const methodsOf = (tool: string) =>
     new Proxy(
@@ -30,7 +30,7 @@ export function toolsThrough<Tools>(call: RemoteTools<object>['call']): Remote<T
   return new Proxy({}, { get: (_, tool: string) => methodsOf(tool) }) as Remote<Tools>;
 }
 
-/** The rest of an answer that needs the other side no longer, so that the next call needn't wait for it. */
+/** A result that needs more time, but doesn't block the next call. */
 export class Later<T> {
   readonly finish: () => Promise<T>;
 
@@ -40,7 +40,7 @@ export class Later<T> {
 }
 
 interface Call {
-  /** Calls without a number want no answer, and don't wait their turn. */
+  /** Calls without an id get no answer, and don't wait for earlier ones. */
   readonly id?: number;
   readonly tool: string;
   readonly method: string;
@@ -53,7 +53,7 @@ interface Answer {
   readonly error?: { readonly code: string; readonly message: string; readonly details: unknown };
 }
 
-/** What is needed of a worker, its scope or a port. */
+/** A worker, a worker's global scope or a `MessagePort`. */
 export interface Port {
   postMessage(message: unknown, transfer: Transferable[]): void;
   addEventListener(type: 'message', listener: (event: MessageEvent) => void): void;
@@ -67,7 +67,7 @@ export class RemoteTools<Tools extends object> {
   #lost: HostError | undefined;
   readonly #givesPixels: boolean;
 
-  /** With `givesPixels`, pixels in arguments move to the other side: the caller has no further use for them. */
+  /** `givesPixels` transfers pixels in arguments instead of copying them, so the caller can't use them any more. */
   constructor(port: Port, givesPixels = false) {
     this.#port = port;
     this.#givesPixels = givesPixels;
@@ -81,28 +81,28 @@ export class RemoteTools<Tools extends object> {
     });
   }
 
-  /** For those who pass on the calls of others. */
+  /** For callers that pass on calls. */
   call(tool: string, method: string, args: readonly unknown[]): Promise<unknown> {
     return new Promise((resolve, reject) => {
       if (this.#lost) throw this.#lost;
       this.#lastId += 1;
       const message: Call = { id: this.#lastId, tool, method, args };
-      this.#port.postMessage(message, handedOver(args, this.#givesPixels));
+      this.#port.postMessage(message, transferables(args, this.#givesPixels));
       this.#waiting.set(this.#lastId, { resolve, reject });
     });
   }
 
-  /** Tells without asking: acted on at once, even while calls are at work. */
+  /** Doesn't wait for earlier calls, and gets no answer. */
   tell<T extends keyof Tools & string, M extends keyof Tools[T] & string>(
     tool: T,
     method: M,
     ...args: Tools[T][M] extends (...args: infer A) => unknown ? A : never
   ): void {
     if (this.#lost) return;
-    this.#port.postMessage({ tool, method, args } satisfies Call, handedOver(args, this.#givesPixels));
+    this.#port.postMessage({ tool, method, args } satisfies Call, transferables(args, this.#givesPixels));
   }
 
-  /** The other side is gone: all calls fail, those still waiting and those to come. */
+  /** The other side has crashed, so all pending and future calls fail. */
   lose(error: HostError): void {
     this.#lost = error;
     for (const waiting of this.#waiting.values()) waiting.reject(error);
@@ -110,16 +110,16 @@ export class RemoteTools<Tools extends object> {
   }
 }
 
-/** A worker does one thing after the other, whoever asks. */
+/** A worker runs calls one after the other, whichever port they come from. */
 let last: Promise<unknown> = Promise.resolve();
 let count = 0;
 
-/** The end of all that this worker was asked for and hasn't done yet. */
-export function callsUnderWay(): Promise<unknown> | undefined {
+/** Resolves when all pending calls of this worker have finished. Undefined if there are none. */
+export function pendingCalls(): Promise<unknown> | undefined {
   return count > 0 ? last : undefined;
 }
 
-/** Answers calls in the order in which they came. */
+/** Answers calls in their order. */
 export function offerTools(port: Port, tools: object): void {
   port.addEventListener('message', ({ data }: MessageEvent<Call | undefined>) => {
     if (typeof data?.tool !== 'string') return;
@@ -131,7 +131,7 @@ export function offerTools(port: Port, tools: object): void {
       return;
     }
     const reply = (answer: Omit<Answer, 'id'>) =>
-      port.postMessage({ id, ...answer }, handedOver([answer.result], true));
+      port.postMessage({ id, ...answer }, transferables([answer.result], true));
     const fail = (error: unknown) => reply({ error: describe(error) });
     count += 1;
     last = last
@@ -157,8 +157,8 @@ function codeOf(error: unknown, message: string): EngineErrorCode {
     : 'ENGINE_ERROR';
 }
 
-/** What moves to the other side instead of being copied: what can't be copied, and the pixels of an answer. */
-function handedOver(values: readonly unknown[], withPixels: boolean): Transferable[] {
+/** What to transfer instead of copying: objects that can't be copied and, if wanted, pixels. */
+function transferables(values: readonly unknown[], withPixels: boolean): Transferable[] {
   const found = new Set<Transferable>();
   const look = (value: unknown, depth: number) => {
     if (value instanceof MessagePort || value instanceof OffscreenCanvas) found.add(value);

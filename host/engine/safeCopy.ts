@@ -5,34 +5,36 @@ import type { RemoteTools } from './remote.ts';
 import type { StoredTile } from './tileFile.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
-/** Whether the other worker misses a layer's file. */
+/** Whether the other worker can't read a layer's file. */
 export function isPictureLost(error: unknown): boolean {
   return error instanceof HostError && ['MISSING_FILE', 'INVALID_IMAGE'].includes(error.code);
 }
 
-/** In tiles: as many as a stroke touches. */
-const mostSpare = 24;
+/** In tiles. A stroke rarely touches more. */
+const maxSpare = 24;
 
 interface Keeper {
-  /** Another one after the worker has been restarted. */
+  /** Changes when the worker was restarted. */
   readonly pictures: RemoteTools<PictureTools>;
 }
 
-/** Keeps a copy of the document with the other worker, from which a new engine goes on should this one die. */
+/** Keeps a copy of the document in the other worker, in case this one crashes. */
 export class SafeCopy {
   readonly #keeper: Keeper;
-  /** Layers whose pixels are there already. */
+  /** Layers that have already been copied. */
   #copied = new Set<Surface>();
   readonly #pictures = new Map<Surface, StoredPicture>();
   #isClosed = false;
-  /** Memory that came back: most tiles are of one size. */
+  /** Memory to reuse. Most tiles have the same size. */
   #spare: Uint32Array<ArrayBuffer>[] = [];
 
   constructor(keeper: Keeper) {
     this.#keeper = keeper;
   }
 
-  /** A new surface shows just this picture, whose file nobody changes while the document is open: no need to copy. */
+  /**
+   * A new surface contains just this picture. Its file doesn't change while the document is open, so no copy is needed.
+   */
   know(surface: Surface, picture: StoredPicture): void {
     this.#pictures.set(surface, picture);
   }
@@ -62,18 +64,18 @@ export class SafeCopy {
     const document = { width, height, ground: stack.ground, activeId, layers };
     this.#keeper.pictures.tools.copy.keep(document, tiles, pictures).then(
       (spare) => {
-        this.#spare = [...spare, ...this.#spare].slice(0, mostSpare);
+        this.#spare = [...spare, ...this.#spare].slice(0, maxSpare);
       },
       (error: unknown) => {
-        // When its worker has died, the next one gets all anyway.
+        // After a crash, the new worker gets everything anyway.
         if (isPictureLost(error)) this.renew(artwork, activeId);
       },
     );
   }
 
-  /** Copies all pixels: the other worker is a new one, or can't read the files that it knows. */
+  /** Copies all pixels again, because the other worker was restarted or can't read its files. */
   renew(artwork: Artwork, activeId: number): void {
-    // By now the copy may be that of the next document.
+    // The other worker may already have a copy of the next document.
     if (this.#isClosed) return;
     this.#forget();
     this.#copied.clear();

@@ -18,14 +18,14 @@ function twoSquares(): OffscreenCanvas {
   return canvas;
 }
 
-/** Shows the picture on a canvas of the page, where the viewport has it. */
+/** Draws the picture on a canvas of the page. */
 export class Screen {
   readonly #context: OffscreenCanvasRenderingContext2D;
   readonly #picture: Surface;
   readonly #viewport: Placement;
-  /** The ground is hidden, so there may be nothing at some places. */
+  /** The background is hidden, so the picture may be transparent. */
   isClear = false;
-  /** The picture for the browser to draw, halved as often as the screen shows it small. */
+  /** A copy of the picture that the browser can draw. It is halved at low zoom. */
   #mirror: OffscreenCanvasRenderingContext2D | undefined;
   #level = 0;
   #squares: CanvasPattern | undefined;
@@ -40,13 +40,13 @@ export class Screen {
     return this.#context.canvas;
   }
 
-  /** The browser has thrown its canvases away. */
+  /** Call this if the browser may have cleared its canvases. */
   renew(): void {
     this.#mirror = undefined;
     this.#squares = undefined;
   }
 
-  /** To be called when the view has changed. */
+  /** Call this when the view has changed. */
   showAll(): void {
     const { canvas } = this.#context;
     fitCanvas(canvas, this.#viewport.frame);
@@ -64,19 +64,19 @@ export class Screen {
     this.#draw([{ left: 0, top: 0, width: canvas.width, height: canvas.height }]);
   }
 
-  /** In place of the picture, until that is shown again. */
+  /** Replaces the picture until it is shown again. */
   showMoving(moving: MovingPicture): void {
     fitCanvas(this.#context.canvas, this.#viewport.frame);
     moving.draw(this.#context, this.#viewport);
     if (this.isClear) this.#layUnder();
   }
 
-  /** Parts of the picture have changed. */
+  /** Updates parts of the picture. */
   show(parts: readonly Rect[]): void {
     if (!this.#mirror) return;
     for (const part of parts) this.#reflect(part);
     const { matrix, zoom } = this.#viewport;
-    // Smoothing reaches a pixel further than the change.
+    // Smoothing affects one more pixel around the change.
     const reach = Math.ceil(Math.max(1, zoom)) + 1;
     this.#draw(
       parts.map((part) => {
@@ -114,7 +114,7 @@ export class Screen {
     context.restore();
   }
 
-  /** Squares where there is nothing: else nobody could tell the document from the desk around it. */
+  /** Draws a checkerboard, so that a transparent document can be told from its surroundings. */
   #layUnder(): void {
     const context = this.#context;
     const { matrix, zoom, frame } = this.#viewport;
@@ -132,7 +132,7 @@ export class Screen {
   }
 }
 
-/** Gives the canvas all pixels that the device has for its place. */
+/** Sets the canvas size to match the device's pixels. */
 export function fitCanvas(canvas: OffscreenCanvas, { width, height, pixelRatio }: Frame): void {
   const [wide, high] = [Math.round(width * pixelRatio), Math.round(height * pixelRatio)];
   if (canvas.width !== wide) canvas.width = wide;

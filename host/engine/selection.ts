@@ -1,7 +1,7 @@
 import type { Combination } from '../../src/core/drawing/engine.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 
-/** How far each pixel of the document is chosen, from 0 to 255. */
+/** How far each pixel of the document is selected, from 0 to 255. */
 export interface Selection {
   readonly width: number;
   readonly height: number;
@@ -21,7 +21,7 @@ export function rectangleSelection(width: number, height: number, rect: Rect): S
   return selection;
 }
 
-/** The ellipse that fills the rectangle, with a smooth edge. */
+/** The ellipse inside the rectangle, with antialiasing. */
 export function ellipseSelection(width: number, height: number, rect: Rect): Selection {
   const selection = emptySelection(width, height);
   const area = intersect(rect, { left: 0, top: 0, width, height });
@@ -32,7 +32,7 @@ export function ellipseSelection(width: number, height: number, rect: Rect): Sel
     for (let x = area.left; x < area.left + area.width; x += 1) {
       const dx = (x + 0.5 - centerX) / radiusX;
       const distance = Math.sqrt(dx * dx + dy * dy);
-      // How far the pixel lies inside the edge, measured across it.
+      // Approximately the distance from the edge.
       const inside = ((1 - distance) * distance) / Math.sqrt((dx / radiusX) ** 2 + (dy / radiusY) ** 2);
       selection.values[y * width + x] = distance === 0 ? 255 : 255 * Math.min(1, Math.max(0, inside + 0.5));
     }
@@ -58,7 +58,7 @@ export function combineSelections(
   return { ...shape, values };
 }
 
-/** The smallest rectangle that holds all that is chosen. */
+/** The smallest rectangle around the selection. */
 export function selectionBounds({ width, height, values }: Selection): Rect | undefined {
   let first = 0;
   while (first < values.length && values[first] === 0) first += 1;
@@ -79,7 +79,7 @@ export function selectionBounds({ width, height, values }: Selection): Rect | un
   return { left, top, width: right - left + 1, height: bottom - top + 1 };
 }
 
-/** Most selections are small: changes them only as far around them as a change can reach. */
+/** Runs a change only on the selection and its surroundings, since most selections are small. */
 function changeNearby(
   selection: Selection,
   reach: number,
@@ -108,10 +108,7 @@ function changeNearby(
   return result;
 }
 
-/**
- * Moves the edge outwards, or inwards for a negative number, with square or round corners. The document's own edge
- * eats nothing away.
- */
+/** Grows the selection, or shrinks it if `pixels` is negative, but never away from the document's edge. */
 export function growSelection(selection: Selection, pixels: number, isRound: boolean): Selection {
   if (pixels === 0) return selection;
   return changeNearby(selection, Math.abs(pixels) + 1, (part) => grow(part, pixels, isRound));
@@ -121,7 +118,7 @@ function grow(selection: Selection, pixels: number, isRound: boolean): Selection
   const isChosen = pixels > 0;
   const reach = Math.abs(pixels);
   const { width, height } = selection;
-  // What spreads: the chosen pixels, or for shrinking the others.
+  // To grow, selected pixels spread; to shrink, the others do.
   const distances = new Uint8Array(width * height);
   for (let i = 0; i < distances.length; i += 1) {
     const spreads = selection.values[i]! >= 128 === isChosen;
@@ -151,7 +148,7 @@ function grow(selection: Selection, pixels: number, isRound: boolean): Selection
   return { width, height, values };
 }
 
-/** For each chosen pixel its distance from the nearest other one, in steps to any of eight sides; at most 255. */
+/** For each selected pixel, the distance to the nearest other one. A diagonal step counts as 1. At most 255. */
 export function depthsOf({ width, height, values }: Selection): Uint8Array {
   const depths = new Uint8Array(values.length);
   const pass = (y: number, step: 1 | -1) => {
@@ -176,7 +173,7 @@ export function depthsOf({ width, height, values }: Selection): Uint8Array {
   return depths;
 }
 
-/** Softens the edge. Three even blurs are as good as a bell curve. */
+/** Blurs the edge. Three box blurs approximate a Gaussian one. */
 export function featherSelection(selection: Selection, pixels: number): Selection {
   if (pixels === 0) return selection;
   const radius = Math.max(1, Math.round(pixels / 2));
@@ -223,14 +220,11 @@ function blurColumns(values: Uint8Array, width: number, radius: number): Uint8Ar
   return blurred;
 }
 
-/**
- * The lines around all that is chosen, along the pixels' edges: closed ones, each as x and y of its corners in turn,
- * with the chosen pixels on its right.
- */
+/** Closed lines around the selection, along the edges of pixels. Each line is a list of x and y of its corners. */
 export function outlineSelection({ width, height, values }: Selection): number[][] {
   const xs: number[] = [];
   const ys: number[] = [];
-  /** Which corner comes after each. */
+  /** For each corner, the next one. */
   const next: number[] = [];
   const corner = (x: number, y: number) => {
     xs.push(x);
@@ -241,26 +235,26 @@ export function outlineSelection({ width, height, values }: Selection): number[]
     if (isForward) next[from] = to;
     else next[to] = from;
   };
-  /** Where the row above goes in and out of the selection, and at which corner each of these upright lines began. */
+  /** Where the row above enters and leaves the selection, and the corner where each of these vertical lines began. */
   let above: Crossings = { places: [], corners: [] };
   for (let y = 0; y <= height; y += 1) {
     const here: Crossings = { places: y < height ? crossingsIn(values, y * width, width) : [], corners: [] };
     let [i, j] = [0, 0];
-    /** The corner that the level line in work came from, and whether it has the selection below it. */
+    /** The start of the current horizontal line, and whether the selection is below it. */
     let start = -1;
     let isBelow = false;
     while (i < above.places.length || j < here.places.length) {
       const upper = above.places[i] ?? Infinity;
       const lower = here.places[j] ?? Infinity;
       const x = Math.min(upper, lower);
-      // A line that just runs on has no corner here.
+      // The vertical line continues without a corner.
       if (upper === lower && i % 2 === j % 2) {
         here.corners.push(above.corners[i]!);
         i += 1;
         j += 1;
         continue;
       }
-      // Where two areas touch with their tips, both lines turn: two corners at one place.
+      // Where two areas touch diagonally, both lines have a corner at the same place.
       if (upper === x) {
         const at = corner(x, y);
         link(at, above.corners[i]!, i % 2 === 0);

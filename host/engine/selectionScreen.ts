@@ -2,20 +2,20 @@ import { fitCanvas } from './screen.ts';
 import { outlineSelection, type Selection } from './selection.ts';
 import type { Placement } from '../../src/core/drawing/placement.ts';
 
-/** Length of the black and the white dashes in logical pixels, and how often they move on. */
+/** The length of the dashes in logical pixels, and how often they move. */
 const dash = 5;
-const pace = 90;
-/** Lines with more corners than this stand still: drawing them again and again would hold up strokes. */
-const mostCorners = 20_000;
-/** How dark it gets outside the selection. */
+const intervalMs = 90;
+/** Lines with more corners than this aren't animated, since that would slow down strokes. */
+const maxCorners = 20_000;
+/** The opacity of the shade outside the selection. */
 const shade = 0.3;
 
-/** Shows what is selected, on a canvas above the picture: a line that marches around it, and the rest dimmed. */
+/** Shows the selection on a canvas above the picture: a moving dashed line, and a shade over the rest. */
 export class SelectionScreen {
   readonly #context: OffscreenCanvasRenderingContext2D;
   readonly #viewport: Placement;
   #outline: Path2D | undefined;
-  /** What isn't selected. */
+  /** The shade over everything that isn't selected. */
   #rest: OffscreenCanvas | undefined;
   #timer: ReturnType<typeof setInterval> | undefined;
   #phase = 0;
@@ -35,11 +35,11 @@ export class SelectionScreen {
     this.#outline = pathOf(loops);
     this.#rest = selection && dimsRest ? restOf(selection) : undefined;
     const corners = loops.reduce((sum, loop) => sum + loop.length / 2, 0);
-    if (corners > 0 && corners < mostCorners) {
+    if (corners > 0 && corners < maxCorners) {
       this.#timer = setInterval(() => {
         this.#phase = (this.#phase + 1) % (2 * dash);
         requestAnimationFrame(() => this.draw());
-      }, pace);
+      }, intervalMs);
     }
     this.draw();
   }
@@ -49,7 +49,7 @@ export class SelectionScreen {
     const { frame, matrix } = this.#viewport;
     const { pixelRatio } = frame;
     if (!this.#outline) {
-      // An empty canvas of the screen's size would take up memory for nothing.
+      // Frees the memory of an unused canvas.
       if (context.canvas.width > 1) context.canvas.width = context.canvas.height = 1;
       return;
     }

@@ -20,12 +20,11 @@ import {
 import type { Workshop } from './workshop.ts';
 
 /**
- * Chooses the part of the document that strokes, fills and transforms are kept to, and shows it on the view. This is
- * the only place that knows it: `selectionChanged` tells whether there is one. All places are in document pixels. A
- * selection is no step to undo, and goes with the document.
+ * Selects the part of the document that strokes, fills and transforms affect. All places are in document pixels.
+ * Changes can't be undone, and the selection isn't stored.
  */
 export class SelectionTool {
-  /** The selection as it was before its edge began to move. */
+  /** The selection before its edge began to move. */
   #still: { readonly easel: Easel; readonly selection: Selection } | undefined;
   readonly #workshop: Workshop;
 
@@ -33,12 +32,12 @@ export class SelectionTool {
     this.#workshop = workshop;
   }
 
-  /** Whether strokes, fills and transforms heed the selection. They do until they are told otherwise. */
+  /** Whether the selection has an effect. By default it does. */
   setInForce(isInForce: boolean): void {
     this.#workshop.easel.heedsSelection = isInForce;
   }
 
-  /** The marching line alone, or what isn't selected dimmed as well. */
+  /** False also darkens everything outside the selection. */
   showOutlineOnly(isOutlineOnly: boolean): void {
     const { easel } = this.#workshop;
     easel.display.showSelection(easel.selection, !isOutlineOnly);
@@ -54,13 +53,12 @@ export class SelectionTool {
     this.#combine(rectangleSelection(width, height, rect), combination);
   }
 
-  /** The ellipse that fills the rectangle. */
   selectEllipse(rect: Rect, combination: Combination): void {
     const { width, height } = this.#workshop.easel;
     this.#combine(ellipseSelection(width, height, rect), combination);
   }
 
-  /** What a line runs around. It needn't be closed, and where it crosses itself, every second part stays out. */
+  /** The area inside a line, by the even-odd rule. The line needn't be closed. */
   selectLasso(points: readonly Point[], combination: Combination): void {
     const { width, height } = this.#workshop.easel;
     const area = intersect(boxAround(points), { left: 0, top: 0, width, height });
@@ -83,13 +81,13 @@ export class SelectionTool {
     top: number,
     combination: Combination,
   ): Promise<void> {
-    // The other worker may be writing the files of a save.
+    // Decoded here, because the other worker may be busy with a save.
     const pixels = await this.#workshop.readPicture(image);
     const { width, height } = await this.#workshop.whole();
     this.#combine(shapeOf(pixels, width, height, left, top), combination);
   }
 
-  /** What is connected with a pixel and looks like it. */
+  /** The connected area of similar colour. */
   async selectSimilar(x: number, y: number, options: SimilarOptions): Promise<void> {
     const { layerId, tolerance, growth, combination } = options;
     const easel = await this.#workshop.whole();
@@ -99,20 +97,20 @@ export class SelectionTool {
     this.#combine(growSelection(area, growth, true), combination);
   }
 
-  /** Whatever changes the selection ends an adjustment of the one before. */
+  /** A new selection also ends a change of the old one's edge. */
   #combine(shape: Selection, combination: Combination): void {
     this.#still = undefined;
     this.#set(combineSelections(this.#workshop.easel.selection, shape, combination));
   }
 
-  /** The edge begins to move. Each change up to `finish` starts from here, not from the one before. */
+  /** Starts a change of the edge. Each change until `finish` applies to the selection as it is now. */
   begin(): void {
     const { easel } = this.#workshop;
     this.finish(true);
     this.#still = easel.selection && { easel, selection: easel.selection };
   }
 
-  /** Outwards, or inwards for a negative number. */
+  /** Shrinks the selection if `pixels` is negative. */
   grow(pixels: number, isRound: boolean): void {
     this.#adjust((still) => growSelection(still, pixels, isRound));
   }
@@ -125,13 +123,13 @@ export class SelectionTool {
     if (this.#still?.easel === this.#workshop.easel) this.#set(change(this.#still.selection));
   }
 
-  /** Nothing happens when no change is under way, so whoever leaves may always call it. */
+  /** Does nothing if no change has started. */
   finish(keeps: boolean): void {
     if (!keeps) this.#adjust((still) => still);
     this.#still = undefined;
   }
 
-  /** Nothing when nothing is selected. */
+  /** Undefined without a selection. */
   read(): SelectedPart | undefined {
     const { selection } = this.#workshop.easel;
     const area = selection && selectionBounds(selection);
@@ -144,9 +142,7 @@ export class SelectionTool {
     return { ...area, values };
   }
 
-  /**
-   * Puts the selected pixels of a layer on a new one above it, and answers its id. With `cuts` they leave the old one.
-   */
+  /** Copies the selected pixels of a layer to a new one above it, and returns its id. `cuts` moves them instead. */
   async toNewLayer(layerId: number, cuts: boolean): Promise<number> {
     const easel = await this.#workshop.ready();
     const source = cuts ? editableLayer(easel, layerId) : easel.artwork.layer(layerId);
@@ -173,7 +169,7 @@ function boxAround(points: readonly Point[]): Rect {
   return { left, top, width: Math.ceil(Math.max(...xs)) - left, height: Math.ceil(Math.max(...ys)) - top };
 }
 
-/** The alpha of a picture that lies somewhere in the document. */
+/** A selection from a picture's alpha. */
 function shapeOf(
   { width, height, data }: Pixels,
   documentWidth: number,
@@ -190,7 +186,7 @@ function shapeOf(
   return shape;
 }
 
-/** What is selected of a surface, as far as it is. With `cuts` the surface keeps only the rest. */
+/** Copies the selected pixels. `cuts` also removes them from the source. */
 export function takeSelected(source: Surface, selection: Selection, area: Rect, cuts: boolean): Surface {
   const taken = new Surface(source.width, source.height);
   taken.copy(source, area);

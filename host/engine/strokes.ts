@@ -11,7 +11,6 @@ import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Selection } from './selection.ts';
 import { Region, Surface } from '../../src/core/pixels/surface.ts';
 
-/** What the next stroke is drawn with. */
 export interface Pen {
   readonly brush: StrokeSettings;
   readonly images: BrushImages;
@@ -22,19 +21,19 @@ interface Running {
   readonly easel: Easel;
   readonly stroke: Stroke;
   readonly layer: Layer;
-  /** As it was when the pen came down. */
+  /** The selection at the start of the stroke. */
   readonly selection: Selection | undefined;
   readonly touched: Region;
-  /** Tiles that `#before` has as they were. */
+  /** Tiles whose old pixels are in `#before`. */
   readonly saved: Set<number>;
-  /** Where the pen has been since the last frame. */
+  /** New points since the last frame. */
   points: PenPoint[];
-  /** The last of its way, which tells where it will be next. */
+  /** The last points, for the forecast. */
   recent: PenPoint[];
 }
 
-/** Shorter than the app waits for an answer. */
-const longestWait = 3000;
+/** Must be shorter than the app's time-out. */
+const maxWaitMs = 3000;
 
 /** Draws strokes on the active layer. */
 export class Strokes {
@@ -45,7 +44,7 @@ export class Strokes {
   #seed = 0;
   readonly #waiting = new Set<() => void>();
 
-  /** Answers whether there is a stroke now. */
+  /** Returns whether a stroke has begun. */
   begin(easel: Easel, points: readonly PenPoint[]): boolean {
     const layer = easel.stack.layers.find(({ id }) => id === easel.activeId);
     if (!layer || !this.pen || easel.isOpening) return false;
@@ -62,7 +61,7 @@ export class Strokes {
     const options = { ...pen, color, width, height, seed: this.#seed, under: layer.surface };
     this.#running = {
       easel,
-      // Many pointers tell their place in whole pixels of the screen.
+      // Many pointers report positions in whole screen pixels.
       stroke: new Stroke({ ...options, grid: Math.min(8, 1 / easel.display.viewport.zoom) }),
       layer,
       selection: easel.selectionInForce,
@@ -83,14 +82,14 @@ export class Strokes {
     running.easel.display.drawSoon(() => this.#follow(running));
   }
 
-  /** Pens tell of more points than there are frames, and the end of a stroke is drawn again each time. */
+  /** Draws once per frame, since pens report more points than that and each update redraws the stroke's end. */
   #follow(running: Running): void {
     const { easel, stroke, points } = running;
     const newest = points.at(-1);
     if (!newest || running !== this.#running) return;
     running.points = [];
     running.recent = recent([...running.recent, ...points]);
-    // The line runs ahead to where the pen will be when this is seen. That part doesn't stay.
+    // Also draws the predicted part, which the next update replaces.
     this.#lay(running, stroke.add(points, forecast(running.recent)));
     easel.display.newestPoint = newest.time;
   }
@@ -138,7 +137,7 @@ export class Strokes {
     easel.emit({ type: 'strokeCancelled', data: { layerId: layer.id } });
   }
 
-  /** The document is being closed. */
+  /** Call this when the document closes. */
   close(): void {
     this.cancel();
     this.#before = undefined;
@@ -151,7 +150,7 @@ export class Strokes {
     this.#waiting.clear();
   }
 
-  /** Commands wait here, so that none changes the layers under a stroke. */
+  /** Resolves when no stroke is running. Commands wait for this, so that none changes layers during a stroke. */
   async idle(): Promise<void> {
     if (!this.#running) return;
     await new Promise<void>((resolve, reject) => {
@@ -162,7 +161,7 @@ export class Strokes {
       const timer = setTimeout(() => {
         this.#waiting.delete(goOn);
         reject(engineError('STROKE_IN_PROGRESS', 'A stroke is being drawn'));
-      }, longestWait);
+      }, maxWaitMs);
       this.#waiting.add(goOn);
     });
   }

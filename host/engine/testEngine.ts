@@ -1,6 +1,6 @@
 import { openEngine, type Engine } from './index.ts';
 
-/** What tests use of an engine that is open in a page of its own, as the app would use it. */
+/** An engine with a view, for tests. */
 export interface TestEngine {
   readonly engine: Engine;
   readonly events: { readonly type: string; readonly data: Readonly<Record<string, unknown>> }[];
@@ -9,15 +9,15 @@ export interface TestEngine {
   readonly call: (method: string, argument?: unknown) => Promise<unknown>;
   /** Over `new_zenva_plugin`. */
   readonly ask: (method: string, argument?: unknown) => Promise<unknown>;
-  /** A stroke through places of the document. Without `lifts`, the pen stays down. */
+  /** Draws a stroke through places of the document. If `lifts` is false, the pen stays down. */
   readonly draw: (places: readonly (readonly [x: number, y: number])[], lifts?: boolean) => void;
   readonly lift: () => void;
-  /** The document as the screen shows it. */
+  /** The document's pixels on the screen. */
   readonly look: () => Uint8ClampedArray;
 }
 
 export const documentSize = { width: 200, height: 100 };
-/** The document lies in the middle of the view, a pixel of it on one of the view. */
+/** The document is in the middle of the view, at a scale of 1. */
 const margin = 50;
 
 export function openTestEngine(): TestEngine {
@@ -58,7 +58,7 @@ export function openTestEngine(): TestEngine {
   };
 }
 
-/** An open document with one layer, and a brush to draw with. Answers the layer's id. */
+/** Opens a document with one layer and sets a brush. Returns the layer's id. */
 export async function openTestDocument({ call }: TestEngine): Promise<number> {
   await call('bootstrapAndroidCanvasEnvironment', { ...documentSize, callbackMethod: 'onZenvaEvent' });
   const [id] = (await call('createCachedLayers', [{ type: 0, name: '图层 1' }])) as [number];

@@ -6,7 +6,7 @@ import { openSyncFile, type SyncFile } from '../../src/core/syncFiles.ts';
 
 type Pixels = Uint32Array<ArrayBuffer>;
 
-/** What a tile of a layer now holds; nothing when it is blank. */
+/** The new content of a tile. Blank tiles have none. */
 export interface StoredTile {
   readonly layerId: number;
   readonly tile: number;
@@ -15,16 +15,16 @@ export interface StoredTile {
 
 interface Tile {
   readonly length: number;
-  /** Where its paint lies in the document. */
+  /** The rectangle around its paint, in the document. */
   readonly paint: Rect;
-  /** Where it lies in the file, or its pixels where there is no room. */
+  /** The position in the file, or the pixels themselves if the disk is full. */
   readonly content: number | Pixels;
 }
 
-/** Each tile has a place of this many bytes. */
+/** Bytes per tile. */
 const placeSize = tileSize * tileSize * 4;
 
-/** Tiles of layers on the disk, where they take up no memory and cost no packing. Only for workers. */
+/** Stores the tiles of layers on disk to save memory. They aren't compressed. Only works in workers. */
 export class TileFile {
   #opening: Promise<void> | undefined;
   #file: SyncFile | undefined;
@@ -42,7 +42,7 @@ export class TileFile {
     return this.#opening;
   }
 
-  /** Gives up the tiles of all other layers. */
+  /** Deletes the tiles of all other layers. */
   retain(layerIds: ReadonlySet<number>): void {
     for (const [layerId, tiles] of this.#layers) {
       if (layerIds.has(layerId)) continue;
@@ -76,7 +76,7 @@ export class TileFile {
     return undefined;
   }
 
-  /** A full disk makes some browsers throw, and others write less than they were given. */
+  /** If the disk is full, some browsers throw, and others write only a part. */
   #canWrite(file: SyncFile, pixels: Pixels, at: number): boolean {
     try {
       return file.write(pixels, { at }) === pixels.byteLength;
@@ -103,14 +103,13 @@ export class TileFile {
     return tiles.map(([tile, kept]) => ({ layerId, tile, pixels: this.#load(kept) }));
   }
 
-  /** Where a layer's paint lies; nothing for an empty one. */
+  /** The rectangle around a layer's paint. Undefined for an empty layer. */
   paintOf(layerId: number): Rect | undefined {
     let all: Rect | undefined;
     for (const { paint } of this.#layers.get(layerId)?.values() ?? []) all = unite(all, paint);
     return all;
   }
 
-  /** A part of a layer as a PNG file. */
   writePng(grid: Surface, layerId: number, area: Rect): Uint8Array<ArrayBuffer> {
     const tiles = this.#layers.get(layerId);
     const writer = new PngWriter(area.width, area.height);

@@ -5,17 +5,17 @@ import type { PenPoint } from './brush/stroke.ts';
 import { lookAround } from '../../src/core/drawing/lookAround.ts';
 import type { PointerInput, Sample } from '../../src/core/drawing/pointerInput.ts';
 import { Pointers, type Gestures } from '../../src/core/drawing/pointers.ts';
-import { callsUnderWay } from './remote.ts';
+import { pendingCalls } from './remote.ts';
 import type { Workshop } from './workshop.ts';
 import type { Frame, View } from '../../src/core/drawing/placement.ts';
 
 const taps = { 1: 'canvasTapped', 2: 'twoFingerTap', 3: 'threeFingerTap' } as const;
 
-/** The view that people see and touch the document through. All places are in its logical pixels. */
+/** Input and movements of the view. All places are in its logical pixels. */
 export class ViewTool {
   readonly #workshop: Workshop;
   readonly #pointers: Pointers;
-  /** Pointers that wait for what was asked for before they came down. */
+  /** Pointer input that waits for earlier calls. */
   #held: PointerInput[] | undefined;
 
   constructor(workshop: Workshop) {
@@ -36,19 +36,19 @@ export class ViewTool {
   }
 
   resize(frame: Frame): void {
-    // On a device that was turned, the stroke would go on elsewhere.
+    // After a rotation of the device, a stroke would continue at the wrong place.
     if (frame.width !== this.#workshop.frame.width) this.#pointers.stop();
     this.#workshop.setView(this.#workshop.canvases, frame);
   }
 
-  /** The browser has thrown its canvases away, or may have. */
+  /** Call this if the browser may have cleared its canvases. */
   renew(): void {
     this.#workshop.openEasel?.display.renew();
   }
 
-  /** A stroke is drawn with the brush, on the layer and after the step back that the person had asked for before. */
+  /** A stroke must wait for earlier calls, such as a change of brush or layer, or undo. */
   point(input: PointerInput): void {
-    const calls = input.phase === 'down' && this.#pointers.isIdle ? callsUnderWay() : undefined;
+    const calls = input.phase === 'down' && this.#pointers.isIdle ? pendingCalls() : undefined;
     if (this.#held) this.#held.push(input);
     else if (calls) {
       this.#held = [input];
@@ -60,12 +60,11 @@ export class ViewTool {
     } else this.#pointers.handle(input);
   }
 
-  /** A pen comes near or goes away, without touching. */
   hover(isNear: boolean, time: number): void {
     this.#pointers.hover(isNear, time);
   }
 
-  /** Ends a stroke that is on its way. */
+  /** Ends the current stroke. */
   stop(): void {
     this.#held = undefined;
     this.#pointers.stop();
@@ -90,12 +89,12 @@ export class ViewTool {
     });
   }
 
-  /** The whole document, upright and as wide as given around a point. */
+  /** Shows the whole document upright, centred on a point, with the given width. */
   show(center: Point, width: number): void {
     this.#moved((easel) => easel.display.viewport.show(center, width));
   }
 
-  /** Takes what lies under a point to another one, scaled and turned around it. */
+  /** Moves what is under one point to another, and scales and rotates it around there. */
   move(from: Point, to: Point, factor: number, turn: number): void {
     this.#moved((easel) => easel.display.viewport.move(from, to, factor, turn));
   }
@@ -112,7 +111,7 @@ export class ViewTool {
     easel.display.viewMoved();
   }
 
-  /** The place in the document, in its pixels. */
+  /** Returns document pixels. */
   toDocument(x: number, y: number): readonly [number, number] {
     return this.#workshop.easel.display.viewport.toDocument(x, y);
   }

@@ -2,13 +2,13 @@ import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import { applyMatrix, invert, type Matrix3 } from '../../src/core/pixels/matrix.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
-/** Pixels that were cut out of a surface. */
+/** Pixels that were copied from a surface. */
 export interface Piece {
   readonly rect: Rect;
   readonly pixels: Uint32Array<ArrayBuffer>;
 }
 
-/** The whole pixels that a rectangle reaches once it is transformed. */
+/** The bounds of a transformed rectangle, in whole pixels. */
 export function transformedRect(matrix: Matrix3, { left, top, width, height }: Rect): Rect {
   const corners = [
     applyMatrix(matrix, left, top),
@@ -27,14 +27,14 @@ export function transformedRect(matrix: Matrix3, { left, top, width, height }: R
   };
 }
 
-/** Draws the piece transformed onto a blank surface, and answers where. */
+/** Draws the transformed piece onto a blank surface, and returns the changed rectangle. */
 export function drawTransformed(target: Surface, piece: Piece, matrix: Matrix3): Rect | undefined {
   const back = invert(matrix);
   const area = back && intersect(transformedRect(matrix, piece.rect), target.whole);
   if (!back || !area) return undefined;
   let { pixels, rect } = piece;
   let shrunk = 1;
-  // Each drawn pixel looks at a few of the piece; more of them than that are put together first.
+  // Each new pixel samples only a few old ones, so shrink the piece first if it gets much smaller.
   const { width, height } = transformedRect(matrix, rect);
   const scale = Math.sqrt((width * height) / (rect.width * rect.height));
   for (; scale * shrunk < 0.5 && Math.min(rect.width, rect.height) > 1; shrunk *= 2) {
@@ -64,9 +64,9 @@ function sample(pixels: Uint32Array, { width, height }: Rect, u: number, v: numb
   const at = y * width + x;
   if (isInside || (x >= 0 && y >= 0)) {
     const first = pixels[at]!;
-    // Moved by whole pixels: nothing may change.
+    // A move by whole pixels must not change any colour.
     if (fx < 1e-3 && fy < 1e-3) return first;
-    // Most paint is even.
+    // Shortcut for areas of one colour.
     if (
       isInside &&
       first === pixels[at + 1] &&
@@ -85,7 +85,7 @@ function sample(pixels: Uint32Array, { width, height }: Rect, u: number, v: numb
       const column = x - 1 + k;
       if (column < 0 || column >= width) continue;
       const word = pixels[row * width + column]!;
-      // By their alpha, so that clear pixels don't darken the edge.
+      // Weighted by alpha, so that transparent pixels don't darken edges.
       const part = weightsY[j]! * (k < 2 ? (k === 0 ? x0 : x1) : k === 2 ? x2 : x3) * (word >>> 24);
       red += (word & 255) * part;
       green += ((word >>> 8) & 255) * part;
@@ -100,7 +100,7 @@ function sample(pixels: Uint32Array, { width, height }: Rect, u: number, v: numb
   );
 }
 
-/** Of four pixels in a row, for a point between the two in the middle. */
+/** The weights of four pixels in a row, for a point between the middle two. */
 function cubicWeights(f: number): readonly [number, number, number, number] {
   return [
     f * (-0.5 + f * (1 - 0.5 * f)),
@@ -110,7 +110,7 @@ function cubicWeights(f: number): readonly [number, number, number, number] {
   ];
 }
 
-/** Weighs colours by their alpha, so that clear pixels don't darken the edge. */
+/** Weights colours by alpha, so that transparent pixels don't darken edges. */
 function mean(
   a: number,
   partA: number,
@@ -139,7 +139,7 @@ function mean(
   return word >>> 0;
 }
 
-/** Half the size, each pixel the mean of four. */
+/** Halves the size. Each new pixel is the mean of four. */
 export function halve(pixels: Uint32Array, { width, height }: Rect): Piece {
   const half = new Uint32Array(Math.ceil(width / 2) * Math.ceil(height / 2));
   const halfWidth = Math.ceil(width / 2);
@@ -158,7 +158,7 @@ export function halve(pixels: Uint32Array, { width, height }: Rect): Piece {
   return { pixels: half, rect: { left: 0, top: 0, width: halfWidth, height: Math.ceil(height / 2) } };
 }
 
-/** A part of a picture as it lies in one that is halved so many times, there in whole pixels. */
+/** A part of a picture after halving it `level` times. */
 export function shrinkPart(picture: Surface, part: Rect, level: number): Piece {
   const scale = 2 ** level;
   const left = Math.floor(part.left / scale) * scale;
@@ -171,7 +171,7 @@ export function shrinkPart(picture: Surface, part: Rect, level: number): Piece {
   return { pixels, rect: { ...rect, left: left / scale, top: top / scale } };
 }
 
-/** Two channels at a time. */
+/** Handles two channels at a time. */
 function opaqueMean(a: number, b: number, c: number, d: number): number {
   const redBlue = (a & 0xff00ff) + (b & 0xff00ff) + (c & 0xff00ff) + (d & 0xff00ff) + 0x20002;
   const green = (a & 0xff00) + (b & 0xff00) + (c & 0xff00) + (d & 0xff00) + 0x200;

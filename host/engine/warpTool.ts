@@ -23,11 +23,9 @@ interface Warp {
 }
 
 /**
- * Moves, turns and scales what layers hold, or what is selected of them, while the person looks on. The layers' own
- * pixels change only at the end, as one step to undo: until then saves and pictures have them as they were.
- *
- * Whatever changes the document ends a transform and keeps it: a step back, a stroke, closing. `warpStateChanged`
- * tells of it.
+ * Moves, rotates and scales layers, or the selected part of them. Their pixels change only at the end, as one undo
+ * step. Until then, saves and exports contain the old ones. Any other change of the document applies the transform
+ * first.
  */
 export class WarpTool {
   #warp: Warp | undefined;
@@ -37,10 +35,7 @@ export class WarpTool {
     this.#workshop = workshop;
   }
 
-  /**
-   * Answers the rectangle around all that is going to be moved, in document pixels; nothing when there is no paint.
-   * Fails with `LAYER_LOCKED` or `LAYER_HIDDEN`.
-   */
+  /** Returns the rectangle around the paint, if there is any. Fails with `LAYER_LOCKED` or `LAYER_HIDDEN`. */
   async begin(layerIds: readonly number[]): Promise<Rect | undefined> {
     const easel = await this.#workshop.ready();
     const layers = layerIds.map((id) => editableLayer(easel, id));
@@ -52,14 +47,14 @@ export class WarpTool {
     if (!bounds) return undefined;
     this.#warp = { easel, cuts, bounds, picture: new MovingPicture(easel.stack, cuts) };
     this.#workshop.settle = () => this.finish(true);
-    // The frame around what moves takes the place of the selection's line.
+    // The app shows a frame around the moving part, which replaces the selection's outline.
     if (easel.selectionInForce) easel.display.showSelection(undefined);
     easel.display.showMoving(this.#warp.picture);
     this.#tell(true);
     return bounds;
   }
 
-  /** The matrix leads from how all lay at the beginning, so no change adds to the one before. */
+  /** The matrix is relative to the start of the transform, not to the last call. */
   transform(matrix: Matrix3): void {
     if (!this.#warp) return;
     const { easel, picture } = this.#warp;
@@ -67,7 +62,7 @@ export class WarpTool {
     easel.display.showMoving(picture);
   }
 
-  /** Nothing happens when no transform is under way, so whoever leaves may always call it. */
+  /** Does nothing if no transform has started. */
   finish(keeps: boolean): void {
     if (!this.#warp) return;
     const { easel, cuts, picture } = this.#warp;
@@ -109,7 +104,7 @@ function cutOut(easel: Easel, layer: Layer): Cut | undefined {
   return rect && { layer, piece: { rect, pixels: taken.cut(rect)! }, rest };
 }
 
-/** Lays the piece where it was moved to, over what stayed of its layer. */
+/** Draws the piece at its new place, over the part of its layer that stayed. */
 function putDown({ layer: { surface }, piece, rest }: Cut, matrix: Matrix3) {
   const moved = new Surface(surface.width, surface.height);
   const area = drawTransformed(moved, piece, matrix);

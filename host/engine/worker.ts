@@ -11,7 +11,6 @@ import { Workshop } from './workshop.ts';
 import { ViewTool } from './viewTool.ts';
 import { WarpTool } from './warpTool.ts';
 
-/** All that the engine can do, by who does it. */
 export interface EngineTools {
   readonly document: DocumentTool;
   readonly layers: LayerTool;
@@ -42,7 +41,7 @@ function begin(pictures: RemoteTools<PictureTools>): Workshop {
   return begun;
 }
 
-// The page's first message is the way to the worker for pictures; it sends a new one when that was started again.
+// The page first sends a port to the other worker, and a new one when that worker was restarted.
 self.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
   if (!(data instanceof MessagePort)) return;
   const pictures = new RemoteTools<PictureTools>(data, true);

@@ -17,11 +17,11 @@ function startHelper(): { readonly worker: Worker; readonly read: (path: string)
   return { worker, read: new RemoteTools<PictureTools>(worker as Port).tools.png.readFile };
 }
 
-/** What the tools share: the open document, the view on it, and the strokes. */
+/** Shared by all tools: the open document, its view and the strokes. */
 export class Workshop {
   readonly strokes = new Strokes();
   readonly emit: (event: EngineEvent) => void;
-  /** Ends what only shows a change so far, such as layers that are being moved. */
+  /** Ends a pending change, such as a transform or the preview of a fill. */
   settle: (() => void) | undefined;
   capture: ((easel: Easel) => void) | undefined;
   canvases: Canvases | undefined;
@@ -38,7 +38,7 @@ export class Workshop {
     return this.#pictures;
   }
 
-  /** The other worker is a new one, and knows nothing of the document. */
+  /** Set again when the other worker was restarted, and has no copy of the document. */
   set pictures(pictures: RemoteTools<PictureTools>) {
     const old = this.#pictures;
     this.#pictures = pictures;
@@ -76,20 +76,20 @@ export class Workshop {
     this.#easel?.display.showOn(canvases, frame);
   }
 
-  /** The document for reading, once no stroke is on its way. */
+  /** The document for reading, as soon as no stroke is running. */
   async whole(): Promise<Easel> {
     await this.strokes.idle();
     return this.easel;
   }
 
-  /** The document for changing. */
+  /** The document for changes. Also ends pending ones. */
   async ready(): Promise<Easel> {
     await this.strokes.idle();
     this.settle?.();
     return this.easel;
   }
 
-  /** Pictures of the app's files. Some more workers help for as long as it takes: it keeps people waiting. */
+  /** Decodes picture files in several temporary workers, since the user is waiting for the document. */
   async readPictures(paths: readonly string[]): Promise<Pixels[]> {
     const images: Pixels[] = [];
     let next = 0;
@@ -107,7 +107,7 @@ export class Workshop {
     }
   }
 
-  /** By this worker itself: a brush mustn't wait until the other one has written its files. */
+  /** Decodes in this worker, because the other one may be busy with a save. */
   readonly readPicture = async (source: Uint8Array<ArrayBuffer> | string): Promise<Pixels> => {
     const bytes = typeof source === 'string' ? await readBytes(source) : source;
     if (!bytes) throw engineError('MISSING_FILE', `${String(source)} is not there`);

@@ -7,7 +7,6 @@ import { legacyAnswers } from './legacyAnswers.ts';
 import { pluginAnswers } from './pluginAnswers.ts';
 import { viewportAnswers } from './viewportAnswers.ts';
 
-/** Answers the app's messages on all channels of the engine. */
 export function answersTo(link: AppLink) {
   const channels: Readonly<Record<string, object>> = {
     [enginePlugin.name]: pluginAnswers(link),

@@ -34,7 +34,7 @@ type Notice = {
 export class AppLink {
   readonly engine: LinkedEngine;
   document: Size | undefined;
-  /** Stored layers are being put in place. */
+  /** Stored layers are still loading. */
   isLoading = false;
   hasFailed = false;
   isPrepared = false;
@@ -85,7 +85,7 @@ export class AppLink {
     return this.viewId !== undefined && this.document !== undefined;
   }
 
-  /** Document and view are both there. */
+  /** Reports that document and view are both there. */
   bind(): void {
     if (!this.isBound) return;
     this.notify({ type: 'renderTargetBound', data: {} });
@@ -96,7 +96,7 @@ export class AppLink {
 
   viewAttached(viewId: number): void {
     this.viewId = viewId;
-    // That was for the panels over the last view.
+    // The last view may have had open panels.
     this.engine.tell('view', 'holdTaps', false);
     this.notify({ type: 'nativeViewCreated', data: {} });
     this.#notifyViewport('onPlatformViewAttached');
@@ -115,7 +115,7 @@ export class AppLink {
     this.viewId = undefined;
   }
 
-  /** Has a new size, perhaps. During a stroke the app must not hear of it: it would forget the pen that it follows. */
+  /** Reports a new size, but not during a stroke, because the app would lose track of the pen. */
   surfaceChanged(): void {
     const { width, height } = this.#surface;
     const frame = this.engine.view?.frame;
@@ -141,7 +141,7 @@ export class AppLink {
         return;
       case 'twoFingerTap':
       case 'threeFingerTap':
-        // The app watches the same fingers itself.
+        // The app recognises these taps itself.
         return;
       case 'documentLost':
         this.forgetDocument();
@@ -166,7 +166,7 @@ export class AppLink {
         this.surfaceChanged();
         break;
       case 'renderInvalidated':
-        // A stroke that was under way has gone with the engine's worker.
+        // The engine's worker has crashed, and the current stroke is lost.
         if (this.#isDrawing) this.#hear({ type: 'strokeCancelled', data: { layerId: this.activeId } });
         break;
       case 'transformStateChanged':
@@ -184,7 +184,7 @@ export class AppLink {
         this.#notifyViewport(eyedropperNotices[event.data.phase], place);
       }
     }
-    // How stored layers are put in place is of no interest.
+    // While stored layers load, changes of layers aren't news.
     if (!this.isLoading) this.notify(event);
   }
 

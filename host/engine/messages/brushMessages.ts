@@ -5,7 +5,7 @@ import type { BrushChoice } from '../../../src/core/drawing/engine.ts';
 import type { AppLink } from './appLink.ts';
 import { flag, properties, size, takes } from './reading.ts';
 
-/** Where a head (1) or texture (2) of ours lies as a file; the app may name it with its folder. */
+/** The path of a built-in head (1) or texture (2). The name may include a folder. */
 export async function resolveImagePath(name: string, type: number): Promise<string | null> {
   const file = name.slice(name.lastIndexOf('/') + 1);
   const kind = ({ 1: 'headImage', 2: 'bgTexture' } as const)[type];
@@ -28,7 +28,7 @@ const previewRequest = v.object({
   brushId: v.optional(v.union([v.string(), v.number()])),
 });
 
-/** The picture comes as an event. The answer follows it, so that callers hear of a failure, too. */
+/** Sends the picture as a notice, and answers afterwards, so that callers also hear of a failure. */
 export function observeBrush(link: AppLink) {
   return takes(previewRequest, async ({ properties: brush, width, height, brushId }) => {
     const previewPNG = await link.engine.tools.brush.preview(brush, { width, height });
@@ -40,7 +40,6 @@ export function observeBrush(link: AppLink) {
   });
 }
 
-/** The brushes that the engine has of its own. The app looks among them for an eraser. */
 export const systemBrushes = [
   {
     groupId: '1007',

@@ -48,10 +48,10 @@ const layerFile = v.pipe(
 );
 
 const twoPoints = v.object({ x1: integer, y1: integer, x2: integer, y2: integer, action: combination });
-/** The middle of an oval can lie between two pixels. */
+/** The centre of an oval can be between two pixels. */
 const middleAndCorner = v.object({ x1: real, y1: real, x2: integer, y2: integer, action: combination });
 const lids = v.object({ lids: layerIds });
-/** Column by column, 4 × 4; the third row and column are for a depth that there isn't. */
+/** 4 × 4, column by column. Drops the third row and column, which are for depth. */
 const matrix = v.pipe(
   v.array(real),
   v.length(16),
@@ -61,7 +61,7 @@ const matrix = v.pipe(
 export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
   const { engine } = link;
   const { document, layers, brush, selection, warp, fill, view } = engine.tools;
-  /** New layers are also told in a notice, for callers that wait for it. */
+  /** Callers get the new layer's id from a notice. */
   const made = async (id: Promise<number>) => link.sendResult({ action: 1, result: [await id] });
   return {
     bootstrapAndroidCanvasEnvironment: takes(size, async ({ width, height }) => {
@@ -149,7 +149,7 @@ export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
     getImageOnLayer: takes(layerId, (id) => {
       const send = (image?: LayerImage) =>
         link.notify({ type: 'layerImageReady', data: image ?? { layerId: id } });
-      // When the layer has gone meanwhile, there is nothing to tell.
+      // If the layer was deleted meanwhile, there is nothing to send.
       document.layerImage(id).then(send, () => undefined);
     }),
     undo: () => document.undo(),
@@ -214,7 +214,7 @@ export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
     readSelectionRegion: () => selection.read(),
     startWarpOnLayers: takes(lids, async (argument) => {
       const bounds = await warp.begin(argument.lids);
-      // Whoever asked waits for it, also where there is no paint.
+      // The caller waits for this notice, even if there is no paint.
       const result = bounds ? [bounds.left, bounds.top, bounds.width, bounds.height] : [];
       link.sendResult({ action: 2, result });
     }),
@@ -246,7 +246,7 @@ const layerProperty = v.variant('property', [
   v.object({ ...change, property: v.literal(2), value: v.boolean() }),
   v.object({ ...change, property: v.literal(4), value: real }),
   v.object({ ...change, property: v.literal(11), value: v.string() }),
-  // Sent with every layer, and always 0.
+  // Some versions of the app send this for every layer. It is always 0.
   v.object({ ...change, property: v.literal(6), value: v.unknown() }),
 ]);
 

@@ -36,9 +36,8 @@ export function pluginAnswers(link: AppLink): Answers<PluginCalls> {
       layerBootstrapInProgress: link.isLoading,
     }),
     getLayerStackSnapshot: async () => {
-      // The app takes what is missing here for deleted.
-      if (link.isLoading)
-        throw engineError('LAYER_BOOTSTRAP_IN_PROGRESS', 'Layers are still being put in place');
+      // The app would treat missing layers as deleted.
+      if (link.isLoading) throw engineError('LAYER_BOOTSTRAP_IN_PROGRESS', 'Layers are still being put in place');
       return snapshotMessage(await document.snapshot(), link.document?.height ?? 0);
     },
     getImageOnLayer: takes(v.object({ layerId }), (argument) => document.layerImage(argument.layerId)),
@@ -72,7 +71,7 @@ export function pluginAnswers(link: AppLink): Answers<PluginCalls> {
     resolveBrushImagePath: takes(imageName, ({ name, type }) => resolveImagePath(name, type)),
     observeBrushPreview: observeBrush(link),
     enhanceImage: takes(enhancement, async ({ imageBytes, targetWidth, targetHeight, mode }) => {
-      // There is no model here that would invent details.
+      // This engine has no upscaling model.
       const appliedMode = mode === 'preferModel' ? 'lanczosInterpolation' : mode;
       const interpolation = interpolations[appliedMode];
       const target = { width: targetWidth, height: targetHeight };
@@ -103,7 +102,7 @@ const interpolations = {
   nearestInterpolation: 'nearest',
 } as const;
 
-/** The app has the top layer first, and measures pictures from the lower edge of the document. */
+/** In messages, the top layer comes first, and offsets are measured from the lower edge of the document. */
 function snapshotMessage({ layers, activeId, ground }: Snapshot, documentHeight: number) {
   const [r, g, b] = ground.color.map((value) => value / 255) as [number, number, number];
   return {

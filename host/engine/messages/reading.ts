@@ -34,7 +34,7 @@ export const properties = v.record(v.string(), v.unknown());
 
 export const layerId = v.pipe(integer, v.minValue(1));
 export const layerIds = v.array(layerId);
-/** A number below 1 means that there is no such layer. */
+/** Numbers below 1 stand for no layer. */
 export const anyLayerId = v.pipe(
   v.optional(integer, -1),
   v.transform((id) => (id > 0 ? id : undefined)),
@@ -67,7 +67,6 @@ export const combination = v.pipe(
   v.transform((action): Combination => (['replace', 'add', 'subtract', 'invert'] as const)[action]),
 );
 
-/** How a change is remembered, given whether it is the last of a row and whether it may be undone. */
 export function recordingOf(isEnded: boolean, addsStep: boolean): Recording {
   if (!addsStep) return 'none';
   return isEnded ? 'step' : 'live';
