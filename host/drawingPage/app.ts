@@ -8,12 +8,12 @@ import {
 import type { PageSession } from '../../src/core/host/drawingPage/session.ts';
 import type { CallOptions, Channel, ChannelEnd } from '../../src/core/host/channel.ts';
 
-/** The app at the other end of the host's channel. */
+/** Reaches the app over the channel. */
 export class App implements DeskApp {
   readonly pageKind = 'host';
   readonly #channel: Channel<DrawingPageRequests, DrawingPageMethods>;
   readonly #session: PageSession;
-  /** The app answers no more. */
+  /** The session has ended, so the app no longer answers. */
   #isOver = false;
 
   constructor(host: ChannelEnd, canvasId: string) {

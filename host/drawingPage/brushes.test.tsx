@@ -15,7 +15,7 @@ beforeEach(async () => {
 
 const slider = (name: string) => page.getByRole('slider', { name, exact: true });
 
-/** Where it has come to rest. */
+/** The position after all animations. */
 async function placeOf(locator: Locator): Promise<DOMRect> {
   const top = () => locator.element().getBoundingClientRect().top;
   const movement = async () => {
@@ -27,13 +27,13 @@ async function placeOf(locator: Locator): Promise<DOMRect> {
   return locator.element().getBoundingClientRect();
 }
 
-/** The stroke in the editor, as its pixels. */
+/** The pixels of the stroke in the editor. */
 function sample(): string {
   const canvas = page.getByRole('dialog').element().querySelector('canvas')!;
   return canvas.toDataURL();
 }
 
-test('a brush that is held can be changed, and its stroke follows the finger', async () => {
+test('a long press on a brush opens its editor, and its sample stroke follows the slider', async () => {
   const { leaving } = await openTestCanvas();
   await button('画笔').click();
   await expect.element(button('钢笔')).toBeVisible();
@@ -53,12 +53,12 @@ test('a brush that is held can be changed, and its stroke follows the finger', a
   await expect.poll(stepNow).not.toBe(stepBefore);
   await expect.poll(sample).not.toBe(before);
   await touch('touchEnd');
-  // Who moves up or down scrolls, and changes nothing.
+  // A vertical swipe scrolls, and changes nothing.
   const step = stepNow();
   await swipe([line.left + line.width / 2, middle], [line.left + line.width / 2, middle - 60]);
   expect(stepNow()).toBe(step);
 
-  // Nobody loses changes by a tap beside the panel, or on the way back.
+  // A tap beside the panel and going back don't discard changes without asking.
   await button('取消').click();
   await button('继续编辑').click();
   await button('完成').click();
@@ -67,17 +67,17 @@ test('a brush that is held can be changed, and its stroke follows the finger', a
   const { settings } = (await library.find('export_硬笔_钢笔'))!;
   expect(settings.step).toBeCloseTo(Number(step));
 
-  // One that somebody has opened with the app is there to draw with.
+  // A brush that was opened with the app is selected.
   await notifyBrushesChanged(await library.add('hard_pen', '带来的', {}));
   await expect.element(button('带来的')).toHaveAttribute('aria-pressed', 'true');
 
-  // One that another tab has deleted meanwhile goes from the list, and the last one stays in hand.
+  // A brush that another tab has deleted disappears from the list, and the last one stays selected.
   const lost = await library.add('hard_pen', '别处删掉的', {});
   await notifyBrushesChanged();
   await expect.element(button('别处删掉的')).toBeVisible();
   const row = button('别处删掉的').element() as HTMLElement;
   await library.remove(lost);
-  // At once: the list may come anew by itself, since strokes are being drawn for it.
+  // Click at once, because the list may refresh by itself when new previews are ready.
   row.click();
   await expect.element(button('别处删掉的')).not.toBeInTheDocument();
   await expect.element(button('带来的')).toHaveAttribute('aria-pressed', 'true');

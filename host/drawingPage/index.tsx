@@ -14,10 +14,10 @@ const motion = { kind: 'fade', in: 200, out: 220 } as const;
 
 let open: { readonly page: Entry; readonly ending: Promise<OpenCanvasAnswer> } | undefined;
 
-/** The engine has one document: the next canvas waits until the last one has left it. */
+/** The engine has only one document, so the next canvas waits until the last one is closed. */
 let engineIsFree: Promise<unknown> = Promise.resolve();
 
-/** Opens a canvas to draw on, and answers when the person has left it. */
+/** Opens a canvas, and resolves when the user has left it. */
 export async function openDrawingPage(
   host: ChannelEnd,
   engine: Engine,
@@ -40,7 +40,7 @@ export async function openDrawingPage(
   return ending;
 }
 
-/** Takes the page away, and answers when all is saved and the engine is free for others. */
+/** Closes the page, and resolves when everything is saved and the engine is free. */
 export async function closeDrawingPage(): Promise<void> {
   open?.page.close();
   await open?.ending;

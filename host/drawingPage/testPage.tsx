@@ -19,7 +19,7 @@ import '../../src/ui/theme.css';
 import { connectBrowserHost } from '../browser.ts';
 import { drawingEngine } from '../drawing.ts';
 
-/* A page to draw on as people open it, with a new canvas of 300 × 400, for tests: the host's, or the app's own. */
+/* Opens a drawing page with a new canvas of 300 × 400 for tests: the host's page, or the app's own. */
 
 connectBrowserHost(async () => deskTools);
 connectDrawingPage(async () => pageAnswers);
@@ -30,7 +30,7 @@ export const places: readonly Place[] = ['host', 'own'];
 
 export const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-/** Answers when the canvas has been left, and all is stored. */
+/** Resolves when the canvas has been closed and everything is saved. */
 export async function reopen(place: Place, canvasId: string): Promise<void> {
   if (place === 'host') {
     expect(await openNativeCanvas(canvasId, { width: 300, height: 400 })).not.toHaveProperty('problem');
@@ -40,7 +40,7 @@ export async function reopen(place: Place, canvasId: string): Promise<void> {
   await closeOpenCanvas();
 }
 
-/** The screen that each test begins with, whatever size the one before has left. */
+/** Each test starts with this screen size. */
 export const phone = [414, 896] as const;
 
 export async function openTestCanvas(place: Place = 'host') {
@@ -57,18 +57,18 @@ export async function openTestCanvas(place: Place = 'host') {
 
 export async function canDraw(): Promise<void> {
   await expect.element(button('图层'), { timeout: 30_000 }).toBeVisible();
-  // The engine has its view a moment after the buttons are there.
+  // The engine gets its view a moment after the buttons appear.
   await expect.poll(() => document.querySelector('[data-shown] canvas')).not.toBeNull();
 }
 
-/** Where a place of the document lies on the screen. */
+/** The position on the screen of a place in the document. */
 export function at(x: number, y: number): Spot {
   const place = placeDocument(currentLayout(), { width: 300, height: 400 });
   const scale = place.width / 300;
   return [place.x + (x - 150) * scale, place.y + (y - 200) * scale];
 }
 
-/** One finger from place to place. */
+/** Moves one finger from place to place. */
 export async function swipe(...spots: readonly Spot[]): Promise<void> {
   await touch('touchStart', [spots[0]!]);
   for (const [i, [x, y]] of spots.entries()) {

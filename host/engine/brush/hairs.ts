@@ -1,13 +1,13 @@
 import { randomAt } from './random.ts';
 
-/** The hairs of a brush side by side, some longer than others: short ones lose touch with the paper first. */
+/** The hairs across the width of a brush. Short ones lose contact with the paper first. */
 export class Hairs {
   private readonly seed: number;
   private readonly count: number;
   private readonly brushSize: number;
-  /** After how many pixels a hair may have found paint, or lost it. */
+  /** A hair can gain or lose paint after this many pixels. */
   private readonly stretch: number;
-  /** How much paint each of them leaves now. */
+  /** How much paint each hair leaves at the moment. */
   private readonly paint: Float32Array;
   private isParted = false;
 
@@ -16,18 +16,18 @@ export class Hairs {
     this.brushSize = brushSize;
     this.count = Math.round(Math.min(90, Math.max(5, brushSize / 2.2)));
     this.stretch = 30 + brushSize * 2;
-    // One more at each end, for those who look between two.
+    // One more at each end, for interpolation.
     this.paint = new Float32Array(this.count + 2);
   }
 
-  /** How dry the brush is so far along its way; at 0 it leaves no gap. It comes down full. */
+  /** Updates the hairs. `wanted` is the dryness; at 0 there are no gaps. A stroke starts with a full brush. */
   part(wanted: number, way: number): void {
     const dryness = wanted * Math.min(1, way / this.brushSize);
     this.isParted = dryness > 0.02;
     if (!this.isParted) return;
     const { seed, count, paint, stretch } = this;
     for (let hair = 0; hair < count + 2; hair++) {
-      // Each changes at places of its own.
+      // Each hair changes at different places.
       const place = way / stretch + randomAt(hair, 0, seed) * 7;
       const step = Math.floor(place);
       const now = randomAt(hair, step + 1, seed);
@@ -37,7 +37,7 @@ export class Hairs {
     }
   }
 
-  /** Takes the paint away between the hairs along a row of pixels. */
+  /** Removes the paint between the hairs from a row of pixels. */
   comb(row: Float32Array, count: number, awayX: number, awayY: number, angle: number, reach: number): void {
     if (!this.isParted) return;
     const { paint } = this;

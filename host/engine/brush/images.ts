@@ -1,13 +1,13 @@
 import type { Pixels } from '../../../src/core/pixels/geometry.ts';
 
-/** A head or a texture: its shape, and the colours of a head that paints with its own. */
+/** A head or a texture. Some heads have their own colours. */
 export interface Mask {
   readonly width: number;
   readonly height: number;
   readonly alpha: Uint8Array;
-  /** Straight RGBA of the same size. */
+  /** RGBA, not premultiplied, of the same size. */
   readonly colors?: Uint8ClampedArray;
-  /** The part of the width that counts as the brush's size; baked heads leave a margin. */
+  /** The part of the width that counts as the brush's size. Heads that the app has rendered have a margin. */
   readonly span?: number;
 }
 
@@ -17,7 +17,7 @@ export interface BrushImages {
   readonly dualHead?: Mask;
 }
 
-/** Heads that the app has baked fill only this part of their picture. */
+/** Heads that the app has rendered fill only this part of their picture. */
 export const bakedSpan = 0.7;
 
 export function maskOf(pixels: Pixels, span = 1): Mask {
@@ -27,25 +27,25 @@ export function maskOf(pixels: Pixels, span = 1): Mask {
   return { width, height, alpha, colors: data, span };
 }
 
-/** One size of a picture. A border of nothing, one pixel wide, lets every reader look at the next pixel. */
+/** One mipmap level. It has an empty border of one pixel, so that readers can always access the next pixel. */
 export interface Level {
   readonly width: number;
   readonly height: number;
   readonly stride: number;
   readonly alpha: Float32Array;
-  /** Red, green and blue, weighted with alpha, one after the other. */
+  /** Premultiplied red, green and blue, interleaved. */
   readonly colors: Float32Array | undefined;
 }
 
-/** A head at every size: each level is half as large as the one before. */
+/** A head with its mipmaps: each level is half as large as the last one. */
 export class Head {
   readonly levels: readonly Level[];
-  /** The pixels of the first level that count as the brush's size. */
+  /** The brush's size in pixels of the first level. */
   readonly size: number;
-  /** How far the shape reaches from the centre, as parts of the size. */
+  /** The shape's extent from the centre, relative to the size. */
   readonly reachX: number;
   readonly reachY: number;
-  /** The shape's narrowest side, as a part of the size. Dabs of a flat head lie closer. */
+  /** The shape's narrowest side, relative to the size. Flat heads need closer dabs. */
   readonly thickness: number;
 
   constructor(mask: Mask, hasColors: boolean) {
@@ -61,8 +61,8 @@ export class Head {
   }
 
   /**
-   * The smallest level that is still sharper than dabs of this size. A fraction tells how close the next one is, since
-   * flat heads that grow and shrink would show the step.
+   * The smallest level that is still sharp enough for this size. The fraction is for blending with the next level, so
+   * that flat heads don't show a step when their size changes.
    */
   levelFor(size: number): number {
     const isFine = this.thickness < 0.5 && size < 8;
@@ -73,7 +73,7 @@ export class Head {
 
 const heads = new WeakMap<Mask, Map<boolean, Head>>();
 
-/** The same picture gives the same head, so that only the first stroke has to scale it. */
+/** Cached by picture, so that only the first stroke has to scale it. */
 export function headOf(mask: Mask, hasColors: boolean): Head {
   const known = heads.get(mask) ?? new Map<boolean, Head>();
   heads.set(mask, known);

@@ -9,41 +9,41 @@ import { WetPaint } from './wet.ts';
 export interface NibOptions {
   readonly brush: StrokeSettings;
   readonly head: Head;
-  /** Given where the texture moves with each dab. */
+  /** Only for textures that move with each dab. */
   readonly texture: Texture | undefined;
   readonly color: readonly [number, number, number];
   readonly width: number;
   readonly height: number;
-  /** Given to a brush that picks up colour from the layer. */
+  /** Only for brushes that pick up colour from the layer. */
   readonly under: Pixels | undefined;
 }
 
-/** Presses a brush's head on the page, once for each dab. */
+/** Stamps a brush's head, once per dab. */
 export class Nib {
   readonly plane: Plane;
-  /** Dabs differ in colour: the plane holds red, green and blue after the amount of paint. */
+  /** Whether dabs differ in colour. The plane then stores red, green and blue after the amount of paint. */
   readonly hasColors: boolean;
   readonly wet: WetPaint | undefined;
   readonly hairs: Hairs | undefined;
 
-  // What the next dab is like. One after another sets these, so that none allocates.
+  // The next dab. These are fields, so that dabs don't allocate memory.
   x = 0;
   y = 0;
   size = 0;
   angle = 0;
   flow = 0;
-  /** Where and how much the head fades, as a tilted pencil does. */
+  /** Fades the head to one side, like a tilted pencil. */
   fadeX = 0;
   fadeY = 0;
   textureShift = 0;
   textureDepth = 0;
-  /** How much of the colour that it carries a wet brush leaves, and how much of its own. */
+  /** For wet brushes: how much of the picked-up colour, and how much of their own, they leave. */
   smear = 0;
   pigment = 0;
-  /** Red, green, blue, and 1 for alpha. */
+  /** Red, green, blue and 1 for alpha. */
   readonly color: Float32Array;
 
-  // What the last dab covered.
+  // The bounds of the last dab.
   left = 0;
   top = 0;
   right = 0;
@@ -52,13 +52,13 @@ export class Nib {
   private readonly options: NibOptions;
   private readonly row = new Float32Array(tileSide);
   private readonly rowColors = new Float32Array(tileSide * 3);
-  // The way from pixel to pixel in the head's picture, and its middle there.
+  // The step per pixel in the head's picture, and its centre there.
   private alongX = 0;
   private alongY = 0;
   private centerX = 0;
   private centerY = 0;
   private strength = 1;
-  /** How much of the next smaller picture shows, and that. */
+  /** The next smaller level, and how much of it is mixed in. */
   private blur = 0;
   private blurred: Level | undefined;
 
@@ -73,11 +73,11 @@ export class Nib {
     this.wet = isWet ? new WetPaint(brush.wetness, under, this.plane) : undefined;
   }
 
-  /** Leaves a dab. Answers whether any of it lies on the page. */
+  /** Draws a dab. Returns whether any of it is on the document. */
   press(): boolean {
     const { head, width, height } = this.options;
     const { x, y, angle, plane } = this;
-    // A dab smaller than a pixel is a faint pixel.
+    // A dab smaller than a pixel becomes a faint pixel.
     const size = Math.max(1, this.size);
     this.strength = Math.min(1, this.size);
     const cos = Math.cos(angle);
@@ -115,7 +115,7 @@ export class Nib {
     return true;
   }
 
-  /** The part of a row of pixels that lies in one tile. */
+  /** One row of the dab, as far as it is in this tile. */
   private pressRow(level: Level, tile: Float32Array, tileLeft: number, pixelY: number): void {
     const { alongX, alongY, hasColors, wet, flow } = this;
     const firstX = Math.max(this.left, tileLeft);
@@ -124,7 +124,7 @@ export class Nib {
     const u = awayX * alongX - awayY * alongY + this.centerX;
     const v = awayX * alongY + awayY * alongX + this.centerY;
 
-    // Only what the head covers.
+    // Only the pixels under the head.
     const leftU = -u / alongX;
     const rightU = (level.width + 0.999 - u) / alongX;
     let first = Math.max(0, Math.ceil(Math.min(leftU, rightU)));
@@ -141,7 +141,7 @@ export class Nib {
 
     const start = (pixelY % tileSide) * tileSide + firstX - tileLeft;
     if (!hasColors && !wet && first < end) {
-      // Most of a line lies under its earlier dabs already.
+      // Earlier dabs have already filled most of a line.
       first = skipFull(tile, start + first, start + end, 1) - start;
       end = skipFull(tile, start + end - 1, start + first - 1, -1) + 1 - start;
     }
@@ -181,7 +181,7 @@ export class Nib {
   private mixIn({ alpha, stride }: Level, startU: number, startV: number, count: number): void {
     const { row, alongX, alongY, blur } = this;
     for (let index = 0; index < count; index++) {
-      // Its pixels are twice as large, behind the same border.
+      // This level has half the resolution, and the same border.
       const u = (startU + alongX * index + 0.5) / 2;
       const v = (startV + alongY * index + 0.5) / 2;
       const at = (v | 0) * stride + (u | 0);
@@ -203,7 +203,7 @@ export class Nib {
     }
   }
 
-  /** What tilt, hairs, texture and a tiny size take from a row of the head. */
+  /** Reduces a row of the head by tilt, hairs, texture and sizes below one pixel. */
   private shapeRow(awayX: number, awayY: number, count: number): void {
     const { row, fadeX, fadeY, strength, size } = this;
     if (fadeX || fadeY) {
@@ -218,7 +218,7 @@ export class Nib {
     this.options.texture?.roughen(row, count, awayX, awayY, this.textureShift, this.textureDepth);
   }
 
-  /** A dab brings the paint closer to its own shape, never beyond it: soft edges stay soft however often it passes. */
+  /** A dab brings the paint closer to its own shape, but never beyond it, so soft edges stay soft. */
   private leavePaint(tile: Float32Array, start: number, count: number): void {
     const { row, flow } = this;
     if (this.options.brush.addsUp) {
@@ -259,7 +259,7 @@ export class Nib {
 const changesColor = ({ hue, saturation, brightness, darkness }: Jitter) =>
   hue + saturation + brightness + darkness > 0;
 
-/** The first place on the way from one to the other that isn't full of paint yet. */
+/** The first pixel between two places that isn't full of paint yet. */
 function skipFull(tile: Float32Array, from: number, to: number, step: 1 | -1): number {
   let at = from;
   while (at !== to && tile[at] === 1) at += step;

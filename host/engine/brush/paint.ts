@@ -2,15 +2,14 @@ import { blendColors, brushBlends, layerBlends } from '../../../src/core/pixels/
 import { tileArea } from './plane.ts';
 
 /*
- * How paint changes a pixel. Pixels are numbers with alpha, blue, green and red from the highest byte down; `grain`
- * decides whether a value between two whole numbers goes up or down.
+ * How paint changes a pixel. Pixels are numbers: 0xAABBGGRR. `grain` is a random threshold for rounding.
  */
 
 const dissolve = -2;
 export const behind = -3;
 export const clear = -4;
 
-/** What the codes in the settings of brushes mean to the engine. */
+/** The codes in brush settings, and our blend modes. */
 export const modes: Readonly<Record<number, number>> = {
   1: layerBlends.overlay,
   2: layerBlends.darken,
@@ -42,7 +41,7 @@ export const modes: Readonly<Record<number, number>> = {
   32: clear,
 };
 
-/** The pixel `below` with paint on it. */
+/** Returns the pixel `below` with paint on it. */
 export function paintOver(
   below: number,
   red: number,
@@ -66,7 +65,7 @@ export function paintOver(
       total = old + alpha;
     } else if (old > 0) {
       const blended = blendColors(mode, below, red | (green << 8) | (blue << 16));
-      // The mode counts only as far as there is something below.
+      // The mode applies only as far as the pixel below is opaque.
       red += ((blended & 255) - red) * old;
       green += (((blended >>> 8) & 255) - green) * old;
       blue += (((blended >>> 16) & 255) - blue) * old;
@@ -82,7 +81,7 @@ export function paintOver(
   );
 }
 
-/** The pixel `below` as a wet brush leaves it, which may also take paint away. */
+/** For wet brushes, which can also remove paint. */
 export function replace(
   below: number,
   tile: Float32Array,

@@ -1,31 +1,31 @@
-/** Where the pen was, in document pixels. Angles are in radians. */
+/** In document pixels and radians. */
 export interface PenPoint {
   readonly x: number;
   readonly y: number;
-  /** From 0 to 1; always 1 for a finger or a mouse, which have none. */
+  /** From 0 to 1; always 1 for fingers and mice. */
   readonly pressure: number;
   /** From 0 (upright) to π/2 (flat). */
   readonly tilt: number;
-  /** Where the pen leans to: 0 is right, π/2 is down. */
+  /** The direction of the tilt: 0 is right, π/2 is down. */
   readonly azimuth: number;
-  /** How the pen is turned around its own axis. */
+  /** The rotation around the pen's own axis. */
   readonly twist: number;
   /** In milliseconds. */
   readonly time: number;
 }
 
-/** The numbers of a sample: those of a knot, and the way along the path. */
+/** Numbers per sample: those of a knot, and the distance along the path. */
 export const sampleLength = 8;
 export const speedAt = 6;
 export const distanceAt = 7;
 
-/** Of a point, on each side. */
-const mostNeighbours = 24;
+/** On each side of a point. */
+const maxNeighbours = 24;
 
-/** A hand changes its speed no faster than in so many milliseconds. */
-const inertia = 40;
+/** A hand needs about this long to change its speed. */
+const inertiaMs = 40;
 
-/** The speed is in pixels a millisecond. */
+/** The speed is in pixels per millisecond. */
 type Knot = [
   x: number,
   y: number,
@@ -37,32 +37,32 @@ type Knot = [
 ];
 
 /**
- * The way of the pen as a smooth curve, in short straight pieces.
+ * The pen's path as a smooth curve, in short straight pieces.
  *
- * Each point is averaged with as many neighbours before as after it, so the curve neither lags nor shrinks. The
- * newest points lack neighbours yet: what runs through them is drawn at once, up to the very tip, but stays open to
- * change until it is settled.
+ * Each point is averaged with the same number of neighbours before and after it, so the curve neither lags nor shrinks.
+ * The newest points don't have all their neighbours yet. The curve goes through them at once, up to the tip, but can
+ * still change there until it is settled.
  */
 export class PenPath {
   samples = new Float64Array(sampleLength * 64);
-  /** How many samples there are, and how many of them stay as they are. */
+  /** The number of samples, and how many of them won't change any more. */
   count = 0;
   settled = 0;
 
-  /** A point is smoothed with its neighbours in this many milliseconds or pixels on both sides. */
+  /** A point is smoothed with neighbours up to this many milliseconds or pixels away. */
   private readonly time: number;
   private readonly way: number;
-  /** How far it may move. */
+  /** How far smoothing may move a point. */
   private readonly slack: number;
   private readonly points: PenPoint[] = [];
   private readonly knots: Knot[] = [];
   private settledPoints = 0;
   private settledKnots = 0;
   private settledPieces = 0;
-  /** How many of the last points are only where the pen is expected. */
+  /** How many of the last points are only predicted. */
   private expected = 0;
 
-  /** Places are told no finer than in steps of `grid` pixels. */
+  /** `grid` is the precision of the pen's positions, in pixels. */
   constructor(time: number, grid: number) {
     this.time = time;
     this.way = 5 * grid;
@@ -73,7 +73,7 @@ export class PenPath {
     return this.count ? this.samples[(this.count - 1) * sampleLength + distanceAt]! : 0;
   }
 
-  /** What is expected to come next is drawn too, until there are points in its place. */
+  /** `expected` are predicted points, which the next call replaces. */
   add(points: readonly PenPoint[], expected: readonly PenPoint[]): void {
     this.forgetExpected();
     this.expected = expected.length;
@@ -114,7 +114,7 @@ export class PenPath {
     if (!this.count) this.addSample(...knots[0]!);
     for (let piece = this.settledPieces; piece + 1 < knots.length; piece++) {
       this.addPiece(piece);
-      // The next knot but one still bends a piece.
+      // A piece still changes until the next two knots are known.
       if (isDone || piece + 2 < this.settledKnots) {
         this.settledPieces = piece + 1;
         this.settled = this.count;
@@ -123,7 +123,7 @@ export class PenPath {
     if (isDone) this.settled = this.count;
   }
 
-  /** How far away two neighbours are that lie on both sides of a point: less than 1 for those that smooth it. */
+  /** The distance of the neighbours on both sides. Less than 1 if they smooth the point. */
   private away(index: number, count: number): number {
     const { points } = this;
     const [before, point, after] = [points[index - count]!, points[index]!, points[index + count]!];
@@ -136,9 +136,9 @@ export class PenPath {
     return Math.min(time, way / this.way);
   }
 
-  /** Whether all neighbours that smooth a point have come. */
+  /** Whether all neighbours that smooth a point are known. */
   private hasNeighbours(index: number, known: number): boolean {
-    for (let count = 1; count <= Math.min(index, mostNeighbours); count++) {
+    for (let count = 1; count <= Math.min(index, maxNeighbours); count++) {
       if (index + count >= known) return false;
       if (this.away(index, count) >= 1) return true;
     }
@@ -150,7 +150,7 @@ export class PenPath {
     const point = points[index]!;
     const sum: Knot = [point.x, point.y, point.pressure, point.tilt, point.azimuth, point.twist, 0];
     let weights = 1;
-    const most = Math.min(index, points.length - 1 - index, mostNeighbours);
+    const most = Math.min(index, points.length - 1 - index, maxNeighbours);
     for (let count = 1; count <= most; count++) {
       const weight = 1 - this.away(index, count);
       if (weight <= 0) break;
@@ -165,7 +165,7 @@ export class PenPath {
       weights += 2 * weight;
     }
     const knot = sum.map((value) => value / weights) as Knot;
-    // Takes the trembling out of a line, not its corners.
+    // Smooth out trembling, but keep corners.
     const moved = Math.hypot(knot[0] - point.x, knot[1] - point.y);
     const kept = 1 / Math.max(1, moved / this.slack);
     knot[0] = point.x + (knot[0] - point.x) * kept;
@@ -173,12 +173,12 @@ export class PenPath {
     const previous = knots.at(-1);
     knot[speedAt] = this.speedAt(index, previous?.[speedAt] ?? 0);
     if (previous && Math.hypot(knot[0] - previous[0], knot[1] - previous[1]) < 0.05) {
-      // A pen that is pressed down on the spot leaves its strongest mark.
+      // If the pen doesn't move, the highest pressure counts.
       previous[2] = Math.max(previous[2], knot[2]);
     } else knots.push(knot);
   }
 
-  /** A stroke begins at rest. */
+  /** A stroke starts with speed 0. */
   private speedAt(index: number, previous: number): number {
     const { points } = this;
     const before = points[index - 1];
@@ -186,10 +186,10 @@ export class PenPath {
     const time = before ? after.time - before.time : 0;
     if (!before || !(time > 0)) return previous;
     const speed = Math.hypot(after.x - before.x, after.y - before.y) / time;
-    return speed + (previous - speed) * Math.exp(-time / inertia);
+    return speed + (previous - speed) * Math.exp(-time / inertiaMs);
   }
 
-  /** The curve from one knot to the next: a centripetal spline, which makes no loops where points lie close. */
+  /** The curve to the next knot: a centripetal spline, which makes no loops between close points. */
   private addPiece(index: number): void {
     const { knots } = this;
     const from = knots[index]!;
@@ -255,7 +255,7 @@ function mirror(point: Knot, center: Knot): Knot {
   return [2 * center[0] - point[0], 2 * center[1] - point[1], ...center.slice(2)] as unknown as Knot;
 }
 
-/** The same angle, less than half a turn from the other. */
+/** The same angle, within half a turn of the other one. */
 function near(angle: number, other: number): number {
   return angle - Math.round((angle - other) / (2 * Math.PI)) * 2 * Math.PI;
 }

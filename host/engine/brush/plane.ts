@@ -1,14 +1,14 @@
 /**
- * Paint on a document, kept in tiles where there is any. A tile holds one plane of numbers after another: first how
- * much paint lies on each pixel, then what else the stroke needs to know of it.
+ * The paint of a stroke, in tiles. A tile consists of several planes of numbers: first the amount of paint per pixel,
+ * then any other data that the stroke needs.
  *
- * The end of a stroke is drawn again and again while the pen moves on, so a plane can go back to an earlier state:
- * after `mark` it keeps each tile as it was when it is first touched.
+ * The end of a stroke is redrawn many times while the pen moves, so a plane can return to an earlier state: after
+ * `mark`, it keeps a copy of each tile that changes.
  */
 export const tileSide = 128;
 export const tileArea = tileSide * tileSide;
 
-/** Fresh memory is slow when it is first written to, so strokes hand theirs on. */
+/** Memory of earlier strokes, to be reused, since the first write to new memory is slow. */
 const spare = new Map<number, Float32Array[]>();
 
 export class Plane {
@@ -23,7 +23,7 @@ export class Plane {
     this.depth = depth;
   }
 
-  /** The tile to write to. */
+  /** Returns a tile for writing. */
   touch(index: number): Float32Array {
     const tile = this.tiles[index];
     const kept = this.marks.at(-1);
@@ -43,7 +43,7 @@ export class Plane {
     this.marks.push(new Map());
   }
 
-  /** Takes back everything since the last mark. */
+  /** Reverts everything since the last mark. */
   undo(): void {
     for (const [index, copy] of this.marks.pop() ?? []) {
       this.give(this.tiles[index]);
@@ -51,7 +51,7 @@ export class Plane {
     }
   }
 
-  /** Gives up the oldest mark. */
+  /** Drops the oldest mark. */
   forget(): void {
     for (const copy of this.marks.shift()?.values() ?? []) this.give(copy);
   }

@@ -1,4 +1,4 @@
-/** Random numbers that come out the same whenever a stroke is drawn again. */
+/** Repeatable random numbers, so that a stroke looks the same each time it is drawn. */
 export class Random {
   private readonly seed: number;
   private state: number;
@@ -31,12 +31,12 @@ function scatter(value: number): number {
   return hash ^ (hash >>> 16);
 }
 
-/** A fixed random number for a place, from 0 to 1. */
+/** A constant random number for a place, from 0 to 1. */
 export function randomAt(x: number, y: number, seed: number): number {
   return (scatter(Math.imul(x + 1, 0x27d4eb2d) ^ Math.imul(y + 1, 0x165667b1) ^ seed) >>> 0) / 0x100000000;
 }
 
-/** A fixed random number for each pixel: between 0 and 1, never either of them, so whole values stay as they are. */
+/** A constant random number for a pixel, between 0 and 1 but never equal to them, so that integers aren't rounded. */
 export function grainAt(x: number, y: number, seed: number): number {
   let hash = Math.imul(x, 0x27d4eb2d) ^ Math.imul(y, 0x165667b1) ^ seed;
   hash = Math.imul(hash ^ (hash >>> 15), 0x85ebca6b);

@@ -23,7 +23,7 @@ export function samplePoints(width: number, height: number, margin: number): Pen
   });
 }
 
-/** The sample stroke of a brush, on clear ground or over some paint. */
+/** Draws a brush's sample stroke, on a transparent background or over some paint. */
 export function drawSample(
   brush: StrokeSettings,
   images: BrushImages,
@@ -41,7 +41,7 @@ export function drawSample(
   return pixels;
 }
 
-/** Lines of paint for a brush that pulls colour along: on clear ground, nobody would see it. */
+/** Lines of paint for smudging brushes, which have no visible effect on a transparent background. */
 export function paintedLines(width: number, height: number): Pixels {
   const data = new Uint8ClampedArray(width * height * 4);
   for (let i = 0; i < width * height; i += 1) {

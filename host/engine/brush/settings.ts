@@ -1,12 +1,12 @@
 import { clamp } from '../../../src/core/pixels/geometry.ts';
 
-/** How the head turns from dab to dab. */
+/** What determines the rotation of the head. */
 type Rotation = 'fixed' | 'direction' | 'random' | 'tilt' | 'barrel';
 
 export interface Taper {
   /** From 0 to 1. */
   readonly length: number;
-  /** How much of the width is gone at the tip. */
+  /** How much narrower the tip is, from 0 to 1. */
   readonly strength: number;
 }
 
@@ -20,7 +20,7 @@ export interface TextureSettings {
   readonly angle: number;
   readonly position: number;
   readonly blend: number;
-  /** Moves with each dab; else the grain lies still on the document, like paper. */
+  /** Whether the texture moves with each dab. Otherwise it is fixed on the document, like paper. */
   readonly perDab: boolean;
 }
 
@@ -37,16 +37,16 @@ export interface Jitter {
   readonly textureDepth: number;
 }
 
-/** What a brush does with the colour that lies on the layer already. */
+/** How a brush mixes with colour that is already on the layer. */
 export interface Wetness {
-  /** How much of each dab is colour that was pushed along. */
+  /** How much of each dab is smudged colour. */
   readonly smudge: number;
-  /** How far it is pushed, in brush sizes. */
+  /** How far colour is smudged, in brush sizes. */
   readonly smudgeLength: number;
   readonly smudgeBlur: number;
   readonly water: number;
   readonly pigment: number;
-  /** How long the brush keeps a colour that it has picked up. */
+  /** How long the brush keeps a picked-up colour. */
   readonly stretch: number;
   readonly pressureToPigment: number;
   readonly pressureToWater: number;
@@ -54,23 +54,23 @@ export interface Wetness {
   readonly tiltToWater: number;
 }
 
-/** What the engine draws with: the app's settings, complete and in range. Angles are in radians. */
+/** The app's brush settings, complete and in range. Angles are in radians. */
 export interface StrokeSettings {
   readonly size: number;
-  /** What pressure and tilt leave at least, as a part of the size. */
+  /** The minimum that pressure and tilt leave, relative to the size. */
   readonly leastSize: number;
   readonly flow: number;
   readonly leastFlow: number;
   readonly opacity: number;
-  /** The distance from dab to dab, as a part of the size. */
+  /** The distance between dabs, relative to the size. */
   readonly step: number;
-  /** Dabs add up inside a stroke; else the strongest wins. */
+  /** Whether dabs of a stroke add up. Otherwise, the strongest one counts. */
   readonly addsUp: boolean;
   readonly pressureToSize: number;
   readonly pressureToFlow: number;
   readonly tiltToSize: number;
   readonly tiltToFlow: number;
-  /** How much a tilted head fades towards the side it leans to. */
+  /** How much a tilted head fades towards the side that it leans to. */
   readonly tiltToFade: number;
   readonly taperStart: Taper;
   readonly taperEnd: Taper;
@@ -85,17 +85,17 @@ export interface StrokeSettings {
   readonly textureSettings: TextureSettings;
   readonly jitter: Jitter;
   readonly wetness: Wetness | undefined;
-  /** Its hairs part, and leave streaks, where they are pressed lightly or run out of paint on a quick way. */
+  /** The hairs leave streaks at low pressure or high speed. */
   readonly hasHairs: boolean;
-  /** Dries darkest along the edge of all that a stroke has wetted. */
+  /** The stroke dries darkest along its outer edge. */
   readonly pools: boolean;
-  /** Leaves paint only where this second brush would too. */
+  /** Paint stays only where this second brush would also leave some. */
   readonly dual: StrokeSettings | undefined;
 }
 
-/** These kinds smudge and mix by themselves. */
+/** These kinds of brush always smudge and mix. */
 const wetKinds = new Set([11006, 11039, 11042, 11045]);
-/** What the settings for it stand at. Any other brush follows them once somebody has changed one. */
+/** The defaults of the settings for it. Other brushes only smudge and mix if one of these was changed. */
 const wetDefaults = {
   dauberStrength: 0.5,
   dauberLength: 2.5,
@@ -113,7 +113,7 @@ const watercolor = 11005;
 const hairyKinds = new Set([11003, 11006, 17001]);
 const rotations: readonly Rotation[] = ['fixed', 'direction', 'random', 'tilt', 'barrel'];
 
-/** Reads the app's brush settings. What is missing takes its default, and what can't be read counts as missing. */
+/** Reads the app's brush settings. Missing and invalid ones get their defaults. */
 export function readStrokeSettings(properties: unknown): StrokeSettings {
   const given = new Settings(properties);
   const { number, flag, code } = given;
@@ -124,7 +124,7 @@ export function readStrokeSettings(properties: unknown): StrokeSettings {
   const isWet =
     wetKinds.has(code('name', -1)) ||
     Object.entries(wetDefaults).some(([key, value]) => {
-      // Whoever takes a slider back to where it stood hits that as nearly as it is shown.
+      // A slider that was moved back may be off by less than its label shows.
       const shown = key === 'dauberLength' ? 0.1 : 0.01;
       return Math.abs(number(key, value, -1, 6) - value) >= shown / 2;
     });
@@ -222,7 +222,7 @@ class Settings {
     return typeof value === 'boolean' ? value : fallback;
   };
 
-  /** Degrees count against the clock, as the app turns the heads that it bakes. */
+  /** In degrees counterclockwise, like the heads that the app renders. */
   angle(key: string): number {
     return (-this.code(key, 0) * Math.PI) / 180;
   }

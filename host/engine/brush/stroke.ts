@@ -21,35 +21,34 @@ export interface StrokeOptions {
   readonly height: number;
   /** The same seed gives the same stroke. */
   readonly seed: number;
-  /** The pen's places are told no finer than in steps of so many pixels. */
+  /** The precision of the pen's positions, in pixels. */
   readonly grid?: number;
-  /** The layer, for brushes that pick up its colour. It may change as the stroke is laid on it. */
+  /** The layer, for brushes that pick up its colour. It may change during the stroke. */
   readonly under: Pixels;
 }
 
-/** What a stroke leaves alone on its layer. */
 interface Limits {
   readonly selection?: Uint8Array;
   readonly keepsAlpha: boolean;
 }
 
-/** Scales head and texture now, so that the first stroke starts as fast as any other. */
+/** Scales head and texture in advance, so that the first stroke starts quickly. */
 export function prepareImages(brush: StrokeSettings, images: BrushImages): void {
   headOf(images.head, brush.usesHeadColors);
   if (images.dualHead) headOf(images.dualHead, false);
   if (images.texture) levelsOf(images.texture, brush.textureSettings);
 }
 
-/** How much pigment dries where there was so much water, 0 to 255. */
+/** How much pigment is left for each amount of water, from 0 to 255. */
 interface Pooling {
-  /** Where the water dries with a rim, as it has carried pigment to its edge. */
+  /** For edges where the water has left a dark rim. */
   readonly rimmed: Float32Array;
-  /** Where it runs out softly. */
+  /** For soft edges. */
   readonly soft: Float32Array;
 }
 
 function poolingOf(size: number): Pooling {
-  // Wide enough to be seen as a line.
+  // Wide enough to be visible as a line.
   const edge = Math.min(0.85, 0.2 + 4 / size);
   const table = (pigment: (water: number, between: (from: number, to: number) => number) => number) =>
     Float32Array.from({ length: 256 }, (_, value) => {
@@ -65,21 +64,20 @@ function poolingOf(size: number): Pooling {
   };
 }
 
-/** A slow change over the page from 0 to 1: water never reaches all of its edge evenly. */
+/** Varies slowly across the document, from 0 to 1, because the rim of water is never even. */
 function driftAt(x: number, y: number): number {
   return (
     0.5 + 0.5 * Math.sin(x / 39 + 2.1 * Math.sin(y / 57 + 1)) * Math.sin(y / 43 + 1.9 * Math.sin(x / 71))
   );
 }
 
-/** One stroke: the paint that it has left so far, and how that looks on the layer. */
 export class Stroke {
   private readonly options: StrokeOptions;
   private readonly path: PenPath;
   private readonly trail: Trail;
-  /** Paint stays only where this second trail has passed too. */
+  /** Paint stays only where this second trail has also left some. */
   private readonly dual: Trail | undefined;
-  /** The paper's grain, where the texture lies still. Its jitter is another one for each stroke. */
+  /** A texture that is fixed on the document. Its jitter differs for each stroke. */
   private readonly paper: Texture | undefined;
   private readonly paperShift: number;
   private readonly paperDepth: number;
@@ -89,7 +87,7 @@ export class Stroke {
   constructor(options: StrokeOptions) {
     this.options = options;
     const { brush, images, color, width, height, seed } = options;
-    // What is still open to change is drawn again each time, which a large brush has no need for.
+    // More smoothing means a longer end that is redrawn each time. Large brushes don't need it.
     this.path = new PenPath(brush.size < 40 ? 30 : 10, options.grid ?? 0.1);
     const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
     const { perDab } = brush.textureSettings;
@@ -115,7 +113,7 @@ export class Stroke {
     }
   }
 
-  /** Goes on through these points, and for now to where the pen is expected next. Answers what has changed. */
+  /** Continues through these points, and provisionally through the predicted ones. Returns the changed rectangle. */
   add(points: readonly PenPoint[], expected: readonly PenPoint[] = []): Rect | undefined {
     this.path.add(points, expected);
     this.trail.follow(this.path);
@@ -123,7 +121,6 @@ export class Stroke {
     return this.takeChanged();
   }
 
-  /** The pen was lifted. */
   end(): Rect | undefined {
     this.path.end();
     this.trail.end(this.path);
@@ -131,7 +128,7 @@ export class Stroke {
     return this.takeChanged();
   }
 
-  /** Hands the stroke's memory on to the next one, which then starts faster. */
+  /** Frees memory for the next stroke, which then starts faster. */
   release(): void {
     this.trail.nib.plane.release();
     this.dual?.nib.plane.release();
@@ -144,9 +141,9 @@ export class Stroke {
   }
 
   /**
-   * Lays the stroke so far over the layer as it was before it, into `target`, inside `rect`. Rounds at random, so
-   * that strokes too light to change an 8-bit value add up all the same. Answers the parts that look different now:
-   * most of what is drawn again comes out as it was.
+   * Draws the stroke so far onto the old layer (`before`), and writes the result to `target`. Rounds randomly, so that
+   * even strokes that are too light to change an 8-bit value add up. Returns the parts that have really changed, since
+   * most redrawn pixels stay the same.
    */
   layOn(before: Pixels, target: Pixels, rect: Rect, limits: Limits): Rect[] {
     const { width, height } = this.options;
@@ -163,7 +160,7 @@ export class Stroke {
     return parts;
   }
 
-  /** The same for a rectangle inside one tile. */
+  /** Does this for a rectangle inside one tile. */
   private layTile(
     from: Uint32Array,
     to: Uint32Array,
@@ -190,7 +187,7 @@ export class Stroke {
         const amount = hasPaint ? amounts[x]! : 0;
         if (opaque && amount === 1) now = opaque;
         else if (amount) {
-          // Paint comes close to being opaque but never gets there by itself.
+          // Dabs only approach full opacity, so round up.
           let alpha = (amount > 0.999 ? 1 : amount) * brush.opacity;
           if (selection) alpha *= selection[pixel]! / 255;
           const at = inTile + x;
@@ -215,7 +212,7 @@ export class Stroke {
     return { left: left + first, top: start, width: last - first + 1, height: end - start + 1 };
   }
 
-  /** How much paint lies on a row of pixels, once the second trail and the paper have taken their part. */
+  /** The amounts of paint on a row of pixels, reduced by the second trail and the paper. */
   private readAmounts(tileIndex: number, start: number, count: number, x: number, y: number): boolean {
     const { amounts, dual, paper, pooling } = this;
     const tile = this.trail.nib.plane.tiles[tileIndex]!;
@@ -224,7 +221,7 @@ export class Stroke {
     for (let index = 0; index < count; index++) amounts[index] = tile[start + index]!;
     if (other) for (let index = 0; index < count; index++) amounts[index]! *= other[start + index]!;
     if (pooling) {
-      // The paper leads the water a little astray first.
+      // First, the paper makes the water's edge a little uneven.
       paper?.roughen(amounts, count, x, y, this.paperShift, this.paperDepth / 4);
       for (let index = 0; index < count; index++) {
         const water = Math.round(amounts[index]! * 255);

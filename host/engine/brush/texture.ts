@@ -1,21 +1,21 @@
 import type { TextureSettings } from './settings.ts';
 import type { Mask } from './images.ts';
 
-/** The pixels that a texture covers at its own scale, however large its picture is. */
+/** The size of a texture at scale 1, in document pixels, regardless of its picture's size. */
 const naturalSide = 512;
 
-/** One size of a texture. Its first row and column come once more at the end, so that it repeats without a seam. */
+/** One mipmap level. The first row and column are repeated at the end, so that the texture tiles seamlessly. */
 interface Level {
   readonly width: number;
   readonly height: number;
   readonly values: Float32Array;
 }
 
-/** A texture as one stroke sees it. */
+/** A texture with the settings of a stroke. */
 export class Texture {
   private readonly blend: number;
   private readonly level: Level;
-  /** The way from pixel to pixel in the texture. */
+  /** The step per pixel in the texture. */
   private readonly alongX: number;
   private readonly alongY: number;
   private readonly offset: number;
@@ -32,9 +32,7 @@ export class Texture {
     this.blend = settings.blend;
   }
 
-  /**
-   * Changes how much of the paint sticks along a row of pixels. `shift` moves the texture, as a part of its side.
-   */
+  /** Applies the texture to a row of paint. `shift` moves the texture, relative to its size. */
   roughen(row: Float32Array, count: number, x: number, y: number, shift: number, depth: number): void {
     const { width, height, values } = this.level;
     const { alongX, alongY, blend } = this;
@@ -64,7 +62,7 @@ export class Texture {
   }
 }
 
-/** How much paint sticks to a grain: 1 is a peak of the paper, 0 a valley. Never more than nothing where none is. */
+/** How much paint sticks to a grain: 1 is a peak of the paper, 0 a valley. Never adds paint where there is none. */
 function stick(blend: number, paint: number, grain: number): number {
   switch (blend) {
     case 1:
@@ -94,14 +92,14 @@ function stick(blend: number, paint: number, grain: number): number {
   }
 }
 
-/** Modes that would also colour the ground fade out with the paint. */
+/** Some modes would add paint where there is none, so they fade out with the paint. */
 const edge = (paint: number) => Math.min(1, paint * 4);
 
 const wrap = (value: number, length: number) => value - Math.floor(value / length) * length;
 
 const known = new WeakMap<Mask, { key: string; levels: readonly Level[] }>();
 
-/** The texture at every size, made once for each tone. */
+/** All mipmap levels, cached by tone settings. */
 export function levelsOf(mask: Mask, { brightness, contrast, inverted }: TextureSettings): readonly Level[] {
   const key = [brightness, contrast, inverted].join();
   const found = known.get(mask);

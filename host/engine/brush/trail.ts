@@ -4,40 +4,40 @@ import { Nib, type NibOptions } from './nib.ts';
 import { distanceAt, sampleLength, speedAt, type PenPath } from './path.ts';
 import { Random } from './random.ts';
 
-/** How far a trail had come, and what it has painted since. */
+/** A state of the trail to return to. */
 interface Mark {
   readonly sample: number;
   readonly next: number;
   readonly dabs: number;
   readonly painted: Bounds;
-  /** The colour on a wet brush. */
+  /** The picked-up colour of a wet brush. */
   readonly carried: Float32Array | undefined;
 }
 
-/** The paint that one head leaves along the path, dab by dab. */
+/** Places dabs along the path. */
 export class Trail {
   readonly nib: Nib;
-  /** What has changed since this was last taken. */
+  /** The changed area since the last `take`. */
   readonly changed = new Bounds();
 
   private readonly options: NibOptions;
   private readonly random: Random;
   private readonly startLength: number;
   private readonly endLength: number;
-  /** How much of its width a dab moves on from the last one, and how much paint one pass leaves at full flow. */
+  /** The distance between dabs, relative to their width, and how much paint one pass leaves at full flow. */
   private readonly step: number;
   private readonly pass: number;
-  /** How far before and behind itself a head looks to see where it goes; 0 for one that doesn't care. */
+  /** The length of path that determines the head's direction; 0 if the head doesn't follow it. */
   private readonly sight: number;
 
   private sample = 0;
-  /** Where on the path the next dab lies. */
+  /** The next dab's distance along the path. */
   private next = 0;
   private dabs = 0;
   private total = Infinity;
-  /** A dot gets the strongest pressure, wherever in its tiny way that was. */
+  /** The highest pressure of a dot, which applies to all of it. */
   private dotPressure: number | undefined;
-  /** The part that each dab has in a pass. */
+  /** Each dab's share of a pass. */
   private share: number;
   private readonly marks: Mark[] = [];
   private hasTip = false;
@@ -57,7 +57,7 @@ export class Trail {
     this.mark();
   }
 
-  /** Goes on as far as the path is settled, and from there to its tip until more is known. */
+  /** Continues along the settled path, and provisionally to its tip. */
   follow(path: PenPath): void {
     if (this.hasTip) this.undo();
     this.advance(path, path.settled);
@@ -66,7 +66,7 @@ export class Trail {
     this.advance(path, path.count);
   }
 
-  /** The path stays as it is: draws its end again, with its taper. */
+  /** The path is final, so redraws its end with the taper. */
   end(path: PenPath): void {
     while (this.marks.length) this.undo();
     this.total = path.length;
@@ -77,12 +77,13 @@ export class Trail {
   private advance(path: PenPath, count: number): void {
     if (!count) return;
     const { samples } = path;
-    // What isn't settled yet could still turn the last heads.
+    // Unsettled samples could still change the direction of the last dabs.
     const unseen = count < path.count ? this.sight : 0;
     const reach = samples[(count - 1) * sampleLength + distanceAt]! - unseen;
     this.share = Math.min(1, this.step);
-    // A dot, or a stroke shorter than the brush is wide, has only a few dabs to get as dense as any other. While the
-    // pen is down it may still become a longer one, whose start would flash.
+    // A dot or very short stroke has only a few dabs, so each must leave more paint. Only do this after the pen was
+    // lifted:
+    // in a stroke that continues, the start would flash.
     if (!this.dabs && this.total < Infinity) {
       this.share = Math.max(
         this.share,
@@ -100,8 +101,8 @@ export class Trail {
   }
 
   /**
-   * Only a lifted pen tells where the stroke ends, so a part that tapers stays open to be drawn again, and so does a
-   * whole stroke that may yet be a dot.
+   * The end of the stroke is unknown until the pen is lifted. So the part that may taper can still be redrawn, and so
+   * can a whole stroke that may turn out to be a dot.
    */
   private keepEnd(): void {
     const last = this.marks.at(-1);
@@ -135,7 +136,7 @@ export class Trail {
     if (carried) wet?.carried.set(carried);
   }
 
-  /** Paints the next dab. Answers how far from it the one after lies. */
+  /** Draws the next dab, and returns the distance to the one after it. */
   private dab(path: PenPath): number {
     const { samples, count } = path;
     const { brush, texture } = this.options;
@@ -162,7 +163,7 @@ export class Trail {
       Math.max(brush.leastSize, respond(pressure, brush.pressureToSize)) *
       (1 + brush.tiltToSize * tilt) *
       this.taperAt(this.next);
-    // A hand seldom presses hard.
+    // Hands rarely press hard.
     const density =
       Math.max(brush.leastFlow / (brush.flow || 1), respond(pressure ** 0.7, brush.pressureToFlow)) *
       (1 - brush.tiltToFlow * tilt);
@@ -196,7 +197,7 @@ export class Trail {
         nib.x += along * Math.cos(direction) - across * Math.sin(direction);
         nib.y += along * Math.sin(direction) + across * Math.cos(direction);
       }
-      // Of several that are strewn, few are large.
+      // Among several scattered heads, only a few are large.
       nib.size = size * (1 - jitter.size * random.next() ** (brush.heads > 1 ? 0.1 : 1));
       nib.angle = angle + jitter.angle * random.both() * Math.PI;
       nib.flow = this.flowFor(density * (1 - jitter.flow * random.next()));
@@ -227,9 +228,7 @@ export class Trail {
     return come > left ? Math.atan2(y - backY, x - backX) : Math.atan2(aheadY - y, aheadX - x);
   }
 
-  /**
-   * The flow of one dab, so that a single pass gets as dense as pen and jitter ask for, however close the dabs lie.
-   */
+  /** The flow of one dab. A whole pass reaches the wanted density, however close the dabs are. */
   private flowFor(density: number): number {
     const { brush } = this.options;
     if (!brush.addsUp || this.nib.wet) return brush.flow * Math.min(1, density);
@@ -237,7 +236,7 @@ export class Trail {
     return 1 - (1 - this.pass * Math.min(1, density)) ** this.share;
   }
 
-  /** Dabs that lie closer leave less each, so that a pass mixes the same. */
+  /** Closer dabs mix less each, so that a pass always has the same effect. */
   private wet(pressure: number, tilt: number): void {
     const { smudge, water, pigment, ...influence } = this.options.brush.wetness!;
     const watered = water * respond(pressure, influence.pressureToWater) * (1 - influence.tiltToWater * tilt);
@@ -250,7 +249,7 @@ export class Trail {
   private taperAt(distance: number): number {
     const { taperStart, taperEnd } = this.options.brush;
     if (this.total < 1) return 1;
-    // The tapers of a short stroke share it.
+    // In a short stroke, both tapers are shortened to fit.
     const fit = Math.min(1, this.total / (this.startLength + this.endLength || 1));
     const start = this.startLength ? narrow(distance / (this.startLength * fit), taperStart) : 1;
     const end = this.endLength ? narrow((this.total - distance) / (this.endLength * fit), taperEnd) : 1;
@@ -272,7 +271,6 @@ export class Trail {
   }
 }
 
-/** A growing rectangle. */
 class Bounds {
   private left = Infinity;
   private top = Infinity;
@@ -290,7 +288,7 @@ class Bounds {
     this.add(other.left, other.top, other.right, other.bottom);
   }
 
-  /** Answers the rectangle and starts a new one. */
+  /** Returns the rectangle and starts a new one. */
   take(): Rect | undefined {
     const { left, top, right, bottom } = this;
     this.left = this.top = Infinity;
@@ -299,7 +297,7 @@ class Bounds {
   }
 }
 
-/** The place at a distance along the path, which lies between a sample and the next one or at one of them. */
+/** The place at a distance along the path, between a sample and the next one. */
 function placeOn(samples: Float64Array, sample: number, distance: number): readonly [number, number] {
   const from = sample * sampleLength;
   const to = from + sampleLength;
@@ -326,24 +324,24 @@ function narrow(way: number, { strength }: Taper): number {
   return 1 - strength * rest * rest;
 }
 
-/** What pressure makes of a value; a negative influence turns it around. */
+/** The factor for a value at this pressure. A negative influence inverts the effect. */
 function respond(pressure: number, influence: number): number {
   return influence < 0 ? 1 + influence * pressure : 1 - influence * (1 - pressure);
 }
 
-/** How much of a brush of hair has no paint to give, from 0 to 1. The larger a brush, the more it holds. */
+/** How dry a hair brush is, from 0 to 1. Larger brushes hold more paint. */
 function drynessOf(pressure: number, speed: number, size: number): number {
   const light = Math.max(0, 0.5 - pressure) * 1.3;
   const quick = Math.min(0.7, Math.max(0, (speed * 1000) / (size + 30) - 15) / 70);
   return 1 - (1 - light) * (1 - quick);
 }
 
-/** Nobody holds a pen upright: it counts as leaning only when it lies flatter than a writing hand holds it. */
+/** Tilt only counts beyond the normal angle of a writing hand. */
 function leaning(tilt: number): number {
   return Math.min(1, Math.max(0, (tilt - 0.6) / 0.6));
 }
 
-/** Turns a colour's hue by sixths of the circle and scales its saturation. */
+/** Rotates a colour's hue, in sixths of the circle, and scales its saturation. */
 function turnColor(color: Float32Array, turn: number, saturation: number): void {
   const [red, green, blue] = color as unknown as [number, number, number];
   const most = Math.max(red, green, blue);

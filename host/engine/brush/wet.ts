@@ -2,22 +2,22 @@ import type { Pixels } from '../../../src/core/pixels/geometry.ts';
 import type { Wetness } from './settings.ts';
 import { tileArea, tileSide, type Plane } from './plane.ts';
 
-/** The brush carries this many colours along its width. */
+/** The brush carries a grid of colours, with this many per side. */
 const side = 20;
 
 /**
- * The colour that a wet brush picks up from the layer and leaves further on. Its plane holds how far each pixel has
- * been painted over, then what with: red, green, blue and alpha, weighted with alpha.
+ * The colour that a wet brush picks up from the layer and leaves elsewhere. For each pixel, the plane stores how far it
+ * is covered, then premultiplied red, green, blue and alpha.
  */
 export class WetPaint {
-  /** Red, green, blue and alpha, weighted with alpha. */
+  /** Premultiplied red, green, blue and alpha. */
   carried = new Float32Array(side * side * 4);
   isLoaded = false;
 
   private readonly wetness: Wetness;
   private readonly under: Pixels;
   private readonly plane: Plane;
-  /** The layer changes while the stroke is laid on it, so each tile is kept as it was. */
+  /** Copies of the layer's old tiles, since the layer changes during the stroke. */
   private readonly ground: (Uint32Array | undefined)[] = [];
   private readonly color = new Float32Array(4);
 
@@ -27,7 +27,7 @@ export class WetPaint {
     this.plane = plane;
   }
 
-  /** Takes up the colour under a dab; `moved` is the way since the last one, in brush sizes. */
+  /** Picks up the colour under a dab. `moved` is the distance since the last one, in brush sizes. */
   pickUp(x: number, y: number, size: number, moved: number): void {
     const { smudgeLength, smudgeBlur, stretch } = this.wetness;
     const reach = smudgeLength * (0.1 + 0.9 * stretch);
@@ -49,7 +49,7 @@ export class WetPaint {
     this.isLoaded = true;
   }
 
-  /** Reads what the layer shows at a place into `color`. */
+  /** Reads the layer's current colour at a place into `color`. */
   private look(x: number, y: number): void {
     const { color, under, plane } = this;
     const column = Math.floor(x);
@@ -73,7 +73,7 @@ export class WetPaint {
     if (tile) for (let part = 0; part < 4; part++) color[part]! += tile[place + (part + 1) * tileArea]!;
   }
 
-  /** Call before the first paint of a stroke comes to a tile. */
+  /** Call this before a stroke first changes a tile. */
   keepGround(index: number): void {
     if (this.ground[index]) return;
     const { under, plane } = this;
@@ -90,9 +90,8 @@ export class WetPaint {
   }
 
   /**
-   * Leaves paint along a row: the colour that was carried here, and fresh pigment over it. The last part of `paint`
-   * is its alpha, 1.
-   * `awayX` and `awayY` lead from the middle of the dab to the row's first pixel.
+   * Paints a row with the picked-up colour, and fresh pigment over it. The last part of `paint` is its alpha, 1.
+   * `awayX` and `awayY` are the offset of the row's first pixel from the centre of the dab.
    */
   leave(
     tile: Float32Array,
@@ -133,5 +132,5 @@ export class WetPaint {
   }
 }
 
-/** Between the middles of the outermost cells. */
+/** Clamps a place to the centres of the outermost cells. */
 const inside = (place: number) => Math.min(side - 1.001, Math.max(0, place));

@@ -37,7 +37,8 @@ export function pluginAnswers(link: AppLink): Answers<PluginCalls> {
     }),
     getLayerStackSnapshot: async () => {
       // The app would treat missing layers as deleted.
-      if (link.isLoading) throw engineError('LAYER_BOOTSTRAP_IN_PROGRESS', 'Layers are still being put in place');
+      if (link.isLoading)
+        throw engineError('LAYER_BOOTSTRAP_IN_PROGRESS', 'Layers are still being put in place');
       return snapshotMessage(await document.snapshot(), link.document?.height ?? 0);
     },
     getImageOnLayer: takes(v.object({ layerId }), (argument) => document.layerImage(argument.layerId)),

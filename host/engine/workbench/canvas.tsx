@@ -7,7 +7,7 @@ import { builtInGroups } from '../../../src/brush/store/builtIn.ts';
 import { openEngine } from '../index.ts';
 import styles from './canvas.module.css';
 
-/* A canvas to try the engine on. `npm run engine` opens it. */
+/* A canvas for trying the engine. `npm run engine` opens it. */
 
 const engine = openEngine();
 const { document: page, layers, brush } = engine.tools;

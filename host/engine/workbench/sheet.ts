@@ -6,8 +6,7 @@ import { loadBrushImages } from '../brushImages.ts';
 import type { Pixels } from '../../../src/core/pixels/geometry.ts';
 
 /*
- * What every brush, mode and setting looks like, to improve them by eye. `#NAME` shows only the parts whose title
- * holds NAME.
+ * Shows every brush, mode and setting, for visual checks. `#NAME` shows only the parts whose title contains NAME.
  */
 
 type Properties = Readonly<Record<string, unknown>>;
@@ -18,9 +17,9 @@ interface Sample {
   readonly brush: Properties;
   readonly color?: Color;
   readonly strokes?: readonly (readonly PenPoint[])[];
-  /** Of each stroke, as a part of the brush's own. */
+  /** Of each stroke, relative to the brush's own size. */
   readonly sizes?: readonly number[];
-  /** Bars of colour below the stroke. */
+  /** Draws bars of colour below the stroke. */
   readonly hasGround?: boolean;
 }
 
@@ -29,10 +28,10 @@ const ink: Color = [30, 28, 38];
 const blue: Color = [36, 96, 180];
 const wave = samplePoints(width, height, 26);
 
-/** The way a finger draws: always at full pressure, and faster. */
+/** A finger draws at full pressure, and faster. */
 const finger = wave.map((point) => ({ ...point, pressure: 1, time: point.time / 2 }));
 
-/** Shades an area with a pen that leans over. */
+/** Hatches an area with a tilted pen. */
 function hatching(left: number, right: number, tilt: number): PenPoint[] {
   return Array.from({ length: 240 }, (_, index) => {
     const part = index / 239;
@@ -50,7 +49,7 @@ function hatching(left: number, right: number, tilt: number): PenPoint[] {
   });
 }
 
-/** 永, which has a stroke of each kind: places on a square of 100, with the pressure there. */
+/** 永, which contains all basic strokes: positions in a square of 100, with pressures. */
 const eternity = [
   [46, 2, 0.3, 56, 12, 0.8],
   [26, 26, 0.5, 52, 24, 0.6, 50, 30, 0.7, 50, 88, 0.7, 38, 78, 0.2],
@@ -68,7 +67,7 @@ const write = (left: number, top: number, scale: number) =>
     }),
   );
 
-/** Taps of a hand that doesn't hold still, ever harder. */
+/** Taps with increasing pressure, by a hand that trembles a little. */
 const taps = [0.1, 0.3, 0.5, 0.75, 1].map((pressure, tap) =>
   Array.from({ length: 6 }, (_, index): PenPoint => {
     const place = { x: 190 + tap * 22 + index / 4, y: 90 };
