@@ -27,9 +27,9 @@ import { usePanelPlace } from './panelPlace.ts';
 import { usePanelWidth, WidthHandle } from './panelWidth.tsx';
 import { ResultPicture, useCanvasPicture } from './ResultPicture.tsx';
 import { runsOf } from './runs.ts';
-import { loadSettings, Message, Wishes } from './Wishes.tsx';
+import { loadSettings, Message, GenerationSettings } from './GenerationSettings.tsx';
 
-/** What is to become of the drawing, and what has come of it. Beside the canvas, it can't be pinned. */
+/** The settings of the AI and its results. Beside the canvas, it can't be pinned. */
 export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<PanelFrame>) {
   const drawing = useDrawing();
   const { canvasId, width, height } = drawing.document;
@@ -39,8 +39,8 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
   const history = useValue(aiHistoryProvider(canvasId));
   const { isApplying } = useValue(runsOf(drawing));
   const runs = container.controller(runsOf(drawing));
-  /** Below the picture. */
-  const [below, setBelow] = useState<'wishes' | 'history' | 'nothing'>('wishes');
+  /** What is shown below the picture. */
+  const [below, setBelow] = useState<'settings' | 'history' | 'nothing'>('settings');
   const [panelWidth, setPanelWidth] = usePanelWidth();
   const isSheet = usePanelsAreSheets();
   const { isBeside } = usePanelPlace(drawing);
@@ -49,7 +49,7 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
   }, [canvasId, width, height]);
   useBackOnline(() => loadSettings(canvasId, { width, height }));
 
-  // In real time one run follows the other, and nobody waits for them.
+  // Realtime runs follow each other, and nobody waits for them.
   const isBusy = !isRealtime && isGenerating(generation);
   const item = history.items.find(({ imagePath }) => imagePath === history.selectedPath);
   const panel = (
@@ -98,14 +98,14 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
           )}
         </div>
         {below === 'history' && <HistoryGrid />}
-        {below === 'wishes' && <Wishes isBusy={isBusy} />}
+        {below === 'settings' && <GenerationSettings isBusy={isBusy} />}
       </div>
       <footer className={styles.actions}>
         <button
           className={styles.round}
-          aria-label={below === 'wishes' ? '收起输入区' : '展开输入区'}
-          aria-expanded={below === 'wishes'}
-          onClick={() => setBelow(below === 'wishes' ? 'nothing' : 'wishes')}
+          aria-label={below === 'settings' ? '收起输入区' : '展开输入区'}
+          aria-expanded={below === 'settings'}
+          onClick={() => setBelow(below === 'settings' ? 'nothing' : 'settings')}
         >
           <MdExpandMore />
         </button>
@@ -113,7 +113,7 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
           className={styles.round}
           aria-label="历史记录"
           aria-pressed={below === 'history'}
-          onClick={() => setBelow(below === 'history' ? 'wishes' : 'history')}
+          onClick={() => setBelow(below === 'history' ? 'settings' : 'history')}
         >
           <MdHistory />
         </button>

@@ -6,7 +6,7 @@ import styles from './NoticeCard.module.css';
 
 interface NoticeAction {
   readonly label: string;
-  /** What most people want. */
+  /** Highlights the recommended action. */
   readonly isPrimary?: boolean;
   readonly act: () => void;
 }
@@ -15,13 +15,12 @@ interface NoticeCardProps {
   readonly title: string;
   readonly message: string;
   readonly icon: ReactNode;
-  /** Of its border and symbol. */
+  /** The colour of the border and the icon. */
   readonly color: string;
   readonly actions: readonly NoticeAction[];
   readonly onClose: () => void;
 }
 
-/** Something about a run that the person has to know or to decide. */
 function NoticeCard({ title, message, icon, color, actions, onClose }: NoticeCardProps) {
   return (
     <div className={styles.card} style={{ borderColor: color }} role="alert">
@@ -62,8 +61,11 @@ export function FailureCard({ message, onClose }: FailureCardProps) {
   );
 }
 
-/** How drawing in real time is to begin while a run is under way; nothing where it isn't to begin. */
-export const askHowToSwitch = () =>
+/**
+ * Asks whether realtime drawing should abort the current run or wait for it. Resolves to `undefined` if the user
+ * cancels.
+ */
+export const askWhenToSwitch = () =>
   showDialog(<SwitchCard />, { barrier: '#00000099' }) as Promise<'now' | 'afterwards' | undefined>;
 
 function SwitchCard() {

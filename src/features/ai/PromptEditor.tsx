@@ -2,7 +2,7 @@ import { showDialog } from '../../ui/dialogs.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './PromptEditor.module.css';
 
-/** Has the person write what they wish for. However they leave, their words stay. Answers whether these are others. */
+/** Lets the user edit the prompt, which is saved while they type. Resolves to whether it has changed. */
 export async function editPrompt(
   prompt: string,
   defaultPrompt: string,

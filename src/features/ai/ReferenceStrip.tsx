@@ -10,7 +10,7 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import styles from './ReferenceStrip.module.css';
 import { useCanvasPicture } from './ResultPicture.tsx';
 
-/** The drawing, and the pictures that it takes its mood from. */
+/** The drawing and its reference pictures. */
 export function ReferenceStrip() {
   const drawing = useDrawing();
   const { canvasId } = drawing.document;

@@ -12,21 +12,21 @@ import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import styles from './ResultPicture.module.css';
 
 interface ResultPictureProps {
-  /** Without one, the drawing is shown as it is. */
+  /** If undefined, only the drawing is shown. */
   readonly item: AiHistoryItem | undefined;
   readonly isBusy: boolean;
-  /** About how large it is shown, in pixels. */
+  /** The approximate size on the screen, in pixels. */
   readonly size: number;
 }
 
-/** What an AI has made, upon the drawing where it belongs there. */
+/** Shows a generated picture, on top of the drawing if it is partly transparent. */
 export function ResultPicture({ item, isBusy, size }: ResultPictureProps) {
   const drawing = useDrawing();
   const showsCanvas = !item || item.liesOverDrawing;
-  // What is being made may lie over it: then it is there in time.
+  // Also loaded during a run, since the result may need it.
   const canvas = useCanvasPicture(drawing, size, showsCanvas || isBusy);
   const progress = useSelected(generationProvider(drawing.document.canvasId), (state) => state.progress);
-  const last = useLastItem(item);
+  const last = usePreviousItem(item);
   return (
     <div className={styles.picture}>
       {showsCanvas && canvas !== undefined && <PictureView picture={canvas} />}
@@ -48,13 +48,13 @@ export function ResultPicture({ item, isBusy, size }: ResultPictureProps) {
   );
 }
 
-/** In milliseconds: from then on nothing turns any more. It takes as long as it takes. */
-const patience = 8000;
+/** After this time, the spinner becomes an hourglass. */
+const spinnerMs = 8000;
 
 function Veil({ size, progress }: { readonly size: number; readonly progress: number }) {
   const [isStillWaiting, setIsStillWaiting] = useState(false);
   useEffect(() => {
-    const timer = setTimeout(() => setIsStillWaiting(true), patience);
+    const timer = setTimeout(() => setIsStillWaiting(true), spinnerMs);
     return () => clearTimeout(timer);
   }, []);
   return (
@@ -73,23 +73,25 @@ function Veil({ size, progress }: { readonly size: number; readonly progress: nu
   );
 }
 
-/** In milliseconds: a picture of the device is there by then. */
-const changeTime = 800;
+/** Enough to load a picture from the device. */
+const loadingMs = 800;
 
-/** The picture before this one, until this one is there: else it would flash white after each stroke. */
-function useLastItem(item: AiHistoryItem | undefined): AiHistoryItem | undefined {
+/**
+ * Returns the previous picture until the new one is loaded. Otherwise the panel would flash white after each stroke.
+ */
+function usePreviousItem(item: AiHistoryItem | undefined): AiHistoryItem | undefined {
   const [shown, setShown] = useState(item);
   useEffect(() => {
-    const timer = setTimeout(() => setShown(item), changeTime);
+    const timer = setTimeout(() => setShown(item), loadingMs);
     return () => clearTimeout(timer);
   }, [item]);
   return item && shown?.imagePath !== item.imagePath ? shown : undefined;
 }
 
-/** In milliseconds: who goes on drawing needs the engine more. */
-const calm = 700;
+/** Waits for a pause, so that the engine is free for drawing. */
+const pauseMs = 700;
 
-/** A small picture of the drawing as it is. */
+/** A small, current picture of the drawing. */
 export function useCanvasPicture(
   drawing: Drawing,
   size: number,
@@ -99,20 +101,20 @@ export function useCanvasPicture(
   const { versions, layers: looks, background } = useValue(layers);
   const [picture, setPicture] = useState<Uint8Array<ArrayBuffer>>();
   const isFirst = picture === undefined;
-  const isThere = useRef(true);
+  const isMounted = useRef(true);
   useEffect(() => {
-    isThere.current = true;
-    return () => void (isThere.current = false);
+    isMounted.current = true;
+    return () => void (isMounted.current = false);
   }, []);
   useEffect(() => {
     if (!isNeeded) return undefined;
     const take = async () => {
       const { width, height } = fitWithin(document, size * devicePixelRatio);
       const png = await engine.tools.document.workImage(width, height);
-      // The engine answers in order, so this is newer than what is shown, also when more has changed since.
-      if (isThere.current) setPicture(png);
+      // The engine answers in order, so this is always newer than the picture on the screen.
+      if (isMounted.current) setPicture(png);
     };
-    const timer = setTimeout(() => void take().catch(() => undefined), isFirst ? 0 : calm);
+    const timer = setTimeout(() => void take().catch(() => undefined), isFirst ? 0 : pauseMs);
     return () => clearTimeout(timer);
   }, [engine, document, versions, looks, background, size, isNeeded, isFirst]);
   return picture;

@@ -13,7 +13,7 @@ import { showPanel, usePanelPlace } from './panelPlace.ts';
 import { ResultPicture } from './ResultPicture.tsx';
 import { runsOf } from './runs.ts';
 
-/** Has a machine vary, colour or repair the drawing, once or after each stroke. */
+/** Lets the AI vary, colour or repair the drawing, once or after each stroke. */
 export const aiTool: DeskTool = { name: 'ai', Button, Panel, Side, Controls: Beside };
 
 function Button() {
@@ -39,7 +39,7 @@ function Side() {
 const isOpenedForPicture = (canvasId: string) =>
   CanvasExternalApplySessionRegistry.sessionFor(canvasId).then(Boolean, () => false);
 
-/** While the panel is closed: how far a run is, and what has come of it. */
+/** Shows progress and result while the panel is closed. */
 function Beside() {
   const drawing = useDrawing();
   const { canvasId } = drawing.document;
@@ -49,16 +49,16 @@ function Beside() {
   const { isNew, isApplying } = useValue(runsOf(drawing));
   const runs = container.controller(runsOf(drawing));
   const { items, selectedPath } = useValue(aiHistoryProvider(canvasId));
-  // After a failure, the last picture is of no concern here.
+  // After a failure, the old picture isn't shown.
   const item = isNew || isRealtime ? items.find(({ imagePath }) => imagePath === selectedPath) : undefined;
   useEffect(() => {
     if (isOpen && isNew) runs.markSeen();
   }, [isOpen, isNew, runs]);
 
   useEffect(() => {
-    // Who has come here for a picture finds at hand what makes it.
-    void isOpenedForPicture(canvasId).then((isMeant) => {
-      if (isMeant) showPanel(drawing, true);
+    // If the canvas was opened to make a picture for another screen, open the panel at once.
+    void isOpenedForPicture(canvasId).then((isOpened) => {
+      if (isOpened) showPanel(drawing, true);
     });
   }, [canvasId, drawing]);
 

@@ -6,18 +6,18 @@ import { HostError } from '../../core/host/channel.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { wait } from '../../core/wait.ts';
 
-/** How long a run waits for the end of a stroke, in milliseconds, and how often it looks. */
-const strokePatience = 5000;
-const pause = 120;
+/** How long a run waits for the end of a stroke. */
+const strokeTimeoutMs = 5000;
+const pollMs = 120;
 
-/** An open canvas as an AI works on it: how it is photographed, and how what comes of it looks there. */
+/** Gives AI runs access to the open canvas. */
 export class CanvasSubject implements Subject {
   readonly document: Size;
   readonly #drawing: Drawing;
   readonly #isPenDown: () => boolean;
-  /** The drawing as the last run has seen it. */
-  #photographed: Uint8Array<ArrayBuffer> | undefined;
-  /** What was selected last, and the layer that has it. */
+  /** The picture that the last run has got. */
+  #lastPicture: Uint8Array<ArrayBuffer> | undefined;
+  /** The last isolated selection and its layer. */
   #isolated: { readonly mask: string; readonly layerId: number } | undefined;
 
   constructor(drawing: Drawing, isPenDown: () => boolean) {
@@ -26,31 +26,32 @@ export class CanvasSubject implements Subject {
     this.#isPenDown = isPenDown;
   }
 
-  /** A stroke may be under way: it comes onto the picture when it has ended. */
+  /** Waits until the current stroke has ended. */
   async picture(wanted: Size): Promise<Uint8Array<ArrayBuffer> | undefined> {
     const { document } = this.#drawing;
-    // The engine is quick only at halves of its own size. What is too large yet is scaled when it is packed.
+    // The engine is fastest at a half, a quarter and so on of the full size. The upload scales the picture to the exact
+    // size.
     const part = 2 ** Math.floor(Math.log2(document.width / wanted.width));
     const [width, height] = [document.width / part, document.height / part].map(Math.ceil) as [
       number,
       number,
     ];
-    const end = performance.now() + strokePatience;
+    const end = performance.now() + strokeTimeoutMs;
     for (;;) {
       try {
         if (!this.#isPenDown()) {
-          this.#photographed = await this.#drawing.engine.tools.document.workImage(width, height);
-          return this.#photographed;
+          this.#lastPicture = await this.#drawing.engine.tools.document.workImage(width, height);
+          return this.#lastPicture;
         }
       } catch (error) {
         if (!(error instanceof HostError) || error.code !== 'STROKE_IN_PROGRESS') throw error;
       }
       if (performance.now() > end) return undefined;
-      await wait(pause);
+      await wait(pollMs);
     }
   }
 
-  /** The selected part of the picture as it was, on a layer of its own; once for each selection. */
+  /** Copies the selected pixels to a new layer, once for each selection. */
   async isolate(mask: InpaintMask): Promise<() => Promise<void>> {
     const { layers, document } = this.#drawing.engine.tools;
     const key = `${mask.left} ${mask.top} ${mask.width} ${mask.height} ${mask.values.reduce((a, b) => (a * 31 + b) | 0, 0)}`;
@@ -85,9 +86,9 @@ export class CanvasSubject implements Subject {
     return this.#drawing.engine.tools.selection.read();
   }
 
-  /** A picture with clear parts, upon the drawing that it was made of, or on paper. */
-  async asShown(path: string, isOver: boolean): Promise<Blob> {
-    const layers = [isOver && this.#photographed, await readFile(path)].filter((layer) => !!layer);
+  /** Draws a result on white and, if `isOver`, on the drawing that it was made from. */
+  async flattenResult(path: string, isOver: boolean): Promise<Blob> {
+    const layers = [isOver && this.#lastPicture, await readFile(path)].filter((layer) => !!layer);
     const pictures = await Promise.all(layers.map((layer) => createImageBitmap(new Blob([layer]))));
     const { width, height } = pictures.at(-1)!;
     const canvas = new OffscreenCanvas(width, height);

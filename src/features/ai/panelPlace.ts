@@ -3,7 +3,7 @@ import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { currentLayout, unfocus, useLayout } from '../../ui/theme.ts';
 
-/** Whether it is open beside the canvas, on all canvases alike; nothing as long as nobody has opened or closed it. */
+/** Whether the panel beside the canvas is open, for all canvases. `undefined` until the user opens or closes it. */
 class SideController extends Controller<boolean | undefined> {
   override build(): boolean | undefined {
     return undefined;
@@ -16,12 +16,12 @@ class SideController extends Controller<boolean | undefined> {
 
 const sideProvider = controllerProvider('aiPanelExpanded', () => new SideController());
 
-const isOpenFirst = ({ app }: Drawing) => app.pageKind === 'own';
+const isOpenByDefault = ({ app }: Drawing) => app.pageKind === 'own';
 
-/** On tablets the panel lies beside the canvas; on phones it is one of those above it. */
+/** On tablets, the panel is beside the canvas. On phones, it covers a part of it. */
 export function usePanelPlace(drawing: Drawing): { readonly isBeside: boolean; readonly isOpen: boolean } {
   const isBeside = useLayout().isExpanded;
-  const isOpenBeside = useValue(sideProvider) ?? isOpenFirst(drawing);
+  const isOpenBeside = useValue(sideProvider) ?? isOpenByDefault(drawing);
   const isOpenAbove = useValue(drawing.toolbox).panels.open.includes('ai');
   return { isBeside, isOpen: isBeside ? isOpenBeside : isOpenAbove };
 }

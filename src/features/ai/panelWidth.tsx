@@ -4,16 +4,16 @@ import { SpUtil } from '../../core/storage.ts';
 import styles from './panelWidth.module.css';
 
 const storageKey = 'canvas_ai_panel_width_v1';
-const usualWidth = 352;
+const defaultWidth = 352;
 
-/** Between a third and half of the screen. */
+/** Between a third and a half of the screen. */
 function clampWidth(width: number): number {
   return Math.round(clamp(width, innerWidth / 3, innerWidth / 2));
 }
 
-/** How wide the person has pulled the panel, for all canvases. */
+/** The panel's width, for all canvases. */
 export function usePanelWidth(): readonly [width: number, change: (width: number) => void] {
-  const [width, setWidth] = useState(() => SpUtil.getInt(storageKey, usualWidth));
+  const [width, setWidth] = useState(() => SpUtil.getInt(storageKey, defaultWidth));
   const change = (next: number) => {
     setWidth(clampWidth(next));
     SpUtil.set(storageKey, clampWidth(next));
@@ -23,12 +23,11 @@ export function usePanelWidth(): readonly [width: number, change: (width: number
 
 interface WidthHandleProps {
   readonly width: number;
-  /** At the panel's right edge, not the left one. */
+  /** At the panel's right edge instead of the left one. */
   readonly isRight: boolean;
   readonly onChange: (width: number) => void;
 }
 
-/** At the edge that looks towards the drawing. */
 export function WidthHandle({ width, isRight, onChange }: WidthHandleProps) {
   const start = useRef<{ readonly x: number; readonly width: number } | undefined>(undefined);
   const end = () => (start.current = undefined);

@@ -22,28 +22,28 @@ import { container, Controller } from '../../core/state.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showFailure, showOverlayToast } from '../../ui/notices.tsx';
 import { CanvasSubject } from './canvasSubject.ts';
-import { askHowToSwitch } from './NoticeCard.tsx';
+import { askWhenToSwitch } from './NoticeCard.tsx';
 
 interface Runs {
   readonly isApplying: boolean;
-  /** A picture that came while the panel was closed. */
+  /** A result hasn't been seen yet, because the panel was closed. */
   readonly isNew: boolean;
 }
 
-/** How long a stroke waits for the next one, in milliseconds. */
-const calm = 900;
+/** Realtime drawing starts a run after this pause. */
+const pauseMs = 900;
 
-/** Has pictures made of one open canvas, by hand or after each stroke, and lays them over it. */
+/** Starts AI runs for the open canvas, on a tap or after each stroke, and adds their results as layers. */
 class RunController extends Controller<Runs> {
   readonly #drawing: Drawing;
   readonly #canvasId: string;
   readonly #subject: CanvasSubject;
   #isPenDown = false;
-  /** Something was drawn or wished for that no run has seen yet. */
-  #isBehind = false;
+  /** The drawing or the settings have changed since the last run began. */
+  #hasChanges = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
-  /** Drawing in real time begins when the current run has ended. */
-  #isRealtimeNext = false;
+  /** Start realtime drawing when the current run has ended. */
+  #isRealtimeQueued = false;
 
   constructor(drawing: Drawing) {
     super();
@@ -69,7 +69,7 @@ class RunController extends Controller<Runs> {
   async generate(): Promise<void> {
     const workflow = selectedWorkflow(this.#settings);
     if (!workflow) return showOverlayToast('请先选择模型');
-    // Refused there, and counted.
+    // `start` refuses this, and reports it to analytics.
     if (!effectivePrompt(this.#settings)) return this.#start(false);
     TrackingService.track('canvas_ai_generate_click', {
       canvas_id: this.#canvasId,
@@ -79,7 +79,8 @@ class RunController extends Controller<Runs> {
     if (!(await mayUseAi())) return;
     const { engine, toolbox } = this.#drawing;
     const isRepair = workflow.taskType === 2 && (await engine.tools.selection.read()) !== undefined;
-    // What is being moved is on the picture where it lies now. A repair needs what is selected.
+    // Ends the selected tool, so that the picture includes a running transform. A repair needs the selection, which
+    // this could clear.
     if (!isRepair) await container.controller(toolbox).finish();
     await this.#start(false);
   }
@@ -88,7 +89,7 @@ class RunController extends Controller<Runs> {
     const { ref } = this;
     const workflow = selectedWorkflow(this.#settings);
     if (!workflow) return;
-    this.#isBehind = false;
+    this.#hasChanges = false;
     const order = {
       workflow,
       prompt: effectivePrompt(this.#settings),
@@ -97,7 +98,7 @@ class RunController extends Controller<Runs> {
       source: 'canvas',
     } as const;
     const run = this.#generation.start(order, this.#subject);
-    // Unless it was refused.
+    // False if the run was refused.
     if (this.#generation.isBusy) {
       this.#record((frame) => this.#drawing.app.ask('recordPlaybackAiLoading', frame));
     }
@@ -105,7 +106,7 @@ class RunController extends Controller<Runs> {
     if (!ref.isCurrent) return;
     const { status, error } = this.#generation.state;
     if (error && status !== 'error') {
-      // It hasn't even begun.
+      // The run was refused.
       showOverlayToast(error);
       this.#generation.clearError();
     }
@@ -116,20 +117,20 @@ class RunController extends Controller<Runs> {
         const folder = await openTemporaryFolder();
         try {
           const imagePath = joinPath(folder.path, 'result.png');
-          await writeFile(imagePath, await this.#subject.asShown(path, isOver));
+          await writeFile(imagePath, await this.#subject.flattenResult(path, isOver));
           await this.#drawing.app.ask('recordPlaybackAiResult', { ...frame, imagePath });
         } finally {
           await folder.release();
         }
       });
     }
-    if (this.#isRealtimeNext) await this.setRealtime(true);
-    // What was wished for meanwhile is to be seen, too.
-    else this.#plan();
+    if (this.#isRealtimeQueued) await this.setRealtime(true);
+    // Something may have changed during the run.
+    else this.#scheduleRun();
   }
 
   abort(): void {
-    this.#isRealtimeNext = false;
+    this.#isRealtimeQueued = false;
     if (this.#generation.abort()) showOverlayToast('已中止本次生成');
   }
 
@@ -141,51 +142,51 @@ class RunController extends Controller<Runs> {
       if (!effectivePrompt(this.#settings)) return showOverlayToast('请输入提示词');
       if (!(await mayUseAi())) return;
       if (this.#generation.isBusy) {
-        const choice = await askHowToSwitch();
+        const choice = await askWhenToSwitch();
         if (choice === undefined) return;
         if (choice === 'now') this.#generation.abort();
         else if (this.#generation.isBusy) {
-          this.#isRealtimeNext = true;
+          this.#isRealtimeQueued = true;
           return showOverlayToast('当前任务完成后将开启实时绘制');
         }
       }
     }
-    this.#isRealtimeNext = false;
+    this.#isRealtimeQueued = false;
     this.#generation.setRealtime(isOn ? workflow.id : undefined);
-    // It follows the pen: what was drawn before waits for the next stroke.
-    this.#isBehind = false;
+    // The first run starts after the next stroke.
+    this.#hasChanges = false;
     clearTimeout(this.#timer);
   }
 
-  /** What is wished for has changed: in real time, that is seen like a stroke. */
-  renew(): void {
-    this.#isBehind = true;
-    this.#plan();
+  /** Call this when the settings have changed. Realtime drawing then starts a run, as after a stroke. */
+  settingsChanged(): void {
+    this.#hasChanges = true;
+    this.#scheduleRun();
   }
 
-  /** Fills begin no run, nor do strokes during one: the next stroke brings them along. */
+  /** Fills don't start a run, nor do strokes during one. The next stroke's run includes them. */
   #followPen({ type, data }: EngineEvent): void {
     if (type === 'strokeStarted' && data.source === undefined) {
       this.#isPenDown = true;
       clearTimeout(this.#timer);
     } else if ((type === 'strokeEnded' && data.source === undefined) || type === 'strokeCancelled') {
       this.#isPenDown = false;
-      if (type === 'strokeEnded' && !this.#generation.isBusy) this.#isBehind = true;
-      this.#plan();
+      if (type === 'strokeEnded' && !this.#generation.isBusy) this.#hasChanges = true;
+      this.#scheduleRun();
     }
   }
 
-  #plan(): void {
+  #scheduleRun(): void {
     clearTimeout(this.#timer);
     const isDue = () =>
-      this.#isBehind && !this.#isPenDown && !this.#generation.isBusy && this.#generation.state.isRealtime;
+      this.#hasChanges && !this.#isPenDown && !this.#generation.isBusy && this.#generation.state.isRealtime;
     if (!isDue()) return;
     this.#timer = setTimeout(() => {
       if (isDue()) void this.#start(true);
-    }, calm);
+    }, pauseMs);
   }
 
-  /** Lays a picture over the drawing, as a layer of its own. */
+  /** Adds a result to the drawing as a new layer. */
   async apply({ imagePath, taskId = '' }: AiHistoryItem): Promise<void> {
     if (this.state.isApplying) return;
     const { ref } = this;
@@ -201,7 +202,7 @@ class RunController extends Controller<Runs> {
       );
       if (!prepared.ok) throw new Problem(prepared.error);
       if ('closeAfterApply' in prepared) {
-        // The canvas was opened for the picture, and whoever has done so has it now.
+        // The canvas was opened to make this picture for another screen, which has it now.
         await closeOpenCanvas();
         return;
       }
@@ -227,12 +228,11 @@ class RunController extends Controller<Runs> {
     }
   }
 
-  /** The person has seen what is new. */
   markSeen(): void {
     if (this.state.isNew) this.state = { ...this.state, isNew: false };
   }
 
-  /** For the film of the work, which shows what the AI has made beside the drawing. Nobody waits for it. */
+  /** Records an AI run for the canvas's film, in the background. */
   #record(tell: (frame: { readonly anchorFrameCount: number }) => Promise<unknown>): void {
     const record = async () => {
       const archive = await this.#drawing.app.ask('ensurePlaybackArchive', {});
@@ -242,21 +242,21 @@ class RunController extends Controller<Runs> {
   }
 }
 
-/** Whoever has a machine work for them is signed in, with a phone number. What is missing is asked for. */
+/** The AI needs an account with a phone number. Asks for what is missing. */
 async function mayUseAi(): Promise<boolean> {
   if (isLoggedIn()) return requirePhoneBinding();
   await signIn();
   return false;
 }
 
-/** A canvas belongs to whoever has opened it, so it closes first. */
+/** Closes the canvas first, since it belongs to the current account or guest. */
 export async function signIn(): Promise<void> {
-  const goes = await showConfirmDialog({
+  const isConfirmed = await showConfirmDialog({
     title: '登录后使用 AI',
     content: '画布会先保存并关闭，登录后可以从画室继续。',
     confirmText: '去登录',
   });
-  if (!goes) return;
+  if (!isConfirmed) return;
   await closeOpenCanvas();
   goToLogin();
 }

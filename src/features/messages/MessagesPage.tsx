@@ -63,7 +63,7 @@ const official = notificationListControllerProvider(NotificationType.official);
 const cardHeight = () => 140;
 const keyOf = ({ id }: NotificationItem) => id;
 
-/** What others have done, by its kind, and what the service itself has to say. */
+/** Links to the notifications about likes, comments and so on, and the official messages below. */
 export function MessagesPage() {
   const counts = useValue(notificationUnreadCountProvider);
   const list = useValue(official);
@@ -112,7 +112,7 @@ export function MessagesPage() {
               heightOf={cardHeight}
               empty={<EmptyView message="暂无系统消息" picture={emptyPicture} top="12vh" />}
             >
-              {drawMessage}
+              {renderMessage}
             </PagedList>
           </div>
         </ScrollArea>
@@ -121,7 +121,7 @@ export function MessagesPage() {
   );
 }
 
-const drawMessage = (message: NotificationItem) => <OfficialMessageCard message={message} />;
+const renderMessage = (message: NotificationItem) => <OfficialMessageCard message={message} />;
 
 function UnreadBadge({ count }: { readonly count: number }) {
   if (count < 1) return null;

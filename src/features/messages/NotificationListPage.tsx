@@ -67,7 +67,7 @@ const kinds = {
 const rowHeight = () => 86;
 const keyOf = ({ id }: NotificationItem) => id;
 
-/** What others have done, of one kind. All of it counts as read once the page is open. */
+/** Notifications of one kind. Opening the page marks all of them as read. */
 export function NotificationListPage({ kind }: { readonly kind: keyof typeof kinds }) {
   const { title, types, counter, emptyText, emptyPicture, row }: Kind = kinds[kind];
   const provider = notificationListControllerProvider(...types);

@@ -21,7 +21,7 @@ const icons = { activity: <MdCampaign />, assistant: <MdAutoAwesome />, system: 
 
 const plain = (text: string | null) => text?.trim().toLowerCase() ?? '';
 
-/** What kind of message it is, as far as its fields tell; the first that does counts. */
+/** Derives the type from the first field that gives a hint. */
 export function resolveSystemMessageType(
   message: Pick<NotificationItem, 'channel' | 'category' | 'template' | 'senderName'>,
 ): SystemMessageType {
@@ -35,10 +35,9 @@ export function resolveSystemMessageType(
   return sender.includes('活动') ? 'activity' : sender.includes('系统') ? 'system' : 'assistant';
 }
 
-/** A message must be seen for this long to count as read; in milliseconds. */
-const readingTime = 1000;
+/** A message counts as read after it has been visible for this long. */
+const readAfterMs = 1000;
 
-/** What the service itself tells somebody. It counts as read once it has been looked at. */
 export function OfficialMessageCard({ message }: { readonly message: NotificationItem }) {
   const { id, title, content, senderAvatarUrl, jumpType, isRead, createdAt } = message;
   const card = useRef<HTMLElement>(null);
@@ -51,7 +50,7 @@ export function OfficialMessageCard({ message }: { readonly message: Notificatio
       const list = container.controller(notificationListControllerProvider(NotificationType.official));
       if (!isRead) list.markNoticeRead(id);
     },
-    readingTime,
+    readAfterMs,
   );
   const type = resolveSystemMessageType(message);
   const hasJump = Boolean(jumpType) && jumpType !== 'none';
@@ -115,7 +114,7 @@ function Banner({ message: { template, noticeCoverUrl } }: { readonly message: N
 function openTarget({ id, title, jumpType, jumpTargetId, jumpUrl }: NotificationItem): void {
   TrackingService.track('message_click', { message_id: id, jump_type: jumpType });
   if (jumpType === 'work_detail' && jumpTargetId && jumpTargetId > 0) void openWorkDetail(jumpTargetId);
-  // No other address may run anything here.
+  // Only web addresses: a "javascript:" URL would run in the app.
   const url = validHttpUrl(jumpUrl);
   if (jumpType === 'external_url' && url !== undefined) void openWebViewPage(title, url);
 }

@@ -16,12 +16,12 @@ test.each([
   [{ template: 'maintenance' }, 'system'],
   [{ senderName: '活动小助手' }, 'activity'],
   [{}, 'assistant'],
-])('%o is a message of the kind "%s"', (fields, type) => {
+])('a message with %o has the type "%s"', (fields, type) => {
   const unknown = { channel: null, category: null, template: null, senderName: null };
   expect(resolveSystemMessageType({ ...unknown, ...fields })).toBe(type);
 });
 
-test('a reply is quoted without the name that it begins with', () => {
+test('a leading mention is removed from a reply', () => {
   expect(['@小林 好看\n真的', '@小林', '你好 @小林'].map(stripLeadingMention)).toEqual([
     '好看\n真的',
     '@小林',
@@ -29,7 +29,7 @@ test('a reply is quoted without the name that it begins with', () => {
   ]);
 });
 
-test('counts of older services are understood; what makes no sense counts as none', () => {
+test('unread counts of older services are understood, and invalid ones are ignored', () => {
   expect(parseUnreadCount({ system_unread_count: 3, likeUnreadCount: 2 })).toMatchObject({
     officialUnreadCount: 3,
   });
@@ -38,7 +38,7 @@ test('counts of older services are understood; what makes no sense counts as non
   );
 });
 
-test('news come in front of the list also where somebody has read on', async () => {
+test('new notifications appear at the top, even if further pages have been loaded', async () => {
   const author = await signInForTest();
   const workId = await publishTestWork();
   const reader = await signInForTest();

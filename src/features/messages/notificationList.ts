@@ -11,11 +11,11 @@ import type { ApiResult, Cursor, CursorPage } from '../../data/repository.ts';
 
 const limit = 20;
 
-/** Messages that are read within this time are reported together; in milliseconds. */
-const reportDelay = 200;
-const reportRetryDelay = 2000;
+/** Messages read within this time are reported together. */
+const reportDelayMs = 200;
+const reportRetryDelayMs = 2000;
 
-/** Notifications of one type, or of several in one list by their time. Each type is at a place of its own. */
+/** Notifications of one or several types, sorted by time. Each type has its own cursor. */
 class NotificationListController extends PagedListController<NotificationItem> {
   readonly #types: readonly number[];
   #requested = 0;
@@ -38,7 +38,7 @@ class NotificationListController extends PagedListController<NotificationItem> {
     return super.build();
   }
 
-  /** The cursor tells the place of each type that has more, by its number. */
+  /** The combined cursor has the cursors of all types that have more pages. */
   protected override async fetchPage(
     cursor: Cursor | undefined,
   ): Promise<ApiResult<CursorPage<NotificationItem>>> {
@@ -88,7 +88,7 @@ class NotificationListController extends PagedListController<NotificationItem> {
   protected override keyOf = ({ id }: NotificationItem) => id;
   protected override authorOf = ({ actorId }: NotificationItem) => actorId;
 
-  /** News come in front of the rest, however far somebody has read on. */
+  /** Adds new notifications at the top, and keeps the pages that have been loaded. */
   override async renew(): Promise<PageResult> {
     const { ref } = this;
     if (!this.state.hasLoadedMore) return super.renew();
@@ -97,14 +97,14 @@ class NotificationListController extends PagedListController<NotificationItem> {
     if (!page.success) return 'failure';
     const latest = this.itemsOf(page.data);
     const { items } = this.state;
-    const isJoined = latest.some(({ id }) => items.some((item) => item.id === id));
-    // Else more has come than a page holds.
-    if (!isJoined) return this.refresh({ isSilent: true });
+    const isOverlapping = latest.some(({ id }) => items.some((item) => item.id === id));
+    // If nothing overlaps, there are more new ones than fit on a page.
+    if (!isOverlapping) return this.refresh({ isSilent: true });
     this.change({ items: this.merge(items, latest) });
     return 'success';
   }
 
-  /** Tells the service that all of the list's types have been read, here and in what comes on later pages. */
+  /** Marks all notifications of these types as read, including those on later pages. */
   async markRead(): Promise<void> {
     const result = await NotificationRepository.markNotificationsRead({ types: this.#types });
     if (result.success) await refreshUnreadCount();
@@ -115,10 +115,10 @@ class NotificationListController extends PagedListController<NotificationItem> {
     }
   }
 
-  /** One message has been read. It is reported with those that follow soon. */
+  /** Marks one message as read. Several are reported together. */
   markNoticeRead(id: number): void {
     this.#unreported.add(id);
-    this.#reportAfter(reportDelay);
+    this.#reportAfter(reportDelayMs);
   }
 
   #reportAfter(delay: number): void {
@@ -136,16 +136,16 @@ class NotificationListController extends PagedListController<NotificationItem> {
         '[消息页面][_flushOfficialReads] 批量标记系统消息已读失败',
         result.message || '系统消息已读失败',
       );
-      // What the service refuses it would refuse again.
+      // If the service refuses the request, repeating it won't help.
       if (result.errorKind === 'business') for (const id of ids) this.#unreported.delete(id);
-      else this.#reportAfter(reportRetryDelay);
+      else this.#reportAfter(reportRetryDelayMs);
       return;
     }
     for (const id of ids) {
       this.#unreported.delete(id);
       TrackingService.track('message_read', { message_id: id, read_type: 'stay' });
     }
-    // Counted first: what the service counts beyond what is marked as unread here is news.
+    // Refresh the count first. Otherwise it would exceed the unread items here, which looks like new messages.
     await refreshUnreadCount();
     if (!ref.isCurrent) return;
     const items = this.state.items.map((item) => (ids.includes(item.id) ? { ...item, isRead: true } : item));

@@ -20,13 +20,13 @@ interface ItemProps {
 
 interface RowProps extends ItemProps {
   readonly action: string;
-  /** Without it, the row only tells. */
+  /** If undefined, the row can't be tapped. */
   readonly onTap?: (() => unknown) | undefined;
   readonly children?: ReactNode;
   readonly trailing: ReactNode;
 }
 
-/** Who has done what and when, and what it was done to. */
+/** Who has done what, when, and to which work or role. */
 function NotificationRow({ item, action, onTap, children, trailing }: RowProps) {
   const name = displayAuthorName(item.actor);
   return (
@@ -59,7 +59,7 @@ function Cover({ url }: { readonly url: string | undefined }) {
   return <span className={styles.cover}>{url ? <AppCachedImage url={url} placeholder={null} /> : null}</span>;
 }
 
-/** Opens the work, at the comment that it is about; nothing where there is none. */
+/** Returns a function that opens the work, scrolled to the comment. Returns `undefined` if there is no work. */
 function workOpener({ relatedWorkId, relatedCommentId, comment }: NotificationItem, isAtComment = true) {
   if (relatedWorkId <= 0) return undefined;
   const highlightCommentId = isAtComment ? relatedCommentId || comment?.id || 0 : 0;
@@ -121,7 +121,6 @@ export function FollowNotificationRow({ item }: ItemProps) {
   );
 }
 
-/** What somebody says after naming whom they say it to. */
 export const stripLeadingMention = (text: string) => /^@\S+\s(.*)$/s.exec(text)?.[1] ?? text;
 
 export function CommentNotificationRow({ item }: ItemProps) {
@@ -158,10 +157,10 @@ export function CommentNotificationRow({ item }: ItemProps) {
   );
 }
 
-const mostPictures = 3;
+const maxPictures = 3;
 
 function Pictures({ urls, isSmall }: { readonly urls: readonly string[]; readonly isSmall?: boolean }) {
-  const shown = urls.slice(0, mostPictures);
+  const shown = urls.slice(0, maxPictures);
   if (shown.length === 0) return null;
   return (
     <div

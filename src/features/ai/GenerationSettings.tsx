@@ -20,18 +20,17 @@ import { RangeStepSlider } from '../../ui/RangeStepSlider.tsx';
 import { editPrompt } from './PromptEditor.tsx';
 import { ReferenceStrip } from './ReferenceStrip.tsx';
 import { runsOf, signIn } from './runs.ts';
-import styles from './Wishes.module.css';
+import styles from './GenerationSettings.module.css';
 
-/** Gets what can be chosen for a canvas. */
 export async function loadSettings(canvasId: string, size: Size): Promise<void> {
-  // A guest has nothing to choose from yet.
+  // Guests can't load the workflows.
   if (!isLoggedIn()) return;
   const canvas = await CanvasStorage.findCanvasById(canvasId).catch(() => undefined);
   await container.controller(panelSettingsProvider(canvasId)).load(size, canvas?.creationMode);
 }
 
-/** What the person wants the drawing to become. */
-export function Wishes({ isBusy }: { readonly isBusy: boolean }) {
+/** Prompt, workflow, strength and reference pictures. */
+export function GenerationSettings({ isBusy }: { readonly isBusy: boolean }) {
   const drawing = useDrawing();
   const { canvasId, width, height } = drawing.document;
   const settings = useValue(panelSettingsProvider(canvasId));
@@ -57,11 +56,11 @@ export function Wishes({ isBusy }: { readonly isBusy: boolean }) {
   const prompt = settings.prompts[workflow.id]?.trim() ?? '';
   const write = async () => {
     const set = (text: string) => controller.setPrompt(text, workflow.id);
-    if (await editPrompt(prompt, workflow.defaultPrompt, set)) runs.renew();
+    if (await editPrompt(prompt, workflow.defaultPrompt, set)) runs.settingsChanged();
   };
   const strength = Math.max(1, Math.round(strengthOf(settings) * 100));
   return (
-    <div className={styles.wishes}>
+    <div className={styles.settings}>
       <div className={styles.card}>
         {workflow.taskType === 3 && <ReferenceStrip />}
         <button className={styles.prompt} aria-label="提示词" onClick={() => void write()}>
@@ -88,7 +87,7 @@ export function Wishes({ isBusy }: { readonly isBusy: boolean }) {
               range={[0, 1]}
               step={0.01}
               onChange={(value) => controller.setStrength(value)}
-              onChangeEnd={() => runs.renew()}
+              onChangeEnd={() => runs.settingsChanged()}
             />
           </div>
         )}
@@ -116,11 +115,11 @@ function WorkflowPicker({ isBusy }: { readonly isBusy: boolean }) {
     setIsOpen(false);
     if (!next) return;
     container.controller(panelSettingsProvider(canvasId)).select(next.id);
-    // What has gone wrong before says nothing about this one.
+    // The last error was about another workflow.
     container.controller(generationProvider(canvasId)).clearError();
     const runs = container.controller(runsOf(drawing));
     if (!container.read(generationProvider(canvasId)).isRealtime) return;
-    if (next.isRealtimeSupported) runs.renew();
+    if (next.isRealtimeSupported) runs.settingsChanged();
     else void runs.setRealtime(false);
   };
   return (
