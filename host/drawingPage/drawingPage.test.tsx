@@ -25,7 +25,7 @@ describe.each(places)('on the page of %s,', (place) => {
     ({ canvasId, leaving, engine } = await openTestCanvas(place));
   });
 
-  /** A finger or a mouse at a place of the screen. After a pen, the engine would take all fingers for palms. */
+  /** Never simulates a pen: after that, the engine would treat all fingers as palms. */
   function point(
     phase: 'down' | 'move' | 'up' | 'cancel',
     x: number,
@@ -42,12 +42,12 @@ describe.each(places)('on the page of %s,', (place) => {
     point('up', 250, 340);
   }
 
-  test('all that was done with layers is stored', async () => {
+  test('changes to layers are stored', async () => {
     draw();
     await button('图层').click();
     await button('新建图层').click();
     await button('图层 2').click();
-    // The engine has no messages for these.
+    // The engine's channels don't support these.
     const looks = ['剪贴蒙版', '锁定透明', '正片叠底'].map(button);
     for (const look of looks) {
       if (place === 'host') await look.click();
@@ -72,7 +72,7 @@ describe.each(places)('on the page of %s,', (place) => {
     });
   });
 
-  test('the menu of a layer copies it, merges it and deletes it', async () => {
+  test('the menu of a layer can copy, merge and delete it', async () => {
     const layerCount = async () => (await engine.tools.document.snapshot()).layers.length;
     draw();
     await button('图层').click();
@@ -84,18 +84,18 @@ describe.each(places)('on the page of %s,', (place) => {
     ] as const) {
       const selected = page.getByRole('button', { name: /^图层 1/, pressed: true });
       await selected.click();
-      // The row has buttons of the same names behind it.
+      // The row behind the menu has buttons with the same names.
       const menu = page.elementLocator(button('重命名').element().parentElement!);
       await menu.getByRole('button', { name: action }).click();
       await expect.poll(layerCount).toBe(count);
-      // The panel follows, and until then its menu belongs to another layer.
+      // The panel updates with a delay. Until then, its menu belongs to another layer.
       await expect.poll(() => page.getByRole('button', { name: /^图层 1/ }).elements().length).toBe(count);
     }
     await button('返回').click();
     await leaving;
   });
 
-  test('a colour of the background is taken back with the keys while its slider has the focus', async () => {
+  test('keyboard undo reverts a background colour while its slider has the focus', async () => {
     const colorNow = async () => (await engine.tools.document.snapshot()).ground.color;
     await button('图层').click();
     await button('背景颜色').click();
@@ -110,7 +110,7 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
-  test('a drawing that can not be saved stays open until it can', async () => {
+  test('a drawing stays open until it can be saved', async () => {
     const key = keyOf(canvasId, 'layers');
     const stored = await layerBox.get(key);
     await layerBox.put(key, 'damaged');
@@ -124,7 +124,7 @@ describe.each(places)('on the page of %s,', (place) => {
     expect((await loadCanvasLayers(canvasId))!.layers[0]!.imagePath).toBeDefined();
   });
 
-  test('a finger that is held still takes the colour below it', async () => {
+  test('a long press picks the colour below it', async () => {
     await engine.tools.layers.setBackground({ color: [250, 120, 30] });
     const colorNow = () => getComputedStyle(button('颜色').element().querySelector('i')!).backgroundColor;
     const before = colorNow();
@@ -140,7 +140,7 @@ describe.each(places)('on the page of %s,', (place) => {
       await held;
     };
     await hold();
-    // A palm, as the system finds out.
+    // The system has recognised a palm.
     point('cancel', 200, 320, 'touch');
     await hold();
     expect(colorNow()).toBe(before);
@@ -152,7 +152,7 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
-  test('a button hears the tap that follows a quick stroke, and the next stroke closes the panel', async () => {
+  test('a button accepts a tap right after a quick stroke, and the next stroke closes the panel', async () => {
     await swipe([120, 200], [300, 200]);
     const { x, y } = button('图层').element().getBoundingClientRect();
     await touch('touchStart', [[x + 20, y + 20]]);
@@ -164,8 +164,8 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
-  test('who has pressed Ctrl+A still draws', async () => {
-    // The drawing lies between other texts of the app.
+  test('drawing still works after Ctrl+A', async () => {
+    // There is other selectable text before and after the drawing.
     const texts = ['前', '后'].map((text) => new Text(text));
     document.body.prepend(texts[0]!);
     document.body.append(texts[1]!);
@@ -197,7 +197,7 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
-  test('the whole document is in sight again after the device was turned', async () => {
+  test('after a rotation of the device, the whole document is visible again', async () => {
     const middle = async () => {
       const { x, y } = placeDocument(currentLayout(), { width: 300, height: 400 });
       return (await engine.tools.view.toDocument(x, y)).map(Math.round);
@@ -210,7 +210,7 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
-  test('a stroke ends where the device is turned', async () => {
+  test('a rotation of the device ends a stroke', async () => {
     point('down', 150, 300);
     point('move', 250, 340);
     await page.viewport(844, 390);
@@ -220,10 +220,10 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
-  test('the document makes room for a panel that stays', async () => {
+  test('the document makes room for a pinned panel', async () => {
     await page.viewport(1180, 820);
     await button('图层').click();
-    // Where the panel begins, seen from the middle of the document. The screen's new size may bring another one.
+    // The panel's edge relative to the centre of the document. The panel's width can change with the screen.
     const edge = async () => {
       const panel = page.getByRole('region', { name: '图层' }).element();
       return (await engine.tools.view.toDocument(panel.getBoundingClientRect().left, 400))[0];
@@ -234,18 +234,18 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
-  test('who draws goes on when the engine alone has stopped, and all is saved', async () => {
+  test('after a crash of the engine, drawing continues and everything is saved', async () => {
     const undo = button('撤销');
     draw();
     await expect.element(undo).toBeEnabled();
     workers.get('engine')!.terminate();
-    // A new one has the drawing, but not its steps.
+    // The new worker has the drawing, but not the undo history.
     await expect.element(undo).toBeDisabled();
     const drawAgain = async () => {
       await swipe([120, 200], [300, 200]);
       return undo.element();
     };
-    // For a moment there is nothing to draw on.
+    // There is no canvas for a moment.
     await expect.poll(drawAgain).toHaveProperty('disabled', false);
     const bounds = async () => (await engine.tools.document.snapshot()).layers[0]!.bounds!;
     const { width, height } = await bounds();
@@ -255,13 +255,13 @@ describe.each(places)('on the page of %s,', (place) => {
     expect(layers).toMatchObject([{ imageWidth: width, imageHeight: height }]);
   });
 
-  test('a drawing that the engine has lost closes, and can be opened again', async () => {
+  test('a drawing that the engine has lost closes, and can be reopened', async () => {
     for (const name of ['engine', 'pictures']) workers.get(name)!.terminate();
     await expect.element(page.getByText('画布意外中断，最近保存的内容仍在设备上')).toBeVisible();
     await leaving;
     leaving = reopen(place, canvasId);
     await expect.poll(async () => (await engine.tools.document.snapshot()).layers.length).toBe(1);
-    // The old page takes its leave.
+    // Wait for the old page to disappear.
     await expect.poll(() => button('返回').elements().length).toBe(1);
     await button('返回').click();
     await leaving;

@@ -24,7 +24,7 @@ function artworkOf(...layers: readonly Layer[]): Artwork {
   return artwork;
 }
 
-/** What one sees, put together from nothing. */
+/** The visible picture, blended from scratch. */
 function picture(stack: Stack): string {
   const compositor = new Compositor(side, side);
   compositor.compose(stack, 0, compositor.picture.whole);
@@ -60,7 +60,7 @@ const edits: Readonly<Record<string, (artwork: Artwork) => Change>> = {
   },
 };
 
-test('every kind of change comes and goes, pixel for pixel, whatever came after it', () => {
+test('every kind of change can be undone and redone exactly, even after later changes', () => {
   const artwork = artworkOf(layer(1, red, square(0, 0)), layer(2, blue, square(60, 60), { isClipped: true }));
   const states = [picture(artwork.stack)];
   for (const edit of Object.values(edits)) {
@@ -100,7 +100,7 @@ test.each(Object.entries(edits))(
   },
 );
 
-test('a value that moves is one step, and what is not remembered stays after undo', () => {
+test('a moving slider makes one step, and undo keeps changes that are outside the history', () => {
   const artwork = artworkOf(layer(1, red, square(0, 0)));
   const set = (look: Partial<Layer>, recording: 'live' | 'step' | 'none') =>
     artwork.change(
@@ -116,13 +116,13 @@ test('a value that moves is one step, and what is not remembered stays after und
   artwork.redo();
   expect(artwork.stack.layers[0]).toMatchObject({ opacity: 0.2, name: '天空' });
 
-  // A dialog that goes away without a last value.
+  // A dialog closes without a final value.
   set({ opacity: 0.9 }, 'live');
   artwork.undo();
   expect(artwork.stack.layers[0]).toMatchObject({ opacity: 0.2 });
 });
 
-test('the oldest steps go when there are too many, or too much memory is needed', () => {
+test('the oldest steps are dropped when there are too many or they need too much memory', () => {
   const artwork = artworkOf(layer(1, red, square(0, 0)));
   const { surface } = artwork.stack.layers[0]!;
   const paint = (count: number, bytes: number) => {
@@ -138,7 +138,7 @@ test('the oldest steps go when there are too many, or too much memory is needed'
   expect(artwork.undoSize).toBe(1);
 });
 
-/** What a listener knows who only hears the events. */
+/** The stack as a listener reconstructs it from events. */
 function follow(before: Stack, after: Stack): unknown {
   let layers = before.layers.map(({ surface: _surface, ...look }) => look);
   const place = (id: number, below: number) => {
@@ -163,7 +163,7 @@ function follow(before: Stack, after: Stack): unknown {
   return layers;
 }
 
-test('events lead from any stack to any other', () => {
+test('events describe the way from any stack to any other', () => {
   const all = [1, 2, 3, 4, 5].map((id) =>
     layer(id, red, square(0, 0), { isHidden: id === 4, opacity: id / 5 }),
   );

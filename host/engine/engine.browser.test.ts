@@ -10,8 +10,8 @@ afterEach(async () => {
   engine.events.length = 0;
 });
 
-test('opens stored layers, takes strokes and gives back every pixel', async () => {
-  // Thin paint is what other ways to store pictures lose.
+test('opens stored layers, draws strokes and returns all pixels exactly', async () => {
+  // Other formats lose colour in almost transparent pixels.
   const data = Uint8ClampedArray.from({ length: 20 * 10 * 4 }, (_, i) =>
     i % 4 === 3 ? (i % 7) + 1 : i % 251,
   );
@@ -128,7 +128,7 @@ const badCalls: readonly (readonly [method: string, argument: unknown, code: str
   ['flyAway', undefined, 'MISSING_HANDLER'],
 ];
 
-test('bad calls fail with their code, change nothing, and the next one works', async () => {
+test('invalid calls fail with the right code, change nothing, and the next call works', async () => {
   const { call, ask, draw, events } = engine;
   const layerId = await openTestDocument(engine);
   draw([[50, 50]]);
@@ -146,7 +146,7 @@ test('bad calls fail with their code, change nothing, and the next one works', a
   expect(await ask('getImageOnLayer', { layerId })).toBeUndefined();
 });
 
-test('without a document every call says so, and what ends one may come twice', async () => {
+test('without a document, calls fail with the right code, and closing twice is fine', async () => {
   const { call, ask } = engine;
   await expect(ask('getLayerStackSnapshot')).rejects.toMatchObject({ code: 'SDK_NOT_READY' });
   await expect(call('undo')).rejects.toMatchObject({ code: 'SDK_NOT_READY' });
@@ -162,7 +162,7 @@ test('without a document every call says so, and what ends one may come twice', 
   await call('destroySDKContext');
 });
 
-test('commands wait for the stroke to end; one that never ends makes them fail, and is kept', async () => {
+test('commands wait for the end of a stroke; if it never ends, they fail and the stroke is kept', async () => {
   const { call, ask, draw, lift, events } = engine;
   const layerId = await openTestDocument(engine);
   draw([[50, 50]], false);
@@ -197,7 +197,7 @@ afterEach(() => {
 });
 
 test.each(['engine', 'pictures'])(
-  'when the worker "%s" dies, nothing is lost and the next command works',
+  'when the worker "%s" crashes, nothing is lost and the next command works',
   async (name) => {
     watchWorkers();
     const test = openTestEngine();
@@ -233,7 +233,7 @@ test.each(['engine', 'pictures'])(
   },
 );
 
-test('a layer whose file has gone since it was opened is still whole', async () => {
+test('a layer is still complete if its file was deleted after opening', async () => {
   const test = openTestEngine();
   await openTestDocument(test);
   const imgPath = '/documents/stored.png';
@@ -242,7 +242,7 @@ test('a layer whose file has gone since it was opened is still whole', async () 
   const layer = { type: 0, name: '存好的', imgPath, offsetX: 100, offsetY: 40 };
   const ids = (await test.call('createCachedLayers', [layer, layer])) as [number, number];
   await removeFile(imgPath);
-  // One of the two is drawn on first.
+  // Draw on one of the two first.
   await test.call('switchToLayer', { lid: ids[0] });
   test.draw([[110, 50]]);
   await expect.poll(() => test.events.map(({ type }) => type)).toContain('strokeEnded');
@@ -251,11 +251,11 @@ test('a layer whose file has gone since it was opened is still whole', async () 
   }
 });
 
-test('when both workers die at once, the app hears that the document is gone, and can open another', async () => {
+test('if both workers crash at once, the app is told, and can open another document', async () => {
   watchWorkers();
   const test = openTestEngine();
   await openTestDocument(test);
-  // Both are there now: one that dies before it has begun is never heard of.
+  // Both workers have started now: an earlier crash would go unnoticed.
   await test.ask('getWorkImage', { width: 20, height: 10 });
   test.events.length = 0;
   for (const worker of workers.values()) worker.terminate();
@@ -268,7 +268,7 @@ test('when both workers die at once, the app hears that the document is gone, an
   await expect.poll(() => test.events.map(({ type }) => type)).toContain('strokeEnded');
 });
 
-test('a worker whose code can not be loaded is tried again', async () => {
+test('a worker whose code fails to load is restarted', async () => {
   let isFirst = true;
   globalThis.Worker = class extends RealWorker {
     constructor(url: string | URL, options?: WorkerOptions) {

@@ -8,9 +8,9 @@ test.each<[string, (time: number) => readonly [x: number, y: number]]>([
   ['in a curve', (time) => [150 * Math.cos(time / 120), 150 * Math.sin(time / 120)]],
   ['to a stop', (time) => [300 * Math.sin(Math.min(Math.PI / 2, time / 130)), 0]],
   ['back and forth', (time) => [120 * Math.sin(time / 60), 0]],
-])('a hand that moves %s is met much closer than where it was last', (_, place) => {
+])('for a hand that moves %s, the prediction is much closer than the last point', (_, place) => {
   let [missed, late] = [0, 0];
-  // Places are told in whole pixels.
+  // Positions are rounded to whole pixels.
   const points = Array.from({ length: 40 }, (_point, i) => {
     const [x, y] = place(i * 8);
     return { ...pen, x: Math.round(x), y: Math.round(y), time: i * 8 };
@@ -26,7 +26,7 @@ test.each<[string, (time: number) => readonly [x: number, y: number]]>([
   expect(missed).toBeLessThan(late * 0.5);
 });
 
-test('nothing is expected of a pen that has just come down, or that has rested', () => {
+test('there is no prediction right after the pen touches down, or after a rest', () => {
   expect(forecast([{ ...pen, x: 5, y: 5, time: 100 }])).toEqual([]);
   const rested = [0, 8, 400].map((time) => ({ ...pen, x: time, y: 0, time }));
   expect(forecast(recent(rested))).toEqual([]);

@@ -9,7 +9,7 @@ import { mergeLayers } from './merge.ts';
 const side = 24;
 const { multiply, screen, overlay, colorDodge } = layerBlends;
 
-/** Many colours, clear and half clear pixels among them, other ones for each layer. */
+/** Many different colours and alpha values, which differ for each layer. */
 function layer(id: number, look: Partial<Layer> = {}): Layer {
   const surface = new Surface(side, side);
   for (let i = 0; i < side * side; i += 1) {
@@ -37,7 +37,7 @@ test.each<[string, Partial<Layer>[]]>([
     [{}, { blend: multiply, opacity: 0.5 }, { isClipped: true, blend: screen }],
   ],
   ['two clipped to the same', [{ opacity: 0.6 }, { isClipped: true }, { isClipped: true, blend: multiply }]],
-])('merging %s keeps the picture', (_, looks) => {
+])('merging %s does not change the picture', (_, looks) => {
   // One more is clipped to those that can carry it.
   const top = looks[2]!.isClipped ? [layer(9, { isClipped: true })] : [layer(9)];
   const layers = [...looks.map((look, i) => layer(i + 1, look)), ...top];

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { staysInFilm } from './playbackTool.ts';
 
-test('a film keeps a few hundred frames, evenly from the first stroke to the last', () => {
+test('a film keeps a few hundred frames, evenly spaced from the first to the last stroke', () => {
   let frames: number[] = [];
   for (let count = 1; count <= 5000; count += 1) {
     frames = [...frames, count].filter((frame) => staysInFilm(frame, count));

@@ -3,7 +3,7 @@ import { Placement } from '../../src/core/drawing/placement.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import { Screen } from './screen.ts';
 
-test('a document without a ground can be told from what lies around it', () => {
+test('a document without a background can be told from its surroundings', () => {
   const viewport = new Placement(100, 50);
   viewport.frame = { width: 100, height: 100, pixelRatio: 1, leftReserve: 0 };
   const canvas = new OffscreenCanvas(1, 1);

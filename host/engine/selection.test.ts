@@ -38,20 +38,20 @@ test.each([
   expect(draw(growSelection(grown, -pixels, isRound))).toBe(draw(dot));
 });
 
-test('the edge of the document eats nothing away', () => {
+test('shrinking does not start at the edge of the document', () => {
   const whole = rectangleSelection(5, 4, { left: -10, top: -10, width: 99, height: 99 });
   expect(draw(growSelection(whole, -3, true))).toBe(draw(whole));
   expect(draw(featherSelection(whole, 8))).toBe(draw(whole));
 });
 
-test('depths tell how far the next edge is, but not that of the document', () => {
+test('depths are distances from the nearest edge, except that of the document', () => {
   const selection = read('#####', '#####', '####.', '#####', '#.###');
   const depths = depthsOf(selection);
   const rows = Array.from({ length: 5 }, (_, y) => [...depths.subarray(y * 5, y * 5 + 5)].join(''));
   expect(rows).toEqual(['43222', '33211', '22210', '11111', '10122']);
 });
 
-test('shapes are added and taken away', () => {
+test('shapes can be added and subtracted', () => {
   const left = rectangleSelection(6, 1, { left: 0, top: 0, width: 4, height: 1 });
   const right = rectangleSelection(6, 1, { left: 2, top: 0, width: 4, height: 1 });
   expect(draw(combineSelections(left, right, 'add'))).toBe('######');
@@ -60,7 +60,7 @@ test('shapes are added and taken away', () => {
   expect(draw(combineSelections(undefined, right, 'subtract'))).toBe('......');
 });
 
-test('an ellipse fills its rectangle, also beyond the document', () => {
+test('an ellipse fills its rectangle, even outside the document', () => {
   const ellipse = ellipseSelection(100, 60, { left: 10, top: -20, width: 80, height: 60 });
   expect(selectionBounds(ellipse)).toEqual({ left: 10, top: 0, width: 80, height: 40 });
   const covered = ellipseSelection(100, 60, { left: 10, top: 5, width: 80, height: 50 });
@@ -68,7 +68,7 @@ test('an ellipse fills its rectangle, also beyond the document', () => {
   expect(area).toBeCloseTo(Math.PI * 40 * 25, -1.5);
 });
 
-test('a feathered edge falls evenly, and keeps its middle', () => {
+test('a feathered edge falls off evenly, and stays centred', () => {
   const half = rectangleSelection(80, 3, { left: 0, top: 0, width: 40, height: 3 });
   const row = [...featherSelection(half, 10).values.subarray(80, 160)];
   expect(row).toEqual(row.toSorted((a, b) => b - a));
@@ -76,7 +76,7 @@ test('a feathered edge falls evenly, and keeps its middle', () => {
   expect(row[39]! + row[40]!).toBeCloseTo(255, -1);
 });
 
-test('the outline runs around holes and touching corners, and nowhere twice', () => {
+test('the outline goes around holes and touching corners, without duplicates', () => {
   const selection = read('###..', '#.#..', '####.', '....#');
   const loops = outlineSelection(selection);
   const edges = loops.flatMap((loop) => {
@@ -99,7 +99,7 @@ test('the outline runs around holes and touching corners, and nowhere twice', ()
   expect(edges.reduce((sum, length) => sum + length, 0)).toBe(border);
 });
 
-/** A drawn ring whose line has soft edges, on clear ground. */
+/** A ring with soft edges, on a transparent background. */
 function ring(): Surface {
   const surface = new Surface(64, 64);
   for (let i = 0; i < 64 * 64; i += 1) {
@@ -112,7 +112,7 @@ function ring(): Surface {
 
 const options = { color: [200, 100, 50], selection: undefined, keepsAlpha: false } as const;
 
-test('colour fills a drawn shape up to the line and beneath its soft edge', () => {
+test('a fill reaches the line around an area, and goes under its soft edge', () => {
   const surface = ring();
   const before = surface.data.slice();
   const area = findArea(surface, 32, 32, 32);
@@ -121,14 +121,14 @@ test('colour fills a drawn shape up to the line and beneath its soft edge', () =
     ...surface.data.subarray((32 * 64 + x) * 4, (32 * 64 + x) * 4 + 4),
   ]);
   expect(row[32]).toEqual([200, 100, 50, 255]);
-  // From the middle to the line no pixel is left through which the ground would show.
+  // There is no transparent pixel between the centre and the line.
   const line = row.findIndex((pixel, x) => x > 32 && pixel[0] === 0 && pixel[3] === 255);
   expect(row.slice(32, line).every((pixel) => pixel[3] === 255)).toBe(true);
-  // Outside the ring all is as it was.
+  // Nothing has changed outside the ring.
   expect(surface.data.subarray(0, 64 * 4 * 8)).toEqual(before.subarray(0, 64 * 4 * 8));
 });
 
-test('a soft line keeps its look on another ground, which changes up to its middle', () => {
+test('a soft line looks the same on the new colour, which reaches up to its centre', () => {
   const line = [0, 0, 0, 102, 204, 255, 204, 51, 0, 0];
   const surface = new Surface(line.length, 1);
   for (const [i, alpha] of line.entries()) surface.data[i * 4 + 3] = alpha;
@@ -145,7 +145,7 @@ test('a soft line keeps its look on another ground, which changes up to its midd
   }
 });
 
-test('a fill heeds selection and alpha lock', () => {
+test('a fill respects selection and alpha lock', () => {
   const surface = new Surface(4, 1);
   surface.data.set([9, 9, 9, 100], 12);
   surface.touch(surface.whole);
@@ -158,7 +158,7 @@ test('a fill heeds selection and alpha lock', () => {
   expect([...surface.data.subarray(12)]).toEqual([200, 100, 50, 100]);
 });
 
-test('similar means what one sees: clear pixels are all alike', () => {
+test('all transparent pixels count as the same colour', () => {
   const surface = new Surface(4, 1);
   surface.data.set([255, 0, 0, 0, 0, 255, 0, 3, 0, 0, 255, 0, 0, 0, 0, 255]);
   expect(draw(findArea(surface, 0, 0, 5))).toBe('###.');

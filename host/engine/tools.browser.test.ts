@@ -18,7 +18,7 @@ interface Box {
   readonly height: number;
 }
 
-/** Around a layer's paint. */
+/** The rectangle around a layer's paint. */
 async function paintOf(id = layerId): Promise<Box | undefined> {
   const snapshot = await engine.engine.tools.document.snapshot();
   return snapshot.layers.find(({ layer }) => layer.id === id)?.bounds;
@@ -36,7 +36,7 @@ const across = [
   [190, 50],
 ] as const;
 
-test('what was asked for before a stroke counts for it, however long it takes', async () => {
+test('a stroke waits for earlier calls, however long they take', async () => {
   const { call } = engine;
   await draw(across);
   const imagePath = '/temporary/head.png';
@@ -48,18 +48,18 @@ test('what was asked for before a stroke counts for it, however long it takes', 
   await new Promise((resolve) => setTimeout(resolve));
   await draw([[100, 50]]);
   await Promise.all(calls);
-  // Only the dot of the new brush, whose picture counts on a margin.
+  // Only the new brush's dot is there. Its picture has a margin.
   expect(await paintOf()).toMatchObject({ left: 71, width: 58, height: 58 });
 });
 
-test('strokes stay inside the selection while its session is open', async () => {
+test('strokes stay inside the selection while it is enabled', async () => {
   const { call } = engine;
   await call('startSelectionRegion', 'onZenvaEvent');
   await call('rectangleSelectionRegion', { x1: 80, y1: 90, x2: 40, y2: 10, action: 0 });
   await draw(across);
   expect(await paintOf()).toMatchObject({ left: 40, width: 40 });
 
-  // The oval is given by its centre and a corner.
+  // An oval is defined by its centre and a corner.
   await call('ovalSelectionRegion', { x1: 120, y1: 50, x2: 140, y2: 10, action: 1 });
   await call('rectangleSelectionRegion', { x1: 0, y1: 0, x2: 60, y2: 100, action: 2 });
   await call('undo');
@@ -72,7 +72,7 @@ test('strokes stay inside the selection while its session is open', async () => 
   expect((await paintOf())!.width).toBeGreaterThan(180);
 });
 
-test('the edge of a selection moves from where it was at first, and goes back when that is not wanted', async () => {
+test('changes of the edge always start from the original selection, which comes back on cancel', async () => {
   const { call, engine: own } = engine;
   const width = async () => {
     const id = await own.tools.selection.toNewLayer(layerId, false);
@@ -98,7 +98,7 @@ test('the edge of a selection moves from where it was at first, and goes back wh
   });
 });
 
-test('a layer is moved while one looks on, and is where it was when that is not kept', async () => {
+test('a transform is visible at once, and reverted if it is not kept', async () => {
   const { call, notices, events } = engine;
   await draw([[50, 50]]);
   const before = (await paintOf())!;
@@ -112,7 +112,7 @@ test('a layer is moved while one looks on, and is where it was when that is not 
     for (const stage of [1, 2, 3]) await call('warpOnLayers', { lids: [layerId], matrix: moved, stage });
     const blueAt = (x: number, y: number) => engine.look()[(y * documentSize.width + x) * 4 + 2]!;
     await expect.poll(() => [blueAt(50, 50), blueAt(110, 70)]).toEqual([255, 50]);
-    // A save has it as it was, until the person has decided.
+    // Until the user accepts the transform, a save contains the old pixels.
     expect(await paintOf()).toEqual(before);
     await call('stopWarpOnLayers', { lids: [layerId], apply });
     expect(await paintOf()).toEqual(
@@ -129,7 +129,7 @@ test('a layer is moved while one looks on, and is where it was when that is not 
   expect(await paintOf()).toEqual(before);
 });
 
-test('layers look the same on their way as at rest, whatever they are blended with and clipped to', async () => {
+test('layers look the same during a transform as afterwards, with any blend mode and clipping', async () => {
   const { layers, warp, selection } = engine.engine.tools;
   const ids: number[] = [];
   for (const [blend, isClipped, opacity] of [
@@ -163,7 +163,7 @@ test('layers look the same on their way as at rest, whatever they are blended wi
         resolve();
       });
     });
-    // The page shows it a moment later.
+    // The page shows it one frame later.
     await new Promise(requestAnimationFrame);
     await new Promise(requestAnimationFrame);
   };
@@ -180,7 +180,7 @@ test('layers look the same on their way as at rest, whatever they are blended wi
   }
 });
 
-test('only what is selected of a layer is moved, over the rest, and undone in one step', async () => {
+test('only the selected part of a layer moves, above the rest, and one undo reverts it', async () => {
   const { call, engine: own } = engine;
   const { selection, warp } = own.tools;
   await draw(across);
@@ -198,7 +198,7 @@ test('only what is selected of a layer is moved, over the rest, and undone in on
   const bounds = (await warp.begin([layerId]))!;
   expect(bounds.left + bounds.width).toBe(100);
   await warp.transform([1, 0, 40, 0, 1, 30, 0, 0, 1]);
-  // A step back ends it first, and takes it back then.
+  // Undo first applies the transform, then reverts it.
   const { length } = engine.events;
   await call('undo');
   const told = engine.events.slice(length).map(({ type }) => type);
@@ -212,7 +212,7 @@ test('only what is selected of a layer is moved, over the rest, and undone in on
   });
 });
 
-test('layers come back as the one that is drawn on, and none comes between clipped ones and their base', async () => {
+test('undo also restores the active layer, and no layer gets between clipped ones and their base', async () => {
   const { call, engine: own } = engine;
   const { layers, document } = own.tools;
   const state = async () => {
@@ -232,7 +232,7 @@ test('layers come back as the one that is drawn on, and none comes between clipp
   await expect(layers.deleteLayers([clipped])).rejects.toMatchObject({ code: 'LAYER_LOCKED' });
 });
 
-test('a fill shows itself first, and is one step', async () => {
+test('a fill can be previewed, and is one undo step', async () => {
   const { call, events } = engine;
   const fill = (extension: number) =>
     call('floodfillAtPoint', {
@@ -256,7 +256,7 @@ test('a fill shows itself first, and is one step', async () => {
   expect(events.find(({ type }) => type === 'undoRedoChanged')?.data).toEqual({ undoSize: 1, redoSize: 0 });
 });
 
-test('a preview of a whole fill looks like the fill, also along soft lines', async () => {
+test('the preview of a fill looks like the result, also along soft lines', async () => {
   const { engine: own } = engine;
   const { document, fill, layers } = own.tools;
   const soft = Uint32Array.from({ length: 200 * 100 }, (_, i) => {
@@ -276,7 +276,7 @@ test('a preview of a whole fill looks like the fill, also along soft lines', asy
   expect(preview).toEqual(await picture());
 });
 
-test('a fill that is asked to keep away from the edges of its area does', async () => {
+test('a fill can stay away from the edges of its area', async () => {
   const { call, engine: own } = engine;
   const { fill, selection } = own.tools;
   const pour = (red: number, growth: number) =>
@@ -289,7 +289,7 @@ test('a fill that is asked to keep away from the edges of its area does', async 
   expect(await selection.read()).toMatchObject({ left: 70, top: 30, width: 60, height: 40 });
 });
 
-test('flat colours keep to the lines of another layer, also the second one', async () => {
+test('flat colours stay inside the lines of another layer, also the second one', async () => {
   const { engine: own } = engine;
   const lines = Uint32Array.from({ length: 200 * 100 }, (_, i) =>
     [60, 61, 120, 121].includes(i % 200) ? 0xff000000 : 0,
@@ -300,7 +300,7 @@ test('flat colours keep to the lines of another layer, also the second one', asy
   const options = { color: [200, 0, 0], tolerance: 32, growth: 0 } as const;
   await own.tools.fill.fill(layerId, 20, 50, { ...options, seesAll: true });
   expect(await paintOf()).toMatchObject({ left: 0, width: 61 });
-  // A landscape behind the figure is no line.
+  // A painted background doesn't count as lines.
   const land = lines.map((_, i) => (i % 3 === 0 ? 0xff00aa00 : 0xff0000aa));
   await own.tools.layers.createLayerWithImage(
     writePng({ ...documentSize, data: new Uint8ClampedArray(land.buffer) }),
@@ -309,7 +309,7 @@ test('flat colours keep to the lines of another layer, also the second one', asy
   expect(await paintOf()).toMatchObject({ left: 0, width: 121 });
 });
 
-test('a fill that only shows itself stays a preview when something comes between', async () => {
+test('the preview of a fill stays a preview, even after another command', async () => {
   const { call } = engine;
   const fill = { x: 60, y: 60, tolerance: 32, extension: 0, color: [1, 2, 3], lid: layerId };
   await call('openFloodfillPreview');
@@ -323,7 +323,7 @@ test('a fill that only shows itself stays a preview when something comes between
   expect(await paintOf()).toEqual(dot);
 });
 
-test('a stroke keeps to the selection that it began in', async () => {
+test('a stroke keeps the selection that it started with', async () => {
   const { call, lift, draw: begin } = engine;
   await call('rectangleSelectionRegion', { x1: 0, y1: 0, x2: 100, y2: 100, action: 0 });
   begin(across, false);
@@ -332,13 +332,13 @@ test('a stroke keeps to the selection that it began in', async () => {
   expect((await paintOf())!.width).toBeLessThanOrEqual(100);
 });
 
-test('a preview that can not be drawn fails', async () => {
+test('a brush preview that can not be drawn fails', async () => {
   const properties = { imagePath: '/documents/gone.png' };
   const request = { width: 120, height: 40, drawMode: 1, properties, brushId: 1 };
   await expect(engine.ask('observeBrushPreview', request)).rejects.toMatchObject({ code: 'MISSING_FILE' });
 });
 
-test('locked and hidden layers take no strokes, and say why', async () => {
+test('locked and hidden layers reject strokes, with the reason', async () => {
   const { call, events, draw: tryToDraw } = engine;
   for (const [property, reason] of [
     [1, 'hidden'],
@@ -353,7 +353,7 @@ test('locked and hidden layers take no strokes, and say why', async () => {
   expect(await paintOf()).toBeUndefined();
 });
 
-test('merging keeps the picture as it looks', async () => {
+test('merging does not change the picture', async () => {
   const { call, ask, engine: own } = engine;
   const { layers } = own.tools;
   const image = (color: number, left: number) => {
@@ -375,7 +375,7 @@ test('merging keeps the picture as it looks', async () => {
   expect(await picture()).toEqual(before);
 });
 
-test('previews, enlarged pictures and frames of the playback come as they were asked for', async () => {
+test('previews, enlarged pictures and playback frames have the requested form', async () => {
   const { ask, events } = engine;
   const properties = { currentSize: 40, image: 'blur_100.png' };
   await ask('observeBrushPreview', {
@@ -418,7 +418,7 @@ test('previews, enlarged pictures and frames of the playback come as they were a
   const frame = await createImageBitmap(new Blob([(await readBytes(path))!]));
   expect([frame.width, frame.height]).toEqual([200, 100]);
 
-  // A value that follows a finger makes one frame, where it comes to rest.
+  // A moving slider makes only one frame, at its end.
   for (const [value, isEnded] of [
     [0.8, false],
     [0.5, false],

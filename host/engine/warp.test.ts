@@ -5,7 +5,7 @@ import { drawTransformed } from './warp.ts';
 
 const side = 40;
 
-/** A checked square with thin paint in it, whose smallest change would show. */
+/** A checkerboard with almost transparent paint, in which any change would show. */
 function piece() {
   const pixels = Uint32Array.from(
     { length: 100 },
@@ -25,7 +25,7 @@ test.each([
   expect(surface.cut(rect)).toEqual(piece().pixels);
 });
 
-test('a quarter turn loses nothing, and four lead back', () => {
+test('four quarter turns restore the original exactly', () => {
   let current = piece();
   for (let i = 0; i < 4; i += 1) {
     const surface = new Surface(side, side);
@@ -35,7 +35,7 @@ test('a quarter turn loses nothing, and four lead back', () => {
   expect(current.pixels).toEqual(piece().pixels);
 });
 
-test('made much smaller, a pattern becomes its mean instead of a chance pixel', () => {
+test('a pattern that shrinks a lot becomes its mean colour, not a random pixel', () => {
   const pixels = Uint32Array.from({ length: 64 * 64 }, (_, i) =>
     (i + (i >> 6)) % 2 ? 0xffffffff : 0xff000000,
   );

@@ -35,7 +35,7 @@ const point = (x: number, y: number, time = 0, pressure = 1): PenPoint => {
   return { x, y, time, pressure, tilt: 0, azimuth: 0, twist: 0 };
 };
 
-/** A wavy line, as a pen of 120 points a second draws it. */
+/** A wavy line from a pen that reports 120 points per second. */
 const wave = (count = 60) =>
   Array.from({ length: count }, (_, index) => {
     const part = index / (count - 1);
@@ -49,13 +49,13 @@ interface Drawn {
   readonly batch?: number;
   readonly keepsAlpha?: boolean;
   readonly selection?: Uint8Array;
-  /** Points are expected where the pen never comes. */
+  /** Adds wrong predictions. */
   readonly isMistaken?: boolean;
   readonly head?: Mask;
   readonly grid?: number;
 }
 
-/** One for all, since a thousand of them are slow. */
+/** Shared, since creating a thousand of them is slow. */
 const before = page();
 
 function draw(properties: object, points: readonly PenPoint[], drawn: Drawn = {}): Pixels {
@@ -85,19 +85,19 @@ function draw(properties: object, points: readonly PenPoint[], drawn: Drawn = {}
   return on;
 }
 
-/** A thousand dabs that all cover the middle. */
+/** A thousand dabs that all cover the centre. */
 const scribble = Array.from({ length: 161 }, (_, index) => point(98 + (index % 2) * 4, 100));
 const faint = { currentSize: 64, step: 0.01, current: 0.01 };
 
 describe('light paint adds up', () => {
-  test('to exactly its colour within one stroke', () => {
+  test('to its exact colour within one stroke', () => {
     const batch = scribble.length;
     expect(at(draw(faint, scribble, { batch }), 100, 100)).toEqual([...orange, 255]);
     expect(at(draw(faint, scribble, { batch, on: page(white) }), 100, 100)).toEqual([...orange, 255]);
     expect(at(draw(faint, scribble, { batch, on: page(white), erases: true }), 100, 100)[3]).toBe(0);
   });
 
-  test('over a thousand strokes of one dab', () => {
+  test('over a thousand single dabs', () => {
     const drawn = page();
     const erased = page(white);
     const dab = { ...faint, currentSize: 16 };
@@ -136,18 +136,21 @@ describe('a stroke looks the same', () => {
     double: { currentSize: 20, dualBrush: { currentSize: 9, step: 1.2, disperse: 2 } },
   };
 
-  test.each(Object.entries(brushes))('whether its points come one by one or all at once: %s', (_, brush) => {
-    const bar = () => draw({ currentSize: 60 }, [point(0, 60), point(200, 60)]);
-    const ground = bar();
-    const slow = draw(brush, wave(), { batch: 1, on: bar() });
-    const quick = draw(brush, wave(), { batch: 60, on: bar() });
-    expect(slow.data.some((value, index) => value !== ground.data[index])).toBe(true);
-    expect(slow.data.every((value, index) => value === quick.data[index])).toBe(true);
-    const mistaken = draw(brush, wave(), { batch: 2, on: bar(), isMistaken: true });
-    expect(mistaken.data.every((value, index) => value === quick.data[index])).toBe(true);
-  });
+  test.each(Object.entries(brushes))(
+    'whether its points arrive one by one or all at once: %s',
+    (_, brush) => {
+      const bar = () => draw({ currentSize: 60 }, [point(0, 60), point(200, 60)]);
+      const ground = bar();
+      const slow = draw(brush, wave(), { batch: 1, on: bar() });
+      const quick = draw(brush, wave(), { batch: 60, on: bar() });
+      expect(slow.data.some((value, index) => value !== ground.data[index])).toBe(true);
+      expect(slow.data.every((value, index) => value === quick.data[index])).toBe(true);
+      const mistaken = draw(brush, wave(), { batch: 2, on: bar(), isMistaken: true });
+      expect(mistaken.data.every((value, index) => value === quick.data[index])).toBe(true);
+    },
+  );
 
-  test('however fast the hand is', () => {
+  test('at any speed', () => {
     const line = (count: number) =>
       Array.from({ length: count }, (_, index) => point(20 + (160 * index) / (count - 1), 100, index * 8));
     const brush = { currentSize: 10, step: 0.5, current: 0.4 };
@@ -160,7 +163,7 @@ describe('a stroke looks the same', () => {
   });
 });
 
-test('a slow line has no steps where the pen tells its place only roughly', () => {
+test('a slow line has no steps, even if the pen reports rough positions', () => {
   const grid = 4;
   const rough = (value: number) => Math.round(value / grid) * grid;
   const line = Array.from({ length: 300 }, (_, index) => {
@@ -180,7 +183,7 @@ test('a slow line has no steps where the pen tells its place only roughly', () =
   expect(quick.data.every((value, index) => value === drawn.data[index])).toBe(true);
 });
 
-test('each part that looks different is told of, and little else', () => {
+test('the reported parts contain all changes, and little else', () => {
   const on = page();
   const options = { color: orange, erases: false, width: side, height: side, seed: 1, under: page() };
   const stroke = new Stroke({
@@ -207,7 +210,7 @@ test('each part that looks different is told of, and little else', () => {
   expect(told).toBeLessThan(drawnAgain * 0.7);
 });
 
-test('the width follows pressure, down to the least size', () => {
+test('the width follows the pressure, down to the minimum size', () => {
   const line = [0, 1, 2, 3].map((index) => point(20 + index * 50, 100, index * 50, 0.25));
   const widthOf = (brush: object) => {
     const drawn = draw({ currentSize: 40, ctrPressFlow: 0, ...brush }, line);
@@ -221,7 +224,7 @@ test('the width follows pressure, down to the least size', () => {
   expect(widthOf({ minSize: 50, maxSize: 100 })).toBeCloseTo(20, 0);
 });
 
-test('a flat head that follows the line turns back without lying across', () => {
+test('a flat head that follows the line does not turn sideways at a sharp turn', () => {
   const bar = {
     width: 64,
     height: 64,
@@ -233,9 +236,9 @@ test('a flat head that follows the line turns back without lying across', () => 
   expect([at(drawn, 150, 100)[3], at(drawn, 150, 125)[3], at(drawn, 165, 100)[3]]).toEqual([255, 255, 0]);
 });
 
-test('a tap leaves more, the harder it is, also with a faint brush', () => {
+test('a harder tap leaves more paint, also with a faint brush', () => {
   const marks = [0.3, 0.7, 1].map((pressure) => {
-    // No hand holds still.
+    // Hands always tremble a little.
     const tap = [0, 1, 2, 3, 4, 5, 6].map((index) => point(100 + index / 3, 100, index * 8, pressure));
     return at(draw({ currentSize: 60, current: 0.05, step: 0.05, ctrPressSize: 0 }, tap), 100, 100)[3]!;
   });
@@ -243,7 +246,7 @@ test('a tap leaves more, the harder it is, also with a faint brush', () => {
   expect(marks[2]).toBeGreaterThan(120);
 });
 
-test('the start of a faint stroke does not flash while the pen moves on', () => {
+test('the start of a faint stroke does not flash while the pen moves', () => {
   const on = page();
   const brush = readStrokeSettings({ currentSize: 60, current: 0.05, step: 0.05, ctrPressSize: 0 });
   const options = { brush, images: { head: disc }, color: orange, erases: false, seed: 1, under: on };
@@ -258,7 +261,7 @@ test('the start of a faint stroke does not flash while the pen moves on', () => 
   stroke.release();
 });
 
-test('watercolour dries darkest along the edge of the whole stroke, not where it passes itself', () => {
+test('watercolour dries darkest along the edge of the whole stroke, not where the stroke crosses itself', () => {
   const soft = {
     ...disc,
     alpha: disc.alpha.map((_, index) => {
@@ -275,12 +278,12 @@ test('watercolour dries darkest along the edge of the whole stroke, not where it
   expect(Math.max(...inside) - Math.min(...inside)).toBeLessThan(40);
   const most = Math.max(...inside);
   expect(Math.max(...drawn.data.filter((_value, i) => i % 4 === 3))).toBeGreaterThan(most * 1.15);
-  // But it is no line that somebody has drawn around it.
+  // But the edge doesn't look like a drawn outline.
   const below = Array.from({ length: 20 }, (_, y) => at(drawn, 100, 150 + y)[3]!);
   expect(Math.max(...below)).toBeLessThan(most * 1.05);
 });
 
-test('a brush of hair covers where it is pressed, and leaves streaks where it is pressed lightly or moved fast', () => {
+test('a hair brush covers fully under pressure, and leaves streaks at low pressure or high speed', () => {
   const brush = { name: 11003, currentSize: 40, ctrPressSize: 0, ctrPressFlow: 0, imgRotate: 1 };
   const gaps = (pressure: number, duration: number) => {
     const line = Array.from({ length: 20 }, (_, i) => point(20 + i * 8, 100, (i * duration) / 20, pressure));
@@ -293,8 +296,8 @@ test('a brush of hair covers where it is pressed, and leaves streaks where it is
   expect(gaps(1, 30)).toBeGreaterThan(4);
 });
 
-describe('what a stroke leaves alone', () => {
-  test('pixels outside the selection, and alpha where it is locked', () => {
+describe('a stroke does not change', () => {
+  test('pixels outside the selection, or locked alpha', () => {
     const selection = new Uint8Array(side * side).fill(255, 0, (side * side) / 2);
     const selected = draw({ currentSize: 60 }, [point(100, 100)], { selection });
     expect([at(selected, 100, 95)[3], at(selected, 100, 105)[3]]).toEqual([255, 0]);
@@ -315,19 +318,19 @@ describe('what a stroke leaves alone', () => {
     ['multiply', 3, [128, 255, 0, 255], [100, 100, 0, 255]],
     ['multiply on nothing', 3, [0, 0, 0, 0], [...orange, 255]],
     ['an unknown mode', 99, white, [...orange, 255]],
-  ])('what lies there, by blend mode: %s', (_, imgBlend, ground, result) => {
+  ])('what its blend mode keeps: %s', (_, imgBlend, ground, result) => {
     expect(
       at(draw({ currentSize: 60, imgBlend }, [point(100, 100)], { on: page(ground) }), 100, 100),
     ).toEqual(result);
   });
 
-  test('the page, when it runs far outside', () => {
+  test('the document, when it is far outside', () => {
     const far = [point(-900, -900), point(100, 100, 8), point(9000, 100, 16)];
     expect(at(draw({ currentSize: 30 }, far), 100, 100)[3]).toBe(255);
   });
 });
 
-test('colour is pulled along by the kinds that are meant to, and by brushes that somebody has set to', () => {
+test('only smudging kinds of brush, and brushes with changed settings, smudge colour', () => {
   const bar = () => draw({ currentSize: 40 }, [point(0, 60), point(200, 60)]);
   const down = Array.from({ length: 20 }, (_, index) => point(100, 60 + index * 4, index * 8));
   const smudge = { currentSize: 30, mixPigment: 0, dauberLength: 6, opacity: 0.999 };
@@ -335,13 +338,13 @@ test('colour is pulled along by the kinds that are meant to, and by brushes that
     expect(at(draw({ ...smudge, name }, down, { on: bar() }), 100, 95)[3]).toBeGreaterThan(100);
   }
   expect(readStrokeSettings({ name: 11006 }).wetness).toBeDefined();
-  // All settings are there, as they were never touched.
+  // All settings are present, with their defaults.
   expect(readStrokeSettings({ name: 11001, dauberStrength: 0.5, mixPigment: 1 }).wetness).toBeUndefined();
-  // A slider that was taken back stands nearly there.
+  // A slider that was moved back is slightly off.
   expect(readStrokeSettings({ dauberStrength: 0.496, dauberLength: 2.53 }).wetness).toBeUndefined();
 });
 
-test('settings that make no sense count as missing', () => {
+test('invalid settings count as missing', () => {
   const odd = {
     currentSize: 'large',
     step: Number.NaN,
