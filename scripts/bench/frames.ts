@@ -19,7 +19,7 @@ export async function watchFrames(work: () => Promise<void>): Promise<Frames> {
 export function figuresOf(work: string, frames: Frames): Readonly<Record<string, string>> {
   const total = frames.reduce((sum, time) => sum + time, 0);
   return {
-    [`frames a second while ${work}, for ${(total / 1000).toFixed(1)} s`]: (
+    [`frames per second while ${work}, for ${(total / 1000).toFixed(1)} s`]: (
       (1000 * frames.length) /
       total
     ).toFixed(1),

@@ -15,7 +15,7 @@ import { watchFrames } from './frames.ts';
 import { paintLayer } from './paintedLayer.ts';
 
 const side = 2048;
-const filmSize = 30 * 1024 ** 2;
+const videoSize = 30 * 1024 ** 2;
 
 connectBrowserHost();
 await signInByPhone();
@@ -29,11 +29,11 @@ for (let index = 0; index < 12; index += 1) {
   photos.push(`/temporary/bench/${index}.png`);
   await writeFile(photos[index]!, await paintLayer(side, index));
 }
-const film = '/temporary/bench/film.mp4';
-await writeFile(film, new Blob(['....ftypisom', new Uint8Array(filmSize)]));
+const video = '/temporary/bench/video.mp4';
+await writeFile(video, new Blob(['....ftypisom', new Uint8Array(videoSize)]));
 await addMedia(editor, [
   ...photos.map((path) => newMedia(path, 'studio')),
-  { ...newMedia(film, 'upload'), type: 'video', cover: photos[0]! },
+  { ...newMedia(video, 'upload'), type: 'video', cover: photos[0]! },
 ]);
 await setAvatar(editor, photos[0]!);
 await applyThreeViewImage(editor, photos[1]!, 'studio');
