@@ -18,7 +18,7 @@ import { connectExternalApply } from '../ai/waitingEditor.ts';
 import { connectDeskTools } from '../canvas/desk/tool.ts';
 import { takeCanvasToReopen } from '../canvas/opening/reopening.ts';
 import { compositionPageUiProvider } from '../canvas/newCanvas/pageUi.ts';
-import { followCanvases } from '../features/studio/state.ts';
+import { syncStudioLayout } from '../features/studio/state.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import { useValue } from '../ui/hooks.ts';
 import { showOverlayToast } from '../ui/notices.tsx';
@@ -48,7 +48,7 @@ export async function main(): Promise<void> {
   connectDeskTools(async () => (await import('./deskTools.ts')).deskTools);
   connectDrawingPage(async () => (await import('./pageAnswers.ts')).pageAnswers);
   connectExternalApply(async () => (await import('../features/role/create/roleCanvas.ts')).fromCanvas);
-  followCanvases();
+  syncStudioLayout();
   // The browser's address only matters for a canvas that was open before a reload. Links come from the host.
   const first = takeCanvasToReopen(location.pathname);
   const isInStudio = first?.pageKind === 'host';

@@ -79,8 +79,8 @@ class RunController extends Controller<Runs> {
     if (!(await mayUseAi())) return;
     const { engine, toolbox } = this.#drawing;
     const isRepair = workflow.taskType === 2 && (await engine.tools.selection.read()) !== undefined;
-    // Ends the selected tool, so that the picture includes a running transform. A repair needs the selection, which
-    // this could clear.
+    // Ends the selected tool, so that the picture includes a running transform. Not before a repair: this would discard
+    // an unfinished adjustment of the selection.
     if (!isRepair) await container.controller(toolbox).finish();
     await this.#start(false);
   }

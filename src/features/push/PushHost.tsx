@@ -11,7 +11,7 @@ import { remotePush } from './remotePush.ts';
 import { openPushTarget } from './targets.ts';
 import { TopPushBanner } from './TopPushBanner.tsx';
 
-/** Lies over all pages: brings messages for as long as it is there, and shows them. */
+/** Receives push messages while it is mounted, and shows them above all pages. */
 export function AppPushOverlayHost() {
   useEffect(() => {
     remotePush.start();

@@ -20,23 +20,23 @@ import type { PushEnvelope } from './envelope.ts';
 import styles from './TopPushBanner.module.css';
 
 interface TopPushBannerProps {
-  /** Answers whether there was something to open. */
+  /** Returns whether there was something to open. */
   readonly onOpen: (envelope: PushEnvelope) => boolean;
   readonly onClicked: (envelope: PushEnvelope) => unknown;
   readonly onDisplayed: (envelope: PushEnvelope) => unknown;
 }
 
-/** As in the style sheet, in milliseconds. */
+/** The durations in the style sheet, in milliseconds. */
 const motion = { enter: 300, leave: 200 };
 
-/** The latest message, at the upper edge of the screen for a moment. */
+/** Shows the latest message briefly at the top of the screen. */
 export function TopPushBanner(actions: TopPushBannerProps) {
   const current = useValue(pushQueueControllerProvider);
   const [shown, setShown] = useState(current);
   const [leaving, setLeaving] = useState<PushEnvelope>();
   if (shown !== current) {
     setShown(current);
-    // Of two, the new one simply covers the old one.
+    // A new banner covers the old one, which needn't animate.
     setLeaving(current ? undefined : shown);
   }
   useEffect(() => {
@@ -57,10 +57,10 @@ interface BannerProps extends TopPushBannerProps {
   readonly isLeaving: boolean;
 }
 
-/** How far up it must be pushed to go, in pixels; a quick push needs no way, in pixels a millisecond. */
+/** A swipe up dismisses the banner if it is this long (in pixels) or this fast (in pixels per millisecond). */
 const dismissDistance = 48;
 const dismissSpeed = 0.8;
-/** Less is a tap. */
+/** Shorter movements are taps. */
 const dragStart = 6;
 
 function Banner({ envelope, isLeaving, onOpen, onClicked, onDisplayed }: BannerProps) {
@@ -100,11 +100,11 @@ function Banner({ envelope, isLeaving, onOpen, onClicked, onDisplayed }: BannerP
     if (!drag.current) return;
     const distance = event.clientY - drag.current.y;
     const speed = distance / (event.timeStamp - drag.current.time);
-    const isPushed = drag.current.isMoving && event.type === 'pointerup';
-    // Whoever begins near the edge of the screen has less way to go.
+    const isSwiped = drag.current.isMoving && event.type === 'pointerup';
+    // Near the top of the screen, there is less room to swipe.
     const enough = Math.min(dismissDistance, drag.current.y / 2);
-    const isGone = isPushed && (distance <= -enough || speed < -dismissSpeed);
-    if (isGone && queue.dismiss(envelope, 'swipe')) return;
+    const isDismissed = isSwiped && (distance <= -enough || speed < -dismissSpeed);
+    if (isDismissed && queue.dismiss(envelope, 'swipe')) return;
     event.currentTarget.style.translate = '';
     event.currentTarget.style.opacity = '';
     queue.resume(envelope);
@@ -173,7 +173,7 @@ const milestones: Readonly<Record<string, string>> = {
   role_like: 'role',
 };
 
-/** Comments come with the picture of whoever has written them. */
+/** Returns `undefined` for comments, which have their author's avatar. */
 function iconOf({ type, payload }: PushEnvelope): ReactNode {
   if (type !== 'milestone') return icons[type];
   return icons[milestones[textOrEmpty(asJsonMap(payload)?.milestone).toLowerCase()] ?? 'system'];

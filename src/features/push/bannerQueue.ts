@@ -3,10 +3,9 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller, controllerProvider } from '../../core/state.ts';
 import type { PushEnvelope } from './envelope.ts';
-import { isInFrontProvider } from './inFront.ts';
+import { isForegroundProvider } from './foreground.ts';
 
-/** How long a banner stays, in milliseconds. */
-const stay = 4000;
+const displayMs = 4000;
 
 type DismissReason = 'replaced' | 'expired' | 'timeout' | 'click' | 'swipe';
 
@@ -19,11 +18,11 @@ const propertiesOf = ({ notificationId, deliveryId, eventId, type }: PushEnvelop
   type,
 });
 
-/** The one place for banners, and how long each stays: a new one takes the place of the one that shows. */
+/** Shows one banner at a time. A new one replaces the current one. */
 class PushQueueController extends Controller<PushEnvelope | undefined> {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #startedAt = 0;
-  #left = stay;
+  #remainingMs = displayMs;
   #isShown = false;
   #isPaused = false;
 
@@ -31,16 +30,16 @@ class PushQueueController extends Controller<PushEnvelope | undefined> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
     ref.onDispose(() => clearTimeout(this.#timer));
-    // Whoever comes back still finds it.
-    ref.listen(isInFrontProvider, (isInFront) => {
+    // Pauses in the background, so that people still see the banner when they come back.
+    ref.listen(isForegroundProvider, (isForeground) => {
       if (!this.state) return;
-      if (isInFront) this.resume(this.state);
+      if (isForeground) this.resume(this.state);
       else this.pause(this.state);
     });
     return undefined;
   }
 
-  /** Whoever calls it knows that the message hasn't been shown before. */
+  /** The caller must make sure that the message hasn't been shown before. */
   enqueue(envelope: PushEnvelope): void {
     if (hasExpired(envelope)) {
       AppLogger.debug(
@@ -52,7 +51,7 @@ class PushQueueController extends Controller<PushEnvelope | undefined> {
     this.state = envelope;
   }
 
-  /** The banner has come in: from now on its time counts. */
+  /** Called when the banner is visible. Starts its countdown. */
   markShown(envelope: PushEnvelope): boolean {
     if (this.state !== envelope || this.#isShown) return false;
     this.#isShown = true;
@@ -65,7 +64,7 @@ class PushQueueController extends Controller<PushEnvelope | undefined> {
     if (this.state !== envelope || this.#isPaused) return;
     this.#isPaused = true;
     clearTimeout(this.#timer);
-    if (this.#isShown) this.#left = Math.max(0, this.#left - (Date.now() - this.#startedAt));
+    if (this.#isShown) this.#remainingMs = Math.max(0, this.#remainingMs - (Date.now() - this.#startedAt));
   }
 
   resume(envelope: PushEnvelope): void {
@@ -78,11 +77,11 @@ class PushQueueController extends Controller<PushEnvelope | undefined> {
     if (this.dismiss(envelope, 'click')) TrackingService.track('top_push_click', propertiesOf(envelope));
   }
 
-  /** False where the banner has gone already. */
+  /** Returns false if the banner has gone already. */
   dismiss(envelope: PushEnvelope, reason: DismissReason): boolean {
     if (this.state !== envelope) return false;
     clearTimeout(this.#timer);
-    this.#left = stay;
+    this.#remainingMs = displayMs;
     this.#isShown = false;
     this.#isPaused = false;
     this.state = undefined;
@@ -98,7 +97,7 @@ class PushQueueController extends Controller<PushEnvelope | undefined> {
     this.#startedAt = Date.now();
     this.#timer = setTimeout(
       () => this.dismiss(envelope, hasExpired(envelope) ? 'expired' : 'timeout'),
-      Math.min(this.#left, expire - this.#startedAt),
+      Math.min(this.#remainingMs, expire - this.#startedAt),
     );
   }
 }

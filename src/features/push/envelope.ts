@@ -3,7 +3,7 @@ import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/json.ts';
 const channels = ['websocket', 'aliyun'] as const;
 const types = 'comment reply like collect favorite follow activity milestone system role'.split(' ');
 
-/** A message, whichever way has brought it. */
+/** A push message, from the socket or the SDK. */
 export interface PushEnvelope {
   readonly notificationId: string;
   readonly deliveryId: number;
@@ -25,20 +25,20 @@ export interface PushEnvelope {
   readonly iconUrl: string;
   readonly imageUrl: string;
   readonly createdAt: string;
-  /** When there is no use in showing it any more; in milliseconds. */
+  /** When the message becomes outdated, in milliseconds since 1970. */
   readonly expire: number | undefined;
   readonly payload: JsonMap;
 }
 
 const fail = (key: string, rule: string) => new TypeError(`PushEnvelope.${key} ${rule}`);
 
-/** The first of some keys that says anything. */
-function pick(data: JsonMap, keys: readonly string[], isNumberFine: boolean, prefix = ''): string {
+/** Returns the first value that isn't empty. */
+function pick(data: JsonMap, keys: readonly string[], allowsNumbers: boolean, prefix = ''): string {
   for (const key of keys) {
     const value = data[key] ?? undefined;
     if (value === undefined) continue;
-    if (typeof value !== 'string' && !(isNumberFine && typeof value === 'number')) {
-      throw fail(prefix + key, isNumberFine ? '必须是字符串或数字' : '必须是字符串');
+    if (typeof value !== 'string' && !(allowsNumbers && typeof value === 'number')) {
+      throw fail(prefix + key, allowsNumbers ? '必须是字符串或数字' : '必须是字符串');
     }
     const text = String(value).trim();
     if (text !== '') return text;
@@ -52,11 +52,11 @@ function required(data: JsonMap, key: string): string {
   return text;
 }
 
-/** "targetType" is also written "target_type". */
+/** Some senders write "target_type" for "targetType". */
 const spellings = (name: string) => [name, name.replaceAll(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)];
 const imageKeys = [...spellings('imageUrl'), ...spellings('coverUrl')];
 
-/** Reads a message in its own form; throws where a field is not what it has to be. */
+/** Reads a message from the socket. Throws if a field is invalid. */
 export function parsePushEnvelope(data: JsonMap): PushEnvelope {
   const text = (name: string) => pick(data, spellings(name), false);
   const id = (...names: readonly string[]) => pick(data, names.flatMap(spellings), true);
@@ -106,7 +106,7 @@ function readPayload(value: unknown): JsonMap {
   return payload;
 }
 
-/** Smaller numbers are seconds. */
+/** Smaller timestamps are in seconds. */
 const leastMilliseconds = 1e11;
 
 function readExpiry(value: unknown): number | undefined {
@@ -119,12 +119,12 @@ function readExpiry(value: unknown): number | undefined {
   return time;
 }
 
-/** An object, also one that is written as a text. */
+/** Accepts an object, or JSON text. */
 function decode(value: unknown): JsonMap {
   return asJsonMap(typeof value === 'string' && value !== '' ? JSON.parse(value) : value) ?? {};
 }
 
-/** Reads what the SDK hands over, where fields lie in several places; nothing where it can't be told from others. */
+/** Reads a message from the SDK, which spreads fields over several objects. Returns `undefined` without valid ids. */
 export function parseAliyunPayload(top: JsonMap): PushEnvelope | undefined {
   const extras = decode(top.extras ?? top.extraMap);
   const payload = decode(top.payload ?? extras.payload);

@@ -11,7 +11,7 @@ import { isOffline, networkControllerProvider } from '../../data/network.ts';
 import type { ApiFailure } from '../../data/repository.ts';
 import { apiBaseUrl } from '../../data/server.ts';
 import { parsePushEnvelope, type PushEnvelope } from './envelope.ts';
-import { isInFrontProvider } from './inFront.ts';
+import { isForegroundProvider } from './foreground.ts';
 import { showNews } from './news.ts';
 import { pushDeviceRegistration } from './pushDevices.ts';
 import { summarizePushPayload } from './pushLog.ts';
@@ -26,23 +26,22 @@ interface PushSession {
   readonly connectionType: string;
 }
 
-/** Who is to hear of news, and by which way to the network; nothing while nobody looks at the app. */
+/** `undefined` for guests, offline, and while the app is in the background. */
 const pushSessionProvider = valueProvider('pushSessionProvider', (ref): PushSession | undefined => {
   const network = ref.watch(networkControllerProvider);
   const auth = ref.watch(authControllerProvider);
-  if (!ref.watch(isInFrontProvider) || isOffline(network) || !isLoggedIn(auth)) return undefined;
+  if (!ref.watch(isForegroundProvider) || isOffline(network) || !isLoggedIn(auth)) return undefined;
   const { user, accessToken = '' } = auth.value!;
   return { userId: user!.id, accessToken, connectionType: network.connectionType };
 });
 
-/** In milliseconds. */
-const handshakeLimit = 10_000;
-const stableAfter = 60_000;
-/** What comes in quick succession is taken together. */
-const burst = 100;
-const longestFrame = 65_536;
+const handshakeTimeoutMs = 10_000;
+const stableAfterMs = 60_000;
+/** Messages within this time are handled together. */
+const batchMs = 100;
+const maxFrameLength = 65_536;
 
-/** What the service says by the code with which it closes the socket. */
+/** Why the service has closed the socket. */
 const closeCodes = {
   tokenRefused: 4001,
   sessionRevoked: 4002,
@@ -51,31 +50,31 @@ const closeCodes = {
   protocolRefused: [1008, 4005],
 };
 
-/** What has been tried against refusals, until a connection holds: trying it again would go on for ever. */
-const tried = new Set<'token' | 'device'>();
+/** Remedies that have been tried since the last stable connection. Trying each only once prevents endless loops. */
+const triedRemedies = new Set<'token' | 'device'>();
 
-const isPassing = ({ errorKind, code = 500 }: ApiFailure) =>
+const isTemporary = ({ errorKind, code = 500 }: ApiFailure) =>
   errorKind === 'http'
     ? code === 429 || code >= 500
     : !['business', 'parsing', 'cancelled'].includes(errorKind);
 
-/** A browser can't send the token as a header: it goes as the name of a protocol, never in the address. */
+/** Browsers can't send headers with a WebSocket, so the token is sent as a protocol name. URLs may be logged. */
 const connectPushSocket = (deviceId: number, accessToken: string) => {
   const url = new URL('/api/v1/push/ws', apiBaseUrl().replace(/^http/, 'ws'));
   url.searchParams.set('deviceId', String(deviceId));
   return new WebSocket(url, ['bearer', accessToken]);
 };
 
-/** The connection by which the service tells of news while somebody looks at the app. */
+/** The push connection while the app is in the foreground. */
 class ForegroundPushController extends Controller<ForegroundPushStatus> {
   #socket: WebSocket | undefined;
   #failures = 0;
   #frames: readonly unknown[] = [];
   readonly #timers: Partial<
-    Record<'retry' | 'handshake' | 'stable' | 'burst', ReturnType<typeof setTimeout>>
+    Record<'retry' | 'handshake' | 'stable' | 'batch', ReturnType<typeof setTimeout>>
   > = {};
 
-  /** Made anew whenever the person, the token or the way to the network changes, and when the app comes to the front. */
+  /** Reconnects when the account, the token or the network changes, and when the app returns to the foreground. */
   override build(): ForegroundPushStatus {
     const { ref } = this;
     const session = ref.watch(pushSessionProvider);
@@ -94,7 +93,7 @@ class ForegroundPushController extends Controller<ForegroundPushStatus> {
     }
   }
 
-  /** The service wants to know the device before it lets it in. */
+  /** The service only accepts connections from registered devices. */
   async #register(session: PushSession): Promise<void> {
     const { ref } = this;
     const auth = container.controller(authControllerProvider);
@@ -111,7 +110,7 @@ class ForegroundPushController extends Controller<ForegroundPushStatus> {
     const registered = await pushDeviceRegistration.ensureBaseRegistration(session.userId);
     if (!ref.isCurrent) return;
     if (!registered.success) {
-      if (isPassing(registered)) this.#retry(registered.message || '设备注册暂时失败');
+      if (isTemporary(registered)) this.#retry(registered.message || '设备注册暂时失败');
       else this.#block(registered.message || '设备注册被服务端拒绝');
       return;
     }
@@ -125,20 +124,20 @@ class ForegroundPushController extends Controller<ForegroundPushStatus> {
 
   #open(socket: WebSocket, session: PushSession): void {
     this.#socket = socket;
-    this.#timers.handshake = setTimeout(() => socket.close(), handshakeLimit);
+    this.#timers.handshake = setTimeout(() => socket.close(), handshakeTimeoutMs);
     socket.onopen = () => {
       clearTimeout(this.#timers.handshake);
       this.state = 'connected';
-      this.#timers.stable = setTimeout(() => this.#settle(), stableAfter);
+      this.#timers.stable = setTimeout(() => this.#markStable(), stableAfterMs);
       socket.send(JSON.stringify({ op: 'lifecycle', state: 'active' }));
       pushReceipts.useSocket(socket);
-      // Something may have come meanwhile.
+      // Messages may have arrived before the connection was open.
       container.controller(notificationUnreadCountProvider).refreshSoon();
       AppLogger.info(`[前台推送连接][ForegroundPushController] 连接成功，用户ID=${session.userId}`);
     };
     socket.onmessage = ({ data }) => {
       this.#frames = [...this.#frames, data];
-      this.#timers.burst ??= setTimeout(() => void this.#takeFrames(session.userId), burst);
+      this.#timers.batch ??= setTimeout(() => void this.#handleFrames(session.userId), batchMs);
     };
     socket.onclose = ({ code }) => {
       if (this.#socket !== socket) return;
@@ -146,11 +145,11 @@ class ForegroundPushController extends Controller<ForegroundPushStatus> {
       clearTimeout(this.#timers.handshake);
       clearTimeout(this.#timers.stable);
       AppLogger.info(`[前台推送连接][ForegroundPushController] 连接结束，关闭码=${code}`);
-      void this.#answerClose(code, session);
+      void this.#handleClose(code, session);
     };
   }
 
-  async #answerClose(code: number, session: PushSession): Promise<void> {
+  async #handleClose(code: number, session: PushSession): Promise<void> {
     if (code === closeCodes.tokenRefused) await this.#renewToken();
     else if (code === closeCodes.sessionRevoked) this.#leaveSession('登录会话已撤销');
     else if (code === closeCodes.deviceRefused) this.#registerAgain(session);
@@ -162,33 +161,33 @@ class ForegroundPushController extends Controller<ForegroundPushStatus> {
     else this.#retry('WebSocket 连接已中断');
   }
 
-  /** A new token makes a new connection by itself. */
+  /** A new token reconnects automatically. */
   async #renewToken(): Promise<void> {
     const { ref } = this;
-    if (tried.has('token')) {
+    if (triedRemedies.has('token')) {
       this.#leaveSession('刷新凭证后 WebSocket 仍被拒绝');
       return;
     }
-    tried.add('token');
+    triedRemedies.add('token');
     const { status } = await container.controller(authControllerProvider).refreshTokenDeduped();
     if (!ref.isCurrent) return;
     if (status === 'recoverableFailure') {
-      tried.delete('token');
+      triedRemedies.delete('token');
       this.#retry('WebSocket 鉴权刷新暂时失败');
     } else if (status !== 'succeeded') this.#leaveSession('登录凭证已失效');
   }
 
   #registerAgain(session: PushSession): void {
-    if (tried.has('device')) {
+    if (triedRemedies.has('device')) {
       this.#block('重新注册设备后 WebSocket 仍被拒绝');
       return;
     }
-    tried.add('device');
+    triedRemedies.add('device');
     pushDeviceRegistration.invalidateRegistration();
     void this.#connect(session);
   }
 
-  /** Any request that is refused now tells the person why they are signed out. */
+  /** The next refused request signs the user out and tells them why, so send one now. */
   #leaveSession(reason: string): void {
     this.#block(reason);
     void refreshUnreadCount();
@@ -210,18 +209,18 @@ class ForegroundPushController extends Controller<ForegroundPushStatus> {
     this.#timers.retry = setTimeout(() => void this.#connect(session), delay);
   }
 
-  /** The connection holds. */
-  #settle(): void {
+  /** Called once the connection is stable. */
+  #markStable(): void {
     this.#failures = 0;
-    tried.clear();
+    triedRemedies.clear();
   }
 
-  async #takeFrames(userId: number): Promise<void> {
+  async #handleFrames(userId: number): Promise<void> {
     const { ref } = this;
     const frames = this.#frames;
     this.#frames = [];
-    delete this.#timers.burst;
-    this.#settle();
+    delete this.#timers.batch;
+    this.#markStable();
     const envelopes = frames.flatMap(readFrame);
     for (const envelope of envelopes) pushReceipts.add(envelope, 'clientReceived');
     await showNews(userId, envelopes, () => ref.isCurrent);
@@ -238,16 +237,16 @@ class ForegroundPushController extends Controller<ForegroundPushStatus> {
   }
 }
 
-/** What can't be read is dropped; the next one may be fine. */
+/** Drops invalid messages, but keeps the connection. */
 function readFrame(data: unknown): readonly PushEnvelope[] {
-  if (typeof data !== 'string' || data.length > longestFrame) {
+  if (typeof data !== 'string' || data.length > maxFrameLength) {
     AppLogger.warning('[前台推送消息][readFrame] 忽略非文本或超过 64 KiB 的异常消息');
     return [];
   }
   try {
     const frame = asJsonMap(JSON.parse(data));
     if (!frame) throw new TypeError('WebSocket 消息必须是 JSON 对象');
-    // Only the counts have changed.
+    // Only the unread count has changed.
     if (frame.op === 'unread') return [];
     AppLogger.debug(`[前台推送消息][readFrame] 收到推送: ${summarizePushPayload(frame)}`);
     return [parsePushEnvelope(frame)];

@@ -7,7 +7,7 @@ import { describePushEnvelope, maskDeviceId, summarizePushPayload } from './push
 
 export interface PushListener {
   readonly onReceived: (envelope: PushEnvelope) => unknown;
-  /** The person has tapped the message where the system shows it. */
+  /** The user has tapped the system's notification. */
   readonly onOpened: (envelope: PushEnvelope) => unknown;
 }
 
@@ -26,7 +26,7 @@ async function done(operation: string, answering: Promise<PushAnswer>): Promise<
   }
 }
 
-/** The app's one contact with the SDK. Steps that have succeeded are not taken again. */
+/** Wraps the push SDK. After an error, `register` continues with the step that failed. */
 export class AliyunPushGateway {
   readonly #listener: PushListener;
   #isListening = false;
@@ -38,7 +38,7 @@ export class AliyunPushGateway {
     this.#listener = listener;
   }
 
-  /** Answers the id by which the SDK reaches this device. */
+  /** Returns the SDK's id of this device. */
   async register(): Promise<string> {
     if (this.#deviceId !== undefined) return this.#deviceId;
     try {
@@ -73,9 +73,9 @@ export class AliyunPushGateway {
   }
 
   #listen(): void {
-    const receive = (payload: unknown) => this.#take(payload, '接收', this.#listener.onReceived);
+    const receive = (payload: unknown) => this.#handle(payload, '接收', this.#listener.onReceived);
     const open = (payload: unknown) =>
-      this.#take(payload, '点击', (envelope) => {
+      this.#handle(payload, '点击', (envelope) => {
         const { notificationId, deliveryId, type } = envelope;
         TrackingService.track('lock_push_click', {
           notification_id: notificationId,
@@ -98,8 +98,8 @@ export class AliyunPushGateway {
     void aliyunPush.call('messageReceiverReady').catch(() => undefined);
   }
 
-  /** The SDK gets its answer whatever the message is like. */
-  #take(payload: unknown, step: string, tell: PushListener['onReceived']): null {
+  /** Never throws, since the SDK expects an answer even to invalid messages. */
+  #handle(payload: unknown, step: string, tell: PushListener['onReceived']): null {
     const given = asJsonMap(payload);
     if (!given) return null;
     const place = `[阿里云Push${step}][AliyunPushGateway]`;
@@ -117,7 +117,7 @@ export class AliyunPushGateway {
   }
 }
 
-/** The host may write them as a text, and a broken one must not cost the rest. */
+/** Parses `extraMap` if it is JSON text. If it is invalid, the rest of the message is still used. */
 function withReadableExtras(given: JsonMap): JsonMap {
   if (typeof given.extraMap !== 'string') return given;
   try {

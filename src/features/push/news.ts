@@ -4,7 +4,7 @@ import { pushQueueControllerProvider } from './bannerQueue.ts';
 import type { PushEnvelope } from './envelope.ts';
 import { markSeen } from './seenNotifications.ts';
 
-/** Shows what hasn't been shown yet; of several messages, the last. Whichever way they come, they come here. */
+/** Shows the latest message that hasn't been shown yet. Messages from the socket and the SDK both end here. */
 export async function showNews(
   userId: number,
   envelopes: readonly PushEnvelope[],

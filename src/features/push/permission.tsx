@@ -12,7 +12,7 @@ import { adaptiveValue, currentLayout } from '../../ui/theme.ts';
 import styles from './permission.module.css';
 import { remotePush } from './remotePush.ts';
 
-/** The app asks once, and never again. */
+/** The app asks only once. */
 const promptShown = 'notification_permission_prompt_shown_v1';
 
 const labels: Readonly<Record<NotificationPermissionStatus, string>> = {
@@ -26,7 +26,7 @@ const labels: Readonly<Record<NotificationPermissionStatus, string>> = {
 
 let asking: Promise<void> | undefined;
 
-/** Tells what the system's notifications are good for, and has the system ask whoever wants them. */
+/** Explains what notifications are for. If the user agrees, the system asks for the permission. */
 export function requestNotifications(): Promise<void> {
   asking ??= ask().finally(() => (asking = undefined));
   return asking;
@@ -55,7 +55,7 @@ async function ask(): Promise<void> {
   }
 }
 
-/** People take their time. Where the system couldn't even ask, the app does so again another time. */
+/** If the system's prompt fails, the app may ask again later. */
 async function requestFromSystem(): Promise<NotificationPermissionStatus> {
   try {
     return await notificationPermission.call('request', undefined, { timeout: Infinity });

@@ -19,7 +19,7 @@ test.each([
   expect(() => parsePushEnvelope({ ...message, ...wrong })).toThrow(problem);
 });
 
-test('the SDK hands fields over in many places and spellings', () => {
+test('fields from the SDK are found in several places and spellings', () => {
   const given = {
     notification_id: 'n1',
     summary: '赞了你的作品',
@@ -59,7 +59,7 @@ test.each([
   [{ jumpUrl: 'javascript:alert(1)' }, undefined],
   [{ jumpUrl: 'zenva://work/9' }, '/work-detail/9'],
   [{ jumpUrl: `${settings.webPagesUrl}/news.html` }, `${settings.webPagesUrl}/news.html`],
-])('%o leads to %s', (fields, place) => {
+])('a message with %o opens %s', (fields, place) => {
   const target = resolvePushTarget(parsePushEnvelope({ ...message, ...fields }));
   expect(target && ('url' in target ? target.url : target.location)).toBe(place);
 });

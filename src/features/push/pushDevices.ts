@@ -9,13 +9,13 @@ import { currentPushEnvironment } from './pushEnvironment.ts';
 
 const registeredSchema = v.object({ deviceId: requiredInteger, enabled: v.nullish(v.boolean(), true) });
 
-/** This installation, as the service sends messages to it. */
+/** The service's record of this installation. */
 type RegisteredDevice = Readonly<v.InferOutput<typeof registeredSchema>>;
 
 export const isUsable = (result: ApiResult<RegisteredDevice>): boolean =>
   result.success && result.data.enabled && result.data.deviceId > 0;
 
-/** Whether the system shows messages here, and the id by which the SDK reaches the device. */
+/** Whether the system shows notifications, and the SDK's id of the device. */
 interface Capability {
   readonly permissionStatus: 'unknown' | 'authorized' | 'denied';
   readonly providerDeviceId: string;
@@ -44,25 +44,29 @@ class PushDeviceCalls extends BaseRepository {
 
 const repository = new PushDeviceCalls();
 
-/** Makes this installation known to the service, for one account after the other. Nothing is told twice. */
+/** Registers this installation with the service for the current account. Skips requests that would change nothing. */
 class PushDeviceRegistrationCoordinator {
-  #known: { readonly userId: number; readonly told: string; readonly device: RegisteredDevice } | undefined;
+  #registration:
+    | { readonly userId: number; readonly sentCapability: string; readonly device: RegisteredDevice }
+    | undefined;
   #last: Promise<unknown> = Promise.resolve();
 
-  /** Has the service know the device, whatever it can do. */
+  /** Registers the device if necessary, whether or not it can show notifications. */
   ensureBaseRegistration(userId: number): Promise<ApiResult<RegisteredDevice>> {
-    return this.#inTurn(async () => {
-      if (this.#known?.userId === userId) return { success: true, data: this.#known.device };
+    return this.#enqueue(async () => {
+      if (this.#registration?.userId === userId) return { success: true, data: this.#registration.device };
       const id = await ClientInstanceIdService.getId();
       return this.#register(userId, id, readCapability(id));
     });
   }
 
-  /** Tells the service how messages can reach the device now. */
+  /** Tells the service whether and how the SDK can reach the device. */
   syncRemoteCapability(userId: number, capability: Capability): Promise<ApiResult<RegisteredDevice>> {
-    return this.#inTurn(async () => {
-      const isKnown = this.#known?.userId === userId && this.#known.told === JSON.stringify(capability);
-      if (isKnown) return { success: true, data: this.#known!.device };
+    return this.#enqueue(async () => {
+      const isKnown =
+        this.#registration?.userId === userId &&
+        this.#registration.sentCapability === JSON.stringify(capability);
+      if (isKnown) return { success: true, data: this.#registration!.device };
       const id = await ClientInstanceIdService.getId();
       const result = await this.#register(userId, id, capability);
       if (isUsable(result)) SpUtil.set(capabilityKey(id), JSON.stringify(capability));
@@ -70,15 +74,15 @@ class PushDeviceRegistrationCoordinator {
     });
   }
 
-  /** The service doesn't know the device any more. */
+  /** Called when the service no longer knows the device. */
   invalidateRegistration(): void {
-    this.#known = undefined;
+    this.#registration = undefined;
   }
 
-  /** No more messages for whoever is about to leave. */
+  /** Called before a sign-out. */
   unregisterCurrentDevice(): Promise<void> {
-    return this.#inTurn(async () => {
-      this.#known = undefined;
+    return this.#enqueue(async () => {
+      this.#registration = undefined;
       const result = await repository.unregister(await ClientInstanceIdService.getId());
       if (result.success && result.data) return;
       const reason = result.success ? '服务端未确认注销' : result.message;
@@ -89,13 +93,13 @@ class PushDeviceRegistrationCoordinator {
   async #register(userId: number, id: string, capability: Capability): Promise<ApiResult<RegisteredDevice>> {
     const result = await repository.register(id, capability);
     if (result.success && isUsable(result)) {
-      this.#known = { userId, told: JSON.stringify(capability), device: result.data };
+      this.#registration = { userId, sentCapability: JSON.stringify(capability), device: result.data };
     }
     return result;
   }
 
-  /** One after the other, whatever becomes of each. */
-  #inTurn<T>(action: () => Promise<T>): Promise<T> {
+  /** Runs actions one after the other, even if one fails. */
+  #enqueue<T>(action: () => Promise<T>): Promise<T> {
     const done = this.#last.then(action, action);
     this.#last = done;
     return done;
@@ -112,7 +116,7 @@ const capabilitySchema = v.object({
   providerDeviceId: v.optional(v.string(), ''),
 });
 
-/** What the service was last told, in an earlier run too. */
+/** What the service was told last, even before a restart. */
 function readCapability(appDeviceId: string): Capability {
   const text = SpUtil.getString(capabilityKey(appDeviceId));
   try {

@@ -1,7 +1,7 @@
 import { settings } from '../../core/settings.ts';
 import { apiBaseUrl, isProductionApi } from '../../data/server.ts';
 
-/** Which of the services the app talks to, as they tell devices apart. */
+/** The environment under which devices are registered. */
 export function currentPushEnvironment(): 'production' | 'staging' | 'development' {
   if (isProductionApi()) return 'production';
   const { protocol, host } = new URL(apiBaseUrl());

@@ -1,11 +1,11 @@
 import { asJsonMap } from '../../core/json.ts';
 import type { PushEnvelope } from './envelope.ts';
 
-/* What of a message may stand in the log: no secrets, nothing long. */
+/* Formats messages for the log, without secrets and long values. */
 
-const mostEntries = 20;
-const longestText = 240;
-const longestSummary = 1200;
+const maxEntries = 20;
+const maxTextLength = 240;
+const maxSummaryLength = 1200;
 
 export function describePushEnvelope(envelope: PushEnvelope): string {
   const { notificationId, deliveryId, type, title, body, jumpType, jumpUrl, deepLink } = envelope;
@@ -13,9 +13,8 @@ export function describePushEnvelope(envelope: PushEnvelope): string {
   return `通知ID=${notificationId}，投递ID=${deliveryId}，类型=${type}，标题=${shorten(title)}，正文=${shorten(body)}，跳转类型=${jumpType || '无'}，跳转地址=${address}`;
 }
 
-/** Whatever has come, as far as it may be written down. */
 export function summarizePushPayload(value: unknown): string {
-  return shorten(JSON.stringify(redact(value)) ?? '', longestSummary);
+  return shorten(JSON.stringify(redact(value)) ?? '', maxSummaryLength);
 }
 
 function redact(value: unknown, key = ''): unknown {
@@ -32,11 +31,11 @@ function redact(value: unknown, key = ''): unknown {
   if (Array.isArray(value)) {
     const isBinary = value.length > 32 && value.every(Number.isInteger);
     if (isBinary) return `<二进制列表已隐藏，元素数=${value.length}>`;
-    return value.slice(0, mostEntries).map((item) => redact(item));
+    return value.slice(0, maxEntries).map((item) => redact(item));
   }
   const map = asJsonMap(value);
   if (!map) return value;
-  const entries = Object.entries(map).slice(0, mostEntries);
+  const entries = Object.entries(map).slice(0, maxEntries);
   return Object.fromEntries(entries.map(([name, entry]) => [name, redact(entry, name)]));
 }
 
@@ -48,7 +47,7 @@ function isSensitive(key: string): boolean {
   );
 }
 
-function shorten(text: string, limit = longestText): string {
+function shorten(text: string, limit = maxTextLength): string {
   return text.length <= limit ? text : `${text.slice(0, limit)}...[共${text.length}字符]`;
 }
 

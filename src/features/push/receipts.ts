@@ -35,17 +35,19 @@ class ReceiptCalls extends BaseRepository {
 
 const repository = new ReceiptCalls();
 
-const mostPending = 50;
-const mostFailures = 5;
-/** What the socket has sent is confirmed so long after, in milliseconds. */
-const confirmDelay = 1500;
+const maxPending = 50;
+const maxFailures = 5;
+/** Receipts sent over the socket are repeated by HTTP after this time. */
+const confirmDelayMs = 1500;
 
-/** Asking again can't help. */
+/** Whether a retry is pointless. */
 const isFinal = ({ errorKind, code = 0 }: ApiFailure) =>
   ['business', 'parsing', 'cancelled'].includes(errorKind) ||
   (errorKind === 'http' && code >= 400 && code < 500 && code !== 429);
 
-/** Tells the service what became of its messages: at once over the socket, and surely by a request. */
+/**
+ * Tells the service which messages were received, shown and clicked: at once over the socket, then reliably by HTTP.
+ */
 class PushReceipts {
   readonly #pending = new Map<string, PendingReceipt>();
   #socket: WebSocket | undefined;
@@ -56,14 +58,14 @@ class PushReceipts {
     container.listen(networkControllerProvider, () => this.#sendAfter(0));
   }
 
-  /** Goes by this socket too from now on, with what has had to wait. */
+  /** Also sends the pending receipts over the new socket. */
   useSocket(socket: WebSocket): void {
     this.#socket = socket;
     for (const { request } of this.#pending.values()) this.#sendBySocket(request);
-    this.#sendAfter(confirmDelay);
+    this.#sendAfter(confirmDelayMs);
   }
 
-  /** What the SDK has brought, its own service knows of. */
+  /** Ignores messages from the SDK, which has receipts of its own. */
   add({ channel, notificationId, deliveryId }: PushEnvelope, event: ReceiptEvent): void {
     const userId = container.read(currentUserIdProvider);
     if (channel !== 'websocket' || userId === undefined) return;
@@ -73,8 +75,8 @@ class PushReceipts {
     this.#pending.delete(key);
     this.#pending.set(key, { request, userId, failures: 0 });
     const oldest = this.#pending.keys().next().value;
-    if (this.#pending.size > mostPending && oldest !== undefined) this.#pending.delete(oldest);
-    this.#sendAfter(this.#sendBySocket(request) ? confirmDelay : 0);
+    if (this.#pending.size > maxPending && oldest !== undefined) this.#pending.delete(oldest);
+    this.#sendAfter(this.#sendBySocket(request) ? confirmDelayMs : 0);
   }
 
   #sendBySocket(request: Receipt): boolean {
@@ -95,14 +97,14 @@ class PushReceipts {
 
   async #sendAll(): Promise<void> {
     this.#isSending = true;
-    let pause = confirmDelay;
+    let pause = confirmDelayMs;
     for (const [key, receipt] of this.#pending) {
       if (this.#pending.get(key) !== receipt) continue;
-      // Receipts of one account are none of the next one's.
+      // Drop receipts of the previous account.
       const isOwn = receipt.userId === container.read(currentUserIdProvider);
       const result = isOwn ? await repository.sendReceipt(receipt.request) : undefined;
       if (this.#pending.get(key) !== receipt) continue;
-      if (!result || result.success || isFinal(result) || receipt.failures >= mostFailures) {
+      if (!result || result.success || isFinal(result) || receipt.failures >= maxFailures) {
         this.#pending.delete(key);
         if (result && !(result.success && result.data)) {
           AppLogger.warning(`[前台推送回执][PushReceipts] 服务端未接受回执，不再重试，回执=${key}`);

@@ -11,24 +11,23 @@ import { container } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
 import type { PushEnvelope } from './envelope.ts';
 import { AliyunPushGateway } from './gateway.ts';
-import { isInFrontProvider } from './inFront.ts';
+import { isForegroundProvider } from './foreground.ts';
 import { showNews } from './news.ts';
 import { isUsable, pushDeviceRegistration } from './pushDevices.ts';
 import { retryDelay } from './retryDelay.ts';
 import { markSeen } from './seenNotifications.ts';
 import { openPushTarget } from './targets.ts';
 
-/** How long the SDK may take, in milliseconds. */
-const limits = { register: 20_000, bind: 8000 };
+const timeoutsMs = { register: 20_000, bind: 8000 };
 
 const late = () => new Error('阿里云Push未在时限内完成');
 
-/** Who is signed in and not about to leave. */
+/** `undefined` for guests, and during a sign-out. */
 const currentUser = () => (isLoggedIn() ? container.read(currentUserIdProvider) : undefined);
 
 /**
- * Has messages reach the person while the app isn't there: the SDK knows the device and whose it is, and the service
- * knows the SDK's name for it. Whenever something of that may have changed, it is put right again.
+ * Delivers messages while the app is in the background. For this, the SDK must know the account, and the service the
+ * SDK's device id. Whenever either may have changed, both are updated.
  */
 class RemotePushController {
   readonly #gateway = new AliyunPushGateway({
@@ -36,22 +35,22 @@ class RemotePushController {
     onOpened: (envelope) => this.#open(envelope),
   });
   #isStarted = false;
-  /** Whose messages the SDK brings. */
+  /** The account that is bound in the SDK. */
   #boundUserId: number | undefined;
   #failures = 0;
   #retryTimer: ReturnType<typeof setTimeout> | undefined;
   #reconciling: Promise<void> | undefined;
   #isOutdated = false;
 
-  /** Called once the app is there. */
+  /** Called at start-up. */
   start(): void {
     if (this.#isStarted) return;
     this.#isStarted = true;
     const check = () => this.check();
     container.listen(currentUserIdProvider, check);
     container.listen(networkControllerProvider, check);
-    // The person may have been in the system's settings.
-    container.listen(isInFrontProvider, (isInFront) => isInFront && check());
+    // The user may have changed the permission in the system's settings.
+    container.listen(isForegroundProvider, (isForeground) => isForeground && check());
     check();
   }
 
@@ -61,7 +60,7 @@ class RemotePushController {
     this.#reconcileSoon();
   }
 
-  /** The account is left, and its messages must not come here any more. Nobody has to wait for that for long. */
+  /** Stops messages for the current account. */
   async prepareForLogout(): Promise<void> {
     clearTimeout(this.#retryTimer);
     await this.#reconciling;
@@ -92,12 +91,12 @@ class RemotePushController {
     if (userId === undefined) return;
     const isAllowed = allowsNotifications(await notificationPermission.call('getStatus'));
     const providerDeviceId = isAllowed
-      ? await withTimeout(this.#gateway.register(), limits.register, late)
+      ? await withTimeout(this.#gateway.register(), timeoutsMs.register, late)
       : '';
     if (!isAllowed && this.#boundUserId !== undefined) await this.#unbind();
     if (currentUser() !== userId) return;
     if (isAllowed && this.#boundUserId === undefined) {
-      await withTimeout(this.#gateway.bindAccount(String(userId)), limits.bind, late);
+      await withTimeout(this.#gateway.bindAccount(String(userId)), timeoutsMs.bind, late);
       this.#boundUserId = userId;
     }
     const permissionStatus = isAllowed ? 'authorized' : 'denied';
@@ -110,7 +109,7 @@ class RemotePushController {
   }
 
   async #unbind(): Promise<void> {
-    await withTimeout(this.#gateway.unbindAccount(), limits.bind, late);
+    await withTimeout(this.#gateway.unbindAccount(), timeoutsMs.bind, late);
     this.#boundUserId = undefined;
   }
 
@@ -125,8 +124,8 @@ class RemotePushController {
 
   async #receive(envelope: PushEnvelope): Promise<void> {
     const userId = currentUser();
-    // While the app isn't there, the system shows it.
-    if (userId === undefined || !container.read(isInFrontProvider)) return;
+    // In the background, the system shows the message.
+    if (userId === undefined || !container.read(isForegroundProvider)) return;
     await showNews(userId, [envelope], () => currentUser() === userId);
   }
 
@@ -139,7 +138,7 @@ class RemotePushController {
       return;
     }
     openPushTarget(envelope);
-    // The service may send it once more now that the app is there.
+    // The socket may deliver the same message again.
     void markSeen(userId, [envelope.notificationId]);
     container.controller(notificationUnreadCountProvider).refreshSoon();
   }
@@ -147,15 +146,14 @@ class RemotePushController {
 
 export const remotePush = new RemotePushController();
 
-/** In milliseconds. */
-const farewellLimit = 3000;
+const logoutTimeoutMs = 3000;
 
-/** Tells the service and the SDK that the person leaves this device, as far as they answer soon. */
+/** Unregisters the device at the service and the SDK, but doesn't hold up the sign-out for long. */
 export async function preparePushForLogout(): Promise<void> {
   if (!container.read(authControllerProvider).value?.accessToken) return;
-  const farewells = Promise.allSettled([
+  const requests = Promise.allSettled([
     pushDeviceRegistration.unregisterCurrentDevice(),
     remotePush.prepareForLogout(),
   ]);
-  await withTimeout(farewells, farewellLimit, () => new Error('推送账号解绑超过3秒，继续退出登录'));
+  await withTimeout(requests, logoutTimeoutMs, () => new Error('推送账号解绑超过3秒，继续退出登录'));
 }

@@ -3,32 +3,32 @@ import { AppLogger } from '../../core/log.ts';
 import { SpUtil } from '../../core/storage.ts';
 import { currentPushEnvironment } from './pushEnvironment.ts';
 
-const life = 7 * 24 * 3_600_000;
-const mostIds = 5000;
+const maxAgeMs = 7 * 24 * 3_600_000;
+const maxIds = 5000;
 
 const keyOf = (userId: number) => `push_seen_notification_ids_v2:${currentPushEnvironment()}:${userId}`;
 
-/** What couldn't be written still counts until the app ends. */
-const unwritten = new Map<string, ReadonlyMap<string, number>>();
+/** Ids that couldn't be stored, kept in memory until the app closes. */
+const unsaved = new Map<string, ReadonlyMap<string, number>>();
 
 /**
- * Takes messages down as seen, and answers which of them nobody has seen before: not by the other way on which
- * messages come, not in another tab, and not before a restart.
+ * Marks messages as seen, and returns those that are new. Remembers them across restarts, for all tabs, and for both
+ * the socket and the SDK.
  */
 export async function markSeen(userId: number, ids: readonly string[]): Promise<ReadonlySet<string>> {
   const key = keyOf(userId);
   return navigator.locks.request(`zenvo.${key}`, () => {
     const now = Date.now();
-    const known = new Map([...readSeen(key), ...(unwritten.get(key) ?? [])]);
-    const fresh = new Set(ids.filter((id) => !((known.get(id) ?? 0) >= now - life)));
+    const known = new Map([...readSeen(key), ...(unsaved.get(key) ?? [])]);
+    const fresh = new Set(ids.filter((id) => !((known.get(id) ?? 0) >= now - maxAgeMs)));
     if (fresh.size === 0) return fresh;
     for (const id of fresh) known.set(id, now);
-    const kept = [...known].filter(([, seenAt]) => seenAt >= now - life);
-    const latest = kept.toSorted(([, one], [, other]) => one - other).slice(-mostIds);
+    const kept = [...known].filter(([, seenAt]) => seenAt >= now - maxAgeMs);
+    const latest = kept.toSorted(([, one], [, other]) => one - other).slice(-maxIds);
     const text = JSON.stringify(latest.map(([id, seenAt]) => ({ id, seenAt })));
     SpUtil.set(key, text);
-    if (SpUtil.getString(key) === text) unwritten.delete(key);
-    else unwritten.set(key, new Map(latest));
+    if (SpUtil.getString(key) === text) unsaved.delete(key);
+    else unsaved.set(key, new Map(latest));
     return fresh;
   });
 }

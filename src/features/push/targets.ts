@@ -5,7 +5,7 @@ import { currentLocation, openLocation, routeLocation } from '../../core/navigat
 import { webViewPage } from '../../ui/pageLinks.ts';
 import type { PushEnvelope } from './envelope.ts';
 
-/** Where a message leads: a location of the app, or the address of a web page of its own. */
+/** A location in the app, or one of its web pages. */
 type PushTarget = { readonly location: string } | { readonly url: string };
 
 const roleTypes = ['role', 'role_card', 'rolecard', '角色', '角色卡'];
@@ -17,7 +17,7 @@ const workEvents = ['comment', 'reply', 'like', 'collect', 'favorite'];
 const plain = (text: string) => text.trim().toLowerCase();
 const isPositive = (id: string) => /^\d+$/.test(id) && Number(id) > 0;
 
-/** Nothing where it leads nowhere that a message may open. */
+/** Returns `undefined` if there is no target, or if messages mustn't open it. */
 export function resolvePushTarget(envelope: PushEnvelope): PushTarget | undefined {
   const { payload, targetId } = envelope;
   const inPayload = (...keys: readonly string[]) =>
@@ -83,7 +83,7 @@ function resolveLink(link: string): PushTarget | undefined {
   return url.protocol === 'zenva:' ? undefined : { url: link };
 }
 
-/** Opens what a message is about. False where there is nothing to open. */
+/** Opens what a message is about. Returns false if there is nothing to open. */
 export function openPushTarget(envelope: PushEnvelope): boolean {
   const target = resolvePushTarget(envelope);
   if (!target) {

@@ -5,8 +5,8 @@ import { showPopover } from '../../ui/dialogs.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import styles from './CreateCanvasPopover.module.css';
 
-/** Who taps the button twice hasn't chosen anything yet; in milliseconds. */
-const restTime = 500;
+/** Ignores taps right after opening: the second tap of a double tap would choose a size. */
+const readyAfterMs = 500;
 
 /** Asks for the size of a new canvas. */
 export async function showCreateCanvasPopover(
@@ -19,7 +19,7 @@ export async function showCreateCanvasPopover(
 function CreateCanvasPopover() {
   const page = usePage();
   const [openedAt] = useState(() => performance.now());
-  const isReady = () => performance.now() - openedAt >= restTime;
+  const isReady = () => performance.now() - openedAt >= readyAfterMs;
   useLeaveGuard(isReady);
   const choose = (answer: CanvasSizePreset | 'custom') => isReady() && page.close(answer);
   return (

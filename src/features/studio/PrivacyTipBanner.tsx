@@ -1,18 +1,19 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import styles from './PrivacyTipBanner.module.css';
 
-/** Safari deletes what a site keeps after seven days without a visit, unless it lies on the home screen. */
-const isForgetful = navigator.vendor.startsWith('Apple') && !matchMedia('(display-mode: standalone)').matches;
+/** Safari deletes a site's data after seven days without a visit, unless the site is on the home screen. */
+const deletesOldData =
+  navigator.vendor.startsWith('Apple') && !matchMedia('(display-mode: standalone)').matches;
 
 const tips = [
   '未经允许，平台不会将您的作品用于AI改进',
   '作品仅存储在本地，如需备份请导出保存',
-  ...(isForgetful
+  ...(deletesOldData
     ? ['Safari 会清除七天未打开的网站的作品，请把 Zenvo 添加到主屏幕，从那里打开后再创作']
     : []),
 ];
 
-/** What people should know about the works on this device, one tip after the other. */
+/** Shows tips about the works on this device in turn. */
 export function PrivacyTipBanner() {
   const [current, setCurrent] = useState(0);
   return (
@@ -31,12 +32,11 @@ export function PrivacyTipBanner() {
   );
 }
 
-/** For a tip that fits, in milliseconds. */
-const readingTime = 3000;
-const restBefore = 800;
-const restAfter = 400;
-/** In pixels a millisecond. */
-const scrollSpeed = 0.036;
+/** For tips that needn't scroll. */
+const readingMs = 3000;
+const pauseBeforeMs = 800;
+const pauseAfterMs = 400;
+const pixelsPerMs = 0.036;
 
 interface MarqueeTipLineProps {
   readonly text: string;
@@ -44,7 +44,7 @@ interface MarqueeTipLineProps {
   readonly onFinished: () => void;
 }
 
-/** A line that scrolls sideways where it is longer than its place. */
+/** A line that scrolls sideways if it is too long. */
 function MarqueeTipLine({ text, isActive, onFinished }: MarqueeTipLineProps) {
   const line = useRef<HTMLParagraphElement>(null);
   const finish = useEffectEvent(onFinished);
@@ -55,8 +55,8 @@ function MarqueeTipLine({ text, isActive, onFinished }: MarqueeTipLineProps) {
     const animation = element.firstElementChild!.animate(
       { translate: ['0', `${-overflow}px`] },
       overflow > 0
-        ? { delay: restBefore, duration: overflow / scrollSpeed, endDelay: restAfter, fill: 'forwards' }
-        : { duration: readingTime },
+        ? { delay: pauseBeforeMs, duration: overflow / pixelsPerMs, endDelay: pauseAfterMs, fill: 'forwards' }
+        : { duration: readingMs },
     );
     animation.onfinish = () => finish();
     return () => animation.cancel();

@@ -11,64 +11,66 @@ import styles from './SortableGrid.module.css';
 import { compositionDragSessionProvider, type CompositionDragSession, type Drop } from './state.ts';
 
 const gap = 8;
-/** Of a tile's width to its height. */
+/** Width divided by height. */
 const ratio = 0.65;
-/** This close to its ends, the page scrolls along with what is dragged; in pixels. */
+/** The page scrolls when a tile is dragged this close to its top or bottom, in pixels. */
 const scrollEdge = 100;
 const scrollStep = 12;
-const settleTime = 220;
+const settleMs = 220;
 
 interface SortableGridProps {
   /** Item keys. */
   readonly items: readonly string[];
-  /** Of the whole grid, in pixels. */
+  /** The grid's width in pixels. */
   readonly width: number;
   readonly columns: number;
   readonly isSortable: boolean;
-  /** Draws a tile. The copy that follows the finger is lifted. */
+  /** Renders a tile. `isLifted` is set for the copy that follows the finger. */
   readonly children: (key: string, isLifted: boolean) => ReactNode;
   readonly onDrop: (draggedKey: string, drop: Drop) => Promise<void>;
 }
 
-/** A tile that is dragged: where it was, and where the pointer has taken hold of it and is now. */
-interface Carried {
+interface DraggedTile {
+  /** Where the tile was. */
   readonly key: string;
   readonly box: DOMRectReadOnly;
+  /** Where the pointer went down. */
   readonly start: Point;
+  /** Where the pointer is. */
   now: Point;
   isHeld: boolean;
 }
 
-/** Tiles that can be picked up and put elsewhere, or into each other. */
+/** Tiles that can be dragged to another place, or onto each other. */
 export function SortableGrid(props: SortableGridProps) {
   const { items, width, columns, isSortable, children: draw, onDrop } = props;
   const area = useRef<HTMLDivElement>(null);
   const copy = useRef<HTMLDivElement>(null);
   const scroller = useScroller();
-  const [carried, setCarried] = useState<Carried>();
+  const [dragged, setDragged] = useState<DraggedTile>();
   const joins = useSelected(compositionDragSessionProvider, ({ drop }) => drop && drop.intent !== 'reorder');
   const session = container.controller(compositionDragSessionProvider);
 
   useLayoutEffect(() => {
-    if (!carried || !scroller) return undefined;
-    follow(carried, area.current, copy.current);
+    if (!dragged || !scroller) return undefined;
+    follow(dragged, area.current, copy.current);
     let frame = requestAnimationFrame(function scroll() {
       const { top, bottom } = scroller.getBoundingClientRect();
-      const { y } = carried.now;
+      const { y } = dragged.now;
       const step = y < top + scrollEdge ? -scrollStep : y > bottom - scrollEdge ? scrollStep : 0;
-      if (step !== 0 && carried.isHeld) {
+      if (step !== 0 && dragged.isHeld) {
         scroller.scrollBy(0, step);
-        follow(carried, area.current, copy.current);
+        follow(dragged, area.current, copy.current);
       }
       frame = requestAnimationFrame(scroll);
     });
     return () => cancelAnimationFrame(frame);
-  }, [carried, scroller]);
+  }, [dragged, scroller]);
 
-  const held = useRef<Carried>(undefined);
+  const held = useRef<DraggedTile>(undefined);
   useLift(area, isSortable, {
     onLift: (tile, at) => {
-      // The last one is still on its way.
+      // The last tile is still moving to its place.
       if (held.current) return false;
       const next = {
         key: tile.dataset.key!,
@@ -78,7 +80,7 @@ export function SortableGrid(props: SortableGridProps) {
         isHeld: true,
       };
       held.current = next;
-      setCarried(next);
+      setDragged(next);
       session.beginDrag(next.key);
       return true;
     },
@@ -98,11 +100,11 @@ export function SortableGrid(props: SortableGridProps) {
     } finally {
       held.current = undefined;
       session.endDrag();
-      setCarried(undefined);
+      setDragged(undefined);
     }
   };
 
-  /** The way for those without a finger or a mouse. */
+  /** Moves tiles with Alt and the arrow keys. */
   const moveByKey = (event: KeyboardEvent) => {
     const way = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns }[event.key];
     const key = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key;
@@ -128,15 +130,15 @@ export function SortableGrid(props: SortableGridProps) {
       <WaterfallList items={items} keyOf={itself} heightOf={() => tileHeight} columns={columns} gap={gap}>
         {drawTile}
       </WaterfallList>
-      {carried &&
+      {dragged &&
         createPortal(
           <div
             ref={copy}
             className={styles.copy}
-            style={placeOf(carried.box)}
+            style={placeOf(dragged.box)}
             data-joins={joins || undefined}
           >
-            <div>{draw(carried.key, true)}</div>
+            <div>{draw(dragged.key, true)}</div>
           </div>,
           document.body,
         )}
@@ -148,7 +150,6 @@ const itself = (key: string) => key;
 const placeOf = ({ x, y, width, height }: DOMRectReadOnly) => ({ left: x, top: y, width, height });
 const tileHeightOf = (width: number, columns: number) => (width - (columns - 1) * gap) / columns / ratio;
 
-/** How high a grid with so many tiles is. */
 export function gridHeight(width: number, columns: number, count: number): number {
   return Math.ceil(count / columns) * (tileHeightOf(width, columns) + gap) - gap;
 }
@@ -178,8 +179,8 @@ function lookOf({ itemKey, drop }: CompositionDragSession, key: string, index: n
   return drop.insertIndex === index ? 'before' : 'after';
 }
 
-/** Takes the copy to the pointer, and shows what a drop would do there. */
-function follow(tile: Carried, area: Element | null, copy: HTMLElement | null): void {
+/** Moves the copy to the pointer, and shows what a drop would do there. */
+function follow(tile: DraggedTile, area: Element | null, copy: HTMLElement | null): void {
   if (!area || !copy) return;
   const { key, box, start, now } = tile;
   const [x, y] = [now.x - start.x, now.y - start.y];
@@ -188,7 +189,7 @@ function follow(tile: Carried, area: Element | null, copy: HTMLElement | null): 
   container.controller(compositionDragSessionProvider).updateHover(findDrop(area, key, middle));
 }
 
-/** Brings the copy to where the tile is now; without a place of its own any more, it vanishes where it is. */
+/** Moves the copy to the tile's new place. If the tile is gone, the copy fades out where it is. */
 async function settle(key: string, copy: HTMLElement | null, area: HTMLElement | null): Promise<void> {
   await new Promise(requestAnimationFrame);
   if (!copy || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
@@ -197,5 +198,5 @@ async function settle(key: string, copy: HTMLElement | null, area: HTMLElement |
     ? { translate: `${place.x - copy.offsetLeft}px ${place.y - copy.offsetTop}px` }
     : { scale: 0.5, opacity: 0 };
   const easing = 'cubic-bezier(0.2, 0.8, 0.2, 1)';
-  await copy.animate(end, { duration: settleTime, easing, fill: 'forwards' }).finished;
+  await copy.animate(end, { duration: settleMs, easing, fill: 'forwards' }).finished;
 }

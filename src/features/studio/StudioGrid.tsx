@@ -49,7 +49,7 @@ function useCanvases(): Canvases {
 const membersOf = ({ memberCanvasIds }: CompositionGroup, canvases: Canvases) =>
   memberCanvasIds.flatMap((id) => canvases.get(id) ?? []);
 
-/** What the top level shows. Until the arrangement is there, that is all canvases. */
+/** The items of the top level. Until the layout is loaded, these are all canvases. */
 function shownItems(layout: CompositionLayout | undefined, canvases: Canvases): readonly string[] {
   if (!layout) return Array.from(canvases.keys(), studioCanvasItemKey);
   return layout.rootItemKeys.filter((key) => {
@@ -62,7 +62,6 @@ function shownItems(layout: CompositionLayout | undefined, canvases: Canvases): 
 
 const sideSpace = 24;
 
-/** The person's canvases and portfolios, in the order that they have given them. */
 export function CompositionStudioGrid() {
   const canvases = useCanvases();
   const { value: layout } = useValue(compositionStudioLayoutProvider);
@@ -133,7 +132,6 @@ function columnCount(width: number): number {
   return clamp(columns, width < 600 ? 2 : 1, width < 600 ? 3 : 10);
 }
 
-/** Opens a portfolio above the studio. The way back closes it, like every dialog. */
 function expandPortfolio(portfolioId: string): void {
   safeHaptic('selection');
   void showDialog(<CompositionPortfolioExpandOverlay portfolioId={portfolioId} />, {

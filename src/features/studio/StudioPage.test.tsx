@@ -10,10 +10,10 @@ import { container } from '../../core/state.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { pauseBetweenTaps } from '../../ui/testTouch.ts';
 import '../../ui/theme.css';
-import { followCanvases } from './state.ts';
+import { syncStudioLayout } from './state.ts';
 import { CompositionPage } from './StudioPage.tsx';
 
-followCanvases();
+syncStudioLayout();
 
 beforeEach(async () => {
   container.clear();
@@ -25,7 +25,7 @@ afterEach(() => pages.closeAll());
 const button = (name: string | RegExp) => screen.getByRole('button', { name, exact: true });
 const tile = (name: string) => screen.getByRole('button', { name: new RegExp(`^${name}，`) });
 
-/** The tiles in their order. */
+/** The names of the tiles, in order. */
 const shown = () =>
   [...document.querySelectorAll('main [data-key] button[aria-label*="，"]')]
     .map((element) => element.getAttribute('aria-label')!.split('，')[0])
@@ -39,16 +39,16 @@ async function openStudio(...names: readonly string[]): Promise<void> {
   await render(<AppScreen />);
 }
 
-/** To the middle of the other tile, or to a place beside it. */
+/** Drags a tile to the middle of another one, or to `x` within it. */
 async function drag(name: string, target: string, x?: number): Promise<void> {
-  // After the last one the tiles are still moving to their places.
+  // Wait until the tiles have stopped moving.
   await new Promise((resolve) => setTimeout(resolve, 500));
   const { width, height } = tile(target).element().getBoundingClientRect();
   const targetPosition = { x: x ?? width / 2, y: height / 2 };
   await userEvent.dragAndDrop(tile(name), tile(target), { targetPosition, steps: 8 });
 }
 
-test('canvases that are dragged together share a portfolio, and stand where they were left', async () => {
+test('canvases dragged onto each other form a portfolio, and the order survives a reload', async () => {
   await openStudio('A', 'B', 'C', 'D');
   await expect.poll(shown).toBe('A B C D');
   await drag('A', 'C', 4);
@@ -58,7 +58,7 @@ test('canvases that are dragged together share a portfolio, and stand where they
   await drag('C', '作品集1');
   await expect.poll(shown).toBe('B 作品集1');
 
-  // As after a reload.
+  // Like a reload.
   pages.closeAll();
   container.clear();
   pages.push({ content: <CompositionPage /> });
@@ -72,7 +72,7 @@ test('canvases that are dragged together share a portfolio, and stand where they
   await expect.poll(shown).toBe('B A 作品集1');
 });
 
-test('a canvas gets another name, and is only deleted when the person is sure', async () => {
+test('a canvas can be renamed, and is deleted only after a confirmation', async () => {
   await openStudio('A', 'B');
   await screen.getByText('B', { exact: true }).dblClick();
   await userEvent.keyboard('  {Enter}');
@@ -93,7 +93,7 @@ test('a canvas gets another name, and is only deleted when the person is sure', 
   expect(await CanvasStorage.getCanvasListAsync()).toHaveLength(1);
 });
 
-test('a damaged arrangement hides no canvas, and is kept aside', async () => {
+test('a damaged layout hides no canvas, and a copy of it is kept', async () => {
   const damaged = { rootItemKeys: 'canvas:1', portfolios: [] };
   await canvasListBox().put('studio_layout', damaged);
   await openStudio('A', 'B');
@@ -103,7 +103,7 @@ test('a damaged arrangement hides no canvas, and is kept aside', async () => {
   expect(await canvasListBox().get('studio_layout_damaged')).toEqual(damaged);
 });
 
-test('a new canvas has the chosen size and mode, and is opened', async () => {
+test('a new canvas has the selected size and mode, and opens', async () => {
   await openStudio();
   const opened: unknown[] = [];
   container.listen(compositionPageUiProvider, (state) => opened.push(state.pendingOpenCanvasId));
@@ -118,7 +118,7 @@ test('a new canvas has the chosen size and mode, and is opened', async () => {
   expect(opened).toContain(canvas!.id);
 });
 
-test('the last canvas doesn’t open again above what somebody has begun meanwhile', async () => {
+test("a requested canvas doesn't open if the user has opened something else meanwhile", async () => {
   await openStudio('A');
   await expect.poll(shown).toBe('A');
   const [canvas] = await CanvasStorage.getCanvasListAsync();
@@ -126,10 +126,10 @@ test('the last canvas doesn’t open again above what somebody has begun meanwhi
     container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvas!.id);
     await expect.poll(() => container.read(compositionPageUiProvider).pendingOpenCanvasId).toBeUndefined();
   };
-  // Nobody is there who could open a canvas.
+  // Without a host, opening fails with this message.
   const tried = screen.getByText('打开原生画布失败，请重试');
   const asked = request();
-  // Not by a real click: on a busy machine that would come too late.
+  // A real click could come too late on a busy machine.
   await new Promise(requestAnimationFrame);
   (button('创建画布').element() as HTMLElement).click();
   await asked;

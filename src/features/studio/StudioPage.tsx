@@ -26,16 +26,16 @@ import {
 import { CompositionStudioGrid } from './StudioGrid.tsx';
 import styles from './StudioPage.module.css';
 
-/** The studio's own pictures come first, in milliseconds. */
-const calm = 2000;
+/** Lets the studio load its own pictures first. */
+const warmUpDelayMs = 2000;
 
-/** The studio: the pictures that the person has made, and the way to the next one. */
+/** The studio: the user's canvases, and the buttons to create new ones. */
 export function CompositionPage() {
   const { value: canvases = [], error, isLoading } = useValue(compositionCanvasListProvider);
   const { isSelectionMode, selectedCanvasIds } = useValue(compositionSelectionProvider);
   const selected = canvases.filter(({ id }) => selectedCanvasIds.has(id));
   useEffect(() => {
-    const timer = setTimeout(() => void warmUpDrawing(), calm);
+    const timer = setTimeout(() => void warmUpDrawing(), warmUpDelayMs);
     return () => clearTimeout(timer);
   }, []);
   return (
@@ -64,7 +64,7 @@ export function CompositionPage() {
 
 const selection = () => container.controller(compositionSelectionProvider);
 
-/** Stays at the top; what scrolls below it shows through. */
+/** Stays at the top. The canvases scroll below it and shine through. */
 function Header({ children }: { readonly children: ReactNode }) {
   const scroller = useScroller();
   const [isScrolled, setIsScrolled] = useState(false);
@@ -123,7 +123,7 @@ interface HeaderButtonProps {
 
 function HeaderButton({ ref, isFilled = false, onTap, children }: HeaderButtonProps) {
   return (
-    // As wide as its text, which may be large.
+    // Grows with the text size that the user has set.
     <span ref={ref} className={styles.button} style={{ minWidth: children.length * 14 + 32 }}>
       <AppButton type={isFilled ? 'primaryShadow' : 'outlineShadow'} height={36} fontSize={14} onTap={onTap}>
         {children}

@@ -15,11 +15,11 @@ import { compositionSelectionProvider } from './state.ts';
 import styles from './StudioTile.module.css';
 
 interface TileActions {
-  /** Whether it is the copy that follows the finger. */
+  /** Set for the copy that follows the finger. */
   readonly isLifted: boolean;
   readonly onOpen: () => void;
   readonly onRename?: (() => void) | undefined;
-  /** With the button that was tapped. */
+  /** Called with the tapped button. */
   readonly onMenu: (anchor: Element) => void;
 }
 
@@ -56,7 +56,7 @@ export function CanvasTile({ canvas, ...actions }: CanvasTileProps) {
   );
 }
 
-/** Whether one of the canvases has been tapped and its drawing page is still to come. */
+/** Whether one of the canvases is opening, but its drawing page isn't visible yet. */
 function useIsOpening(canvasIds: readonly string[]): boolean {
   const isOpen = useSelected(openStudioCanvasProvider, (id) => id !== undefined && canvasIds.includes(id));
   return !useIsCovered() && isOpen;
@@ -69,7 +69,7 @@ interface PortfolioTileProps extends TileActions {
 
 const slots = [0, 1, 2, 3];
 
-/** It can't be selected itself: it opens, for its canvases to be chosen. */
+/** Can't be selected itself. In selection mode, it opens so that its canvases can be selected. */
 export function PortfolioTile({ portfolio, members, ...actions }: PortfolioTileProps) {
   const isSelecting = useSelected(compositionSelectionProvider, (state) => state.isSelectionMode);
   return (
@@ -94,12 +94,11 @@ export function PortfolioTile({ portfolio, members, ...actions }: PortfolioTileP
 interface StudioTileProps extends TileActions {
   readonly name: string;
   readonly detail: string;
-  /** Set in the selection mode. */
+  /** Undefined outside selection mode. */
   readonly isSelected: boolean | undefined;
   readonly isBusy?: boolean;
   readonly isOpening: boolean;
   readonly onTouch?: () => void;
-  /** The picture. */
   readonly children: ReactNode;
 }
 

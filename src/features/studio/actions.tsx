@@ -63,7 +63,7 @@ export async function renameStudioPortfolio({ id, name }: CompositionGroup): Pro
   if (next !== undefined) await changeLayout((layout) => renamePortfolio(layout, id, next));
 }
 
-/** Has the person choose a file from outside the app, and makes a canvas of it. */
+/** Lets the user choose a file, and creates a canvas from it. */
 export async function importCanvas(): Promise<void> {
   if (CanvasStorage.currentUserId === undefined) {
     showOverlayToast('当前账号不可用，无法导入');
@@ -81,7 +81,7 @@ export async function importCanvas(): Promise<void> {
   }
 }
 
-/** Answers whether there is a copy. */
+/** Resolves to whether it worked. */
 export async function duplicateCanvas(canvas: CanvasDocumentMeta): Promise<boolean> {
   showLoading('正在复制...');
   try {
@@ -94,7 +94,7 @@ export async function duplicateCanvas(canvas: CanvasDocumentMeta): Promise<boole
   }
 }
 
-/** Answers whether they are gone: the person may think better of it. */
+/** Asks for confirmation. Resolves to whether the canvases were deleted. */
 export async function deleteCanvases(canvases: readonly CanvasDocumentMeta[]): Promise<boolean> {
   const isSure = await showConfirmDialog({
     title: '删除画布',
@@ -116,7 +116,7 @@ export async function deleteCanvases(canvases: readonly CanvasDocumentMeta[]): P
   }
 }
 
-/** What can be done with one canvas, also by those who can't drag. */
+/** Includes moving into and out of portfolios, for those who can't drag. */
 export function openCanvasMenu(anchor: Element, canvas: CanvasDocumentMeta, portfolioId?: string): void {
   const { id, name } = canvas;
   const places =

@@ -8,15 +8,18 @@ interface Tile {
   readonly box: DOMRectReadOnly;
 }
 
-/** The outer part of a tile on each side: who is there wants to stand beside it, not in it. */
+/** The part of a tile's width and height, on each side, where a drop inserts beside the tile instead of joining it. */
 const edge = 0.2;
 
-/** A drop beside the grid still counts this far from it, in pixels. */
+/** A drop outside the grid counts up to this distance, in pixels. */
 const reach = 40;
 
-/** What a drop does where the middle of the dragged tile is now; nothing at its own place. */
+/**
+ * Finds out what a drop would do. `middle` is the centre of the dragged tile. Returns `undefined` if nothing would
+ * change.
+ */
 export function findDrop(area: Element, draggedKey: string, middle: Point): Drop | undefined {
-  // An open portfolio is one: its canvases leave it over its edge, and don't join each other.
+  // An open portfolio is a dialog. Its canvases leave it when dropped outside, and can't join each other.
   const dialog = area.closest('[role="dialog"]');
   if (dialog && distance(dialog.getBoundingClientRect(), middle) > 0) {
     return { intent: 'takeOut', targetKey: '', insertIndex: undefined };
@@ -28,8 +31,8 @@ export function findDrop(area: Element, draggedKey: string, middle: Point): Drop
     box: tile.getBoundingClientRect(),
   }));
   const last = tiles.at(-1);
-  const isBehind = last && middle.x > last.box.right && middle.y > last.box.top;
-  const nearest = isBehind
+  const isAfterLast = last && middle.x > last.box.right && middle.y > last.box.top;
+  const nearest = isAfterLast
     ? last
     : tiles.toSorted((a, b) => distance(a.box, middle) - distance(b.box, middle))[0];
   if (!nearest || nearest.key === draggedKey) return undefined;
@@ -40,7 +43,7 @@ function distance({ left, right, top, bottom }: DOMRectReadOnly, { x, y }: Point
   return Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom));
 }
 
-/** What a drop on a tile does. Only canvases join others, and only in the middle of them. */
+/** Only canvases can join other tiles, and only if dropped in the middle. */
 function dropOn(
   { key, index, box }: Tile,
   draggedKey: string,

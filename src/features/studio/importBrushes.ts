@@ -10,7 +10,7 @@ import { showErrorToast, showToast } from '../../ui/notices.tsx';
 import { submit } from '../../ui/submit.ts';
 import { CompositionLayoutStorage, parseStudioItemKey } from './layout.ts';
 
-/** Takes in brushes that the person has opened with the app. Where no canvas is open, one opens to try them on. */
+/** Imports a brush file that was opened with the app. If no canvas is open, opens one to try the brushes. */
 export async function importOpenedBrushes(path: string): Promise<void> {
   const isDrawing = pages.entries.some(({ page }) => page.isStill);
   const canvasId = isDrawing ? undefined : await firstCanvas();
@@ -26,7 +26,7 @@ export async function importOpenedBrushes(path: string): Promise<void> {
   const single = imported.isGroup ? undefined : imported.ids[0];
   if (canvasId === undefined) await notifyBrushesChanged(single);
   else {
-    // On that page the studio opens it, whichever was open last.
+    // The studio opens canvases on the host's page.
     if (single !== undefined) drawingMemory.rememberBrush('brush', single, 'host');
     openCompositionStudio();
     container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvasId);
@@ -34,7 +34,7 @@ export async function importOpenedBrushes(path: string): Promise<void> {
   showToast('已导入笔刷');
 }
 
-/** The one that the studio shows first. */
+/** The canvas that the studio shows first. */
 async function firstCanvas(): Promise<string | undefined> {
   const ids = (await CanvasStorage.getCanvasListAsync()).map(({ id }) => id);
   const { rootItemKeys, portfolios } = await CompositionLayoutStorage.loadLayout(ids);

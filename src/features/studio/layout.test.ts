@@ -5,12 +5,12 @@ import {
   promoteCanvasInLayout,
   pruneOrphans,
   removeCanvasFromPortfolio,
-  removeDoubles,
+  removeDuplicates,
   reorderRoot,
   type CompositionLayout,
 } from './layout.ts';
 
-/** Written as the person sees it: "A P(D,B) C" is canvas A, a portfolio of D and B, and canvas C. */
+/** "A P(D,B) C" stands for canvas A, a portfolio with D and B, and canvas C. */
 function layoutOf(text: string): CompositionLayout {
   const items = text.split(' ').map((item) => /^(\w+)(?:\((.*)\))?$/.exec(item)!);
   const groups = items.flatMap(([, id = '', members]) =>
@@ -35,8 +35,8 @@ function textOf({ rootItemKeys, portfolios }: CompositionLayout): string {
 }
 
 test.each<[string, string, (layout: CompositionLayout) => CompositionLayout, string]>([
-  ['before a later one', 'A B C D', (layout) => reorderRoot(layout, 'canvas:A', 'canvas:D'), 'B C A D'],
-  ['before an earlier one', 'A B C D', (layout) => reorderRoot(layout, 'canvas:D', 'canvas:B'), 'A D B C'],
+  ['forwards', 'A B C D', (layout) => reorderRoot(layout, 'canvas:A', 'canvas:D'), 'B C A D'],
+  ['backwards', 'A B C D', (layout) => reorderRoot(layout, 'canvas:D', 'canvas:B'), 'A D B C'],
   ['to the end', 'A B C D', (layout) => reorderRoot(layout, 'canvas:A'), 'B C D A'],
   ['to its own place', 'A B C D', (layout) => reorderRoot(layout, 'canvas:B', 'canvas:B'), 'A B C D'],
   ['into a portfolio', 'A P(D,B) E', (layout) => addCanvasToPortfolio(layout, 'E', 'P'), 'A P(D,B,E)'],
@@ -48,12 +48,17 @@ test.each<[string, string, (layout: CompositionLayout) => CompositionLayout, str
   ],
   ['out of a portfolio', 'A P(D,B)', (layout) => removeCanvasFromPortfolio(layout, 'B', 'P'), 'A B P(D)'],
   [
-    'out of a portfolio that another tab has taken it out of',
+    'out of a portfolio after another tab has done so',
     'A B P(D)',
     (layout) => removeCanvasFromPortfolio(layout, 'B', 'P'),
     'A B P(D)',
   ],
-  ['last out of it', 'A P(D) C', (layout) => removeCanvasFromPortfolio(layout, 'D', 'P'), 'A D C'],
+  [
+    'out of a portfolio as the last one',
+    'A P(D) C',
+    (layout) => removeCanvasFromPortfolio(layout, 'D', 'P'),
+    'A D C',
+  ],
   ['to the front', 'A B C', (layout) => promoteCanvasInLayout(layout, 'C'), 'C A B'],
   [
     'to the front with its portfolio',
@@ -61,7 +66,7 @@ test.each<[string, string, (layout: CompositionLayout) => CompositionLayout, str
     (layout) => promoteCanvasInLayout(layout, 'E'),
     'P(E,D) A B',
   ],
-])('a canvas goes %s', (_way, before, change, after) => {
+])('moves a canvas %s', (_way, before, change, after) => {
   expect(textOf(change(layoutOf(before)))).toBe(after);
 });
 
@@ -69,6 +74,6 @@ test('the layout follows the list of canvases', () => {
   const layout = layoutOf('P(B) A');
   expect(textOf(addMissingCanvasesToRoot(layout, ['A', 'B', 'C', 'C', 'D']))).toBe('C D P(B) A');
   expect(addMissingCanvasesToRoot(layout, ['A', 'B'])).toBe(layout);
-  expect(textOf(removeDoubles(layoutOf('A B C A P(B,D)')))).toBe('A C P(B,D)');
+  expect(textOf(removeDuplicates(layoutOf('A B C A P(B,D)')))).toBe('A C P(B,D)');
   expect(textOf(pruneOrphans(layoutOf('A X P(X) Q(B,X)'), new Set(['A', 'B'])))).toBe('A Q(B)');
 });

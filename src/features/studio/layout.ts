@@ -6,8 +6,8 @@ import { listOf, requiredInteger, text } from '../../data/schema.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 
 /*
- * How the person has arranged their canvases. Which canvases there are, only the canvas list says: nothing here
- * changes it.
+ * The order of the canvases in the studio, and their portfolios. Which canvases exist is up to the canvas list, which
+ * nothing here changes.
  */
 
 const itemId = v.pipe(v.union([v.string(), v.number()]), v.transform(String));
@@ -20,14 +20,14 @@ const groupSchema = v.object({
 });
 
 const layoutSchema = v.object({
-  /** The top level, in its order: item keys of canvases and portfolios. */
+  /** Item keys of the canvases and portfolios on the top level, in order. */
   rootItemKeys: listOf(itemId),
   portfolios: v.nullish(v.record(v.string(), groupSchema), {}),
-  /** In the name of the next portfolio; only ever grows. */
+  /** The number in the next portfolio's name. Never reused. */
   nextPortfolioNumber: v.nullish(requiredInteger, 1),
 });
 
-/** A portfolio. It never stands empty. */
+/** A portfolio. Never empty. */
 export type CompositionGroup = Readonly<v.InferOutput<typeof groupSchema>>;
 export type CompositionLayout = Readonly<v.InferOutput<typeof layoutSchema>>;
 
@@ -44,14 +44,14 @@ export function parseStudioItemKey(key: string): { readonly kind: string; readon
 const layoutKey = 'studio_layout';
 
 export const CompositionLayoutStorage = {
-  /** With each of these canvases once: those that it doesn't know yet stand in front. */
+  /** Loads the layout, and adds missing canvases at the front. */
   loadLayout(canvasIds: readonly string[]): Promise<CompositionLayout> {
     return CompositionLayoutStorage.change((layout) =>
-      addMissingCanvasesToRoot(removeDoubles(layout), canvasIds),
+      addMissingCanvasesToRoot(removeDuplicates(layout), canvasIds),
     );
   },
 
-  /** Stores what the edit makes of the layout, with no other writer in between. When it fails, all stays as it was. */
+  /** Changes the layout in one transaction, and returns it. */
   async change(edit: (layout: CompositionLayout) => CompositionLayout): Promise<CompositionLayout> {
     let next = emptyLayout;
     await canvasListBox().updateAll([layoutKey], ([stored]) => {
@@ -67,8 +67,8 @@ export const CompositionLayoutStorage = {
   },
 };
 
-/** Tabs of an earlier version could put a canvas into the top level twice. */
-export function removeDoubles(layout: CompositionLayout): CompositionLayout {
+/** Early versions could add a canvas twice. */
+export function removeDuplicates(layout: CompositionLayout): CompositionLayout {
   const { rootItemKeys, portfolios } = layout;
   const members = Object.values(portfolios).flatMap(({ memberCanvasIds }) => memberCanvasIds);
   const inPortfolios = new Set(members.map(studioCanvasItemKey));
@@ -87,7 +87,7 @@ export function addMissingCanvasesToRoot(
   return missing.length === 0 ? layout : { ...layout, rootItemKeys: [...missing, ...rootItemKeys] };
 }
 
-/** A canvas that somebody has been at stands first; one in a portfolio comes first there, and takes it along. */
+/** Moves a canvas to the front. If it is in a portfolio, moves it to the front there, and the portfolio to the top. */
 export function promoteCanvasInLayout(layout: CompositionLayout, canvasId: string): CompositionLayout {
   const { rootItemKeys, portfolios } = layout;
   const group = Object.values(portfolios).find(({ memberCanvasIds }) => memberCanvasIds.includes(canvasId));
@@ -98,7 +98,7 @@ export function promoteCanvasInLayout(layout: CompositionLayout, canvasId: strin
   return group ? reorderPortfolioMembers(promoted, group.id, canvasId, group.memberCanvasIds[0]) : promoted;
 }
 
-/** Puts an item before another one, or at the end. */
+/** Moves an item before `next`, or to the end. */
 export function reorderRoot(layout: CompositionLayout, key: string, next?: string): CompositionLayout {
   return { ...layout, rootItemKeys: moveBefore(layout.rootItemKeys, key, next) };
 }
@@ -123,7 +123,7 @@ export function renamePortfolio(
   return changePortfolio(layout, portfolioId, { name });
 }
 
-/** Of canvases of the top level; the portfolio takes the place of the first. */
+/** The canvases must be on the top level. The portfolio takes the place of the first one. */
 export function createPortfolio(
   layout: CompositionLayout,
   memberCanvasIds: readonly string[],
@@ -149,7 +149,6 @@ export function createPortfolio(
   };
 }
 
-/** The canvas leaves the place where it has been. */
 export function addCanvasToPortfolio(
   layout: CompositionLayout,
   canvasId: string,
@@ -157,7 +156,7 @@ export function addCanvasToPortfolio(
 ): CompositionLayout {
   portfolioOf(layout, portfolioId);
   const key = studioCanvasItemKey(canvasId);
-  return keepMembers(
+  return updateMembers(
     { ...layout, rootItemKeys: layout.rootItemKeys.filter((other) => other !== key) },
     (group) => {
       const others = group.memberCanvasIds.filter((id) => id !== canvasId);
@@ -166,22 +165,22 @@ export function addCanvasToPortfolio(
   );
 }
 
-/** The canvas stands before the portfolio afterwards, or in its place when it was the last one. */
+/** Puts the canvas before the portfolio, or in its place if the portfolio is empty now. */
 export function removeCanvasFromPortfolio(
   layout: CompositionLayout,
   canvasId: string,
   portfolioId: string,
 ): CompositionLayout {
-  // Another tab has been faster.
+  // Another tab has done this already.
   if (!layout.portfolios[portfolioId]?.memberCanvasIds.includes(canvasId)) return layout;
   const place = layout.rootItemKeys.indexOf(studioPortfolioItemKey(portfolioId));
   const rootItemKeys = layout.rootItemKeys.toSpliced(place, 0, studioCanvasItemKey(canvasId));
-  return keepMembers({ ...layout, rootItemKeys }, ({ memberCanvasIds }) =>
+  return updateMembers({ ...layout, rootItemKeys }, ({ memberCanvasIds }) =>
     memberCanvasIds.filter((id) => id !== canvasId),
   );
 }
 
-/** Forgets canvases that are gone. */
+/** Removes canvases that no longer exist. */
 export function pruneOrphans(
   layout: CompositionLayout,
   validCanvasIds: ReadonlySet<string>,
@@ -190,13 +189,13 @@ export function pruneOrphans(
     const { kind, id } = parseStudioItemKey(key);
     return kind === 'canvas' ? validCanvasIds.has(id) : kind === 'portfolio';
   });
-  return keepMembers({ ...layout, rootItemKeys }, ({ memberCanvasIds }) =>
+  return updateMembers({ ...layout, rootItemKeys }, ({ memberCanvasIds }) =>
     memberCanvasIds.filter((id) => validCanvasIds.has(id)),
   );
 }
 
-/** Gives every portfolio the members that it keeps. One that is left empty goes away. */
-function keepMembers(
+/** Updates the members of all portfolios, and removes empty ones. */
+function updateMembers(
   layout: CompositionLayout,
   membersOf: (group: CompositionGroup) => readonly string[],
 ): CompositionLayout {
@@ -214,7 +213,7 @@ function keepMembers(
 
 function portfolioOf(layout: CompositionLayout, id: string): CompositionGroup {
   const group = layout.portfolios[id];
-  // Another tab may have emptied it.
+  // Another tab may have emptied and thus removed it.
   if (!group) throw new Error(`[作品库] 作品集不存在 portfolioId=${id}`);
   return group;
 }
@@ -228,7 +227,7 @@ function changePortfolio(
   return { ...layout, portfolios: { ...layout.portfolios, [id]: { ...group, ...changes } } };
 }
 
-/** At the end where there is no next one. */
+/** Without `next`, moves the item to the end. */
 function moveBefore(list: readonly string[], item: string, next: string | undefined): readonly string[] {
   if (item === next || !list.includes(item)) return list;
   const others = list.filter((other) => other !== item);

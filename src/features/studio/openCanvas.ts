@@ -13,25 +13,25 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import { codeLoader } from '../../ui/onDemand.tsx';
 import { refreshStudioAfterCanvasActivity } from './state.ts';
 
-/** The id of the element that shows a canvas in the studio: the drawing page grows out of it. */
+/** The id of the element with a canvas's picture, from which the opening animation starts. */
 export const canvasPictureId = (canvasId: string) => `canvas-picture-${canvasId}`;
 
 const pictureOf = (canvasId: string) => document.getElementById(canvasPictureId(canvasId));
 
-/** Most of the code for drawing is only needed once somebody draws. */
+/** Loaded on demand, because most of the drawing code depends on it. */
 const loadLaunch = () => import('../../canvas/opening/nativeLaunch.ts');
 const loadLaunchNow = codeLoader(loadLaunch);
 
-/** For when a finger comes down on a canvas: what opening it takes is there sooner. */
+/** Called when a finger touches a canvas, so that it opens faster. */
 export async function warmUpStudioCanvas(canvasId: string): Promise<void> {
   CanvasDocumentRestoreService.preload(canvasId);
-  // Without it, opening the canvas says so.
+  // If this fails, opening the canvas reports it.
   await loadLaunch().catch(() => undefined);
 }
 
 /**
- * Once the studio has come to rest. The first canvas opens sooner then, also where the line is gone by that time, and
- * the panel of brushes has their strokes to show.
+ * Called when the studio has loaded. Then the first canvas opens faster, even offline, and the brush panel has its
+ * sample strokes.
  */
 export async function warmUpDrawing(): Promise<void> {
   fetchModePictures();
@@ -44,7 +44,7 @@ export async function warmUpDrawing(): Promise<void> {
   }
 }
 
-/** The canvas that is open, or on its way. */
+/** The id of the canvas that is open or opening. */
 class OpenCanvas extends Controller<string | undefined> {
   override build(): string | undefined {
     return undefined;
@@ -60,10 +60,7 @@ export const openStudioCanvasProvider = controllerProvider(
   () => new OpenCanvas(),
 );
 
-/**
- * Opens a canvas to draw on it; answers when the person is back in the studio. One is open at a time. What can't be
- * opened stays in its place, and the person hears why.
- */
+/** Opens a canvas, and resolves when the user is back in the studio. Does nothing if another canvas is open. */
 export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta): Promise<void> {
   const place = '[作品库][openStudioCanvas]';
   const open = container.controller(openStudioCanvasProvider);
@@ -89,7 +86,7 @@ export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta
   }
 }
 
-/** Has the studio open what others ask it to, such as a new canvas. */
+/** Opens canvases that other parts of the app request, such as new ones. */
 export function useRequestedCanvas(scroller: Element | null): void {
   const canvasId = useSelected(compositionPageUiProvider, (state) => state.pendingOpenCanvasId);
   useEffect(() => {
@@ -103,7 +100,7 @@ async function openRequestedCanvas(canvasId: string, scroller: Element): Promise
     const canvas = await CanvasStorage.findCanvasById(canvasId);
     if (canvas) {
       await reveal(canvasId, scroller);
-      // By now, the person may be at something else.
+      // The user may have opened something else meanwhile.
       if (!page?.isCovered) await openStudioCanvas(canvas);
     } else AppLogger.warning(`[作品库][openRequestedCanvas] 待打开作品不在列表 canvasId=${canvasId}`);
   } catch (error) {
@@ -113,13 +110,13 @@ async function openRequestedCanvas(canvasId: string, scroller: Element): Promise
   }
 }
 
-/** A new canvas appears in the studio a few frames later. */
+/** Scrolls to a canvas. A new one takes a few frames to appear. */
 async function reveal(canvasId: string, scroller: Element): Promise<void> {
-  // What somebody has just been at stands first.
+  // The latest canvas is always first.
   scroller.scrollTo({ top: 0, behavior: 'smooth' });
   for (let frame = 0; frame < 12 && !pictureOf(canvasId); frame += 1) {
     await new Promise(requestAnimationFrame);
   }
-  // Long enough for the way there, and for a look at it.
+  // Time to scroll, and to look at it.
   await wait(450);
 }

@@ -19,7 +19,6 @@ import {
   type CompositionLayout,
 } from './layout.ts';
 
-/** The canvases of the account that is signed in. */
 export const compositionCanvasListProvider = asyncProvider<readonly CanvasDocumentMeta[]>(
   'compositionCanvasListProvider',
   async (ref) => {
@@ -28,7 +27,7 @@ export const compositionCanvasListProvider = asyncProvider<readonly CanvasDocume
   },
 );
 
-/** Says to the other tabs that the canvases, or their arrangement, have changed. */
+/** Tells other tabs that the canvases or their layout have changed. */
 const otherTabs = new BroadcastChannel('zenvo.canvases');
 
 const canvasIds = async () => (await CanvasStorage.getCanvasListAsync()).map(({ id }) => id);
@@ -41,8 +40,8 @@ class CompositionStudioLayoutNotifier extends AsyncController<CompositionLayout>
   }
 
   /**
-   * Arranges something anew, in all tabs. What can't be stored stays as it was, and the person hears of it: another tab
-   * may have changed what this one still shows, so it is loaded again.
+   * Changes the layout in all tabs. If that fails, tells the user and reloads the layout, since another tab may have
+   * changed it.
    */
   async change(edit: (layout: CompositionLayout) => CompositionLayout): Promise<void> {
     const { ref } = this;
@@ -58,14 +57,13 @@ class CompositionStudioLayoutNotifier extends AsyncController<CompositionLayout>
   }
 }
 
-/** How the person has arranged them. */
 export const compositionStudioLayoutProvider = controllerProvider(
   'compositionStudioLayoutProvider',
   () => new CompositionStudioLayoutNotifier(),
 );
 
-/** Keeps the arrangement in step with the canvases, also while the studio isn't open, and with other tabs. */
-export function followCanvases(): void {
+/** Keeps the layout in sync with the canvases and with other tabs, even while the studio isn't open. */
+export function syncStudioLayout(): void {
   AppEventBus.listen(canvasChanged, ({ canvasId, change }) => {
     const refreshed =
       change === 'deleted'
@@ -78,7 +76,7 @@ export function followCanvases(): void {
   otherTabs.addEventListener('message', () => void refreshStudio());
 }
 
-/** A canvas that somebody has been at comes first. */
+/** Moves the canvas to the front. */
 export function refreshStudioAfterCanvasActivity(canvasId: string): Promise<void> {
   return refreshStudio(async () => {
     await CompositionLayoutStorage.change((layout) => promoteCanvasInLayout(layout, canvasId));
@@ -113,13 +111,13 @@ class CompositionSelection extends Controller<CompositionSelectionState> {
     return nothingSelected;
   }
 
-  /** Leaving the mode forgets the selection. */
+  /** Leaving selection mode clears the selection. */
   toggleSelectionMode(): void {
     const { isSelectionMode } = this.state;
     this.state = isSelectionMode ? nothingSelected : { ...this.state, isSelectionMode: true };
   }
 
-  /** Selects all of them, or none where all are selected. */
+  /** Selects all of them, or deselects them if all are selected. */
   toggleSelected(canvasIds: readonly string[]): void {
     const selected = new Set(this.state.selectedCanvasIds);
     const areSelected = canvasIds.every((id) => selected.has(id));
@@ -141,12 +139,12 @@ export const compositionSelectionProvider = controllerProvider(
   { lifetime: 'watched' },
 );
 
-/** What happens to a dragged item when it is let go where it is now. */
+/** What would happen if the dragged item were dropped now. */
 export interface Drop {
   readonly intent: 'reorder' | 'mergeIntoPortfolio' | 'createPortfolio' | 'takeOut';
-  /** The item below it, if there is one. */
+  /** The item below the dragged one, or empty. */
   readonly targetKey: string;
-  /** The slot that it would take among the items that are shown. */
+  /** The new index among the visible items. */
   readonly insertIndex: number | undefined;
 }
 
@@ -155,16 +153,15 @@ export interface CompositionDragSession {
   readonly drop: Drop | undefined;
 }
 
-const restingSession: CompositionDragSession = { itemKey: undefined, drop: undefined };
+const noDrag: CompositionDragSession = { itemKey: undefined, drop: undefined };
 
-/** Between two ticks of the device, in milliseconds. */
-const shortestTick = 55;
+const minHapticIntervalMs = 55;
 
 class CompositionDragSessionNotifier extends Controller<CompositionDragSession> {
-  #lastTick = -Infinity;
+  #lastHaptic = -Infinity;
 
   override build(): CompositionDragSession {
-    return restingSession;
+    return noDrag;
   }
 
   beginDrag(itemKey: string): void {
@@ -176,13 +173,13 @@ class CompositionDragSessionNotifier extends Controller<CompositionDragSession> 
     if (isEqual(drop, this.state.drop)) return;
     this.state = { ...this.state, drop };
     const now = performance.now();
-    if (!drop || now - this.#lastTick < shortestTick) return;
-    this.#lastTick = now;
+    if (!drop || now - this.#lastHaptic < minHapticIntervalMs) return;
+    this.#lastHaptic = now;
     safeHaptic('selection');
   }
 
   endDrag(): void {
-    this.state = restingSession;
+    this.state = noDrag;
   }
 }
 
@@ -191,9 +188,9 @@ export const compositionDragSessionProvider = controllerProvider(
   () => new CompositionDragSessionNotifier(),
 );
 
-const hapticTimes = { selection: 4, light: 8, medium: 16 };
+const vibrationMs = { selection: 4, light: 8, medium: 16 };
 
-/** A short tremble of the device, where it can. */
-export function safeHaptic(kind: keyof typeof hapticTimes): void {
-  navigator.vibrate?.(hapticTimes[kind]);
+/** Vibrates briefly if the device supports it. */
+export function safeHaptic(kind: keyof typeof vibrationMs): void {
+  navigator.vibrate?.(vibrationMs[kind]);
 }

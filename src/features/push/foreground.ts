@@ -1,9 +1,12 @@
 import { Controller, controllerProvider } from '../../core/state.ts';
 
-/** Whether the app is on the screen. One that has only lost the focus still is. */
-export const isInFrontProvider = controllerProvider('isInFrontProvider', () => new IsInFrontController());
+/** Whether the app is visible. It needn't have the focus. */
+export const isForegroundProvider = controllerProvider(
+  'isForegroundProvider',
+  () => new ForegroundController(),
+);
 
-class IsInFrontController extends Controller<boolean> {
+class ForegroundController extends Controller<boolean> {
   override build(): boolean {
     const isVisible = () => document.visibilityState === 'visible';
     const stop = new AbortController();
