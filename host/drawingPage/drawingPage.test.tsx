@@ -96,7 +96,7 @@ describe.each(places)('on the page of %s,', (place) => {
   });
 
   test('keyboard undo reverts a background colour while its slider has the focus', async () => {
-    const colorNow = async () => (await engine.tools.document.snapshot()).ground.color;
+    const colorNow = async () => (await engine.tools.document.snapshot()).background.color;
     await button('图层').click();
     await button('背景颜色').click();
     const slider = page.getByLabelText('饱和度');

@@ -44,8 +44,8 @@ const edits: Readonly<Record<string, (artwork: Artwork) => Change>> = {
       ...stack,
       layers: stack.layers.map((each) => ({ ...each, opacity: 0.3, blend: 1 })),
     })),
-  'another ground': (artwork) =>
-    artwork.change((stack) => ({ ...stack, ground: { color: [1, 2, 3], isHidden: false } })),
+  'another background': (artwork) =>
+    artwork.change((stack) => ({ ...stack, background: { color: [1, 2, 3], isHidden: false } })),
   'paint across tiles': (artwork) => {
     const { surface } = artwork.stack.layers[0]!;
     const patches = takePatches(surface, square(200, 200));
@@ -168,7 +168,7 @@ test('events describe the way from any stack to any other', () => {
     layer(id, red, square(0, 0), { isHidden: id === 4, opacity: id / 5 }),
   );
   const pick = (...ids: readonly number[]): Stack => {
-    return { ground: { color: [255, 255, 255], isHidden: false }, layers: ids.map((id) => all[id - 1]!) };
+    return { background: { color: [255, 255, 255], isHidden: false }, layers: ids.map((id) => all[id - 1]!) };
   };
   const stacks = [
     pick(1, 2, 3),

@@ -28,15 +28,15 @@ export interface Change {
   readonly activeId?: number;
 }
 
-const mostSteps = 200;
-const mostBytes = 300e6;
+const maxSteps = 200;
+const maxBytes = 300e6;
 
 /** The layers of a document, with its undo history. */
 export class Artwork {
   readonly width: number;
   readonly height: number;
   activeId = 0;
-  #stack: Stack = { ground: { color: [255, 255, 255], isHidden: false }, layers: [] };
+  #stack: Stack = { background: { color: [255, 255, 255], isHidden: false }, layers: [] };
   #past: Step[] = [];
   #future: Step[] = [];
   /** The stack before a slider began to move. */
@@ -97,7 +97,7 @@ export class Artwork {
     this.#still = undefined;
     this.#future = [];
     this.#past.push({ ...step, activeId: this.activeId });
-    while (this.#past.length > 1 && (this.#past.length > mostSteps || this.#rememberedBytes() > mostBytes)) {
+    while (this.#past.length > 1 && (this.#past.length > maxSteps || this.#rememberedBytes() > maxBytes)) {
       this.#past.shift();
     }
   }
@@ -166,7 +166,7 @@ export function changedArea({ before, after, painted }: Change): Rect | undefine
   let area: Rect | undefined;
   for (const { rect } of painted) area = unite(area, rect);
   if (before === after) return area;
-  if (before.ground !== after.ground) return { left: 0, top: 0, width: 8192, height: 8192 };
+  if (before.background !== after.background) return { left: 0, top: 0, width: 8192, height: 8192 };
   const [old, now] = [before.layers, after.layers];
   let start = 0;
   while (start < old.length && start < now.length && old[start] === now[start]) start += 1;

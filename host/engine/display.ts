@@ -141,7 +141,7 @@ export class Display {
     this.#draw?.();
     this.#draw = undefined;
     this.#frame = 0;
-    if (this.#screen) this.#screen.isClear = this.#scene.stack.ground.isHidden;
+    if (this.#screen) this.#screen.isClear = this.#scene.stack.background.isHidden;
     if (this.#moving) this.#screen?.showMoving(this.#moving);
     else {
       this.picture();

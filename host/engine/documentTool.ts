@@ -33,7 +33,7 @@ export class DocumentTool {
     const { copy } = this.#workshop.pictures.tools;
     const kept = await copy.document();
     if (!kept) return false;
-    const { width, height, ground, activeId } = kept;
+    const { width, height, background, activeId } = kept;
     const layers: Layer[] = [];
     for (const look of kept.layers) {
       const surface = new Surface(width, height);
@@ -42,7 +42,7 @@ export class DocumentTool {
     }
     const easel = this.#workshop.open(width, height);
     easel.lastId = Math.max(0, ...layers.map(({ id }) => id));
-    easel.commit(easel.artwork.change(() => ({ ground, layers }), 'none'));
+    easel.commit(easel.artwork.change(() => ({ background, layers }), 'none'));
     if (activeId > 0) easel.select(activeId);
     // Selection and transform were lost with the other worker.
     easel.emit({ type: 'selectionChanged', data: { hasSelection: false } });
@@ -102,7 +102,7 @@ export class DocumentTool {
 
   async snapshot(): Promise<Snapshot> {
     const { artwork, activeId } = await this.#workshop.whole();
-    const { layers, ground } = artwork.stack;
+    const { layers, background } = artwork.stack;
     return {
       layers: layers.map(({ surface, ...layer }) => ({
         layer,
@@ -110,7 +110,7 @@ export class DocumentTool {
         version: surface.version,
       })),
       activeId,
-      ground,
+      background,
     };
   }
 

@@ -27,9 +27,9 @@ export function layerEvents(before: Stack, after: Stack): EngineEvent[] {
     }
     events.push(...lookEvents(known ?? { ...layer, ...plainLook }, layer));
   }
-  if (before.ground !== after.ground) {
-    const [r, g, b] = after.ground.color.map((value) => value / 255) as [number, number, number];
-    events.push({ type: 'backgroundLayerChanged', data: { r, g, b, isHidden: after.ground.isHidden } });
+  if (before.background !== after.background) {
+    const [r, g, b] = after.background.color.map((value) => value / 255) as [number, number, number];
+    events.push({ type: 'backgroundLayerChanged', data: { r, g, b, isHidden: after.background.isHidden } });
   }
   return events;
 }

@@ -6,7 +6,7 @@ import type { LayerLook, Recording } from '../../src/core/drawing/engine.ts';
 import { clamp } from '../../src/core/pixels/geometry.ts';
 import { plainLook } from './events.ts';
 import { mergeLayers } from './merge.ts';
-import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
+import type { Background, Layer } from '../../src/core/pixels/stack.ts';
 import type { Workshop } from './workshop.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
@@ -165,9 +165,14 @@ export class LayerTool {
     );
   }
 
-  async setBackground(ground: Partial<Ground>, recording?: Recording): Promise<void> {
+  async setBackground(background: Partial<Background>, recording?: Recording): Promise<void> {
     const { artwork, commit } = await this.#workshop.ready();
-    commit(artwork.change((stack) => ({ ...stack, ground: { ...stack.ground, ...ground } }), recording));
+    commit(
+      artwork.change(
+        (stack) => ({ ...stack, background: { ...stack.background, ...background } }),
+        recording,
+      ),
+    );
   }
 }
 
@@ -178,7 +183,7 @@ export function insertLayer(easel: Easel, layer: Layer, above?: number, patches?
   // While a
   // document opens, this doesn't matter, since layers are copied one by one and the originals deleted.
   while (!easel.isOpening && !layer.isClipped && layers[index]?.isClipped) index += 1;
-  const edit = (stack: { readonly ground: Ground; readonly layers: readonly Layer[] }) => ({
+  const edit = (stack: { readonly background: Background; readonly layers: readonly Layer[] }) => ({
     ...stack,
     layers: stack.layers.toSpliced(index, 0, layer),
   });

@@ -41,14 +41,14 @@ test.each<[string, Partial<Layer>[]]>([
   // One more is clipped to those that can carry it.
   const top = looks[2]!.isClipped ? [layer(9, { isClipped: true })] : [layer(9)];
   const layers = [...looks.map((look, i) => layer(i + 1, look)), ...top];
-  const ground = { color: [250, 240, 200], isHidden: false } as const;
-  const before = picture({ ground, layers }).slice();
+  const background = { color: [250, 240, 200], isHidden: false } as const;
+  const before = picture({ background, layers }).slice();
   const [, target, source] = layers as [Layer, Layer, Layer];
-  const { look } = mergeLayers({ ground, layers }, source, target);
+  const { look } = mergeLayers({ background, layers }, source, target);
   const merged = layers.flatMap((each) =>
     each === source ? [] : each === target ? { ...each, ...look } : each,
   );
-  const after = picture({ ground, layers: merged });
+  const after = picture({ background, layers: merged });
   expect(Math.max(...after.map((value, i) => Math.abs(value - before[i]!)))).toBeLessThanOrEqual(3);
 });
 
@@ -60,7 +60,7 @@ test.each<[string, Partial<Layer>[]]>([
 ])('a merge that would change the picture is refused: %s', (code, looks) => {
   const layers = looks.map((look, i) => layer(i + 1, look));
   const [target, source] = code === 'LAYER_CLIPPED' && !looks[2]!.isClipped ? layers.slice(1) : layers;
-  const stack = { ground: { color: [255, 255, 255], isHidden: false }, layers } as const;
+  const stack = { background: { color: [255, 255, 255], isHidden: false }, layers } as const;
   const pixels = target!.surface.words.slice();
   expect(() => mergeLayers(stack, source!, target!)).toThrow(expect.objectContaining({ code }));
   expect(target!.surface.words).toEqual(pixels);

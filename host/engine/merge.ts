@@ -90,14 +90,18 @@ function recolor(pixels: Surface, area: Rect, below: Surface, wanted: Surface, k
  * Blends the lowest `count` layers. In a group, blends only its base and clipped layers, and ignores how the base
  * blends.
  */
-function pictureOf({ ground, layers }: Stack, count: number, isInGroup: boolean, area: Rect): Surface {
+function pictureOf({ background, layers }: Stack, count: number, isInGroup: boolean, area: Rect): Surface {
   const { width, height } = layers[0]!.surface;
   const compositor = new Compositor(width, height);
   if (isInGroup) {
     const start = layers.slice(0, count).findLastIndex((layer) => !layer.isClipped);
     const [base, ...clipped] = layers.slice(Math.max(0, start), count) as [Layer, ...Layer[]];
     const plain = { ...base, opacity: 1, blend: layerBlends.normal, isHidden: false };
-    compositor.compose({ ground: { ...ground, isHidden: true }, layers: [plain, ...clipped] }, 0, area);
-  } else compositor.compose({ ground, layers: layers.slice(0, count) }, 0, area);
+    compositor.compose(
+      { background: { ...background, isHidden: true }, layers: [plain, ...clipped] },
+      0,
+      area,
+    );
+  } else compositor.compose({ background, layers: layers.slice(0, count) }, 0, area);
   return compositor.picture;
 }

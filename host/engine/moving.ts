@@ -138,16 +138,16 @@ export class MovingPicture {
   }
 
   #makeParts(): Part[] {
-    const { ground, layers } = this.#stack;
+    const { background, layers } = this.#stack;
     const parts: Part[] = [];
-    const hidden = { ...ground, isHidden: true };
+    const hidden = { ...background, isHidden: true };
     /** Static neighbours become one image, which includes the background if nothing below them moves. */
     let still: Group[] = [];
     const putDown = ({ blend, opacity } = plain) => {
       if (still.length > 0 || parts.length === 0) {
-        const under = parts.length === 0 ? ground : hidden;
+        const under = parts.length === 0 ? background : hidden;
         const together = still.flatMap(({ base, clipped }) => [base, ...clipped]);
-        const sheet = this.#sheetOf(compose({ ground: under, layers: together }, layers[0]!.surface));
+        const sheet = this.#sheetOf(compose({ background: under, layers: together }, layers[0]!.surface));
         parts.push({ blend, opacity, sheets: [sheet], clipped: [] });
       }
       still = [];

@@ -6,7 +6,7 @@ import { showLife } from './alive.ts';
 import { readPicture, writePng } from '../../src/core/pixels/png.ts';
 import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.ts';
 import { offerTools, type Port } from './remote.ts';
-import type { Ground, Layer } from '../../src/core/pixels/stack.ts';
+import type { Background, Layer } from '../../src/core/pixels/stack.ts';
 import { TileFile, type StoredTile } from './tileFile.ts';
 import type { Piece } from './warp.ts';
 
@@ -20,7 +20,7 @@ export type StoredLayer = Omit<Layer, 'surface'>;
 export interface StoredDocument {
   readonly width: number;
   readonly height: number;
-  readonly ground: Ground;
+  readonly background: Background;
   readonly activeId: number;
   readonly layers: readonly StoredLayer[];
 }
@@ -156,10 +156,10 @@ const frames = {
     }
     // JPEG has no transparency.
     const sheet = new OffscreenCanvas(width, height);
-    const ground = sheet.getContext('2d', { willReadFrequently: true })!;
-    ground.fillStyle = '#fff';
-    ground.fillRect(0, 0, width, height);
-    ground.drawImage(frame, 0, 0);
+    const paper = sheet.getContext('2d', { willReadFrequently: true })!;
+    paper.fillStyle = '#fff';
+    paper.fillRect(0, 0, width, height);
+    paper.drawImage(frame, 0, 0);
     await writeFile(path, await sheet.convertToBlob({ type: 'image/jpeg', quality: 0.85 }));
   },
 };

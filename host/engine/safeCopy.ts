@@ -61,7 +61,7 @@ export class SafeCopy {
     this.#pictures.clear();
     this.#copied = new Set(stack.layers.map(({ surface }) => surface));
     const layers = stack.layers.map(({ surface: _surface, ...layer }) => layer);
-    const document = { width, height, ground: stack.ground, activeId, layers };
+    const document = { width, height, background: stack.background, activeId, layers };
     this.#keeper.pictures.tools.copy.keep(document, tiles, pictures).then(
       (spare) => {
         this.#spare = [...spare, ...this.#spare].slice(0, maxSpare);

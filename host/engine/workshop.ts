@@ -10,7 +10,7 @@ import { RemoteTools, type Port } from './remote.ts';
 import { Strokes } from './strokes.ts';
 import type { Frame } from '../../src/core/drawing/placement.ts';
 
-const mostHelpers = 3;
+const maxHelpers = 3;
 
 function startHelper(): { readonly worker: Worker; readonly read: (path: string) => Promise<Pixels> } {
   const worker = new Worker(new URL('./pictures.ts', import.meta.url), { type: 'module', name: 'reader' });
@@ -93,7 +93,7 @@ export class Workshop {
   async readPictures(paths: readonly string[]): Promise<Pixels[]> {
     const images: Pixels[] = [];
     let next = 0;
-    const helpers = paths.slice(2, 2 + mostHelpers).map(startHelper);
+    const helpers = paths.slice(2, 2 + maxHelpers).map(startHelper);
     const readers = [this.readPicture, this.#pictures.tools.png.readFile, ...helpers.map(({ read }) => read)];
     try {
       await Promise.all(

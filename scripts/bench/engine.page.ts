@@ -115,7 +115,7 @@ const bench = {
       surface.touch(surface.whole);
       return { ...plainLook, id, name: '', opacity: 0.8, blend, surface };
     });
-    const stack = { ground: { color: [255, 255, 255], isHidden: false }, layers } as const;
+    const stack = { background: { color: [255, 255, 255], isHidden: false }, layers } as const;
     const { surface } = layers[4]!;
     const before = new Surface(side, side);
     before.copy(surface, surface.whole);

@@ -20,10 +20,10 @@ const endMark = 0x06054b50;
 const entryMark = 0x02014b50;
 const contentMark = 0x04034b50;
 /** An archive can end with a comment. */
-const longestEnd = 22 + 0xffff;
-const largestList = 64 * 1024 ** 2;
-const largestEntry = 512 * 1024 ** 2;
-const largestSum = 4 * 1024 ** 3;
+const maxEndSize = 22 + 0xffff;
+const maxListSize = 64 * 1024 ** 2;
+const maxEntrySize = 512 * 1024 ** 2;
+const maxTotalSize = 4 * 1024 ** 3;
 /** The highest possible compression ratio. A file that claims more is a zip bomb. */
 const maxRatio = 1040;
 
@@ -31,7 +31,7 @@ const viewOf = async (part: Blob) => new DataView(await part.arrayBuffer());
 
 /** Files by name, without folders. If a name occurs twice, the last file counts. */
 export async function openZip(file: Blob): Promise<ReadonlyMap<string, ZipEntry>> {
-  const tailStart = Math.max(0, file.size - longestEnd);
+  const tailStart = Math.max(0, file.size - maxEndSize);
   const tail = await viewOf(file.slice(tailStart));
   let end = tail.byteLength - 22;
   while (end >= 0 && tail.getUint32(end, true) !== endMark) end -= 1;
@@ -41,7 +41,7 @@ export async function openZip(file: Blob): Promise<ReadonlyMap<string, ZipEntry>
     tail.getUint32(end + 12, true),
     tail.getUint32(end + 16, true),
   ];
-  if (start === 0xffffffff || size > largestList) throw tooLarge();
+  if (start === 0xffffffff || size > maxListSize) throw tooLarge();
   if (start + size > tailStart + end) throw damaged();
   const list = await viewOf(file.slice(start, start + size));
   const entries = new Map<string, ZipEntry>();
@@ -60,7 +60,7 @@ export async function openZip(file: Blob): Promise<ReadonlyMap<string, ZipEntry>
     if (name.endsWith('/')) continue;
     if (flags & 1) throw new Problem('文件已加密，无法导入');
     sum += fullSize!;
-    if (fullSize! > largestEntry || sum > largestSum) throw tooLarge();
+    if (fullSize! > maxEntrySize || sum > maxTotalSize) throw tooLarge();
     if ((method !== 0 && method !== 8) || fullSize! > (packedSize! + 1) * maxRatio) throw damaged();
     entries.set(name, {
       size: fullSize!,

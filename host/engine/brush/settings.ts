@@ -58,9 +58,9 @@ export interface Wetness {
 export interface StrokeSettings {
   readonly size: number;
   /** The minimum that pressure and tilt leave, relative to the size. */
-  readonly leastSize: number;
+  readonly minSize: number;
   readonly flow: number;
-  readonly leastFlow: number;
+  readonly minFlow: number;
   readonly opacity: number;
   /** The distance between dabs, relative to the size. */
   readonly step: number;
@@ -130,9 +130,9 @@ export function readStrokeSettings(properties: unknown): StrokeSettings {
     });
   return {
     size: number('currentSize', 64, 0.5, 1024),
-    leastSize: Math.min(1, number('minSize', 0, 0, 4096) / most),
+    minSize: Math.min(1, number('minSize', 0, 0, 4096) / most),
     flow: number('current', 1, flowFloor, Math.max(flowFloor, number('maxOpacity', 1, 0, 1))),
-    leastFlow: flowFloor,
+    minFlow: flowFloor,
     opacity: number('opacity', 1, 0, 1),
     step: number('step', 0.14, 0.001, 10),
     addsUp: flag('texFlowAccu', true),

@@ -160,12 +160,12 @@ export class Trail {
 
     const size =
       brush.size *
-      Math.max(brush.leastSize, respond(pressure, brush.pressureToSize)) *
+      Math.max(brush.minSize, respond(pressure, brush.pressureToSize)) *
       (1 + brush.tiltToSize * tilt) *
       this.taperAt(this.next);
     // Hands rarely press hard.
     const density =
-      Math.max(brush.leastFlow / (brush.flow || 1), respond(pressure ** 0.7, brush.pressureToFlow)) *
+      Math.max(brush.minFlow / (brush.flow || 1), respond(pressure ** 0.7, brush.pressureToFlow)) *
       (1 - brush.tiltToFlow * tilt);
     let angle = brush.angle;
     if (brush.rotation === 'direction') angle += direction;

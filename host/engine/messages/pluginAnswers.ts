@@ -104,8 +104,8 @@ const interpolations = {
 } as const;
 
 /** In messages, the top layer comes first, and offsets are measured from the lower edge of the document. */
-function snapshotMessage({ layers, activeId, ground }: Snapshot, documentHeight: number) {
-  const [r, g, b] = ground.color.map((value) => value / 255) as [number, number, number];
+function snapshotMessage({ layers, activeId, background }: Snapshot, documentHeight: number) {
+  const [r, g, b] = background.color.map((value) => value / 255) as [number, number, number];
   return {
     layers: layers
       .map(({ layer, bounds }, index) => ({
@@ -126,6 +126,6 @@ function snapshotMessage({ layers, activeId, ground }: Snapshot, documentHeight:
       }))
       .toReversed(),
     ...(activeId > 0 && { selectedLayerId: activeId }),
-    backgroundLayer: { r, g, b, isHidden: ground.isHidden },
+    backgroundLayer: { r, g, b, isHidden: background.isHidden },
   };
 }

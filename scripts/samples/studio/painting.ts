@@ -167,8 +167,8 @@ export class Painting {
 
   get picture(): Surface {
     const compositor = new Compositor(this.width, this.height);
-    const ground = { color: toBytes(this.#ground), isHidden: false };
-    compositor.compose({ ground, layers: this.#layers }, 0, compositor.picture.whole);
+    const background = { color: toBytes(this.#ground), isHidden: false };
+    compositor.compose({ background, layers: this.#layers }, 0, compositor.picture.whole);
     return compositor.picture;
   }
 

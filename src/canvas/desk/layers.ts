@@ -156,11 +156,11 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   }
 
   changeBackground({ color, isHidden }: Partial<PanelBackground>, isEnded = true): void {
-    const ground = {
+    const background = {
       ...(color !== undefined && { color: rgbFromColor(color) }),
       ...(isHidden !== undefined && { isHidden }),
     };
-    this.#act(this.#tool.setBackground(ground, isEnded ? 'step' : 'live'));
+    this.#act(this.#tool.setBackground(background, isEnded ? 'step' : 'live'));
   }
 
   get #tool() {
@@ -182,11 +182,11 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   }
 }
 
-function readSnapshot({ layers, activeId, ground }: Snapshot): Partial<Layers> {
+function readSnapshot({ layers, activeId, background }: Snapshot): Partial<Layers> {
   return {
     layers: layers.toReversed().map(({ layer: { id, ...look } }) => ({ ...look, id: String(id) })),
     versions: new Map(layers.map(({ layer, version }) => [String(layer.id), version])),
     selectedId: activeId > 0 ? String(activeId) : undefined,
-    background: { color: colorFromRgb(ground.color), isHidden: ground.isHidden },
+    background: { color: colorFromRgb(background.color), isHidden: background.isHidden },
   };
 }

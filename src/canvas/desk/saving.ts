@@ -167,9 +167,9 @@ export class SaveController extends Controller<Saving> {
     return false;
   }
 
-  #requestOf({ layers, ground, activeId, saved, previewPath }: Checkpoint): SaveCanvasRequest {
+  #requestOf({ layers, background, activeId, saved, previewPath }: Checkpoint): SaveCanvasRequest {
     const { width, height, stableIds, aiLayers } = this.#document;
-    const [r, g, b] = ground.color.map((value) => value / 255) as [number, number, number];
+    const [r, g, b] = background.color.map((value) => value / 255) as [number, number, number];
     return {
       dirtyLayers: saved,
       layerStack: layers.toReversed().map(({ layer, bounds }) => {
@@ -192,7 +192,7 @@ export class SaveController extends Controller<Saving> {
           blendType: layer.blend,
         };
       }),
-      background: { r, g, b, isHidden: ground.isHidden },
+      background: { r, g, b, isHidden: background.isHidden },
       ...(previewPath === undefined ? { isInterim: true } : { previewImagePath: previewPath }),
       documentWidth: width,
       documentHeight: height,

@@ -97,7 +97,7 @@ export class DocumentReader {
         };
       }),
       activeId: selectedLayerId,
-      ground: { color: [r, g, b].map((part) => Math.round(part * 255)) as unknown as Color, isHidden },
+      background: { color: [r, g, b].map((part) => Math.round(part * 255)) as unknown as Color, isHidden },
     };
   }
 

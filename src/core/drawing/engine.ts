@@ -1,7 +1,7 @@
 import type { EngineNoticeData } from '../host/engine/notices.ts';
 import type { Pixels, Point, Rect, Size } from '../pixels/geometry.ts';
 import type { Matrix3 } from '../pixels/matrix.ts';
-import type { Ground, Layer } from '../pixels/stack.ts';
+import type { Background, Layer } from '../pixels/stack.ts';
 
 /*
  * The drawing engine's interface for the desk, which each drawing page implements. Some calls are optional: the desk
@@ -87,7 +87,7 @@ export interface Snapshot {
   /** Bottom layer first. */
   readonly layers: readonly LayerEntry[];
   readonly activeId: number;
-  readonly ground: Ground;
+  readonly background: Background;
 }
 
 export interface SavedLayer {
@@ -128,7 +128,7 @@ interface LayerCalls {
   setLayerClipMask?(layerId: number, isClipped: boolean): Promise<void>;
   setLayerBlend?(layerId: number, blendType: number): Promise<void>;
   setLayerOpacity(layerId: number, opacity: number, recording?: Recording): Promise<void>;
-  setBackground(ground: Partial<Ground>, recording?: Recording): Promise<void>;
+  setBackground(background: Partial<Background>, recording?: Recording): Promise<void>;
 }
 
 export interface BrushChoice {

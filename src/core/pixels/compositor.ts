@@ -1,6 +1,6 @@
 import { blendPixels } from './blend.ts';
 import { intersect, type Rect } from './geometry.ts';
-import type { Ground, Layer, Stack } from './stack.ts';
+import type { Background, Layer, Stack } from './stack.ts';
 import { Surface } from './surface.ts';
 
 /** States of a tile in `#under`. */
@@ -38,17 +38,17 @@ export class Compositor {
     );
     const under = groups.slice(0, Math.max(0, active));
     const over = groups.slice(under.length);
-    this.#checkUnder(stack.ground, under);
+    this.#checkUnder(stack.background, under);
     for (const tile of this.picture.tilesIn(rect)) {
       const part = intersect(rect, this.picture.tileRect(tile))!;
       if (under.length === 0 || this.#tiles[tile] === unseen) {
         this.#tiles[tile] = seenOnce;
-        fill(this.picture, part, stack.ground);
+        fill(this.picture, part, stack.background);
         for (const group of under) this.#lay(this.picture, group, tile, part);
       } else {
         if (this.#tiles[tile] !== kept) {
           const whole = this.picture.tileRect(tile);
-          fill(this.#under, whole, stack.ground);
+          fill(this.#under, whole, stack.background);
           for (const group of under) this.#lay(this.#under, group, tile, whole);
           this.#tiles[tile] = kept;
         }
@@ -63,8 +63,8 @@ export class Compositor {
     for (const tile of this.picture.tilesIn(rect)) this.#tiles[tile] = unseen;
   }
 
-  #checkUnder(ground: Ground, groups: readonly Group[]): void {
-    const key = [ground, ...groups.flatMap(({ base, clipped }) => [base, ...clipped])];
+  #checkUnder(background: Background, groups: readonly Group[]): void {
+    const key = [background, ...groups.flatMap(({ base, clipped }) => [base, ...clipped])];
     if (key.length === this.#underKey.length && key.every((part, i) => part === this.#underKey[i])) return;
     this.#underKey = key;
     this.#tiles.fill(unseen);
@@ -95,7 +95,7 @@ export function visibleGroups(layers: readonly Layer[]): Group[] {
   return groups.filter(({ base }) => !base.isHidden);
 }
 
-function fill(target: Surface, rect: Rect, { color, isHidden }: Ground): void {
+function fill(target: Surface, rect: Rect, { color, isHidden }: Background): void {
   const { width, words } = target;
   const [red, green, blue] = color;
   const word = isHidden ? 0 : (red | (green << 8) | (blue << 16) | (255 << 24)) >>> 0;

@@ -1,6 +1,6 @@
 import type { Rect, Size } from './geometry.ts';
 
-interface Ground {
+interface Options {
   /** By default, the picture fills the canvas. */
   readonly place?: Rect;
   /** White background, for formats without transparency. */
@@ -10,7 +10,7 @@ interface Ground {
 export function drawScaled(
   picture: ImageBitmap | OffscreenCanvas,
   { width, height }: Size,
-  { place = { left: 0, top: 0, width, height }, isPaper = false }: Ground = {},
+  { place = { left: 0, top: 0, width, height }, isPaper = false }: Options = {},
 ): OffscreenCanvas {
   const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext('2d')!;

@@ -8,11 +8,11 @@ const rowsInBlock = 256;
 /** 256 bytes, the end of a block, and 29 lengths of repeats. */
 const symbolCount = 286;
 const endOfBlock = 256;
-const longestCode = 15;
-const mostRepeated = 64;
+const maxCodeLength = 15;
+const maxRepeats = 64;
 
 /** For each number of repeated pixels: the symbol of the length in bytes, and its extra bits. */
-const repeats = Array.from({ length: mostRepeated + 1 }, (_, pixels) => {
+const repeats = Array.from({ length: maxRepeats + 1 }, (_, pixels) => {
   const rest = Math.max(0, pixels * 4 - 3);
   const extraBits = Math.max(0, Math.floor(Math.log2(rest || 1)) - 2);
   const symbol = 257 + extraBits * 4 + (rest >> extraBits);
@@ -110,7 +110,7 @@ class Block {
       low += a + b + c + d;
       if ((x & 1023) === 1023) high %= 65521;
       const isSame = x > 0 && word === last;
-      if (run > 0 && (!isSame || run === mostRepeated)) {
+      if (run > 0 && (!isSame || run === maxRepeats)) {
         this.#addRepeat(run);
         run = 0;
       }
@@ -189,7 +189,7 @@ class BlockReader {
   readonly rows: Uint8Array;
   readonly #packed: Uint8Array;
   /** Indexed by the next bits. Contains the symbol above the length of its code. */
-  readonly #symbols = new Uint16Array(1 << longestCode);
+  readonly #symbols = new Uint16Array(1 << maxCodeLength);
   /**
    * Indexed by fewer bits. Contains up to three bytes, above their number, above the length of their codes; 0 if there
    * is no byte.
@@ -242,7 +242,7 @@ class BlockReader {
     const packed = this.#packed;
     const at = this.#at >> 3;
     const bits = packed[at]! | (packed[at + 1]! << 8) | (packed[at + 2]! << 16);
-    return (bits >> (this.#at & 7)) & ((1 << longestCode) - 1);
+    return (bits >> (this.#at & 7)) & ((1 << maxCodeLength) - 1);
   }
 
   #take(count: number): number {
@@ -330,7 +330,7 @@ function codeLengths(counts: Uint32Array): Uint8Array {
   for (let i = weights.length - 2; i >= 0; i -= 1) depths[i] = depths[parents[i]!]! + 1;
   for (const [i, symbol] of leaves.entries()) lengths[symbol] = depths[i]!;
   // Flatten the counts until no code is too long.
-  return Math.max(...lengths) > longestCode
+  return Math.max(...lengths) > maxCodeLength
     ? codeLengths(counts.map((count) => Math.ceil(count / 4)))
     : lengths;
 }
@@ -339,7 +339,7 @@ function codeLengths(counts: Uint32Array): Uint8Array {
 function codesOf(lengths: Uint8Array): Uint32Array {
   const codes = new Uint32Array(lengths.length);
   let next = 0;
-  for (let length = 1; length <= longestCode; length += 1) {
+  for (let length = 1; length <= maxCodeLength; length += 1) {
     for (const [symbol, own] of lengths.entries()) {
       if (own !== length) continue;
       codes[symbol] = reverseBits(next, length) | (length << 16);

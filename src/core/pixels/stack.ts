@@ -13,7 +13,7 @@ export interface Layer {
   readonly surface: Surface;
 }
 
-export interface Ground {
+export interface Background {
   /** From 0 to 255. */
   readonly color: readonly [red: number, green: number, blue: number];
   readonly isHidden: boolean;
@@ -21,7 +21,7 @@ export interface Ground {
 
 /** The whole picture. Immutable: to undo a change means to use the old stack again. */
 export interface Stack {
-  readonly ground: Ground;
+  readonly background: Background;
   /** Bottom layer first. */
   readonly layers: readonly Layer[];
 }

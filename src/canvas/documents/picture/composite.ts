@@ -100,7 +100,7 @@ function flatten(
       longestEdge: undefined,
       ...result,
       ...size,
-      ground: { color: rgbFromColor(backgroundColor), isHidden },
+      background: { color: rgbFromColor(backgroundColor), isHidden },
       layers,
     };
     if (size.width * size.height > smallCanvas) return runTask(startFlattener(), task);

@@ -5,7 +5,7 @@ import { Compositor } from '../../../core/pixels/compositor.ts';
 import { fitWithin } from '../../../core/pixels/geometry.ts';
 import { readPicture, writePng } from '../../../core/pixels/png.ts';
 import { resizePixels } from '../../../core/pixels/resize.ts';
-import type { Ground, Layer } from '../../../core/pixels/stack.ts';
+import type { Background, Layer } from '../../../core/pixels/stack.ts';
 import { Surface } from '../../../core/pixels/surface.ts';
 
 /* A worker that flattens stored canvases. It blends layers as the drawing engine does, so the result looks the same. */
@@ -20,7 +20,7 @@ export interface FlatteningLayer extends Omit<Layer, 'surface'> {
 export interface Flattening {
   readonly width: number;
   readonly height: number;
-  readonly ground: Ground;
+  readonly background: Background;
   /** Bottom first. */
   readonly layers: readonly FlatteningLayer[];
   /** Limits the longer side of the picture. */
@@ -29,7 +29,7 @@ export interface Flattening {
 }
 
 async function flatten(task: Flattening): Promise<Uint8Array<ArrayBuffer>> {
-  const { width, height, ground, longestEdge = Infinity, type } = task;
+  const { width, height, background, longestEdge = Infinity, type } = task;
   const layers: Layer[] = [];
   for (const { path, left, top, ...look } of task.layers) {
     const surface = new Surface(width, height);
@@ -39,8 +39,8 @@ async function flatten(task: Flattening): Promise<Uint8Array<ArrayBuffer>> {
   }
   const compositor = new Compositor(width, height);
   let { picture } = compositor;
-  compositor.compose({ ground, layers }, 0, picture.whole);
-  if (ground.isHidden) {
+  compositor.compose({ background, layers }, 0, picture.whole);
+  if (background.isHidden) {
     const paper = new Surface(width, height);
     paper.words.fill(0xffffffff);
     blendPixels(paper, picture, paper.whole, { blend: 0, opacity: 1 });
