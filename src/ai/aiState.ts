@@ -57,9 +57,9 @@ export async function loadAiState(canvasId: string): Promise<CanvasAiState> {
 
 /** Skips empty fields: their stored values stay. */
 export async function saveAiState(canvasId: string, state: CanvasAiState): Promise<void> {
-  const isThere = (value: unknown) =>
+  const isFilled = (value: unknown) =>
     value !== undefined && value !== '' && (typeof value !== 'object' || Object.keys(value!).length > 0);
-  const records = fields.filter((field) => isThere(state[field]));
+  const records = fields.filter((field) => isFilled(state[field]));
   await layerBox.change(Object.fromEntries(records.map((field) => [aiKeyOf(canvasId, field), state[field]])));
 }
 

@@ -75,9 +75,9 @@ class HistoryController extends Controller<History> {
       }
       if (!ref.isCurrent) return;
       const last = SpUtil.getString(lastViewedKeyOf(this.#canvasId));
-      const isThere = (path: string | undefined) => items.some(({ imagePath }) => imagePath === path);
+      const isInHistory = (path: string | undefined) => items.some(({ imagePath }) => imagePath === path);
       const selectedPath =
-        [this.state.selectedPath, last && resolveStoredPath(last)].find(isThere) || items[0]?.imagePath;
+        [this.state.selectedPath, last && resolveStoredPath(last)].find(isInHistory) || items[0]?.imagePath;
       this.state = { items, selectedPath, isLoading: false };
     } catch (error) {
       logTaggedError('AI历史记录', 'load', `加载历史记录失败 canvasId=${this.#canvasId}`, error);

@@ -9,10 +9,10 @@ import type { InpaintMask, MaskTask } from './maskPicture.ts';
 
 /* Uploads of the canvas and its mask. */
 
-const longestSide = 1360;
+const maxSide = 1360;
 
 /** The size in which a canvas is uploaded. */
-export const uploadSizeOf = (canvas: Size): Size => fitWithin(canvas, longestSide);
+export const uploadSizeOf = (canvas: Size): Size => fitWithin(canvas, maxSide);
 
 /** A fast hash (FNV-1a) that tells pictures apart. */
 export function hashOf(bytes: Uint8Array): string {

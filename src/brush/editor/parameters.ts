@@ -9,7 +9,7 @@ type KeysOf<T> = {
 type NumberKey = Extract<KeysOf<number>, string>;
 type SwitchKey = Extract<KeysOf<boolean>, string>;
 
-type Range = readonly [least: number, most: number];
+type Range = readonly [min: number, max: number];
 
 export type Row =
   | { readonly kind: 'heading'; readonly label: string }

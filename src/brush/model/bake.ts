@@ -70,8 +70,8 @@ export function bakeHead(
 function place(picture: Pixels, shape: HeadShape, planeCount: number, side: number): Planes {
   const { width, height, data } = picture;
   const planes = Array.from({ length: planeCount }, () => new Float32Array(side * side));
-  const turn = (shape.angle * Math.PI) / 180;
-  const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
+  const radians = (shape.angle * Math.PI) / 180;
+  const [cos, sin] = [Math.cos(radians), Math.sin(radians)];
   const across = shape.isMirroredX ? -1 : 1;
   const down = (shape.isMirroredY ? -1 : 1) / Math.max(0.01, shape.roundness);
   for (let row = 0; row < side; row += 1) {
@@ -130,8 +130,8 @@ function blur(plane: Float32Array, sigma: number, side: number): void {
 
 /** Otherwise a small head would be almost invisible after much softening. */
 function strengthen(planes: Planes): void {
-  const most = planes[0]!.reduce((highest, alpha) => Math.max(highest, alpha), 0);
-  const factor = most > 0 ? clamp(220 / most, 1, 4) : 1;
+  const max = planes[0]!.reduce((highest, alpha) => Math.max(highest, alpha), 0);
+  const factor = max > 0 ? clamp(220 / max, 1, 4) : 1;
   for (const plane of planes) for (let i = 0; i < plane.length; i += 1) plane[i]! *= factor;
 }
 
@@ -181,16 +181,16 @@ export function extractShape({ width, height, data }: Pixels): Pixels {
 
 /** Some programs premultiply alpha, so half-transparent white may be stored as grey. */
 function isWhiteOnClear(data: Uint8ClampedArray): boolean {
-  let [seen, white, least, most] = [0, 0, 255, 0];
+  let [seen, white, min, max] = [0, 0, 255, 0];
   for (let i = 0; i < data.length; i += 4) {
     const alpha = data[i + 3]!;
-    least = Math.min(least, alpha);
-    most = Math.max(most, alpha);
+    min = Math.min(min, alpha);
+    max = Math.max(max, alpha);
     if (alpha === 0) continue;
     seen += 1;
     if (Math.min(data[i]!, data[i + 1]!, data[i + 2]!) >= alpha - 6) white += 1;
   }
-  return most - least > 12 && white >= seen * 0.85;
+  return max - min > 12 && white >= seen * 0.85;
 }
 
 /** At least half of a shape gets this alpha or more. */
@@ -201,10 +201,10 @@ const visible = 96;
  * opaque.
  */
 function strengthened(levels: Uint32Array): Uint8ClampedArray {
-  const least = levels.findIndex((count, alpha) => alpha > 0 && count > 0);
-  const most = levels.findLastIndex((count) => count > 0);
+  const min = levels.findIndex((count, alpha) => alpha > 0 && count > 0);
+  const max = levels.findLastIndex((count) => count > 0);
   const stretched = Uint8ClampedArray.from(levels, (_, alpha) =>
-    least < most ? ((alpha - least) / (most - least)) * 255 : alpha,
+    min < max ? ((alpha - min) / (max - min)) * 255 : alpha,
   );
   let left = levels.reduce((sum, count, alpha) => (stretched[alpha]! > 0 ? sum + count : sum), 0) / 2;
   const median = stretched.find((value, alpha) => value > 0 && (left -= levels[alpha]!) < 0) ?? visible;

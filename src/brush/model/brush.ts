@@ -21,7 +21,7 @@ interface WithDefault<T> extends Setting<T> {
 }
 
 const asIs = (value: unknown) => value;
-const within = (least: number, most: number) => (value: number) => clamp(value, least, most);
+const within = (min: number, max: number) => (value: number) => clamp(value, min, max);
 /** Brushes from other programs may have numbers as text. */
 export const readNumber = (value: unknown) => {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
@@ -56,9 +56,9 @@ const pictureName = (name: string) => (name.length <= 100 ? name : undefined);
 const picture: Setting<Uint8Array> = { read: decodePicture, limit: asIs };
 const baked = <T>(setting: WithDefault<T>): WithDefault<T> => ({ ...setting, isBaked: true });
 
-const part = within(0, 1);
-const signedPart = within(-1, 1);
-const turn = (degrees: number) => ((degrees % 360) + 360) % 360;
+const fraction = within(0, 1);
+const signedFraction = within(-1, 1);
+const wrapDegrees = (degrees: number) => ((degrees % 360) + 360) % 360;
 const any = (value: number) => value;
 const positive = (value: number) => (value > 0 ? value : undefined);
 /** In pixels of the document. */
@@ -83,28 +83,28 @@ const brushSettings = {
   minSize: real(0, within(0, 1024)),
   maxSize: real(128, size),
   /** The flow of a single dab. */
-  current: real(1, part),
+  current: real(1, fraction),
   /** The limit for a whole stroke. */
-  opacity: real(1, part),
-  minOpacity: real(0, part),
-  maxOpacity: real(1, part),
+  opacity: real(1, fraction),
+  minOpacity: real(0, fraction),
+  maxOpacity: real(1, fraction),
   step: real(0.14, positive),
   texFlowAccu: flag(true),
   taperHS: integer(0, within(0, 100)),
-  taperHSP: real(0, part),
+  taperHSP: real(0, fraction),
   taperTS: integer(0, within(0, 100)),
-  taperTSP: real(0, part),
+  taperTSP: real(0, fraction),
 
-  dauberStrength: real(0.5, part),
+  dauberStrength: real(0.5, fraction),
   dauberLength: real(2.5, within(0, 6)),
-  dauberDim: real(0.1, part),
-  mixMoisture: real(0.5, part),
-  mixPigment: real(1, part),
-  mixElongation: real(0.2, part),
-  mixCtrPrPigment: real(1, signedPart),
-  mixCtrPrMoisture: real(1, signedPart),
-  mixCtrSlPigment: real(1, part),
-  mixCtrSlMoisture: real(1, part),
+  dauberDim: real(0.1, fraction),
+  mixMoisture: real(0.5, fraction),
+  mixPigment: real(1, fraction),
+  mixElongation: real(0.2, fraction),
+  mixCtrPrPigment: real(1, signedFraction),
+  mixCtrPrMoisture: real(1, signedFraction),
+  mixCtrSlPigment: real(1, fraction),
+  mixCtrSlMoisture: real(1, fraction),
   checkRef: flag(false),
   refTol: integer(0, within(0, 255)),
   refEdge: integer(2, within(0, 50)),
@@ -113,11 +113,11 @@ const brushSettings = {
   rotateY: baked(flag(false)),
   hardness: baked(real(1, within(0.01, 1))),
   roundness: baked(real(1, within(0.01, 1))),
-  imgAngle: integer(0, turn),
+  imgAngle: integer(0, wrapDegrees),
   /** 0: fixed, 1: follows the stroke, 2: random, 3: follows the pen's tilt, 4: follows its barrel rotation. */
   imgRotate: integer(4, any),
   imgQuan: integer(1, within(1, 16)),
-  imgFlutter: real(0, part),
+  imgFlutter: real(0, fraction),
   disperse: real(0, within(0, 10)),
   doubleAxis: flag(true),
   imgBlend: integer(0, any),
@@ -128,29 +128,29 @@ const brushSettings = {
   texScale: real(1, within(0.1, 10)),
   texBrightness: integer(0, within(-150, 150)),
   texContrast: integer(0, within(-50, 100)),
-  texDeep: real(0.5, part),
+  texDeep: real(0.5, fraction),
   texBlend: integer(3, any),
   texAutoAdjusted: flag(true),
   texInverted: flag(false),
-  texPos: real(0, part),
-  texAngle: integer(0, turn),
+  texPos: real(0, fraction),
+  texAngle: integer(0, wrapDegrees),
   texForEveryNib: flag(false),
 
-  dymAngle: real(0, part),
-  dymSize: real(0, part),
-  dymFlow: real(0, part),
-  dymStep: real(0, part),
-  dymHue: real(0, part),
-  dymSaturation: real(0, part),
-  dymBrightness: real(0, part),
-  dymDarkness: real(0, part),
-  dymTexPos: real(0, part),
-  dymTexDeep: real(0, part),
-  ctrPressSize: real(1, signedPart),
-  ctrPressFlow: real(1, signedPart),
+  dymAngle: real(0, fraction),
+  dymSize: real(0, fraction),
+  dymFlow: real(0, fraction),
+  dymStep: real(0, fraction),
+  dymHue: real(0, fraction),
+  dymSaturation: real(0, fraction),
+  dymBrightness: real(0, fraction),
+  dymDarkness: real(0, fraction),
+  dymTexPos: real(0, fraction),
+  dymTexDeep: real(0, fraction),
+  ctrPressSize: real(1, signedFraction),
+  ctrPressFlow: real(1, signedFraction),
   ctrSlopeSize: real(0, within(0, 2)),
-  ctrSlopeFlow: real(0, part),
-  ctrSlopeGra: real(0, part),
+  ctrSlopeFlow: real(0, fraction),
+  ctrSlopeGra: real(0, fraction),
 };
 
 type Settings = typeof brushSettings;
@@ -231,18 +231,18 @@ export function maxSizeOf({ maxSize = 128 }: Brush): number {
 }
 
 /** The sizes to choose from, in pixels of the document. */
-export function sizeRangeOf(brush: Brush): readonly [least: number, most: number] {
-  const most = maxSizeOf(brush);
-  return [clamp(most / 100, 1, most), most];
+export function sizeRangeOf(brush: Brush): readonly [min: number, max: number] {
+  const max = maxSizeOf(brush);
+  return [clamp(max / 100, 1, max), max];
 }
 
 export function opacityRangeOf({
   minOpacity = 0,
   maxOpacity = 1,
-}: Brush): readonly [least: number, most: number] {
-  const least = part(minOpacity);
-  const most = part(maxOpacity);
-  return [least, most > least ? most : part(least + 0.01)];
+}: Brush): readonly [min: number, max: number] {
+  const min = fraction(minOpacity);
+  const max = fraction(maxOpacity);
+  return [min, max > min ? max : fraction(min + 0.01)];
 }
 
 /** Extends a change by the settings that depend on it: when a limit changes, values beyond it follow. */
@@ -252,23 +252,25 @@ export function adjustSettings(brush: Brush, change: Brush): Brush {
   const { currentSize, minSize, current, minOpacity, maxOpacity, taperHS, taperHSP, taperTS, taperTSP } =
     completeBrush({ ...brush, ...change });
   if (changes('maxSize')) {
-    const most = (next.maxSize = maxSizeOf(change));
-    if (minSize > most) next.minSize = most;
-    if (currentSize > most) next.currentSize = most;
+    const max = (next.maxSize = maxSizeOf(change));
+    if (minSize > max) next.minSize = max;
+    if (currentSize > max) next.currentSize = max;
   }
   if (changes('currentSize')) {
-    const [least, most] = sizeRangeOf({ ...brush, ...change });
-    next.currentSize = within(least, most)(currentSize);
+    const [min, max] = sizeRangeOf({ ...brush, ...change });
+    next.currentSize = within(min, max)(currentSize);
   }
   // The panel previews the brush at this size. Values up to 1 would be fractions of the largest size.
   if (next.currentSize !== undefined) next.previewSize = Math.max(1.5, next.currentSize as number);
   if (changes('minOpacity', 'maxOpacity', 'current')) {
     const before = completeBrush(brush);
-    const least = changes('minOpacity') ? within(0, part(before.maxOpacity))(minOpacity) : part(minOpacity);
-    const most = changes('maxOpacity') ? within(least, 1)(maxOpacity) : part(maxOpacity);
-    if (changes('minOpacity')) next.minOpacity = least;
-    if (changes('maxOpacity')) next.maxOpacity = most;
-    next.current = within(least, Math.max(least, most))(current);
+    const min = changes('minOpacity')
+      ? within(0, fraction(before.maxOpacity))(minOpacity)
+      : fraction(minOpacity);
+    const max = changes('maxOpacity') ? within(min, 1)(maxOpacity) : fraction(maxOpacity);
+    if (changes('minOpacity')) next.minOpacity = min;
+    if (changes('maxOpacity')) next.maxOpacity = max;
+    next.current = within(min, Math.max(min, max))(current);
   }
   // Without a strength, the end is pointed.
   if (changes('taperHS') && taperHS > 0 && taperHSP <= 0) next.taperHSP = 1;
@@ -279,9 +281,9 @@ export function adjustSettings(brush: Brush, change: Brush): Brush {
 /** In pixels. */
 export function previewSizeOf(brush: Brush): number {
   const { previewSize = 0 } = brush;
-  const most = maxSizeOf(brush);
-  if (previewSize <= 0) return most;
-  return Math.min(largestSize, previewSize <= 1 ? previewSize * most : previewSize);
+  const max = maxSizeOf(brush);
+  if (previewSize <= 0) return max;
+  return Math.min(largestSize, previewSize <= 1 ? previewSize * max : previewSize);
 }
 
 /** The height of sample strokes, in pixels. */

@@ -2,7 +2,7 @@ import type { Argb } from '../../core/color.ts';
 import { SpUtil } from '../../core/storage.ts';
 import { drawingMemory } from './memory.ts';
 
-const mostRecent = 18;
+const maxRecent = 18;
 const firstColors: readonly Argb[] = [0xff121212, 0xffffffff, 0xffe53935, 0xff4caf50, 0xff2196f3, 0xffffc107];
 
 /** The selected and the recent colours, shared by all canvases. */
@@ -26,7 +26,7 @@ export const brushColors = {
 
   addRecent(color: Argb): void {
     const others = brushColors.recent.filter((known) => known !== color >>> 0);
-    SpUtil.set(drawingMemory.keys.recentColors, [color >>> 0, ...others].slice(0, mostRecent).join(','));
+    SpUtil.set(drawingMemory.keys.recentColors, [color >>> 0, ...others].slice(0, maxRecent).join(','));
   },
 };
 

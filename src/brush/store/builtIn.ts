@@ -18,7 +18,7 @@ export interface BrushGroup {
 export const isBuiltIn = (brushId: string) => brushId.startsWith('export_');
 
 /** The largest size, and the smallest as a fraction of it. The default is 128. */
-const sizes: Readonly<Record<string, readonly [most: number, least: number]>> = {
+const sizes: Readonly<Record<string, readonly [max: number, min: number]>> = {
   export_硬笔_基础: [360, 0],
   export_硬笔_马克笔: [294.2, 0],
   export_硬笔_圆珠笔: [360, 0],
@@ -38,13 +38,13 @@ function group(groupId: string, title: string, brushes: Readonly<Record<string, 
     title,
     brushes: Object.entries(brushes).map(([name, given]) => {
       const brushId = `export_${title}_${name}`;
-      const [maxSize, least] = sizes[brushId] ?? [128, 0];
+      const [maxSize, min] = sizes[brushId] ?? [128, 0];
       // Previews keep the original size when users change the current one.
       const previewSize = given.currentSize;
       return {
         brushId,
         title: name,
-        settings: { ...given, brushId, previewSize, maxSize, minSize: maxSize * least },
+        settings: { ...given, brushId, previewSize, maxSize, minSize: maxSize * min },
       };
     }),
   };

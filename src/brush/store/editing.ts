@@ -281,7 +281,7 @@ async function answer(hasPictures: boolean): Promise<EditedBrush> {
   return { ok: true, displayName: title, properties, hasShapeAsset: true, hasTextureAsset, ...pictures };
 }
 
-const within = (value: number, least: number, most: number) => clamp(Math.trunc(value) || least, least, most);
+const within = (value: number, min: number, max: number) => clamp(Math.trunc(value) || min, min, max);
 
 function sampleOf({ drawMode, properties }: BrushPayload, width: number, height: number): BrushSample {
   const { brushId, name } = properties;

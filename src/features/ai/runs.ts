@@ -233,10 +233,10 @@ class RunController extends Controller<Runs> {
   }
 
   /** Records an AI run for the canvas's film, in the background. */
-  #record(tell: (frame: { readonly anchorFrameCount: number }) => Promise<unknown>): void {
+  #record(send: (frame: { readonly anchorFrameCount: number }) => Promise<unknown>): void {
     const record = async () => {
       const archive = await this.#drawing.app.ask('ensurePlaybackArchive', {});
-      if (archive.ok) await tell({ anchorFrameCount: archive.frameCount });
+      if (archive.ok) await send({ anchorFrameCount: archive.frameCount });
     };
     record().catch((error: unknown) => AppLogger.error('[AiPanel] 记录回放失败', error));
   }

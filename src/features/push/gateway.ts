@@ -99,7 +99,7 @@ export class AliyunPushGateway {
   }
 
   /** Never throws, since the SDK expects an answer even to invalid messages. */
-  #handle(payload: unknown, step: string, tell: PushListener['onReceived']): null {
+  #handle(payload: unknown, step: string, listener: PushListener['onReceived']): null {
     const given = asJsonMap(payload);
     if (!given) return null;
     const place = `[阿里云Push${step}][AliyunPushGateway]`;
@@ -108,7 +108,7 @@ export class AliyunPushGateway {
       const envelope = parseAliyunPayload(withReadableExtras(given));
       if (envelope) {
         AppLogger.debug(`${place} 解析完成，${describePushEnvelope(envelope)}`);
-        tell(envelope);
+        listener(envelope);
       } else AppLogger.warning(`${place} 消息缺少有效notificationId或deliveryId`);
     } catch (error) {
       AppLogger.error(`${place} 消息解析失败`, error);
