@@ -4,8 +4,10 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { slowJpeg } from '../scripts/bench/hostilePictures.ts';
 import { TestDevice } from '../scripts/testDevice.ts';
 import { testControls } from '../scripts/testService.ts';
+import { KilledJob, runPictureJob } from './pictureJobs.ts';
 import { startServer, type RunningServer } from './server.ts';
 import type { Tokens } from './sessions.ts';
 import { Store } from './store.ts';
@@ -186,6 +188,21 @@ describe('uploads', () => {
     const { uploadUrl } = await ticketFor('image/gif');
     expect(await put(uploadUrl, moving(5001))).toBe(400);
     expect(await put(uploadUrl, moving(3))).toBe(200);
+  });
+
+  test('hostile pictures are refused at once, and one that takes too long is given up', async () => {
+    const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+    expect(await put((await ticketFor()).uploadUrl, drawing)).toBe(400);
+    const start = performance.now();
+    expect(await put((await ticketFor('image/jpeg')).uploadUrl, slowJpeg(20_000))).toBe(400);
+    // Decoding it takes minutes.
+    expect(performance.now() - start).toBeLessThan(10_000);
+    const file = join(folder, 'slow.jpeg');
+    writeFileSync(file, slowJpeg(1000));
+    const copy = { file, width: 360, copy: join(folder, 'copy.webp') };
+    await expect(runPictureJob('copy', copy, { seconds: 0.1 })).rejects.toThrow(KilledJob);
+    writeFileSync(file, await picture());
+    expect(await runPictureJob('size', file)).toEqual({ width: 800, height: 400 });
   });
 
   test('only signed uploads of the right format are accepted', async () => {

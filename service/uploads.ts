@@ -8,26 +8,14 @@ import type { ReadableStream } from 'node:stream/web';
 import type { HttpBindings } from '@hono/node-server';
 import { Hono, type Context } from 'hono';
 import { cors } from 'hono/cors';
-import sharp from 'sharp';
 import { FairQueue } from './fairQueue.ts';
+import { KilledJob, preparePictureProcess, runPictureJob } from './pictureJobs.ts';
 import { badRequest, originOf, Refusal } from './reply.ts';
-
-// By default sharp keeps the last hundred files open, and a large JPEG can take hundreds of megabytes.
-sharp.cache(false);
 
 const megabyte = 1024 ** 2;
 const maxFileSize = { picture: 50 * megabyte, video: 100 * megabyte };
 /** For one account, so that nobody fills the disk. */
 const maxDailyUploads = 2000 * megabyte;
-const pictureLimits = { limitInputPixels: 100_000_000 };
-/** Pixels of all frames together. Resizing more takes too long: then copies show the first frame only. */
-const maxAnimationPixels = 20_000_000;
-/** Even a tiny frame takes as long as one of this many pixels. */
-const minFramePixels = 10_000;
-/** A small file can hold so many frames that counting them takes minutes. */
-const maxFrames = 5000;
-/** The longest side that WebP supports. */
-const maxWebpSide = 16_383;
 const ticketLifetime = 15 * 60_000;
 
 /** What people may upload. Picture formats have the names that sharp uses. */
@@ -61,8 +49,7 @@ export class Uploads {
   readonly #folder: string;
   /** Resized copies that are being made: many people request a new work's picture at once. */
   readonly #pendingCopies = new Map<string, Promise<void>>();
-  /** More than two pictures at a time would take all of Node's file threads. */
-  readonly #queue = new FairQueue(2);
+  readonly #queue = new FairQueue(3, 2);
   /** Bytes uploaded today, by account. */
   #received = { day: 0, sizes: new Map<string, number>() };
   /** Signs tickets, which therefore expire when the service restarts. */
@@ -76,6 +63,7 @@ export class Uploads {
   ticket(context: Context, kind: string, userId: number, contentType: string): Ticket {
     const format = formats.get(contentType);
     if (!format) throw badRequest('不支持的文件格式');
+    preparePictureProcess();
     const objectKey = `${kind}/${userId}/${randomBytes(16).toString('hex')}.${format}`;
     const fileUrl = this.urlOf(context, objectKey);
     const Expires = String(Date.now() + ticketLifetime);
@@ -141,9 +129,8 @@ export class Uploads {
   }
 
   /** A picture's size as displayed, after rotation. */
-  async sizeOf(objectKey: string): Promise<{ readonly width: number; readonly height: number }> {
-    const { autoOrient } = await sharp(this.#pathOf(objectKey), pictureLimits).metadata();
-    return { width: autoOrient.width, height: autoOrient.height };
+  sizeOf(objectKey: string): Promise<{ readonly width: number; readonly height: number }> {
+    return this.#queue.run(ownerOf(objectKey), () => runPictureJob('size', this.#pathOf(objectKey)));
   }
 
   /** Deletes everything that a user has uploaded. */
@@ -229,9 +216,17 @@ export class Uploads {
     if (existsSync(copy)) return copy;
     const pending =
       this.#pendingCopies.get(copy) ??
-      this.#queue.run(ownerOf(key), () => makeCopy(file, Number(width), copy));
+      this.#queue.run(ownerOf(key), () => runPictureJob('copy', { file, width: Number(width), copy }));
     this.#pendingCopies.set(copy, pending);
-    await pending.finally(() => this.#pendingCopies.delete(copy));
+    try {
+      await pending;
+    } catch (error) {
+      // It would take as long each time.
+      if (error instanceof KilledJob) throw new Refusal(400, '图片无法读取', 400);
+      this.#pendingCopies.delete(copy);
+      throw error;
+    }
+    this.#pendingCopies.delete(copy);
     return copy;
   }
 
@@ -274,20 +269,6 @@ export class Uploads {
   }
 }
 
-async function makeCopy(file: string, width: number, copy: string): Promise<void> {
-  const partial = `${copy}.${randomBytes(4).toString('hex')}`;
-  await mkdir(dirname(copy), { recursive: true });
-  const { width: frameWidth, height: frameHeight, pages = 1 } = await sharp(file, pictureLimits).metadata();
-  const animated = Math.max(frameWidth * frameHeight, minFramePixels) * pages <= maxAnimationPixels;
-  // Like browsers, show whatever can be read of a damaged file.
-  await sharp(file, { ...pictureLimits, animated, failOn: 'none' })
-    .autoOrient()
-    .resize({ width, height: maxWebpSide, fit: 'inside', withoutEnlargement: true })
-    .webp({ quality: 80 })
-    .toFile(partial);
-  await rename(partial, copy);
-}
-
 /** Whether the file has the format that its name claims, and can be displayed. */
 async function isSound(path: string, key: string): Promise<boolean> {
   if (isVideo(key)) {
@@ -295,10 +276,5 @@ async function isSound(path: string, key: string): Promise<boolean> {
     const { buffer } = await file.read(Buffer.alloc(8)).finally(() => file.close());
     return buffer.toString('latin1', 4) === 'ftyp';
   }
-  try {
-    const { format, pages = 1 } = await sharp(path, { ...pictureLimits, animated: true }).metadata();
-    return key.endsWith(`.${format}`) && pages <= maxFrames;
-  } catch {
-    return false;
-  }
+  return runPictureJob('check', { file: path, format: extname(key).slice(1) }).catch(() => false);
 }

@@ -1,9 +1,10 @@
 import { streamSSE } from 'hono/streaming';
 import * as v from 'valibot';
+import { preparePictureProcess } from '../pictureJobs.ts';
 import { badRequest, bodyOf, ok, originOf, queryOf, Refusal } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { readWorkflows, serverMaker } from './generationServer.ts';
-import { wakePainter, paint } from './localMaker.ts';
+import { paint } from './localMaker.ts';
 import { TaskProblem, Tasks, type Maker, type TaskAction } from './tasks.ts';
 import { localWorkflows } from './workflows.ts';
 
@@ -74,7 +75,7 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
       const { enabled } = await bodyOf(context, realtimeSchema);
       if (enabled) {
         drawingLive.add(context.var.userId);
-        wakePainter();
+        preparePictureProcess();
       } else drawingLive.delete(context.var.userId);
       return ok(context);
     })

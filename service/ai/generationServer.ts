@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import sharp from 'sharp';
 import * as v from 'valibot';
 import { WebSocket } from 'ws';
+import { runPictureJob } from '../pictureJobs.ts';
 import { TaskProblem, type Job, type Maker } from './tasks.ts';
 import type { Workflow } from './workflows.ts';
 
@@ -149,7 +149,7 @@ export function serverMaker(address: string, template: Graph): Maker {
 
 async function asPng(picture: ArrayBuffer): Promise<Uint8Array> {
   try {
-    return await sharp(picture).png({ compressionLevel: 4 }).toBuffer();
+    return await runPictureJob('toPng', new Uint8Array(picture));
   } catch {
     throw new TaskProblem('生成服务器没有返回图片');
   }

@@ -1,4 +1,3 @@
-import { parentPort } from 'node:worker_threads';
 import sharp from 'sharp';
 import { cleanLines } from './pictures/cleanLines.ts';
 import { comicPage } from './pictures/comic.ts';
@@ -9,29 +8,25 @@ import { takeColours, turnaroundSheet } from './pictures/references.ts';
 import { repair } from './pictures/repair.ts';
 import type { Job } from './tasks.ts';
 
-/* The worker that makes pictures by arithmetic. It answers each job with a PNG, or with a message for the user. */
-
-// Loading sharp in this worker has turned its cache on again for the whole process (see uploads.ts).
-sharp.cache(false);
+/* Makes pictures by arithmetic. It runs in a picture process (pictureProcess.ts). */
 
 /** Its message is shown to the user. */
 class Refusal extends Error {}
 
-parentPort!.on('message', (job: Job) => {
-  paint(job).then(
-    (png) => parentPort!.postMessage({ png }),
-    (error: unknown) => {
-      if (!(error instanceof Refusal)) console.error(`AI ${job.workflowId}`, error);
-      parentPort!.postMessage({ problem: error instanceof Refusal ? error.message : '画面处理失败，请重试' });
-    },
-  );
-});
+/** A PNG, or a message for the user. */
+export type Painting = { readonly png: Uint8Array } | { readonly problem: string };
 
-async function paint(job: Job): Promise<Uint8Array> {
-  const { width, height, data } = await make(job);
-  return sharp(data, { raw: { width, height, channels: 4 } })
-    .png({ compressionLevel: 4 })
-    .toBuffer();
+export async function paint(job: Job): Promise<Painting> {
+  try {
+    const { width, height, data } = await make(job);
+    const png = await sharp(data, { raw: { width, height, channels: 4 } })
+      .png({ compressionLevel: 4 })
+      .toBuffer();
+    return { png };
+  } catch (error) {
+    if (error instanceof Refusal) return { problem: error.message };
+    throw error;
+  }
 }
 
 async function make(job: Job): Promise<Picture> {

@@ -1,0 +1,58 @@
+import { fork, type ChildProcess } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import type { PictureAnswer, PictureJobs, PictureOrder } from './pictureProcess.ts';
+
+/*
+ * Runs everything that opens people's pictures in child processes, so that a hostile one harms nobody: whatever takes
+ * too long, or too much memory, is killed. Callers limit how many jobs run at a time.
+ */
+
+/** Plenty for the largest pictures. */
+const maxSeconds = 10;
+
+/** The picture took too long or too much memory, or the job was aborted. */
+export class KilledJob extends Error {}
+
+const idle: ChildProcess[] = [];
+
+function startProcess(): ChildProcess {
+  const file = fileURLToPath(new URL('pictureProcess.ts', import.meta.url));
+  const child = fork(file, { execArgv: ['--import', 'tsx'], serialization: 'advanced' });
+  // Lets the service exit.
+  child.unref();
+  child.channel!.unref();
+  child.on('error', (error) => console.error('Picture process', error));
+  return child;
+}
+
+/** Call this early if a picture is expected: starting a process takes longer than most jobs. */
+export function preparePictureProcess(): void {
+  if (idle.length === 0) idle.push(startProcess());
+}
+
+export function runPictureJob<Name extends keyof PictureJobs>(
+  name: Name,
+  input: Parameters<PictureJobs[Name]>[0],
+  { seconds = maxSeconds, signal }: { readonly seconds?: number; readonly signal?: AbortSignal } = {},
+): ReturnType<PictureJobs[Name]> {
+  const child = idle.findLast(({ connected }) => connected) ?? startProcess();
+  if (idle.includes(child)) idle.splice(idle.indexOf(child), 1);
+  const kill = () => void child.kill('SIGKILL');
+  const limit = setTimeout(kill, seconds * 1000);
+  signal?.addEventListener('abort', kill);
+  const done = new Promise((resolve, reject) => {
+    child.once('exit', () => reject(new KilledJob(`The picture job "${name}" was killed`)));
+    child.once('message', ({ outcome, isTired }: PictureAnswer) => {
+      if (isTired) kill();
+      else idle.push(child);
+      if ('result' in outcome) resolve(outcome.result);
+      else reject(new Error(outcome.failure));
+    });
+    child.send({ name, input } satisfies PictureOrder);
+  }).finally(() => {
+    clearTimeout(limit);
+    signal?.removeEventListener('abort', kill);
+    child.removeAllListeners('message').removeAllListeners('exit');
+  });
+  return done as ReturnType<PictureJobs[Name]>;
+}

@@ -1,0 +1,130 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir, readFile, rename } from 'node:fs/promises';
+import { setPriority } from 'node:os';
+import { dirname } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import sharp, { type Sharp } from 'sharp';
+import type { Painting } from './ai/painter.ts';
+import type { Job } from './ai/tasks.ts';
+
+/*
+ * A child process that opens pictures (see pictureJobs.ts). People can upload files that take hours and gigabytes to
+ * decode, so it may be killed at any time.
+ */
+
+const megabyte = 1024 ** 2;
+const maxMemory = 1200 * megabyte;
+/** The next picture gets a new process if this one keeps more. */
+const maxIdleMemory = 400 * megabyte;
+
+const pictureLimits = { limitInputPixels: 100_000_000 };
+/** Pixels of all frames together. Resizing more takes too long: then copies show the first frame only. */
+const maxAnimationPixels = 20_000_000;
+/** Even a tiny frame takes as long as one of this many pixels. */
+const minFramePixels = 10_000;
+/** A small file can hold so many frames that counting them takes minutes. */
+const maxFrames = 5000;
+/** Progressive JPEGs have about ten. Each takes time for the whole picture, even if it is empty. */
+const maxScans = 100;
+/** The longest side that WebP supports. */
+const maxWebpSide = 16_383;
+
+setPriority(10);
+// Painting blocks the main thread, so a second one watches the memory, and whether the service still runs.
+const watch = `const service = process.ppid;
+  setInterval(() => {
+    if (process.ppid !== service || process.memoryUsage.rss() > ${maxMemory}) process.kill(process.pid, 'SIGKILL');
+  }, 100);`;
+new Worker(watch, { eval: true, execArgv: [] }).unref();
+// Without this, the process would finish its picture first.
+process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'));
+
+// Every other format is refused unopened.
+sharp.block({ operation: ['VipsForeignLoad'] });
+sharp.unblock({ operation: ['Jpeg', 'Png', 'Webp', 'Nsgif'].map((format) => `VipsForeignLoad${format}`) });
+sharp.cache(false);
+
+const jobs = {
+  /** Whether the file has this format, and can be displayed. */
+  async check({ file, format }: { readonly file: string; readonly format: string }): Promise<boolean> {
+    if (format === 'jpeg' && countScans(await readFile(file)) > maxScans) return false;
+    const found = await sharp(file, { ...pictureLimits, animated: true }).metadata();
+    if (found.format !== format || (found.pages ?? 1) > maxFrames) return false;
+    // Whatever takes too long is refused now, rather than when others want to see it.
+    await (await resized(file, 360)).raw().toBuffer();
+    return true;
+  },
+
+  /** Writes a copy that is at most this wide. */
+  async copy({
+    file,
+    width,
+    copy,
+  }: {
+    readonly file: string;
+    readonly width: number;
+    readonly copy: string;
+  }) {
+    const partial = `${copy}.${randomBytes(4).toString('hex')}`;
+    await mkdir(dirname(copy), { recursive: true });
+    await (await resized(file, width)).webp({ quality: 80 }).toFile(partial);
+    await rename(partial, copy);
+  },
+
+  /** The size as displayed, after rotation. */
+  async size(file: string): Promise<{ readonly width: number; readonly height: number }> {
+    const { autoOrient } = await sharp(file, pictureLimits).metadata();
+    return { width: autoOrient.width, height: autoOrient.height };
+  },
+
+  toPng: (picture: Uint8Array): Promise<Uint8Array> =>
+    sharp(picture, pictureLimits).png({ compressionLevel: 4 }).toBuffer(),
+
+  paint: async (job: Job): Promise<Painting> => (await import('./ai/painter.ts')).paint(job),
+};
+
+export type PictureJobs = typeof jobs;
+
+export interface PictureOrder {
+  readonly name: keyof PictureJobs;
+  readonly input: unknown;
+}
+
+export interface PictureAnswer {
+  readonly outcome: { readonly result: unknown } | { readonly failure: string };
+  /** Whether the process holds too much memory for another job. */
+  readonly isTired: boolean;
+}
+
+async function resized(file: string, width: number): Promise<Sharp> {
+  const { width: frameWidth, height: frameHeight, pages = 1 } = await sharp(file, pictureLimits).metadata();
+  const animated = Math.max(frameWidth * frameHeight, minFramePixels) * pages <= maxAnimationPixels;
+  // Like browsers, show whatever can be read of a damaged file.
+  return sharp(file, { ...pictureLimits, animated, failOn: 'none' })
+    .autoOrient()
+    .resize({ width, height: maxWebpSide, fit: 'inside', withoutEnlargement: true });
+}
+
+function countScans(jpeg: Buffer): number {
+  let count = 0;
+  for (
+    let at = jpeg.indexOf('\xff\xda', 0, 'latin1');
+    at >= 0;
+    at = jpeg.indexOf('\xff\xda', at + 2, 'latin1')
+  ) {
+    count += 1;
+  }
+  return count;
+}
+
+process.on('message', ({ name, input }: PictureOrder) => {
+  const run = jobs[name] as (input: unknown) => Promise<unknown>;
+  const answer = (outcome: PictureAnswer['outcome']) => {
+    const isTired = process.memoryUsage.rss() > maxIdleMemory;
+    process.send!({ outcome, isTired } satisfies PictureAnswer);
+  };
+  run(input).then(
+    (result) => answer({ result }),
+    (error: unknown) => answer({ failure: error instanceof Error ? error.message : String(error) }),
+  );
+});
