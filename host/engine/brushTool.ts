@@ -2,7 +2,7 @@ import { readStrokeSettings } from './brush/settings.ts';
 import { drawSample, paintedLines } from './brush/sample.ts';
 import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
-import type { Workshop } from './workshop.ts';
+import type { EngineState } from './engineState.ts';
 import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
 import type { BrushChoice, Color } from '../../src/core/drawing/engine.ts';
 import type { Pen } from './strokes.ts';
@@ -11,19 +11,19 @@ const ink = [17, 17, 17] as const;
 
 /** Sets the brush and colour for the next strokes. */
 export class BrushTool {
-  readonly #workshop: Workshop;
+  readonly #state: EngineState;
 
-  constructor(workshop: Workshop) {
-    this.#workshop = workshop;
+  constructor(state: EngineState) {
+    this.#state = state;
   }
 
   async choose({ properties, erases, hasNewImages }: BrushChoice): Promise<void> {
-    const { strokes } = this.#workshop;
+    const { strokes } = this.#state;
     strokes.pen = await this.#pen(properties, erases, hasNewImages ? undefined : strokes.pen);
   }
 
   async #pen(properties: BrushChoice['properties'], erases: boolean, old?: Pen): Promise<Pen> {
-    const images = old?.images ?? (await loadBrushImages(properties, this.#workshop.readPicture));
+    const images = old?.images ?? (await loadBrushImages(properties, this.#state.readPicture));
     const brush = readStrokeSettings(properties);
     prepareImages(brush, images);
     return { brush, images, erases };
@@ -42,7 +42,7 @@ export class BrushTool {
     { width, height }: Size,
   ): Promise<Uint8Array<ArrayBuffer>> {
     const { brush, images } = await this.#samplePen(properties, height);
-    return this.#workshop.pictures.tools.png.write(drawSample(brush, images, ink, width, height));
+    return this.#state.pictures.tools.png.write(drawSample(brush, images, ink, width, height));
   }
 
   async #samplePen(properties: BrushChoice['properties'], height: number): Promise<Pen> {
@@ -53,6 +53,6 @@ export class BrushTool {
   }
 
   setColor(color: Color): void {
-    this.#workshop.strokes.color = color;
+    this.#state.strokes.color = color;
   }
 }

@@ -1,4 +1,4 @@
-import type { Crew } from './crew.ts';
+import type { EngineWorkers } from './engineWorkers.ts';
 import { moveByWheel } from '../../src/core/drawing/wheel.ts';
 import { inputOf, sampleOf, type PointerInput } from '../../src/core/drawing/pointerInput.ts';
 import type { Frame } from '../../src/core/drawing/placement.ts';
@@ -18,21 +18,21 @@ interface Listener {
 /** The canvases in the page, which the engine's worker draws on, and the pointer input on them. */
 export class CanvasView {
   readonly #element: HTMLElement;
-  readonly #crew: Crew;
+  readonly #workers: EngineWorkers;
   readonly #listener: Listener;
   readonly #resizes: ResizeObserver;
   #ground: HTMLElement;
   #selection: HTMLElement | undefined;
   #leftReserve: number;
 
-  constructor(element: HTMLElement, leftReserve: number, crew: Crew, listener: Listener) {
+  constructor(element: HTMLElement, leftReserve: number, workers: EngineWorkers, listener: Listener) {
     this.#element = element;
     this.#leftReserve = leftReserve;
-    this.#crew = crew;
+    this.#workers = workers;
     this.#listener = listener;
     this.#ground = this.#makeGround();
     this.#resizes = new ResizeObserver(() => {
-      this.#crew.tell('view', 'resize', this.frame);
+      this.#workers.tell('view', 'resize', this.frame);
       this.#listener.resized();
     });
     this.#resizes.observe(element);
@@ -56,7 +56,7 @@ export class CanvasView {
 
   setLeftReserve(width: number): void {
     this.#leftReserve = width;
-    this.#crew.tell('view', 'resize', this.frame);
+    this.#workers.tell('view', 'resize', this.frame);
   }
 
   /** Hides the canvas without a selection, so that the browser needn't composite it in every frame. */
@@ -74,12 +74,12 @@ export class CanvasView {
     this.#resizes.disconnect();
     document.removeEventListener('visibilitychange', this.#renew);
     this.#ground.remove();
-    this.#crew.tell('view', 'detach');
+    this.#workers.tell('view', 'detach');
   }
 
   /** Browsers may clear the canvases of hidden pages. */
   readonly #renew = (): void => {
-    if (document.visibilityState === 'visible') this.#crew.tell('view', 'renew');
+    if (document.visibilityState === 'visible') this.#workers.tell('view', 'renew');
   };
 
   #makeGround(): HTMLElement {
@@ -107,7 +107,7 @@ export class CanvasView {
     ground.addEventListener('contextmenu', (event) => event.preventDefault());
     ground.addEventListener(
       'wheel',
-      (event) => moveByWheel(event, this.origin, (...move) => this.#crew.tell('view', 'move', ...move)),
+      (event) => moveByWheel(event, this.origin, (...move) => this.#workers.tell('view', 'move', ...move)),
       { passive: false },
     );
     const [picture, selection] = [addCanvas(ground), addCanvas(ground)];
@@ -118,19 +118,19 @@ export class CanvasView {
       picture: picture.transferControlToOffscreen(),
       selection: selection.transferControlToOffscreen(),
     };
-    this.#crew.tell('view', 'attach', canvases, this.frame);
+    this.#workers.tell('view', 'attach', canvases, this.frame);
     return ground;
   }
 
   #point(event: PointerEvent, phase: PointerInput['phase']): void {
-    this.#crew.tell('view', 'point', inputOf(event, phase, this.origin));
+    this.#workers.tell('view', 'point', inputOf(event, phase, this.origin));
   }
 
   #hover(event: PointerEvent, isActive: boolean): void {
     if (event.pointerType !== 'pen') return;
     const { x, y, azimuth } = sampleOf(event, this.origin);
     this.#listener.hovered({ isActive, x, y, azimuth });
-    this.#crew.tell('view', 'hover', isActive, event.timeStamp);
+    this.#workers.tell('view', 'hover', isActive, event.timeStamp);
   }
 }
 

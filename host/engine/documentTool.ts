@@ -1,7 +1,7 @@
 import type { LayerImage } from '../../src/core/host/engine/plugin.ts';
 import { plainLook } from './events.ts';
 import { fitWithin, type Pixels, type Size } from '../../src/core/pixels/geometry.ts';
-import { Later } from './remote.ts';
+import { Deferred } from './remote.ts';
 import {
   previewSide,
   type Checkpoint,
@@ -10,27 +10,27 @@ import {
   type Snapshot,
 } from '../../src/core/drawing/engine.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
-import type { Easel } from './easel.ts';
-import type { Workshop } from './workshop.ts';
+import type { OpenDocument } from './openDocument.ts';
+import type { EngineState } from './engineState.ts';
 import { shrinkPart } from './warp.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Opens, reads and closes documents; undo and redo. */
 export class DocumentTool {
-  readonly #workshop: Workshop;
+  readonly #state: EngineState;
 
-  constructor(workshop: Workshop) {
-    this.#workshop = workshop;
+  constructor(state: EngineState) {
+    this.#state = state;
   }
 
   /** Creates an empty document. Nobody can draw on it before `start`. */
   create(width: number, height: number): void {
-    this.#workshop.open(width, height);
+    this.#state.open(width, height);
   }
 
   /** Restores the document of a crashed worker, without its undo history. */
   async restore(): Promise<boolean> {
-    const { copy } = this.#workshop.pictures.tools;
+    const { copy } = this.#state.pictures.tools;
     const kept = await copy.document();
     if (!kept) return false;
     const { width, height, background, activeId } = kept;
@@ -40,68 +40,66 @@ export class DocumentTool {
       for (const { tile, pixels } of await copy.tiles(look.id)) surface.put(surface.tileRect(tile), pixels);
       layers.push({ ...look, surface });
     }
-    const easel = this.#workshop.open(width, height);
-    easel.lastId = Math.max(0, ...layers.map(({ id }) => id));
-    easel.commit(easel.artwork.change(() => ({ background, layers }), 'none'));
-    if (activeId > 0) easel.select(activeId);
+    const doc = this.#state.open(width, height);
+    doc.lastId = Math.max(0, ...layers.map(({ id }) => id));
+    doc.commit(doc.artwork.change(() => ({ background, layers }), 'none'));
+    if (activeId > 0) doc.select(activeId);
     // Selection and transform were lost with the other worker.
-    easel.emit({ type: 'selectionChanged', data: { hasSelection: false } });
+    doc.emit({ type: 'selectionChanged', data: { hasSelection: false } });
     const noWarp = { open: false, layerIds: [], bounds: [0, 0, 0, 0], nativeInteraction: false } as const;
-    easel.emit({ type: 'warpStateChanged', data: noWarp });
+    doc.emit({ type: 'warpStateChanged', data: noWarp });
     this.start();
     return true;
   }
 
   /** Adds stored layers on top, bottom layer first. Adds all of them or none. */
   async load(files: readonly LayerFile[]): Promise<number[]> {
-    const { easel } = this.#workshop;
-    const images = await this.#workshop.readPictures(files.flatMap(({ path }) => path ?? []));
+    const { doc } = this.#state;
+    const images = await this.#state.readPictures(files.flatMap(({ path }) => path ?? []));
     const layers = files.map(({ path, offsetX: left, offsetY, ...look }): Layer => {
-      const surface = new Surface(easel.width, easel.height);
+      const surface = new Surface(doc.width, doc.height);
       const image = path && images.shift();
       if (image) {
-        const top = easel.height - offsetY - image.height;
+        const top = doc.height - offsetY - image.height;
         surface.place(image, left, top);
-        easel.knowPicture(surface, { path, left, top });
+        doc.knowPicture(surface, { path, left, top });
       }
-      return { ...plainLook, ...look, id: easel.newId(), surface };
+      return { ...plainLook, ...look, id: doc.newId(), surface };
     });
-    easel.commit(
-      easel.artwork.change((stack) => ({ ...stack, layers: [...stack.layers, ...layers] }), 'none'),
-    );
+    doc.commit(doc.artwork.change((stack) => ({ ...stack, layers: [...stack.layers, ...layers] }), 'none'));
     const ids = layers.map(({ id }) => id);
-    if (ids.length > 0) easel.select(ids.at(-1)!);
+    if (ids.length > 0) doc.select(ids.at(-1)!);
     return ids;
   }
 
   /** From now on, people can draw and undo. */
   start(): void {
-    const { easel } = this.#workshop;
-    easel.isOpening = false;
-    easel.artwork.forgetSteps();
-    easel.emit({ type: 'undoRedoChanged', data: { undoSize: 0, redoSize: 0 } });
+    const { doc } = this.#state;
+    doc.isOpening = false;
+    doc.artwork.forgetSteps();
+    doc.emit({ type: 'undoRedoChanged', data: { undoSize: 0, redoSize: 0 } });
   }
 
   close(): void {
-    this.#workshop.close();
+    this.#state.close();
   }
 
   async undo(): Promise<void> {
-    const isMoving = this.#workshop.settle !== undefined;
-    const before = this.#workshop.easel.artwork.undoSize;
-    const easel = await this.#workshop.ready();
+    const isMoving = this.#state.settle !== undefined;
+    const before = this.#state.doc.artwork.undoSize;
+    const doc = await this.#state.docToChange();
     // If nothing was moved yet, undo only ends the transform.
-    if (isMoving && easel.artwork.undoSize === before) return;
-    easel.commit(easel.artwork.undo());
+    if (isMoving && doc.artwork.undoSize === before) return;
+    doc.commit(doc.artwork.undo());
   }
 
   async redo(): Promise<void> {
-    const easel = await this.#workshop.ready();
-    easel.commit(easel.artwork.redo());
+    const doc = await this.#state.docToChange();
+    doc.commit(doc.artwork.redo());
   }
 
   async snapshot(): Promise<Snapshot> {
-    const { artwork, activeId } = await this.#workshop.whole();
+    const { artwork, activeId } = await this.#state.docToRead();
     const { layers, background } = artwork.stack;
     return {
       layers: layers.map(({ surface, ...layer }) => ({
@@ -115,12 +113,12 @@ export class DocumentTool {
   }
 
   /** A layer's pixels, cropped to the paint. Undefined for an empty layer. */
-  async layerImage(layerId: number): Promise<Later<LayerImage | undefined>> {
-    const easel = await this.#workshop.whole();
-    const { width: documentWidth, height: documentHeight } = easel;
-    const { id } = easel.artwork.layer(layerId);
-    const picture = easel.askCopy((copy) => copy.picture(id));
-    return new Later(async () => {
+  async layerImage(layerId: number): Promise<Deferred<LayerImage | undefined>> {
+    const doc = await this.#state.docToRead();
+    const { width: documentWidth, height: documentHeight } = doc;
+    const { id } = doc.artwork.layer(layerId);
+    const picture = doc.askCopy((copy) => copy.picture(id));
+    return new Deferred(async () => {
       const found = await picture;
       if (!found) return undefined;
       const { left: offsetX, top, width, height } = found.area;
@@ -137,36 +135,36 @@ export class DocumentTool {
     known: ReadonlyMap<number, number>,
     folder: string,
     withPreview: boolean,
-  ): Promise<Later<Checkpoint>> {
-    const easel = await this.#workshop.whole();
+  ): Promise<Deferred<Checkpoint>> {
+    const doc = await this.#state.docToRead();
     const snapshot = await this.snapshot();
     const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
     const writings = changed.map(async ({ layer }): Promise<SavedLayer> => {
       const imagePath = `${folder}/layer_${layer.id}.png`;
-      const { left, top, width, height } = await easel.askCopy((copy) =>
+      const { left, top, width, height } = await doc.askCopy((copy) =>
         copy.writePicture(layer.id, imagePath),
       );
       return {
         layerId: layer.id,
         imagePath,
         offsetX: left,
-        offsetY: easel.height - top - height,
+        offsetY: doc.height - top - height,
         width,
         height,
       };
     });
     const previewPath = withPreview ? `${folder}/preview.png` : undefined;
-    const size = fitWithin(easel, previewSide);
+    const size = fitWithin(doc, previewSide);
     const preview =
-      previewPath && this.#workshop.pictures.tools.png.writeFile(previewPath, pictureFor(easel, size), size);
-    return new Later(async () => {
+      previewPath && this.#state.pictures.tools.png.writeFile(previewPath, pictureFor(doc, size), size);
+    return new Deferred(async () => {
       const [saved] = await Promise.all([Promise.all(writings), preview]);
       // During a transform, the old pixels are saved, so the bounds must match them.
       const layers = snapshot.layers.map((entry) => {
         const picture = saved.find(({ layerId }) => layerId === entry.layer.id);
         if (!picture || !entry.bounds) return entry;
         const { offsetX: left, offsetY, width, height } = picture;
-        return { ...entry, bounds: { left, top: easel.height - offsetY - height, width, height } };
+        return { ...entry, bounds: { left, top: doc.height - offsetY - height, width, height } };
       });
       return { ...snapshot, layers, saved, previewPath };
     });
@@ -174,22 +172,19 @@ export class DocumentTool {
 
   /** Shows only this layer. `side` is the longer side. */
   async thumbnail(layerId: number, side: number): Promise<Pixels> {
-    return shrink((await this.#workshop.whole()).artwork.layer(layerId).surface, side);
+    return shrink((await this.#state.docToRead()).artwork.layer(layerId).surface, side);
   }
 
   /** The whole picture as PNG, scaled to the given size. */
-  async workImage(width: number, height: number): Promise<Later<Uint8Array<ArrayBuffer>>> {
+  async workImage(width: number, height: number): Promise<Deferred<Uint8Array<ArrayBuffer>>> {
     const size = { width, height };
-    const image = this.#workshop.pictures.tools.png.write(
-      pictureFor(await this.#workshop.whole(), size),
-      size,
-    );
-    return new Later(() => image);
+    const image = this.#state.pictures.tools.png.write(pictureFor(await this.#state.docToRead(), size), size);
+    return new Deferred(() => image);
   }
 }
 
 /** The picture, halved as often as the size allows. */
-function pictureFor({ display }: Easel, size: Size): Pixels {
+function pictureFor({ display }: OpenDocument, size: Size): Pixels {
   const picture = display.picture();
   const scale = Math.min(picture.width / size.width, picture.height / size.height);
   const { rect, pixels } = shrinkPart(picture, picture.whole, Math.max(0, Math.floor(Math.log2(scale))));

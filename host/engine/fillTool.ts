@@ -1,11 +1,11 @@
 import type { FillOptions } from '../../src/core/drawing/engine.ts';
-import type { Easel } from './easel.ts';
+import type { OpenDocument } from './openDocument.ts';
 import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import { takePatches, type Patch } from './artwork.ts';
 import { findArea, markEdges, paintArea, paintedRect, type PaintOptions } from './fill.ts';
 import { depthsOf, growSelection, type Selection } from './selection.ts';
-import type { Workshop } from './workshop.ts';
+import type { EngineState } from './engineState.ts';
 
 interface Found {
   readonly area: Selection;
@@ -31,53 +31,53 @@ const previewTolerance = 32;
 /** Fills areas. Between `openPreview` and `closePreview`, fills are only previews. */
 export class FillTool {
   /** The document that has an open preview. */
-  #previewed: Easel | undefined;
+  #previewed: OpenDocument | undefined;
   #preview: Preview | undefined;
-  readonly #workshop: Workshop;
+  readonly #state: EngineState;
 
-  constructor(workshop: Workshop) {
-    this.#workshop = workshop;
+  constructor(state: EngineState) {
+    this.#state = state;
   }
 
   async openPreview(): Promise<void> {
-    this.#previewed = await this.#workshop.ready();
+    this.#previewed = await this.#state.docToChange();
   }
 
   closePreview(): void {
     this.#previewed = undefined;
-    if (this.#preview) this.#workshop.settle?.();
+    if (this.#preview) this.#state.settle?.();
   }
 
   /** Starts at a place in document pixels. Does nothing outside the selection. */
   async fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void> {
-    const isPreview = this.#previewed !== undefined && this.#previewed === this.#workshop.openEasel;
-    const easel = await (isPreview ? this.#workshop.whole() : this.#workshop.ready());
-    const layer = easel.artwork.layer(layerId);
+    const isPreview = this.#previewed !== undefined && this.#previewed === this.#state.openDoc;
+    const doc = await (isPreview ? this.#state.docToRead() : this.#state.docToChange());
+    const layer = doc.artwork.layer(layerId);
     const { surface, isLocked, isHidden, isAlphaLocked: keepsAlpha } = layer;
-    const place = Math.floor(y) * easel.width + Math.floor(x);
-    if (!easel.has(x, y) || easel.selectionInForce?.values[place] === 0) return;
+    const place = Math.floor(y) * doc.width + Math.floor(x);
+    if (!doc.has(x, y) || doc.activeSelection?.values[place] === 0) return;
     if (isLocked || isHidden) {
       const reason = isLocked ? 'locked' : 'hidden';
-      if (!isPreview) easel.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
+      if (!isPreview) doc.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
       return;
     }
     const { color, tolerance, growth, seesAll } = options;
     const find = (difference: number): Found => {
       const around = [Math.floor(x), Math.floor(y), difference] as const;
-      const area = findArea(seesAll ? easel.display.picture() : surface, ...around);
+      const area = findArea(seesAll ? doc.display.picture() : surface, ...around);
       if (seesAll) return { area, ground: undefined };
       const ground = surface.words[place]!;
-      const open = ground >>> 24 === 0 && betweenLines(area, difference, place, layer, easel.artwork.stack);
+      const open = ground >>> 24 === 0 && betweenLines(area, difference, place, layer, doc.artwork.stack);
       return open ? { area: findArea(surface, ...around, open), alike: area, ground } : { area, ground };
     };
-    const paint = { color, selection: easel.selectionInForce, keepsAlpha };
+    const paint = { color, selection: doc.activeSelection, keepsAlpha };
     if (isPreview) {
       this.#preview ??= previewOf(surface, find(previewTolerance));
-      // Other commands get the unchanged layer. Later fills are still previews.
-      this.#workshop.settle = () => {
+      // Other commands get the unchanged layer. Deferred fills are still previews.
+      this.#state.settle = () => {
         this.#takeBack();
         this.#preview = undefined;
-        this.#workshop.settle = undefined;
+        this.#state.settle = undefined;
       };
       this.#show(this.#preview, growth, paint);
       return;
@@ -91,9 +91,9 @@ export class FillTool {
     if (!rect) return;
     const patches = takePatches(surface, rect);
     paintArea(surface, area, rect, { ...paint, ...(ground !== undefined && { ground }) });
-    easel.emit({ type: 'strokeStarted', data: { layerId, source: 'colorDrop' } });
-    easel.commit(easel.artwork.painted(patches), false);
-    easel.emit({ type: 'strokeEnded', data: { layerId, source: 'colorDrop' } });
+    doc.emit({ type: 'strokeStarted', data: { layerId, source: 'colorDrop' } });
+    doc.commit(doc.artwork.painted(patches), false);
+    doc.emit({ type: 'strokeEnded', data: { layerId, source: 'colorDrop' } });
   }
 
   /** Successive previews differ only in size, so the area is searched only once. */
@@ -110,13 +110,13 @@ export class FillTool {
     const rect = paintedRect(part);
     if (!rect) return;
     paintArea(surface, part, rect, { ...options, ...(ground !== undefined && { ground }) });
-    this.#workshop.easel.display.repaint(surface, rect);
+    this.#state.doc.display.repaint(surface, rect);
   }
 
   #takeBack(): void {
     for (const { surface, rect, pixels } of this.#preview?.patches ?? []) {
       surface.put(rect, pixels);
-      this.#workshop.easel.display.repaint(surface, rect);
+      this.#state.doc.display.repaint(surface, rect);
     }
   }
 }

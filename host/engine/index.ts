@@ -1,5 +1,5 @@
 import { CanvasView } from './canvasView.ts';
-import { Crew } from './crew.ts';
+import { EngineWorkers } from './engineWorkers.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import { answersTo } from './messages/answers.ts';
 import { AppLink, type MessageHandler } from './messages/appLink.ts';
@@ -15,7 +15,7 @@ export type { EngineTools } from './worker.ts';
  */
 export class Engine {
   readonly tools: Remote<EngineTools>;
-  readonly #crew: Crew;
+  readonly #workers: EngineWorkers;
   readonly #listeners = new Set<(event: EngineEvent) => void>();
   readonly #app: AppLink;
   #view: CanvasView | undefined;
@@ -23,26 +23,26 @@ export class Engine {
   #lastViewId = 0;
 
   constructor() {
-    this.#crew = new Crew({
+    this.#workers = new EngineWorkers({
       event: (event) => this.#tell(event),
       restarted: () => {
         this.#view?.restart();
         this.#app.viewRestarted();
       },
     });
-    this.tools = this.#crew.tools;
+    this.tools = this.#workers.tools;
     this.#app = new AppLink(this);
     this.call = answersTo(this.#app);
   }
 
   /** Reads, scales and writes pictures in the other worker. */
   get pictures(): Remote<PictureTools> {
-    return this.#crew.pictures;
+    return this.#workers.pictures;
   }
 
   /** For urgent calls, which don't wait for earlier ones. */
   get tell(): RemoteTools<EngineTools>['tell'] {
-    return this.#crew.tell;
+    return this.#workers.tell;
   }
 
   get view(): CanvasView | undefined {
@@ -68,7 +68,7 @@ export class Engine {
     this.#detach?.();
     this.#lastViewId += 1;
     const id = this.#lastViewId;
-    const view = new CanvasView(element, creationParams.canvasLayoutLeftReserveLogical ?? 0, this.#crew, {
+    const view = new CanvasView(element, creationParams.canvasLayoutLeftReserveLogical ?? 0, this.#workers, {
       hovered: (hover) => this.#app.penHovered(hover),
       resized: () => this.#app.surfaceChanged(),
     });

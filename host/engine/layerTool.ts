@@ -1,27 +1,27 @@
 import { copyLayerName, nextDefaultLayerName } from '../../src/core/drawing/layerNames.ts';
 import { engineError } from '../../src/core/host/engine/errors.ts';
-import type { Easel } from './easel.ts';
+import type { OpenDocument } from './openDocument.ts';
 import { takePatches, type Patch } from './artwork.ts';
 import type { LayerLook, Recording } from '../../src/core/drawing/engine.ts';
 import { clamp } from '../../src/core/pixels/geometry.ts';
 import { plainLook } from './events.ts';
 import { mergeLayers } from './merge.ts';
 import type { Background, Layer } from '../../src/core/pixels/stack.ts';
-import type { Workshop } from './workshop.ts';
+import type { EngineState } from './engineState.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Changes layers. Each call is one undo step. */
 export class LayerTool {
-  readonly #workshop: Workshop;
+  readonly #state: EngineState;
 
-  constructor(workshop: Workshop) {
-    this.#workshop = workshop;
+  constructor(state: EngineState) {
+    this.#state = state;
   }
 
   /** Creates a layer above another one, or on top. */
   async createLayer(above?: number): Promise<number> {
-    const easel = await this.#workshop.ready();
-    return insertLayer(easel, newLayer(easel, new Surface(easel.width, easel.height)), above);
+    const doc = await this.#state.docToChange();
+    return insertLayer(doc, newLayer(doc, new Surface(doc.width, doc.height)), above);
   }
 
   /** Stretches the picture to the document's size. */
@@ -30,36 +30,36 @@ export class LayerTool {
     above?: number,
     name?: string,
   ): Promise<number> {
-    const { easel: size, pictures } = this.#workshop;
+    const { doc: size, pictures } = this.#state;
     const { png } = pictures.tools;
     const { width, height } = size;
     const pixels = await (typeof image === 'string'
       ? png.readFile(image, { width, height })
       : png.read(image, { width, height }));
-    const easel = await this.#workshop.ready();
+    const doc = await this.#state.docToChange();
     const surface = new Surface(width, height);
     surface.place(pixels, 0, 0);
-    const layer = newLayer(easel, surface);
-    return insertLayer(easel, name ? { ...layer, name } : layer, above);
+    const layer = newLayer(doc, surface);
+    return insertLayer(doc, name ? { ...layer, name } : layer, above);
   }
 
   async copyLayer(layerId: number): Promise<number> {
-    const easel = await this.#workshop.ready();
-    const source = easel.artwork.layer(layerId);
-    const surface = new Surface(easel.width, easel.height);
+    const doc = await this.#state.docToChange();
+    const source = doc.artwork.layer(layerId);
+    const surface = new Surface(doc.width, doc.height);
     surface.copy(source.surface, surface.whole);
     const look = { isHidden: false, isLocked: false, isAlphaLocked: false };
-    const copy = { ...source, ...look, id: easel.newId(), name: copyLayerName(source.name), surface };
-    return insertLayer(easel, copy, layerId);
+    const copy = { ...source, ...look, id: doc.newId(), name: copyLayerName(source.name), surface };
+    return insertLayer(doc, copy, layerId);
   }
 
   async deleteLayers(layerIds: readonly number[]): Promise<void> {
-    const easel = await this.#workshop.ready();
+    const doc = await this.#state.docToChange();
     // While a document opens, layers are copied and the originals deleted, even locked ones.
-    const find = (id: number) => (easel.isOpening ? easel.artwork.layer(id) : editableLayer(easel, id));
+    const find = (id: number) => (doc.isOpening ? doc.artwork.layer(id) : editableLayer(doc, id));
     const gone = new Set(layerIds.map(find));
-    easel.commit(
-      easel.artwork.change((stack) => ({
+    doc.commit(
+      doc.artwork.change((stack) => ({
         ...stack,
         layers: stack.layers.filter((layer) => !gone.has(layer)),
       })),
@@ -68,21 +68,21 @@ export class LayerTool {
 
   /** Deletes all other layers. */
   async keepLayers(layerIds: readonly number[]): Promise<void> {
-    const { artwork, commit } = await this.#workshop.ready();
+    const { artwork, commit } = await this.#state.docToChange();
     const layers = artwork.stack.layers.filter(({ id }) => layerIds.includes(id));
     if (layers.length < artwork.stack.layers.length)
       commit(artwork.change((stack) => ({ ...stack, layers })));
   }
 
   async clearLayer(layerId: number): Promise<void> {
-    const easel = await this.#workshop.ready();
-    const { surface } = editableLayer(easel, layerId);
+    const doc = await this.#state.docToChange();
+    const { surface } = editableLayer(doc, layerId);
     const bounds = surface.bounds();
     if (!bounds) return;
     const patches = takePatches(surface, bounds);
     surface.put(surface.whole, undefined);
-    easel.commit(easel.artwork.painted(patches), false);
-    easel.emit({ type: 'layerCleared', data: { layerId } });
+    doc.commit(doc.artwork.painted(patches), false);
+    doc.emit({ type: 'layerCleared', data: { layerId } });
   }
 
   /**
@@ -90,25 +90,25 @@ export class LayerTool {
    * `LAYER_HIDDEN` or `LAYER_CLIPPED` if that would change the picture.
    */
   async mergeLayerDown(sourceId: number, targetId: number): Promise<number> {
-    const easel = await this.#workshop.ready();
-    const source = editableLayer(easel, sourceId);
-    const target = editableLayer(easel, targetId);
-    const { patches, look } = mergeLayers(easel.stack, source, target);
+    const doc = await this.#state.docToChange();
+    const source = editableLayer(doc, sourceId);
+    const target = editableLayer(doc, targetId);
+    const { patches, look } = mergeLayers(doc.stack, source, target);
     const edit = (layer: Layer) => (layer.id === targetId ? { ...layer, ...look } : layer);
-    easel.commit(
-      easel.artwork.change(
+    doc.commit(
+      doc.artwork.change(
         (stack) => ({ ...stack, layers: stack.layers.filter(({ id }) => id !== sourceId).map(edit) }),
         'step',
         patches,
       ),
     );
-    easel.select(targetId);
+    doc.select(targetId);
     return targetId;
   }
 
   /** Moves layers directly above another one, or to the bottom. They keep their order. */
   async moveLayers(layerIds: readonly number[], above?: number): Promise<void> {
-    const { artwork, commit } = await this.#workshop.ready();
+    const { artwork, commit } = await this.#state.docToChange();
     const moved = new Set(layerIds.map((id) => artwork.layer(id)));
     if (above !== undefined && moved.has(artwork.layer(above))) return;
     commit(
@@ -124,7 +124,7 @@ export class LayerTool {
   }
 
   async switchToLayer(layerId: number): Promise<void> {
-    (await this.#workshop.ready()).select(layerId);
+    (await this.#state.docToChange()).select(layerId);
   }
 
   setLayerName(layerId: number, name: string, recording?: Recording): Promise<void> {
@@ -156,7 +156,7 @@ export class LayerTool {
   }
 
   async #setLook(layerId: number, look: LayerLook, recording?: Recording): Promise<void> {
-    const { artwork, commit } = await this.#workshop.ready();
+    const { artwork, commit } = await this.#state.docToChange();
     const old = artwork.layer(layerId);
     const isNew = Object.entries(look).some(([key, value]) => old[key as keyof LayerLook] !== value);
     const edit = (layer: Layer) => (layer.id === layerId ? { ...layer, ...look } : layer);
@@ -166,7 +166,7 @@ export class LayerTool {
   }
 
   async setBackground(background: Partial<Background>, recording?: Recording): Promise<void> {
-    const { artwork, commit } = await this.#workshop.ready();
+    const { artwork, commit } = await this.#state.docToChange();
     commit(
       artwork.change(
         (stack) => ({ ...stack, background: { ...stack.background, ...background } }),
@@ -176,29 +176,34 @@ export class LayerTool {
   }
 }
 
-export function insertLayer(easel: Easel, layer: Layer, above?: number, patches?: readonly Patch[]): number {
-  const { layers } = easel.stack;
-  let index = above === undefined ? layers.length : layers.indexOf(easel.artwork.layer(above)) + 1;
+export function insertLayer(
+  doc: OpenDocument,
+  layer: Layer,
+  above?: number,
+  patches?: readonly Patch[],
+): number {
+  const { layers } = doc.stack;
+  let index = above === undefined ? layers.length : layers.indexOf(doc.artwork.layer(above)) + 1;
   // Don't separate a layer from those that are clipped to it: they would be clipped to the new layer and disappear.
   // While a
   // document opens, this doesn't matter, since layers are copied one by one and the originals deleted.
-  while (!easel.isOpening && !layer.isClipped && layers[index]?.isClipped) index += 1;
+  while (!doc.isOpening && !layer.isClipped && layers[index]?.isClipped) index += 1;
   const edit = (stack: { readonly background: Background; readonly layers: readonly Layer[] }) => ({
     ...stack,
     layers: stack.layers.toSpliced(index, 0, layer),
   });
-  easel.commit(easel.artwork.change(edit, 'step', patches));
-  easel.select(layer.id);
+  doc.commit(doc.artwork.change(edit, 'step', patches));
+  doc.select(layer.id);
   return layer.id;
 }
 
-export function editableLayer(easel: Easel, layerId: number): Layer {
-  const layer = easel.artwork.layer(layerId);
+export function editableLayer(doc: OpenDocument, layerId: number): Layer {
+  const layer = doc.artwork.layer(layerId);
   if (layer.isLocked) throw engineError('LAYER_LOCKED', `Layer ${layerId} is locked`);
   return layer;
 }
 
-function newLayer(easel: Easel, surface: Surface): Layer {
-  const name = nextDefaultLayerName(easel.stack.layers.map((layer) => layer.name));
-  return { ...plainLook, id: easel.newId(), name, surface };
+function newLayer(doc: OpenDocument, surface: Surface): Layer {
+  const name = nextDefaultLayerName(doc.stack.layers.map((layer) => layer.name));
+  return { ...plainLook, id: doc.newId(), name, surface };
 }

@@ -1,6 +1,6 @@
 import { fileName, listFolder, removeFile } from '../../src/core/files.ts';
-import type { Easel } from './easel.ts';
-import type { Workshop } from './workshop.ts';
+import type { OpenDocument } from './openDocument.ts';
+import type { EngineState } from './engineState.ts';
 
 /** The maximum for a frame's longer side. */
 const frameSide = 1280;
@@ -21,11 +21,11 @@ export class PlaybackTool {
   /** The numbers of the existing frames. */
   #frames: readonly number[] = [];
   #isOn = false;
-  readonly #workshop: Workshop;
+  readonly #state: EngineState;
 
-  constructor(workshop: Workshop) {
-    this.#workshop = workshop;
-    workshop.capture = (easel) => this.#capture(easel);
+  constructor(state: EngineState) {
+    this.#state = state;
+    state.capture = (doc) => this.#capture(doc);
   }
 
   /** Continues after the frames that are already there. */
@@ -45,7 +45,7 @@ export class PlaybackTool {
   }
 
   /** Passes on only the changes, because the next stroke may begin at any moment. */
-  #capture({ width, height, display }: Easel): void {
+  #capture({ width, height, display }: OpenDocument): void {
     if (!this.#isOn || this.#folder === undefined) return;
     this.#count += 1;
     const count = this.#count;
@@ -57,10 +57,10 @@ export class PlaybackTool {
     const surplus = frames.filter((frame) => !staysInFilm(frame, count));
     const level = Math.max(0, Math.ceil(Math.log2(Math.max(width, height) / frameSide)));
     const size = { width: Math.ceil(width / 2 ** level), height: Math.ceil(height / 2 ** level) };
-    this.#workshop.pictures.tools.frames
+    this.#state.pictures.tools.frames
       .write(display.takeForFilm(level), size, path)
       .then(async () => {
-        this.#workshop.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } });
+        this.#state.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } });
         for (const frame of surplus) await removeFile(pathOf(frame));
       })
       .catch((error: unknown) => console.warn('[作品回放]', path, error));

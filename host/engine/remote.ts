@@ -9,7 +9,7 @@ import type { EngineErrorCode } from '../../src/core/host/engine/errors.ts';
 type Answered<M> = M extends (...args: infer A) => infer R
   ? (...args: A) => Promise<Result<Awaited<R>>>
   : never;
-type Result<R> = R extends Later<infer T> ? T : R;
+type Result<R> = R extends Deferred<infer T> ? T : R;
 
 export type Remote<Tools> = {
   readonly [T in keyof Tools]: { readonly [M in keyof Tools[T]]: Answered<Tools[T][M]> };
@@ -31,7 +31,7 @@ export function toolsThrough<Tools>(call: RemoteTools<object>['call']): Remote<T
 }
 
 /** A result that needs more time, but doesn't block the next call. */
-export class Later<T> {
+export class Deferred<T> {
   readonly finish: () => Promise<T>;
 
   constructor(finish: () => Promise<T>) {
@@ -137,7 +137,8 @@ export function offerTools(port: Port, tools: object): void {
     last = last
       .then(run)
       .then((result) => {
-        if (result instanceof Later) result.finish().then((rest: unknown) => reply({ result: rest }), fail);
+        if (result instanceof Deferred)
+          result.finish().then((rest: unknown) => reply({ result: rest }), fail);
         else reply({ result });
       }, fail)
       .finally(() => (count -= 1));

@@ -2,7 +2,7 @@ import type { Combination, SelectedPart, SimilarOptions } from '../../src/core/d
 import { engineError } from '../../src/core/host/engine/errors.ts';
 import { intersect, type Pixels, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-import type { Easel } from './easel.ts';
+import type { OpenDocument } from './openDocument.ts';
 import { takePatches } from './artwork.ts';
 import { plainLook } from './events.ts';
 import { findArea } from './fill.ts';
@@ -17,7 +17,7 @@ import {
   selectionBounds,
   type Selection,
 } from './selection.ts';
-import type { Workshop } from './workshop.ts';
+import type { EngineState } from './engineState.ts';
 
 /**
  * Selects the part of the document that strokes, fills and transforms affect. All places are in document pixels.
@@ -25,22 +25,22 @@ import type { Workshop } from './workshop.ts';
  */
 export class SelectionTool {
   /** The selection before its edge began to move. */
-  #still: { readonly easel: Easel; readonly selection: Selection } | undefined;
-  readonly #workshop: Workshop;
+  #still: { readonly doc: OpenDocument; readonly selection: Selection } | undefined;
+  readonly #state: EngineState;
 
-  constructor(workshop: Workshop) {
-    this.#workshop = workshop;
+  constructor(state: EngineState) {
+    this.#state = state;
   }
 
   /** Whether the selection has an effect. By default it does. */
-  setInForce(isInForce: boolean): void {
-    this.#workshop.easel.heedsSelection = isInForce;
+  setEnabled(isEnabled: boolean): void {
+    this.#state.doc.usesSelection = isEnabled;
   }
 
   /** False also darkens everything outside the selection. */
   showOutlineOnly(isOutlineOnly: boolean): void {
-    const { easel } = this.#workshop;
-    easel.display.showSelection(easel.selection, !isOutlineOnly);
+    const { doc } = this.#state;
+    doc.display.showSelection(doc.selection, !isOutlineOnly);
   }
 
   clear(): void {
@@ -49,18 +49,18 @@ export class SelectionTool {
   }
 
   selectRectangle(rect: Rect, combination: Combination): void {
-    const { width, height } = this.#workshop.easel;
+    const { width, height } = this.#state.doc;
     this.#combine(rectangleSelection(width, height, rect), combination);
   }
 
   selectEllipse(rect: Rect, combination: Combination): void {
-    const { width, height } = this.#workshop.easel;
+    const { width, height } = this.#state.doc;
     this.#combine(ellipseSelection(width, height, rect), combination);
   }
 
   /** The area inside a line, by the even-odd rule. The line needn't be closed. */
   selectLasso(points: readonly Point[], combination: Combination): void {
-    const { width, height } = this.#workshop.easel;
+    const { width, height } = this.#state.doc;
     const area = intersect(boxAround(points), { left: 0, top: 0, width, height });
     if (!area) {
       this.#combine(emptySelection(width, height), combination);
@@ -82,17 +82,17 @@ export class SelectionTool {
     combination: Combination,
   ): Promise<void> {
     // Decoded here, because the other worker may be busy with a save.
-    const pixels = await this.#workshop.readPicture(image);
-    const { width, height } = await this.#workshop.whole();
+    const pixels = await this.#state.readPicture(image);
+    const { width, height } = await this.#state.docToRead();
     this.#combine(shapeOf(pixels, width, height, left, top), combination);
   }
 
   /** The connected area of similar colour. */
   async selectSimilar(x: number, y: number, options: SimilarOptions): Promise<void> {
     const { layerId, tolerance, growth, combination } = options;
-    const easel = await this.#workshop.whole();
-    if (!easel.has(x, y)) return;
-    const surface = layerId === undefined ? easel.display.picture() : easel.artwork.layer(layerId).surface;
+    const doc = await this.#state.docToRead();
+    if (!doc.has(x, y)) return;
+    const surface = layerId === undefined ? doc.display.picture() : doc.artwork.layer(layerId).surface;
     const area = findArea(surface, Math.floor(x), Math.floor(y), tolerance);
     this.#combine(growSelection(area, growth, true), combination);
   }
@@ -100,14 +100,14 @@ export class SelectionTool {
   /** A new selection also ends a change of the old one's edge. */
   #combine(shape: Selection, combination: Combination): void {
     this.#still = undefined;
-    this.#set(combineSelections(this.#workshop.easel.selection, shape, combination));
+    this.#set(combineSelections(this.#state.doc.selection, shape, combination));
   }
 
   /** Starts a change of the edge. Each change until `finish` applies to the selection as it is now. */
   begin(): void {
-    const { easel } = this.#workshop;
+    const { doc } = this.#state;
     this.finish(true);
-    this.#still = easel.selection && { easel, selection: easel.selection };
+    this.#still = doc.selection && { doc, selection: doc.selection };
   }
 
   /** Shrinks the selection if `pixels` is negative. */
@@ -120,7 +120,7 @@ export class SelectionTool {
   }
 
   #adjust(change: (still: Selection) => Selection): void {
-    if (this.#still?.easel === this.#workshop.easel) this.#set(change(this.#still.selection));
+    if (this.#still?.doc === this.#state.doc) this.#set(change(this.#still.selection));
   }
 
   /** Does nothing if no change has started. */
@@ -131,7 +131,7 @@ export class SelectionTool {
 
   /** Undefined without a selection. */
   read(): SelectedPart | undefined {
-    const { selection } = this.#workshop.easel;
+    const { selection } = this.#state.doc;
     const area = selection && selectionBounds(selection);
     if (!selection || !area) return undefined;
     const values = new Uint8Array(area.width * area.height);
@@ -144,21 +144,21 @@ export class SelectionTool {
 
   /** Copies the selected pixels of a layer to a new one above it, and returns its id. `cuts` moves them instead. */
   async toNewLayer(layerId: number, cuts: boolean): Promise<number> {
-    const easel = await this.#workshop.ready();
-    const source = cuts ? editableLayer(easel, layerId) : easel.artwork.layer(layerId);
-    const area = easel.selection && selectionBounds(easel.selection);
-    if (!easel.selection || !area) throw engineError('NO_SELECTION', 'Nothing is selected');
+    const doc = await this.#state.docToChange();
+    const source = cuts ? editableLayer(doc, layerId) : doc.artwork.layer(layerId);
+    const area = doc.selection && selectionBounds(doc.selection);
+    if (!doc.selection || !area) throw engineError('NO_SELECTION', 'Nothing is selected');
     const patches = cuts ? takePatches(source.surface, area) : [];
-    const surface = takeSelected(source.surface, easel.selection, area, cuts);
+    const surface = takeSelected(source.surface, doc.selection, area, cuts);
     const { opacity, blend, isClipped } = source;
     const look = { ...plainLook, opacity, blend, isClipped, name: '选区内容' };
-    return insertLayer(easel, { ...look, id: easel.newId(), surface }, layerId, patches);
+    return insertLayer(doc, { ...look, id: doc.newId(), surface }, layerId, patches);
   }
 
   #set(selection: Selection | undefined): void {
-    const { easel } = this.#workshop;
-    easel.selection = selection && selectionBounds(selection) ? selection : undefined;
-    easel.emit({ type: 'selectionChanged', data: { hasSelection: easel.selection !== undefined } });
+    const { doc } = this.#state;
+    doc.selection = selection && selectionBounds(selection) ? selection : undefined;
+    doc.emit({ type: 'selectionChanged', data: { hasSelection: doc.selection !== undefined } });
   }
 }
 

@@ -3,7 +3,7 @@ import type { StrokeSettings } from './brush/settings.ts';
 import type { BrushImages } from './brush/images.ts';
 import { Stroke, type PenPoint } from './brush/stroke.ts';
 import type { Color } from '../../src/core/drawing/engine.ts';
-import type { Easel } from './easel.ts';
+import type { OpenDocument } from './openDocument.ts';
 import type { Patch } from './artwork.ts';
 import { forecast, recent } from './forecast.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
@@ -18,7 +18,7 @@ export interface Pen {
 }
 
 interface Running {
-  readonly easel: Easel;
+  readonly doc: OpenDocument;
   readonly stroke: Stroke;
   readonly layer: Layer;
   /** The selection at the start of the stroke. */
@@ -45,32 +45,32 @@ export class Strokes {
   readonly #waiting = new Set<() => void>();
 
   /** Returns whether a stroke has begun. */
-  begin(easel: Easel, points: readonly PenPoint[]): boolean {
-    const layer = easel.stack.layers.find(({ id }) => id === easel.activeId);
-    if (!layer || !this.pen || easel.isOpening) return false;
+  begin(doc: OpenDocument, points: readonly PenPoint[]): boolean {
+    const layer = doc.stack.layers.find(({ id }) => id === doc.activeId);
+    if (!layer || !this.pen || doc.isOpening) return false;
     if (layer.isLocked || layer.isHidden) {
       const reason = layer.isLocked ? 'locked' : 'hidden';
-      easel.emit({ type: 'layerEditBlocked', data: { reason, layerId: layer.id } });
+      doc.emit({ type: 'layerEditBlocked', data: { reason, layerId: layer.id } });
       return false;
     }
     const { color, pen } = this;
-    const { width, height } = easel;
+    const { width, height } = doc;
     if (this.#before?.width !== width || this.#before.height !== height)
       this.#before = new Surface(width, height);
     this.#seed += 1;
     const options = { ...pen, color, width, height, seed: this.#seed, under: layer.surface };
     this.#running = {
-      easel,
+      doc,
       // Many pointers report positions in whole screen pixels.
-      stroke: new Stroke({ ...options, grid: Math.min(8, 1 / easel.display.viewport.zoom) }),
+      stroke: new Stroke({ ...options, grid: Math.min(8, 1 / doc.display.viewport.zoom) }),
       layer,
-      selection: easel.selectionInForce,
+      selection: doc.activeSelection,
       touched: new Region(layer.surface),
       saved: new Set(),
       points: [],
       recent: [],
     };
-    easel.emit({ type: 'strokeStarted', data: { layerId: layer.id } });
+    doc.emit({ type: 'strokeStarted', data: { layerId: layer.id } });
     this.extend(points);
     return true;
   }
@@ -79,23 +79,23 @@ export class Strokes {
     const running = this.#running;
     if (!running) return;
     running.points.push(...points);
-    running.easel.display.drawSoon(() => this.#follow(running));
+    running.doc.display.drawSoon(() => this.#follow(running));
   }
 
   /** Draws once per frame, since pens report more points than that and each update redraws the stroke's end. */
   #follow(running: Running): void {
-    const { easel, stroke, points } = running;
+    const { doc, stroke, points } = running;
     const newest = points.at(-1);
     if (!newest || running !== this.#running) return;
     running.points = [];
     running.recent = recent([...running.recent, ...points]);
     // Also draws the predicted part, which the next update replaces.
     this.#lay(running, stroke.add(points, forecast(running.recent)));
-    easel.display.newestPoint = newest.time;
+    doc.display.newestPoint = newest.time;
   }
 
   #lay(running: Running, changed: Rect | undefined): void {
-    const { easel, stroke, layer, selection, touched, saved } = running;
+    const { doc, stroke, layer, selection, touched, saved } = running;
     const { surface } = layer;
     const rect = changed && intersect(changed, surface.whole);
     if (!rect) return;
@@ -108,7 +108,7 @@ export class Strokes {
     for (const part of stroke.layOn(before, surface, rect, limits)) {
       surface.touch(part);
       touched.add(part);
-      easel.display.outdate(part);
+      doc.display.outdate(part);
     }
   }
 
@@ -117,24 +117,24 @@ export class Strokes {
     if (!running) return;
     this.#follow(running);
     this.#lay(running, running.stroke.end());
-    const { easel, layer, touched } = running;
+    const { doc, layer, touched } = running;
     const { surface, id } = layer;
     const patches = touched.take().map((rect): Patch => ({ surface, rect, pixels: this.#before!.cut(rect) }));
     this.#finish();
-    easel.commit(easel.artwork.painted(patches), false);
-    easel.emit({ type: 'strokeEnded', data: { layerId: id } });
+    doc.commit(doc.artwork.painted(patches), false);
+    doc.emit({ type: 'strokeEnded', data: { layerId: id } });
   }
 
   cancel(): void {
     const running = this.#running;
     if (!running) return;
-    const { easel, layer, touched } = running;
+    const { doc, layer, touched } = running;
     for (const rect of touched.take()) {
       layer.surface.copy(this.#before!, rect);
-      easel.display.outdate(rect);
+      doc.display.outdate(rect);
     }
     this.#finish();
-    easel.emit({ type: 'strokeCancelled', data: { layerId: layer.id } });
+    doc.emit({ type: 'strokeCancelled', data: { layerId: layer.id } });
   }
 
   /** Call this when the document closes. */

@@ -1,49 +1,49 @@
 import type { Pixels, Point } from '../../src/core/pixels/geometry.ts';
-import type { Easel } from './easel.ts';
+import type { OpenDocument } from './openDocument.ts';
 import type { Canvases } from './display.ts';
 import type { PenPoint } from './brush/stroke.ts';
 import { lookAround } from '../../src/core/drawing/lookAround.ts';
 import type { PointerInput, Sample } from '../../src/core/drawing/pointerInput.ts';
 import { Pointers, type Gestures } from '../../src/core/drawing/pointers.ts';
 import { pendingCalls } from './remote.ts';
-import type { Workshop } from './workshop.ts';
+import type { EngineState } from './engineState.ts';
 import type { Frame, View } from '../../src/core/drawing/placement.ts';
 
 const taps = { 1: 'canvasTapped', 2: 'twoFingerTap', 3: 'threeFingerTap' } as const;
 
 /** Input and movements of the view. All places are in its logical pixels. */
 export class ViewTool {
-  readonly #workshop: Workshop;
+  readonly #state: EngineState;
   readonly #pointers: Pointers;
   /** Pointer input that waits for earlier calls. */
   #held: PointerInput[] | undefined;
 
-  constructor(workshop: Workshop) {
-    this.#workshop = workshop;
+  constructor(state: EngineState) {
+    this.#state = state;
     this.#pointers = new Pointers(this.#gestures());
   }
 
   attach(canvases: Canvases, frame: Frame): void {
-    this.#workshop.setView(canvases, frame);
-    const easel = this.#workshop.openEasel;
-    if (easel?.selection) easel.emit({ type: 'selectionChanged', data: { hasSelection: true } });
+    this.#state.setView(canvases, frame);
+    const doc = this.#state.openDoc;
+    if (doc?.selection) doc.emit({ type: 'selectionChanged', data: { hasSelection: true } });
   }
 
   detach(): void {
     this.#pointers.stop();
     this.#pointers.forgetPen();
-    this.#workshop.setView(undefined, this.#workshop.frame);
+    this.#state.setView(undefined, this.#state.frame);
   }
 
   resize(frame: Frame): void {
     // After a rotation of the device, a stroke would continue at the wrong place.
-    if (frame.width !== this.#workshop.frame.width) this.#pointers.stop();
-    this.#workshop.setView(this.#workshop.canvases, frame);
+    if (frame.width !== this.#state.frame.width) this.#pointers.stop();
+    this.#state.setView(this.#state.canvases, frame);
   }
 
   /** Call this if the browser may have cleared its canvases. */
   renew(): void {
-    this.#workshop.openEasel?.display.renew();
+    this.#state.openDoc?.display.renew();
   }
 
   /** A stroke must wait for earlier calls, such as a change of brush or layer, or undo. */
@@ -84,53 +84,53 @@ export class ViewTool {
   }
 
   setView(view: View): void {
-    this.#moved((easel) => {
-      easel.display.viewport.view = view;
+    this.#moved((doc) => {
+      doc.display.viewport.view = view;
     });
   }
 
   /** Shows the whole document upright, centred on a point, with the given width. */
   show(center: Point, width: number): void {
-    this.#moved((easel) => easel.display.viewport.show(center, width));
+    this.#moved((doc) => doc.display.viewport.show(center, width));
   }
 
   /** Moves what is under one point to another, and scales and rotates it around there. */
   move(from: Point, to: Point, factor: number, turn: number): void {
-    this.#moved((easel) => easel.display.viewport.move(from, to, factor, turn));
+    this.#moved((doc) => doc.display.viewport.move(from, to, factor, turn));
   }
 
   look(point: Point, reach: number): Pixels {
-    const picture = this.#workshop.easel.display.picture();
+    const picture = this.#state.doc.display.picture();
     return lookAround(point, reach, picture, (x, y) => this.toDocument(x, y));
   }
 
-  #moved(change: (easel: Easel) => void): void {
-    const easel = this.#workshop.openEasel;
-    if (!easel) return;
-    change(easel);
-    easel.display.viewMoved();
+  #moved(change: (doc: OpenDocument) => void): void {
+    const doc = this.#state.openDoc;
+    if (!doc) return;
+    change(doc);
+    doc.display.viewMoved();
   }
 
   /** Returns document pixels. */
   toDocument(x: number, y: number): readonly [number, number] {
-    return this.#workshop.easel.display.viewport.toDocument(x, y);
+    return this.#state.doc.display.viewport.toDocument(x, y);
   }
 
   #gestures(): Gestures {
-    const workshop = this.#workshop;
-    const { strokes, emit } = workshop;
+    const state = this.#state;
+    const { strokes, emit } = state;
     const penPoints = (samples: readonly Sample[]): PenPoint[] =>
       samples.map((sample) => {
         const [x, y] = this.toDocument(sample.x, sample.y);
-        const azimuth = sample.azimuth - workshop.easel.display.viewport.view.rotation;
+        const azimuth = sample.azimuth - state.doc.display.viewport.view.rotation;
         return { ...sample, x, y, azimuth };
       });
     return {
       beginStroke: (samples) => {
-        const easel = workshop.openEasel;
-        if (!easel) return false;
-        workshop.settle?.();
-        return strokes.begin(easel, penPoints(samples));
+        const doc = state.openDoc;
+        if (!doc) return false;
+        state.settle?.();
+        return strokes.begin(doc, penPoints(samples));
       },
       extendStroke: (samples) => strokes.extend(penPoints(samples)),
       endStroke: () => strokes.end(),
@@ -139,10 +139,10 @@ export class ViewTool {
       moveView: (from, to, factor, turn) => this.move(from, to, factor, turn),
       tap: (fingers) => emit({ type: taps[fingers], data: {} }),
       pickColor: (phase, { x, y }, pointerId) => {
-        const easel = workshop.openEasel;
-        if (!easel) return;
+        const doc = state.openDoc;
+        if (!doc) return;
         const [documentX, documentY] = this.toDocument(x, y);
-        const size = { documentWidth: easel.width, documentHeight: easel.height };
+        const size = { documentWidth: doc.width, documentHeight: doc.height };
         const data = { phase, pointerId, x, y, documentX, documentY, ...size };
         emit({ type: 'eyedropperGestureChanged', data });
       },

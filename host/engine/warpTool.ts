@@ -3,20 +3,20 @@ import { blendPixels, layerBlends } from '../../src/core/pixels/blend.ts';
 import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-import type { Easel } from './easel.ts';
+import type { OpenDocument } from './openDocument.ts';
 import { takePatches } from './artwork.ts';
 import { editableLayer } from './layerTool.ts';
 import { MovingPicture, type Cut } from './moving.ts';
 import { selectionBounds } from './selection.ts';
 import { takeSelected } from './selectionTool.ts';
-import type { Workshop } from './workshop.ts';
+import type { EngineState } from './engineState.ts';
 import type { Matrix3 } from '../../src/core/pixels/matrix.ts';
 import { drawTransformed } from './warp.ts';
 
 const identity: Matrix3 = [1, 0, 0, 0, 1, 0, 0, 0, 1];
 
 interface Warp {
-  readonly easel: Easel;
+  readonly doc: OpenDocument;
   readonly cuts: readonly Cut[];
   readonly bounds: Rect;
   readonly picture: MovingPicture;
@@ -29,27 +29,27 @@ interface Warp {
  */
 export class WarpTool {
   #warp: Warp | undefined;
-  readonly #workshop: Workshop;
+  readonly #state: EngineState;
 
-  constructor(workshop: Workshop) {
-    this.#workshop = workshop;
+  constructor(state: EngineState) {
+    this.#state = state;
   }
 
   /** Returns the rectangle around the paint, if there is any. Fails with `LAYER_LOCKED` or `LAYER_HIDDEN`. */
   async begin(layerIds: readonly number[]): Promise<Rect | undefined> {
-    const easel = await this.#workshop.ready();
-    const layers = layerIds.map((id) => editableLayer(easel, id));
+    const doc = await this.#state.docToChange();
+    const layers = layerIds.map((id) => editableLayer(doc, id));
     if (layers.some(({ isHidden }) => isHidden))
       throw engineError('LAYER_HIDDEN', 'Nobody would see how a hidden layer moves');
-    const cuts = layers.flatMap((layer) => cutOut(easel, layer) ?? []);
+    const cuts = layers.flatMap((layer) => cutOut(doc, layer) ?? []);
     let bounds: Rect | undefined;
     for (const { piece } of cuts) bounds = unite(bounds, piece.rect);
     if (!bounds) return undefined;
-    this.#warp = { easel, cuts, bounds, picture: new MovingPicture(easel.stack, cuts) };
-    this.#workshop.settle = () => this.finish(true);
+    this.#warp = { doc, cuts, bounds, picture: new MovingPicture(doc.stack, cuts) };
+    this.#state.settle = () => this.finish(true);
     // The app shows a frame around the moving part, which replaces the selection's outline.
-    if (easel.selectionInForce) easel.display.showSelection(undefined);
-    easel.display.showMoving(this.#warp.picture);
+    if (doc.activeSelection) doc.display.showSelection(undefined);
+    doc.display.showMoving(this.#warp.picture);
     this.#tell(true);
     return bounds;
   }
@@ -57,41 +57,41 @@ export class WarpTool {
   /** The matrix is relative to the start of the transform, not to the last call. */
   transform(matrix: Matrix3): void {
     if (!this.#warp) return;
-    const { easel, picture } = this.#warp;
+    const { doc, picture } = this.#warp;
     picture.matrix = matrix;
-    easel.display.showMoving(picture);
+    doc.display.showMoving(picture);
   }
 
   /** Does nothing if no transform has started. */
   finish(keeps: boolean): void {
     if (!this.#warp) return;
-    const { easel, cuts, picture } = this.#warp;
+    const { doc, cuts, picture } = this.#warp;
     const { matrix } = picture;
-    this.#workshop.settle = undefined;
-    easel.display.showMoving(undefined);
+    this.#state.settle = undefined;
+    doc.display.showMoving(undefined);
     if (keeps && matrix.some((value, i) => Math.abs(value - identity[i]!) > 1e-9)) {
-      easel.commit(easel.artwork.painted(cuts.flatMap((cut) => putDown(cut, matrix))));
-      if (easel.selectionInForce) {
-        easel.selection = undefined;
-        easel.emit({ type: 'selectionChanged', data: { hasSelection: false } });
+      doc.commit(doc.artwork.painted(cuts.flatMap((cut) => putDown(cut, matrix))));
+      if (doc.activeSelection) {
+        doc.selection = undefined;
+        doc.emit({ type: 'selectionChanged', data: { hasSelection: false } });
       }
-    } else easel.display.showSelection(easel.selection);
+    } else doc.display.showSelection(doc.selection);
     this.#tell(false);
     this.#warp = undefined;
   }
 
   #tell(open: boolean): void {
-    const { easel, cuts, bounds } = this.#warp!;
+    const { doc, cuts, bounds } = this.#warp!;
     const { left, top, width, height } = bounds;
     const layerIds = cuts.map(({ layer }) => layer.id);
     const data = { open, layerIds, bounds: [left, top, width, height], nativeInteraction: false } as const;
-    easel.emit({ type: 'warpStateChanged', data });
+    doc.emit({ type: 'warpStateChanged', data });
   }
 }
 
-function cutOut(easel: Easel, layer: Layer): Cut | undefined {
+function cutOut(doc: OpenDocument, layer: Layer): Cut | undefined {
   const { surface } = layer;
-  const selection = easel.selectionInForce;
+  const selection = doc.activeSelection;
   const area = selection && selectionBounds(selection);
   if (!selection || !area) {
     const rect = surface.bounds();

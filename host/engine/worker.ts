@@ -7,7 +7,7 @@ import type { PictureTools } from './pictures.ts';
 import { PlaybackTool } from './playbackTool.ts';
 import { offerTools, RemoteTools, type Port } from './remote.ts';
 import { SelectionTool } from './selectionTool.ts';
-import { Workshop } from './workshop.ts';
+import { EngineState } from './engineState.ts';
 import { ViewTool } from './viewTool.ts';
 import { WarpTool } from './warpTool.ts';
 
@@ -23,10 +23,10 @@ export interface EngineTools {
 }
 
 const page = self as unknown as Port;
-let workshop: Workshop | undefined;
+let state: EngineState | undefined;
 
-function begin(pictures: RemoteTools<PictureTools>): Workshop {
-  const begun = new Workshop(pictures, (event) => page.postMessage({ event }, []));
+function begin(pictures: RemoteTools<PictureTools>): EngineState {
+  const begun = new EngineState(pictures, (event) => page.postMessage({ event }, []));
   const tools: EngineTools = {
     document: new DocumentTool(begun),
     layers: new LayerTool(begun),
@@ -46,7 +46,7 @@ self.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
   if (!(data instanceof MessagePort)) return;
   const pictures = new RemoteTools<PictureTools>(data, true);
   data.start();
-  if (workshop) workshop.pictures = pictures;
-  else workshop = begin(pictures);
+  if (state) state.pictures = pictures;
+  else state = begin(pictures);
 });
 showLife(page);

@@ -163,8 +163,8 @@ export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
     brushImagePathForName: takes(imageName, ({ name, type }) => resolveImagePath(name, type)),
     observeBrushPreviewImage: observeBrush(link),
     getSystemBrushes: () => systemBrushes,
-    startSelectionRegion: () => selection.setInForce(true),
-    stopSelectionRegion: () => selection.setInForce(false),
+    startSelectionRegion: () => selection.setEnabled(true),
+    stopSelectionRegion: () => selection.setEnabled(false),
     clearSelectionRegion: () => selection.clear(),
     setSelectionAntLineOnly: takes(v.boolean(), (isLineOnly) => selection.showOutlineOnly(isLineOnly)),
     rectangleSelectionRegion: takes(twoPoints, ({ x1, y1, x2, y2, action }) =>

@@ -10,7 +10,7 @@ const stateCalls = new Set([
   'brush.setColor',
   'playback.setFolder',
   'playback.setEnabled',
-  'selection.setInForce',
+  'selection.setEnabled',
   'view.holdTaps',
   'view.setDrawingEnabled',
 ]);
@@ -25,7 +25,7 @@ interface Listener {
  * Manages the two workers: one draws, the other encodes pictures and keeps a copy of the document. If one crashes, for
  * example because it is out of memory, it is restarted and gets what it needs from the other one.
  */
-export class Crew {
+export class EngineWorkers {
   /** If a worker crashes, its pending calls fail with `ENGINE_LOST`. */
   readonly tools = toolsThrough<EngineTools>((...call) => this.#call(...call));
   readonly #listener: Listener;

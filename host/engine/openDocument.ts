@@ -13,18 +13,18 @@ export interface Surroundings {
   readonly pictures: RemoteTools<PictureTools>;
   readonly emit: (event: EngineEvent) => void;
   /** Called when the picture has changed; while a slider moves, only at the end. */
-  readonly capture?: ((easel: Easel) => void) | undefined;
+  readonly capture?: ((doc: OpenDocument) => void) | undefined;
 }
 
 /** An open document. All tools change it through this class. */
-export class Easel {
+export class OpenDocument {
   readonly artwork: Artwork;
   readonly display: Display;
   readonly emit: Surroundings['emit'];
   lastId = 0;
   /** Stored layers are still loading, so nobody can draw. */
   isOpening = true;
-  heedsSelection = true;
+  usesSelection = true;
   #selection: Selection | undefined;
   #isUnfilmed = false;
   readonly #surroundings: Surroundings;
@@ -64,8 +64,8 @@ export class Easel {
   }
 
   /** Limits strokes and fills. */
-  get selectionInForce(): Selection | undefined {
-    return this.heedsSelection ? this.#selection : undefined;
+  get activeSelection(): Selection | undefined {
+    return this.usesSelection ? this.#selection : undefined;
   }
 
   has(x: number, y: number): boolean {

@@ -2,7 +2,7 @@ import { readBytes } from '../../src/core/files.ts';
 import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import { readPng } from '../../src/core/pixels/png.ts';
-import { Easel } from './easel.ts';
+import { OpenDocument } from './openDocument.ts';
 import type { Canvases } from './display.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import type { PictureTools } from './pictures.ts';
@@ -18,16 +18,16 @@ function startHelper(): { readonly worker: Worker; readonly read: (path: string)
 }
 
 /** Shared by all tools: the open document, its view and the strokes. */
-export class Workshop {
+export class EngineState {
   readonly strokes = new Strokes();
   readonly emit: (event: EngineEvent) => void;
   /** Ends a pending change, such as a transform or the preview of a fill. */
   settle: (() => void) | undefined;
-  capture: ((easel: Easel) => void) | undefined;
+  capture: ((doc: OpenDocument) => void) | undefined;
   canvases: Canvases | undefined;
   frame: Frame = { width: 1, height: 1, pixelRatio: 1, leftReserve: 0 };
   #pictures: RemoteTools<PictureTools>;
-  #easel: Easel | undefined;
+  #doc: OpenDocument | undefined;
 
   constructor(pictures: RemoteTools<PictureTools>, emit: (event: EngineEvent) => void) {
     this.#pictures = pictures;
@@ -43,50 +43,50 @@ export class Workshop {
     const old = this.#pictures;
     this.#pictures = pictures;
     old.lose(engineError('ENGINE_LOST', 'Pictures can not be read or written for a moment'));
-    this.#easel?.copyAll();
-    this.#easel?.display.filmAll();
+    this.#doc?.copyAll();
+    this.#doc?.display.filmAll();
   }
 
-  get openEasel(): Easel | undefined {
-    return this.#easel;
+  get openDoc(): OpenDocument | undefined {
+    return this.#doc;
   }
 
-  get easel(): Easel {
-    if (!this.#easel) throw engineError('SDK_NOT_READY', 'No document is open');
-    return this.#easel;
+  get doc(): OpenDocument {
+    if (!this.#doc) throw engineError('SDK_NOT_READY', 'No document is open');
+    return this.#doc;
   }
 
-  open(width: number, height: number): Easel {
+  open(width: number, height: number): OpenDocument {
     this.close();
-    this.#easel = new Easel(width, height, this);
-    this.#easel.display.showOn(this.canvases, this.frame);
-    return this.#easel;
+    this.#doc = new OpenDocument(width, height, this);
+    this.#doc.display.showOn(this.canvases, this.frame);
+    return this.#doc;
   }
 
   close(): void {
     this.strokes.close();
     this.settle?.();
-    this.#easel?.close();
-    this.#easel = undefined;
+    this.#doc?.close();
+    this.#doc = undefined;
   }
 
   setView(canvases: Canvases | undefined, frame: Frame): void {
     this.canvases = canvases;
     this.frame = frame;
-    this.#easel?.display.showOn(canvases, frame);
+    this.#doc?.display.showOn(canvases, frame);
   }
 
   /** The document for reading, as soon as no stroke is running. */
-  async whole(): Promise<Easel> {
+  async docToRead(): Promise<OpenDocument> {
     await this.strokes.idle();
-    return this.easel;
+    return this.doc;
   }
 
   /** The document for changes. Also ends pending ones. */
-  async ready(): Promise<Easel> {
+  async docToChange(): Promise<OpenDocument> {
     await this.strokes.idle();
     this.settle?.();
-    return this.easel;
+    return this.doc;
   }
 
   /** Decodes picture files in several temporary workers, since the user is waiting for the document. */
