@@ -6,19 +6,25 @@ import { PageStackView } from '../ui/PageStackView.tsx';
 import { usePersistedText } from './persistedText.ts';
 
 function Form({ name }: { readonly name: string }) {
-  const [text, setText] = usePersistedText('test', 'as it was');
-  return <input aria-label={name} value={text} onChange={({ target }) => setText(target.value)} />;
+  const [text, setText, forget] = usePersistedText('test', 'as it was');
+  return (
+    <>
+      <input aria-label={name} value={text} onChange={({ target }) => setText(target.value)} />
+      <button onClick={forget}>send {name}</button>
+    </>
+  );
 }
 
-test('unsent text survives a reload, and is deleted when the form closes', async () => {
+test('unsent text is there again however its form was closed, until it is sent', async () => {
   const stack = new PageStack();
   await render(<PageStackView stack={stack} />);
   const open = (name: string) => stack.push({ content: <Form name={name} />, isOpaque: false });
-  // Like a tab that ended: its form was never closed.
-  open('ended');
-  await page.getByLabelText('ended').fill('half a senten');
+  const first = open('first');
+  await page.getByLabelText('first').fill('half a senten');
+  first.close();
   const next = open('next');
   await expect.element(page.getByLabelText('next')).toHaveValue('half a senten');
+  await page.getByText('send next').click();
   next.close();
   // The closed form is still animating out.
   open('last');

@@ -1,25 +1,33 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { SpUtil } from '../core/storage.ts';
 import { useValue } from '../ui/hooks.ts';
-import { usePage } from '../ui/PageStackView.tsx';
 import { currentUserIdProvider } from './session/authController.ts';
 
+/** The keys of what a user has entered into a form. The last one is for guests, who may sign in to send it. */
+export function useFormKeys(form: string): readonly [own: string, guest: string] {
+  const userId = useValue(currentUserIdProvider) ?? 0;
+  return [`unsent_text.${userId}.${form}`, `unsent_text.0.${form}`];
+}
+
 /**
- * State for text that the user types into a form. It survives a reload or the end of the tab, and is deleted when the
- * form's page closes.
+ * State for text that the user types into a form. However the form closes, the text is there again the next time. Call
+ * `forget` when it has been sent or discarded.
  */
-export function usePersistedText(form: string, initial = ''): readonly [string, (text: string) => void] {
-  const page = usePage();
-  // If a guest signs in to send it, it moves to their account.
-  const key = `unsent_text.${useValue(currentUserIdProvider) ?? 0}.${form}`;
-  const [text, setText] = useState(() => (SpUtil.has(key) ? SpUtil.getString(key) : initial));
-  // Don't wait for the unmount: the same form can open again while this one animates out.
-  useEffect(() => void page.result.then(() => SpUtil.remove(key)), [page, key]);
+export function usePersistedText(
+  form: string,
+  initial = '',
+): readonly [text: string, change: (text: string) => void, forget: () => void] {
+  const keys = useFormKeys(form);
+  const [text, setText] = useState(() => {
+    const key = keys.find((name) => SpUtil.has(name));
+    return key === undefined ? initial : SpUtil.getString(key);
+  });
+  const forget = () => keys.forEach((key) => SpUtil.remove(key));
   const change = (next: string) => {
     setText(next);
     // Save right away, since a tab can end at any time.
-    if (next === initial) SpUtil.remove(key);
-    else SpUtil.set(key, next);
+    forget();
+    if (next !== initial) SpUtil.set(keys[0], next);
   };
-  return [text, change];
+  return [text, change, forget];
 }

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import * as v from 'valibot';
 import { requireLogin } from '../../account/guards.ts';
-import { usePersistedText } from '../../account/persistedText.ts';
 import { DeviceInfoService } from '../../core/device.ts';
 import { device } from '../../core/host/device.ts';
 import { asyncProvider, container } from '../../core/state.ts';
@@ -9,6 +8,7 @@ import { BaseRepository, parseDone, type Parser } from '../../data/repository.ts
 import { listOf, text as textField } from '../../data/schema.ts';
 import { UploadService } from '../../data/upload.ts';
 import { ImageGridPicker } from '../../media/ImageGridPicker.tsx';
+import { usePersistedForm } from '../../media/persistedForm.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
@@ -92,8 +92,7 @@ export function FeedbackPage() {
 function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
   const page = usePage();
   const [codes, setCodes] = useState<readonly string[]>([]);
-  const [content, setContent] = usePersistedText('feedback');
-  const [images, setImages] = useState<readonly string[]>([]);
+  const { text: content, setText, images, setImages, forget } = usePersistedForm('feedback');
 
   const toggle = (code: string) => {
     const { multiSelect, maxSelectCount } = config;
@@ -113,6 +112,7 @@ function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
       dataOf(await repository.submitFeedback(suggestion), '提交失败，请稍后重试');
       return true;
     });
+    if (isSent) forget();
     if (!isSent || !page.isOpen) return;
     showOverlayNotice('提交成功，感谢你宝贵的建议~');
     page.close();
@@ -149,7 +149,7 @@ function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
           rows={6}
           maxLength={config.contentMaxLength}
           text={content}
-          onChange={setContent}
+          onChange={setText}
         />
         <section className={`${styles.card} ${styles.pictures}`}>
           <ImageGridPicker images={images} maxCount={config.imageMaxCount} onChange={setImages} />

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { MdCheckCircle, MdRadioButtonUnchecked } from 'react-icons/md';
-import { usePersistedText } from '../../account/persistedText.ts';
 import { reportPage } from '../../community/pageLinks.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { BaseRepository, parseDone } from '../../data/repository.ts';
 import { UploadService } from '../../data/upload.ts';
 import { ImageGridPicker } from '../../media/ImageGridPicker.tsx';
+import { usePersistedForm } from '../../media/persistedForm.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showOverlayNotice } from '../../ui/notices.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
@@ -50,8 +50,7 @@ interface ReportPageProps {
 export function ReportPage({ targetId, targetType }: ReportPageProps) {
   const page = usePage();
   const [reason, setReason] = useState<string>();
-  const [text, setText] = usePersistedText(`report.${targetType}.${targetId}`);
-  const [images, setImages] = useState<readonly string[]>([]);
+  const { text, setText, images, setImages, forget } = usePersistedForm(`report.${targetType}.${targetId}`);
   const isComment = targetType === 'comment';
 
   const send = async () => {
@@ -74,6 +73,7 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
       TrackingService.track('user_report', { target_id: id, target_type: type });
       return true;
     });
+    if (isSent) forget();
     if (!isSent || !page.isOpen) return;
     // A reported comment disappears, which is confirmation enough.
     if (!isComment) showOverlayNotice('提交成功');

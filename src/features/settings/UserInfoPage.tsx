@@ -72,6 +72,7 @@ export function UserInfoPage() {
     bio !== initial.bio.trim() ||
     zenvaId !== initial.zenvaId;
 
+  const forget = () => Object.values(fields).forEach(([, , forgetText]) => forgetText());
   useLeaveGuard(async () => {
     if (!hasChanges) return true;
     const leaves = await showConfirmDialog({
@@ -81,6 +82,7 @@ export function UserInfoPage() {
       cancelText: '继续编辑',
       cancelButtonType: 'light',
     });
+    if (leaves) forget();
     return leaves === true;
   });
 
@@ -106,6 +108,7 @@ export function UserInfoPage() {
     const isSaved = await submit({ waiting: '保存中...', problem: '网络异常，请重试' }, () =>
       saveProfile({ ...changes, avatarPath }, '保存失败，请重试'),
     );
+    if (isSaved) forget();
     if (!isSaved || !page.isOpen) return;
     showOverlayToast('保存成功');
     page.close();
@@ -176,7 +179,6 @@ interface LabeledTextFieldProps {
   /** Makes it a field with several lines. */
   readonly maxLines?: number;
   readonly isReadOnly?: boolean;
-  /** The text and its setter. */
   readonly field: ReturnType<typeof usePersistedText>;
 }
 

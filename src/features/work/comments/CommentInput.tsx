@@ -1,8 +1,8 @@
-import { useEffect, useRef, useState, type CSSProperties } from 'react';
+import { useEffect, useRef, type CSSProperties } from 'react';
 import { MdClose, MdOutlineImage } from 'react-icons/md';
 import { guardCommunityAction } from '../../../account/guards.ts';
-import { usePersistedText } from '../../../account/persistedText.ts';
 import { container } from '../../../core/state.ts';
+import { usePersistedForm } from '../../../media/persistedForm.ts';
 import { chooseImages } from '../../../media/pickMedia.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
@@ -41,21 +41,22 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
   const bar = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const answeredId = target?.replyTo?.commentId ?? target?.parentId ?? 0;
-  const [text, setText] = usePersistedText(`comment.${workId}.${answeredId}`);
-  const [images, setImages] = useState<readonly string[]>([]);
+  const { text, setText, images, setImages, forget } = usePersistedForm(`comment.${workId}.${answeredId}`);
   const keyboard = useKeyboardInset();
   const content = text.trim();
   const canSend = content !== '' || images.length > 0;
   useEffect(() => {
     const { current } = field;
     current!.focus();
-    // Continue at the end of text restored after a reload.
+    // Continue at the end of text that was kept.
     current!.setSelectionRange(current!.value.length, current!.value.length);
   }, []);
   useEffect(() => (answered ? keepInSight(answered, bar.current!) : undefined), [answered]);
 
   const send = () => {
-    if (canSend) page.close({ content, images, parentId: 0, ...target } satisfies CommentDraft);
+    if (!canSend) return;
+    forget();
+    page.close({ content, images, parentId: 0, ...target } satisfies CommentDraft);
   };
   const addImages = async () => {
     const room = maxImages - images.length;
@@ -65,7 +66,7 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
     }
     const chosen = await chooseImages(room);
     if (!page.isOpen) return;
-    setImages((before) => [...before, ...chosen].slice(0, maxImages));
+    setImages([...images, ...chosen].slice(0, maxImages));
     field.current?.focus();
   };
   const hint = target?.replyTo ? `回复 @${target.replyTo.name}:` : '发表感想，留下足迹～';

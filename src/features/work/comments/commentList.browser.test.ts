@@ -3,7 +3,7 @@ import { signInNewPerson } from '../../../account/testPerson.ts';
 import { nextRevision } from '../../../community/revisions.ts';
 import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { publishTestWork } from '../../../community/works/testWork.ts';
-import { writeFile } from '../../../core/files.ts';
+import { removeFile, writeFile } from '../../../core/files.ts';
 import { container } from '../../../core/state.ts';
 import { breakRequests } from '../../../data/testService.ts';
 import { commentListControllerProvider } from './commentList.ts';
@@ -87,5 +87,26 @@ test('a comment shows at once and stays on the device until the service has it',
   // Comments with replies stay as placeholders.
   expect(await container.controller(provider).delete(container.read(provider).items[0]!)).toBe(true);
   expect([shown(), counted()]).toEqual([[['', 'success', 1, ['断线 success']]], 1]);
+  stop();
+});
+
+test('a failed comment can be sent after a restart, with its pictures', async () => {
+  await signInNewPerson();
+  const provider = commentListControllerProvider(await publishTestWork());
+  const stop = container.listen(provider, () => undefined);
+  await writeFile('/temporary/comment.png', await picture());
+  breakRequests('POST', /\/comments/, false);
+  const draft = { content: '断线', images: ['/temporary/comment.png'], parentId: 0 };
+  expect(await container.controller(provider).send(draft)).toBe(false);
+  vi.unstubAllGlobals();
+  // Like a restart.
+  await removeFile('/temporary/comment.png');
+  container.invalidate(provider);
+  await expect.poll(() => container.read(provider).items[0]?.status).toBe('failed');
+  expect(await container.controller(provider).resend(container.read(provider).items[0]!)).toBe(true);
+  container.invalidate(provider);
+  await expect
+    .poll(() => container.read(provider).items)
+    .toMatchObject([{ content: '断线', status: 'success', imageUrls: [expect.stringMatching(/^http/)] }]);
   stop();
 });

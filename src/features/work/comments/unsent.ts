@@ -3,6 +3,7 @@ import { isLocalFile, readFile } from '../../../core/files.ts';
 import { Problem } from '../../../core/problem.ts';
 import { StorageBox } from '../../../core/storage.ts';
 import { UploadService } from '../../../data/upload.ts';
+import { packPictures, storedPicture, unpackPictures } from '../../../media/persistedForm.ts';
 import { dataOf } from '../../../ui/submit.ts';
 import { CommentRepository } from './comments.ts';
 
@@ -11,14 +12,16 @@ const box = new StorageBox('unsent_comments');
 const schema = v.object({
   id: v.number(),
   content: v.string(),
-  /** URLs, or file paths of the tab that wrote it. */
-  images: v.array(v.string()),
+  images: v.array(storedPicture),
   parentId: v.number(),
   replyTo: v.nullish(v.object({ commentId: v.number(), userId: v.number(), name: v.string() }), null),
   requestId: v.string(),
 });
 
-export type UnsentComment = Readonly<v.InferOutput<typeof schema>>;
+export interface UnsentComment extends Readonly<Omit<v.InferOutput<typeof schema>, 'images'>> {
+  /** URLs and file paths. */
+  readonly images: readonly string[];
+}
 
 /** One user's comments on a work that the service doesn't have yet, stored on this device. */
 export class UnsentComments {
@@ -43,8 +46,11 @@ export class UnsentComments {
       return key.startsWith(this.#prefix) && read.success ? [read.output] : [];
     });
     const left = found.filter(({ id }) => !this.#comments.has(id));
-    for (const comment of left) this.#comments.set(comment.id, comment);
-    return left;
+    const restored = await Promise.all(
+      left.map(async (comment) => ({ ...comment, images: await unpackPictures(comment.images) })),
+    );
+    for (const comment of restored) this.#comments.set(comment.id, comment);
+    return restored;
   }
 
   /** Sends a comment. Resolves to the id given by the service. `onProgress` gets 0 to 1. */
@@ -52,7 +58,9 @@ export class UnsentComments {
     const { id, content, parentId, replyTo, requestId } = comment;
     this.#comments.set(id, comment);
     // Sending must work on a full device, too.
-    await box.put(`${this.#prefix}${id}`, comment).catch(() => undefined);
+    await packPictures(comment.images)
+      .then((images) => box.put(`${this.#prefix}${id}`, { ...comment, images }))
+      .catch(() => undefined);
     const imageUrls = await this.#upload(comment, onProgress);
     const created = await CommentRepository.createComment({
       workId: this.#workId,
