@@ -145,6 +145,7 @@ export function testCommunity() {
   };
   return {
     origin,
+    dataFolder: folder,
     guest,
     service: () => server.service,
     join: <Count extends number>(count: Count) =>

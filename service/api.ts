@@ -16,7 +16,15 @@ import { Uploads } from './uploads.ts';
 import { uploadTickets } from './uploadTickets.ts';
 import { Users } from './users.ts';
 
-const families: readonly Family[] = [account, appVersions, uploadTickets, pushDevices, ai, ...community];
+const families: readonly Family[] = [
+  account,
+  appVersions,
+  pushDevices,
+  ai,
+  ...community,
+  // Last, since it looks for unused files in the tables of all others.
+  uploadTickets,
+];
 
 export function openService(dataFolder: string): Service {
   const store = new Store(join(dataFolder, 'zenvo.db'));
@@ -38,7 +46,7 @@ export function openService(dataFolder: string): Service {
     store,
     sessions,
     users,
-    uploads: new Uploads(dataFolder),
+    uploads: new Uploads(dataFolder, store),
     push: new PushHub(sessions, every),
     every,
     close: () => {

@@ -733,6 +733,7 @@ create index notifications_of_user on notifications (user_id, type, id);
 create index notifications_to_send on notifications (id) where not is_sent;
 create index notifications_of_actor on notifications (actor_id, type, target_id);
 create index notifications_of_work on notifications (work_id);
+create index official_notices on notifications (notice) where type = 6;
 create index notifications_of_comment on notifications (comment_id);
 create index unread_notifications on notifications (user_id, type, work_id, actor_id) where not is_read;
 

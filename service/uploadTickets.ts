@@ -15,8 +15,13 @@ const kinds = {
 
 const file = v.object({ contentType: v.string() });
 
-/** Issues the tickets with which the app uploads pictures and videos. */
-export const uploadTickets: Family = ({ uploads }, { members }) => {
+/** Issues the tickets with which the app uploads pictures and videos. Deletes files that are no longer used. */
+export const uploadTickets: Family = ({ uploads, every }, { members }) => {
+  const clean = () =>
+    void uploads.cleaner.clean().catch((error: unknown) => console.error('Unused files', error));
+  clean();
+  every(3_600_000, clean);
+
   for (const [path, kind] of Object.entries(kinds)) {
     members.post(`/${path}/upload-url`, async (context) => {
       const { contentType } = await bodyOf(context, file);

@@ -11,10 +11,12 @@ import { cors } from 'hono/cors';
 import { FairQueue } from './fairQueue.ts';
 import { KilledJob, preparePictureProcess, runPictureJob } from './pictureJobs.ts';
 import { badRequest, originOf, Refusal } from './reply.ts';
+import type { Store } from './store.ts';
+import { UploadCleaner } from './uploadCleaner.ts';
 
 const megabyte = 1024 ** 2;
 const maxFileSize = { picture: 50 * megabyte, video: 100 * megabyte };
-/** For one account, so that nobody fills the disk. */
+/** For one account, so that nobody fills the disk. Pictures for the AI have their own limit. */
 const maxDailyUploads = 2000 * megabyte;
 const ticketLifetime = 15 * 60_000;
 
@@ -29,6 +31,7 @@ const formats = new Map([
 ]);
 const types = new Map([...formats].map(([type, format]) => [format, type]));
 const ownerOf = (key: string) => Number(key.split('/')[1]);
+const isForAi = (key: string) => key.startsWith('sent/');
 const isVideo = (path: string) => /\.(mp4|mov)$/.test(path);
 
 const keyPattern = /\/uploads\/([a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]+)$/;
@@ -46,6 +49,7 @@ export interface Ticket {
  * store the keys of files, answers carry addresses: the service may move to another host.
  */
 export class Uploads {
+  readonly cleaner: UploadCleaner;
   readonly #folder: string;
   /** Resized copies that are being made: many people request a new work's picture at once. */
   readonly #pendingCopies = new Map<string, Promise<void>>();
@@ -55,8 +59,9 @@ export class Uploads {
   /** Signs tickets, which therefore expire when the service restarts. */
   readonly #secret = randomBytes(32);
 
-  constructor(dataFolder: string) {
+  constructor(dataFolder: string, store: Store) {
     this.#folder = dataFolder;
+    this.cleaner = new UploadCleaner(dataFolder, store);
   }
 
   /** `kind` is the folder, such as "works". */
@@ -109,23 +114,14 @@ export class Uploads {
     return isKey ? this.#pathOf(objectKey) : undefined;
   }
 
-  /** Stores a PNG that the service has made for a user. Resolves to its key. */
-  async save(kind: string, userId: number, png: Uint8Array): Promise<string> {
-    const objectKey = `${kind}/${userId}/${randomBytes(16).toString('hex')}.png`;
+  /** Stores a PNG that the AI has made for a user. Resolves to its key. */
+  async saveAiPicture(userId: number, png: Uint8Array): Promise<string> {
+    const objectKey = `made/${userId}/${randomBytes(16).toString('hex')}.png`;
     const file = this.#pathOf(objectKey);
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, png);
+    await this.cleaner.limitAiPictures(userId);
     return objectKey;
-  }
-
-  /** Deletes the files of a kind that are older than this, in milliseconds. */
-  async removeOlder(kind: string, age: number): Promise<void> {
-    const folder = join(this.#folder, 'uploads', kind);
-    for (const name of await readdir(folder, { recursive: true }).catch(() => [])) {
-      const path = join(folder, name);
-      const info = await stat(path).catch(() => undefined);
-      if (info?.isFile() && info.mtimeMs < Date.now() - age) await rm(path, { force: true });
-    }
   }
 
   /** A picture's size as displayed, after rotation. */
@@ -193,6 +189,7 @@ export class Uploads {
       const isAccepted = await this.#queue.run(ownerOf(key), () => isSound(partial, key));
       if (!isAccepted) throw new Refusal(400, '文件无法读取', 400);
       await rename(partial, file);
+      if (isForAi(key)) await this.cleaner.limitAiPictures(ownerOf(key));
     } catch (error) {
       // The rest of the body is never read.
       context.header('Connection', 'close');
@@ -242,10 +239,11 @@ export class Uploads {
       for await (const part of parts) {
         size += part.length;
         if (size > maxSize) throw new Refusal(413, '文件过大', 413);
+        yield part;
+        if (isForAi(key)) continue;
         const today = (sizes.get(userId) ?? 0) + part.length;
         if (today > maxDailyUploads) throw new Refusal(429, '今日上传已达上限，请明天再试', 429);
         sizes.set(userId, today);
-        yield part;
       }
     };
   }

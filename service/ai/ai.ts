@@ -14,7 +14,6 @@ const side = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(2048));
 const taskSchema = v.object({
   objectKey: key,
   workflowId: v.string(),
-  taskType: v.optional(v.number(), 1),
   clientNonce: v.pipe(v.string(), v.minLength(8), v.maxLength(64)),
   params: v.object({
     prompt: v.optional(v.pipe(v.string(), v.maxLength(5000)), ''),
@@ -34,13 +33,12 @@ const fileNameSchema = v.object({ fileName: v.string() });
 
 /** Proxies and the app take a silent stream for a broken one. */
 const pingInterval = 15_000;
-const hour = 3_600_000;
 
 /**
  * Turns drawings into pictures. With the settings AI_SERVER (an address) and AI_WORKFLOWS (a folder), a generation
  * server offers its workflows, too. One with the id of a local workflow replaces that.
  */
-export const ai: Family = ({ store, users, uploads, sessions, every }, { members, guests }) => {
+export const ai: Family = ({ store, users, uploads, sessions }, { members, guests }) => {
   const address = process.env.AI_SERVER?.replace(/\/$/, '');
   const folder = process.env.AI_WORKFLOWS;
   const remote = address && folder ? readWorkflows(folder) : [];
@@ -54,12 +52,6 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
   const tasks = new Tasks();
   /** Users who draw in real time. */
   const drawingLive = new Set<number>();
-
-  // Drawing in real time produces a picture every few seconds. The app downloads results at once, and uploads a missing
-  // picture again.
-  every(hour, () => {
-    for (const kind of ['sent', 'made']) void uploads.removeOlder(kind, 24 * hour);
-  });
 
   store.migrate('ai');
   users.onEnd((userId) => store.run('delete from ai_generated where user_id = ?', userId));
@@ -80,7 +72,7 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
       return ok(context);
     })
     .post('/comfy/tasks', async (context) => {
-      const { objectKey, workflowId, taskType, clientNonce, params } = await bodyOf(context, taskSchema);
+      const { objectKey, workflowId, clientNonce, params } = await bodyOf(context, taskSchema);
       const { userId } = context.var;
       const maker = makers.get(workflowId);
       if (!maker) throw badRequest('该模型已不可用，请重新选择');
@@ -101,11 +93,7 @@ export const ai: Family = ({ store, users, uploads, sessions, every }, { members
       };
       const origin = originOf(context);
       const action: TaskAction = async (onProgress, signal) => {
-        const result = await uploads.save(
-          taskType === 3 ? 'ai' : 'made',
-          userId,
-          await maker(job, onProgress, signal),
-        );
+        const result = await uploads.saveAiPicture(userId, await maker(job, onProgress, signal));
         if (isRemote(workflowId)) {
           store.run('insert into ai_generated values (?, ?)', result.split('/').at(-1)!, userId);
         }

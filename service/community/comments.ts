@@ -119,19 +119,21 @@ export const comments: Family = (service, { guests, members }) => {
       });
       return ok(context, { id });
     })
-    .post('/community/comments/:id{\\d+}/delete', (context) => {
+    .post('/community/comments/:id{\\d+}/delete', async (context) => {
       const { userId } = context.var;
-      store.transaction(() => {
+      const removed = store.transaction(() => {
         const comment = store.get<CommentRow & { readonly author: number }>(
           `select comments.*, works.user_id as author from comments join works on works.id = work_id
            where comments.id = ? and not is_deleted`,
           idOf(context),
         );
         // Deleting again is no error: the first answer may have been lost.
-        if (!comment) return;
+        if (!comment) return undefined;
         if (userId !== comment.user_id && userId !== comment.author) throw noComment();
         remove(comment);
+        return comment;
       });
+      if (removed) await uploads.cleaner.removeUnused(removed.user_id, removed.images);
       return ok(context, { success: true });
     });
 };

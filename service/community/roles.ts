@@ -142,12 +142,13 @@ export const roles: Family = (service, { guests, members }) => {
       const { userId } = context.var;
       const { enabled } = await bodyOf(context, v.object({ enabled: v.optional(v.boolean(), false) }));
       if (enabled) users.checkMayAct(userId);
-      const { changes } = store.run(
-        `update roles set ${change(enabled)} where id = ? and user_id = ?`,
+      const changed = store.get<{ readonly files: string }>(
+        `update roles set ${change(enabled)} where id = ? and user_id = ? returning avatar || ' ' || media as files`,
         idOf(context),
         userId,
       );
-      if (changes === 0) throw noRole();
+      if (!changed) throw noRole();
+      await uploads.cleaner.removeUnused(userId, changed.files);
       return ok(context, { role: roleOf(service, context, userId, idOf(context)) });
     });
   }

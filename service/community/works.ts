@@ -204,11 +204,16 @@ export const works: Family = (service, { members, guests }) => {
       });
       return ok(context, { id: workId });
     })
-    .post('/community/works/:id{\\d+}/delete-own', (context) => {
+    .post('/community/works/:id{\\d+}/delete-own', async (context) => {
+      const { userId } = context.var;
       const workId = idOf(context);
       // Deleting again is no error: the first answer may have been lost.
-      if (store.get('select 1 from works where id = ?', workId)) checkOwn(context.var.userId, workId);
-      store.run('delete from works where id = ?', workId);
+      if (store.get('select 1 from works where id = ?', workId)) checkOwn(userId, workId);
+      const deleted = store.get<{ readonly files: string }>(
+        `delete from works where id = ? returning video || ' ' || blocks as files`,
+        workId,
+      );
+      if (deleted) await uploads.cleaner.removeUnused(userId, deleted.files);
       return ok(context, { success: true });
     })
     .post('/community/works/:id{\\d+}/pin', async (context) => {

@@ -1,0 +1,2 @@
+-- Finds files that official notices show.
+create index official_notices on notifications (notice) where type = 6;

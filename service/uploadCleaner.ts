@@ -1,0 +1,125 @@
+import { rmSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Store } from './store.ts';
+
+const hour = 3_600_000;
+/** An unfinished post or role uploads its pictures again if they are gone. */
+const maxUnusedAge = 7 * 24 * hour;
+/** The app downloads the AI's pictures at once, and uploads its own again. */
+const maxAiAge = 24 * hour;
+const aiKinds = ['sent', 'made'];
+/** For one person. */
+const maxAiBytes = 100 * 1024 ** 2;
+/** No file is written for longer. */
+const maxWritingTime = hour;
+
+/** Everything that refers to a person's files. A file that isn't found here is deleted. */
+const ownReferences = `
+  select avatar || ' ' || background as keys from users where id = ?1
+  union all select video || ' ' || blocks from works where user_id = ?1
+  union all select avatar || ' ' || media from roles where user_id = ?1 and status <> 'deleted'
+  union all select images from comments where user_id = ?1
+  union all select images from reports where user_id = ?1
+  union all select images from feedback where user_id = ?1`;
+
+/** Operators may use anybody's files. */
+const operatorReferences = `
+  select cover as keys from banners
+  union all select cover || ' ' || video from tutorials
+  union all select distinct notice from notifications where type = 6`;
+
+const keysIn = (text: string) => text.match(/[a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]+\b(?!\.)/g) ?? [];
+
+const originalOf = (copy: string) => copy.replace(/^smaller\/\w+/, 'uploads').replace(/\.webp$/, '');
+
+interface StoredFile {
+  /** Below the data folder. */
+  readonly path: string;
+  readonly size: number;
+  readonly changedAt: number;
+}
+
+/** Deletes uploaded files that nobody needs any more. */
+export class UploadCleaner {
+  readonly #folder: string;
+  readonly #store: Store;
+  readonly #startedAt = Date.now();
+
+  constructor(dataFolder: string, store: Store) {
+    this.#folder = dataFolder;
+    this.#store = store;
+  }
+
+  /** Deletes the person's files that this text names, and their copies, unless something else refers to them. */
+  async removeUnused(userId: number, text: string, operatorKeys = this.#operatorKeys()): Promise<void> {
+    const sizes = await this.#namesIn('smaller');
+    // From here on nothing waits, so no new reference can come in between.
+    const used = this.#keysOf(ownReferences, userId);
+    for (const key of keysIn(text)) {
+      if (used.has(key) || operatorKeys.has(key)) continue;
+      this.#remove(`uploads/${key}`);
+      for (const size of sizes) this.#remove(`smaller/${size}/${key}.webp`);
+    }
+  }
+
+  /** Deletes the person's oldest AI pictures when there are too many. */
+  async limitAiPictures(userId: number): Promise<void> {
+    const files = await Promise.all(aiKinds.map((kind) => this.#filesIn('uploads', kind, String(userId))));
+    const newestFirst = files.flat().toSorted((one, other) => other.changedAt - one.changedAt);
+    let bytes = 0;
+    const excess = newestFirst.filter(({ size }) => (bytes += size) > maxAiBytes);
+    if (excess.length > 0) await this.removeUnused(userId, excess.map(({ path }) => path).join(' '));
+  }
+
+  /** Deletes old files that nothing refers to, and what interrupted uploads have left. */
+  async clean(): Promise<void> {
+    const operatorKeys = this.#operatorKeys();
+    const sizes = await this.#namesIn('smaller');
+    const isAbandoned = ({ changedAt }: StoredFile) =>
+      changedAt < Math.max(this.#startedAt, Date.now() - maxWritingTime);
+    for (const kind of await this.#namesIn('uploads')) {
+      const maxAge = aiKinds.includes(kind) ? maxAiAge : maxUnusedAge;
+      for (const userId of await this.#namesIn('uploads', kind)) {
+        const files = await this.#filesIn('uploads', kind, userId);
+        const old = files.filter(({ changedAt }) => changedAt < Date.now() - maxAge);
+        if (old.length > 0) {
+          await this.removeUnused(Number(userId), old.map(({ path }) => path).join(' '), operatorKeys);
+        }
+        const originals = new Set(files.map(({ path }) => path));
+        const copies = await Promise.all(sizes.map((size) => this.#filesIn('smaller', size, kind, userId)));
+        const leftovers = [
+          ...files.filter(({ path }) => /\.[\da-f]{8}$/.test(path)),
+          ...copies.flat().filter(({ path }) => !originals.has(originalOf(path))),
+        ];
+        for (const file of leftovers) if (isAbandoned(file)) this.#remove(file.path);
+      }
+    }
+  }
+
+  #remove(path: string): void {
+    rmSync(join(this.#folder, path), { force: true });
+  }
+
+  #operatorKeys(): ReadonlySet<string> {
+    return this.#keysOf(operatorReferences);
+  }
+
+  #keysOf(sql: string, ...values: readonly number[]): ReadonlySet<string> {
+    const rows = this.#store.all<{ readonly keys: string }>(sql, ...values);
+    return new Set(rows.flatMap(({ keys }) => keysIn(keys)));
+  }
+
+  #namesIn(...folder: readonly string[]): Promise<readonly string[]> {
+    return readdir(join(this.#folder, ...folder)).catch(() => []);
+  }
+
+  async #filesIn(...folder: readonly string[]): Promise<readonly StoredFile[]> {
+    const found = (await this.#namesIn(...folder)).map(async (name) => {
+      const path = [...folder, name].join('/');
+      const info = await stat(join(this.#folder, path)).catch(() => undefined);
+      return info ? [{ path, size: info.size, changedAt: info.mtimeMs }] : [];
+    });
+    return (await Promise.all(found)).flat();
+  }
+}
