@@ -1,18 +1,15 @@
 import { HostError, type ChannelEnd } from '../src/core/host/channel.ts';
 import type { DeskTool } from '../src/canvas/desk/tool.ts';
 import { drawingPage, type DrawingPageMethods } from '../src/core/host/drawingPage.ts';
-import { legacyEngine } from '../src/core/host/engine/legacy.ts';
-import { engineNotices } from '../src/core/host/engine/notices.ts';
-import { enginePlugin } from '../src/core/host/engine/plugin.ts';
-import { engineViewport } from '../src/core/host/engine/viewport.ts';
-import { platformViews, type PlatformViewMethods } from '../src/core/host/platformViews.ts';
+import type { PlatformViewMethods } from '../src/core/host/platformViews.ts';
 import { wait } from '../src/core/wait.ts';
 import type { AttachedView, Engine } from './engine/index.ts';
 import { loadFilmEncoder } from './timelapse.ts';
 
-const answeredChannels = [enginePlugin, legacyEngine, engineViewport];
+// Plain names: `core/host/engine/` would make the first scripts larger.
+const answeredChannels = ['new_zenva_plugin', 'art.zenva.canvas/pelnix', 'canvas_transform'];
 /** On these, the engine sends notices. */
-const noticeChannels = [engineNotices, legacyEngine, engineViewport];
+const noticeChannels = ['new_zenva_plugin/events', 'art.zenva.canvas/pelnix', 'canvas_transform'];
 
 /** Lets everything that drawing needs load first. */
 const preloadDelayMs = 3000;
@@ -46,7 +43,7 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
   const connect = async () => {
     const opened = await drawingEngine();
     preload().catch(() => undefined);
-    for (const { name } of noticeChannels) {
+    for (const name of noticeChannels) {
       const channel = host.channel<Record<string, (argument: unknown) => unknown>>(name);
       opened.listen(name, (method, argument) => {
         // The app may have no listener.
@@ -62,7 +59,7 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
     });
     return open;
   };
-  for (const { name } of answeredChannels) {
+  for (const name of answeredChannels) {
     host.answerAll(name, async (method, argument) => (await connected()).call(name, method, argument));
   }
 
@@ -81,7 +78,7 @@ export function answerDrawing(host: ChannelEnd, loadTools: LoadTools): void {
   });
 
   const views = new Map<number, AttachedView>();
-  host.channel<object, PlatformViewMethods>(platformViews.name).answer({
+  host.channel<object, PlatformViewMethods>('platform_views').answer({
     create: async ({ type, element, creationParams }) => {
       if (type !== 'CanvasView') throw new HostError('UNKNOWN_VIEW', `There is no view ${String(type)}`);
       const view = (await connected()).attach(element, creationParams);

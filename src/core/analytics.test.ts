@@ -5,7 +5,7 @@ import type { DeviceMethods } from './host/device.ts';
 import { app, ChannelEnd } from './host/channel.ts';
 import { PageStack } from './pageStack.ts';
 
-/** A host that notes what it is told. */
+/** A host that records all calls. */
 const told: string[] = [];
 const host = new ChannelEnd();
 host.connect(app);

@@ -63,7 +63,7 @@ describe('boxes', () => {
       frame.remove();
       return box.get('words');
     };
-    // Where somebody else has the store at that moment, the browser doesn't wait for them.
+    // The browser drops the write if it has to wait for another transaction.
     await expect.poll(endPage).toBe('the last ones');
   });
 
@@ -106,7 +106,7 @@ test('prefetched entries serve the next reader, but not after a change', async (
   await secureStorage.write({ token: '新的' });
   expect(await secureStorage.readAll(['token', 'other'])).toEqual({ token: '新的' });
   secureStorage.readAhead();
-  // Another tab, which tells of it, has been faster.
+  // Another tab was faster, and says so.
   await new StorageBox('secure').delete('token');
   await secureStorage.readAll(['token']);
   expect(await secureStorage.readAll(['token'])).toEqual({});

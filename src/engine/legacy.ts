@@ -187,7 +187,7 @@ export const LegacySdkChannel = {
   readSelectionRegion: async () =>
     v.parse(v.nullish(selectedPart), await call('readSelectionRegion')) ?? undefined,
 
-  /** Resolves to the rectangle around the paint: left, top, width and height. Not every engine tells. */
+  /** Resolves to the rectangle around the paint: left, top, width and height. Some engines don't report it. */
   startWarpOnLayers: async (layerIds: readonly number[]): Promise<readonly number[] | undefined> => {
     const warp = { lids: layerIds, callback: callbackMethod } as const;
     try {

@@ -210,7 +210,7 @@ export class Trail {
     return Math.max(0.5, size * this.step * (1 + 0.9 * jitter.step * random.both()));
   }
 
-  /** Where the path leads around the next dab. Where it turns back, the head keeps to one way and never lies across. */
+  /** The path's direction at the next dab. Where the path turns back, the head doesn't turn sideways in between. */
   private directionAt({ samples, count }: PenPath, x: number, y: number): number {
     if (count < 2) return 0;
     const [start, end] = [this.next - this.sight, this.next + this.sight];

@@ -156,7 +156,7 @@ test('after a pen was used, fingers no longer draw, but move the document or pic
     'hold',
     '×1.3 ↻0',
   ]);
-  // The pen draws at once, whatever lies on the screen.
+  // The pen draws at once, even if a hand rests on the screen.
   expect(play('pen 2 down', 'pen 2 up')).toEqual(['release', 'begin 1', 'draw', 'end']);
 });
 
@@ -187,7 +187,7 @@ test.each([
   play('touch 1 down', 'touch 2 down 130,0');
   for (let step = 1; step <= 10; step++) {
     play(`touch 1 move ${x * step},${y * step}`);
-    // A browser tells of all fingers of one moment.
+    // Browsers report all fingers of the same moment in separate events.
     time -= 10;
     play(`touch 2 move ${130 + x * step},${y * step}`);
   }

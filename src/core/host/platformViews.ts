@@ -26,7 +26,7 @@ interface CanvasViewParams {
   readonly documentPixelHeight: number;
   /** The view takes pointer input itself. */
   readonly useNativeTouchInput: true;
-  /** What panels cover on the left. The document lies in the middle of the rest. */
+  /** The width that panels cover on the left. The document is centred in the rest. */
   readonly canvasLayoutLeftReserveLogical: number;
   readonly veskEmbedMode: 'expensiveHybrid';
   readonly forceSurfaceViewHost: true;

@@ -6,7 +6,7 @@ type Layer = { readonly layerId: number };
 /** `source` is "colorDrop" for fills. */
 type Stroke = Layer & { readonly source?: string | undefined };
 
-/** All that the engine tells the app, with the data of each. Places and sizes are in pixels of the document. */
+/** All notices from the engine, with their data. Places and sizes are in document pixels. */
 export interface EngineNoticeData {
   nativeViewCreated: None;
   /** A document is open. */
