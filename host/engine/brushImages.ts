@@ -1,3 +1,4 @@
+import type { EngineBrush } from '../../src/core/host/engine/brush.ts';
 import { fileExists, folders, readBytes, writeFile } from '../../src/core/files.ts';
 import { bakedSpan, maskOf, type BrushImages, type Mask } from './brush/images.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
@@ -44,7 +45,7 @@ export async function presetPath(kind: PresetKind, name: string): Promise<string
   return path;
 }
 
-type Properties = Readonly<Record<string, unknown>>;
+type Properties = Readonly<Partial<Record<keyof EngineBrush, unknown>>>;
 
 export async function loadBrushImages(properties: Properties, read: ReadPicture): Promise<BrushImages> {
   const { imagePNGData, imagePath, image, texturePNGData, texturePath, texture, dualBrush } = properties;

@@ -1,3 +1,4 @@
+import type { EngineBrush } from '../../../src/core/host/engine/brush.ts';
 import { clamp } from '../../../src/core/pixels/geometry.ts';
 
 /** What determines the rotation of the head. */
@@ -126,7 +127,7 @@ export function readStrokeSettings(properties: unknown): StrokeSettings {
     Object.entries(wetDefaults).some(([key, value]) => {
       // A slider that was moved back may be off by less than its label shows.
       const shown = key === 'dauberLength' ? 0.1 : 0.01;
-      return Math.abs(number(key, value, -1, 6) - value) >= shown / 2;
+      return Math.abs(number(key as keyof EngineBrush, value, -1, 6) - value) >= shown / 2;
     });
   return {
     size: number('currentSize', 64, 0.5, 1024),
@@ -200,30 +201,30 @@ function wetnessOf({ number }: Settings): Wetness {
 }
 
 class Settings {
-  private readonly values: Readonly<Record<string, unknown>>;
+  private readonly values: Readonly<Partial<Record<keyof EngineBrush, unknown>>>;
 
   constructor(properties: unknown) {
     this.values = typeof properties === 'object' && properties ? (properties as Record<string, unknown>) : {};
   }
 
-  readonly number = (key: string, fallback: number, least: number, most: number): number => {
+  readonly number = (key: keyof EngineBrush, fallback: number, least: number, most: number): number => {
     const value = this.values[key];
     const known = typeof value === 'number' && Number.isFinite(value) ? value : fallback;
     return clamp(known, least, most);
   };
 
-  readonly code = (key: string, fallback: number): number => {
+  readonly code = (key: keyof EngineBrush, fallback: number): number => {
     const value = this.values[key];
     return typeof value === 'number' && Number.isFinite(value) ? Math.round(value) : fallback;
   };
 
-  readonly flag = (key: string, fallback: boolean): boolean => {
+  readonly flag = (key: keyof EngineBrush, fallback: boolean): boolean => {
     const value = this.values[key];
     return typeof value === 'boolean' ? value : fallback;
   };
 
   /** In degrees counterclockwise, like the heads that the app renders. */
-  angle(key: string): number {
+  angle(key: keyof EngineBrush): number {
     return (-this.code(key, 0) * Math.PI) / 180;
   }
 }

@@ -12,6 +12,9 @@
  * or none. It fails with a `HostError`; its comment names the codes. `MISSING_HANDLER` means that a host lacks the
  * method. By default, calls time out after 30 seconds.
  *
+ * Files are passed by absolute path. App and host share one file store, with the top folders `/documents`, `/support`,
+ * `/cache` and `/temporary`.
+ *
  * `engine/` is the drawing engine, `drawingPage.ts` the host's own page that people draw on. `host/` has a host for
  * browsers, as an example.
  */

@@ -8,6 +8,7 @@ import type {
 import type { ExportRequests, PictureRequests, PlaybackRequests } from './drawingPage/pictures.ts';
 import type { Answer, PageSession } from './drawingPage/session.ts';
 import { app } from './channel.ts';
+import type { LayerBlendCode } from './engine/brush.ts';
 
 /*
  * The host's own drawing page. The app opens it, and answers its requests until it closes. A host doesn't need one: the
@@ -135,7 +136,7 @@ export interface RestoredLayer {
   readonly isLocked: boolean;
   readonly isAlphaLocked: boolean;
   readonly opacity: number;
-  readonly blendMode: number;
+  readonly blendMode: LayerBlendCode;
   readonly isClipmask: boolean;
   readonly isAiGenerated: boolean;
   /** Identifies the stored layer. Comes back with every save. */
@@ -176,7 +177,7 @@ export interface SaveCanvasRequest {
     readonly isAlphaLocked: boolean;
     readonly clipMask: boolean;
     readonly isAiGenerated: boolean;
-    readonly blendType: number;
+    readonly blendType: LayerBlendCode;
   }[];
   readonly background: PageBackground;
   readonly previewImagePath?: string;

@@ -153,6 +153,7 @@ export interface BrushPayload {
   readonly drawMode: DrawMode;
   readonly resetImage: boolean;
   readonly isEnded: boolean;
+  /** An `EngineBrush`: see `engine/brush.ts`. */
   readonly properties: Readonly<Record<string, unknown>>;
   /** From 0 to 255. Only for the initial brushes of a session. */
   readonly color?: readonly number[];

@@ -1,4 +1,5 @@
 import { app } from '../channel.ts';
+import type { LayerBlendCode } from './brush.ts';
 import type { BrushImageName, BrushPreviewRequest, BrushSettings, PluginCalls, Rgb } from './plugin.ts';
 
 type Done = void | Promise<void>;
@@ -200,8 +201,7 @@ export interface CachedLayer {
   readonly name: string;
   /** From 0 to 1. */
   readonly alpha: number;
-  /** A code of `core/pixels/blend.ts`. */
-  readonly blendMode: number;
+  readonly blendMode: LayerBlendCode;
   /** From the left, and from the bottom of the document to the lower edge of the picture. */
   readonly offsetX: number;
   readonly offsetY: number;

@@ -1,4 +1,5 @@
 import { app } from '../channel.ts';
+import type { LayerBlendCode } from './brush.ts';
 import type { LayerImage } from './plugin.ts';
 
 type None = Record<never, never>;
@@ -83,7 +84,7 @@ export interface EngineNoticeData {
   layerHiddenChanged: Layer & { readonly hidden: boolean };
   /** From 0 to 1. */
   layerAlphaChanged: Layer & { readonly alpha: number };
-  layerBlendChanged: Layer & { readonly blendType: number };
+  layerBlendChanged: Layer & { readonly blendType: LayerBlendCode };
   layerNameChanged: Layer & { readonly name: string };
   layerLockChanged: Layer & { readonly locked: boolean };
   layerAlphaLockChanged: Layer & { readonly alphaLocked: boolean };

@@ -1,5 +1,6 @@
 import { app } from '../channel.ts';
 import type { DrawMode } from '../drawingPage/brushes.ts';
+import type { LayerBlendCode } from './brush.ts';
 
 /** From 0 to 255. */
 export type Rgb = readonly [red: number, green: number, blue: number];
@@ -116,8 +117,7 @@ interface LayerStack {
     /** Shows only where the layer below has paint. */
     readonly clipMask: boolean;
     readonly isLayerGroup: boolean;
-    /** A code of `core/pixels/blend.ts`. */
-    readonly blendType: number;
+    readonly blendType: LayerBlendCode;
     /** The layer directly below. */
     readonly mergeTargetBelowLayerId?: number;
     /** The rectangle around the paint, from the left and from the bottom of the document; all 0 without paint. */
@@ -151,7 +151,7 @@ export interface LayerImage {
 }
 
 export interface BrushSettings {
-  /** In the engine's own keys; `brush/model/brush.ts` lists them. */
+  /** An `EngineBrush`. */
   readonly properties: Readonly<Record<string, unknown>>;
   readonly drawMode: DrawMode;
   /** Head or texture have changed, so the engine has to load them again. */
