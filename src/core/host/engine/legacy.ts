@@ -146,7 +146,7 @@ export type LegacyCalls = {
   stopSelectionRegion: () => Done;
 };
 
-export type LegacyNotices = {
+type LegacyNotices = {
   /**
    * The result of a command. A notice doesn't say which command it belongs to, so the engine sends them in the order of
    * the commands.
