@@ -6,7 +6,6 @@ import { afterAll, beforeAll } from 'vitest';
 import { WebSocket } from 'ws';
 import type { Page } from '../service/paging.ts';
 import { startServer, type RunningServer } from '../service/server.ts';
-import type { Ticket } from '../service/uploads.ts';
 import { TestDevice } from './testDevice.ts';
 import { testControls } from './testService.ts';
 
@@ -48,11 +47,7 @@ export class Member extends TestDevice {
 
   /** Uploads a picture, and resolves to its address. */
   async picture(kind = 'works'): Promise<string> {
-    const ticket = (await this.post(`/${kind}/upload-url`, {
-      contentType: 'image/png',
-    })) as unknown as Ticket;
-    await fetch(ticket.uploadUrl, { method: 'PUT', body: await onePicture });
-    return ticket.fileUrl;
+    return this.upload(kind, 'image/png', await onePicture);
   }
 
   async publish(work: object = {}): Promise<number> {

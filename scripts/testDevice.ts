@@ -1,4 +1,5 @@
 import type { Tokens } from '../service/sessions.ts';
+import type { Ticket } from '../service/uploads.ts';
 
 /** A device that calls the service's API. */
 export class TestDevice {
@@ -44,6 +45,13 @@ export class TestDevice {
       headers: { ...this.#headers, ...(accessToken && { Authorization: `Bearer ${accessToken}` }) },
       ...(body && { body: JSON.stringify(body) }),
     });
+  }
+
+  /** Uploads a file, and resolves to its address. `kind` is the folder, such as "works". */
+  async upload(kind: string, contentType: string, file: BodyInit): Promise<string> {
+    const ticket = (await this.call(`/community/${kind}/upload-url`, { contentType })) as Ticket;
+    await fetch(ticket.uploadUrl, { method: 'PUT', body: file });
+    return ticket.fileUrl;
   }
 
   /** Signs in to a new account, or to another device's account. */

@@ -47,7 +47,7 @@ export function idOf(context: Context, name = 'id'): number {
 }
 
 function read<T>(schema: v.GenericSchema<unknown, T>, given: unknown): T {
-  const result = v.safeParse(schema, given);
+  const result = v.safeParse(schema, given, { abortEarly: true, abortPipeEarly: true });
   if (!result.success) throw badRequest();
   return result.output;
 }

@@ -44,8 +44,7 @@ create trigger users_search_delete after delete on users begin
 end;
 
 create trigger users_works_search after update of nickname on users when new.nickname is not old.nickname begin
-  update works_search set author = search_tokens(new.nickname)
-    where rowid in (select id from works where user_id = new.id);
+  insert or ignore into works_to_index select id from works where user_id = new.id;
 end;
 
 create table follows (
@@ -295,24 +294,11 @@ begin
 end;
 
 create trigger works_search_insert after insert on works begin
-  insert into works_search (rowid, title, tags, content, author)
-    values (new.id, search_tokens(new.title),
-        search_tokens((select group_concat(name, ' ') from work_tags join tags on tags.id = tag_id
-            where work_id = new.id)),
-        search_tokens(new.intro || ' ' || coalesce((select group_concat(value ->> 'text', ' ')
-              from json_each(new.blocks) where value ->> 'type' = 1), '')),
-        search_tokens(coalesce((select nickname from users where id = new.user_id), '')));
+  insert or ignore into works_to_index values (new.id);
 end;
 
 create trigger works_search_update after update of title, intro, blocks on works begin
-  update works_search
-    set title = search_tokens(new.title),
-      tags = search_tokens((select group_concat(name, ' ') from work_tags join tags on tags.id = tag_id
-          where work_id = new.id)),
-      content = search_tokens(new.intro || ' ' || coalesce((select group_concat(value ->> 'text', ' ')
-            from json_each(new.blocks) where value ->> 'type' = 1), '')),
-      author = search_tokens(coalesce((select nickname from users where id = new.user_id), ''))
-    where rowid = new.id;
+  insert or ignore into works_to_index values (new.id);
 end;
 
 create trigger works_search_delete after delete on works begin
@@ -371,17 +357,11 @@ create trigger work_tags_delete_counts after delete on work_tags begin
 end;
 
 create trigger work_tags_search_insert after insert on work_tags begin
-  update works_search
-    set tags = search_tokens((select group_concat(name, ' ') from work_tags join tags on tags.id = tag_id
-          where work_id = new.work_id))
-    where rowid = new.work_id;
+  insert or ignore into works_to_index values (new.work_id);
 end;
 
 create trigger work_tags_search_delete after delete on work_tags begin
-  update works_search
-    set tags = search_tokens((select group_concat(name, ' ') from work_tags join tags on tags.id = tag_id
-          where work_id = old.work_id))
-    where rowid = old.work_id;
+  insert or ignore into works_to_index values (old.work_id);
 end;
 
 create table work_likes (
@@ -761,7 +741,10 @@ create index push_devices_by_name on push_devices (details ->> 'providerDeviceId
 -- Search --------------------------------------------------------------------------------------------------------
 
 create virtual table works_search using fts5 (title, tags, content, author,
-    tokenize = 'unicode61 remove_diacritics 0', prefix = '1', columnsize = 0);
+    tokenize = 'unicode61 remove_diacritics 0', prefix = '1', content = '', contentless_delete = 1);
+
+-- Works whose texts, tags or author's name have changed since they were indexed.
+create table works_to_index (work_id integer primary key);
 
 create virtual table users_search using fts5 (nickname, zenva_id, bio,
     tokenize = 'unicode61 remove_diacritics 0', prefix = '1', columnsize = 0);

@@ -2,10 +2,14 @@ import { expect, test } from 'vitest';
 import { testCommunity, type Item, type Member } from '../../scripts/testCommunity.ts';
 import { searchTokens } from '../searchTokens.ts';
 
-const { join, guest } = testCommunity();
+const { join, guest, service } = testCommunity();
+
+const untilIndexed = () =>
+  expect.poll(() => service().store.all('select * from works_to_index'), { timeout: 5000 }).toEqual([]);
 
 /** The ids of all results, read page by page. */
 async function find(who: Member, keyword: string, more = '', limit = 2): Promise<readonly number[]> {
+  await untilIndexed();
   const ids: number[] = [];
   for (let cursor = ''; ;) {
     const path = `/search?type=content&limit=${limit}&keyword=${encodeURIComponent(keyword)}${more}${cursor}`;

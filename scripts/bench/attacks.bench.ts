@@ -1,0 +1,97 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import sharp from 'sharp';
+import type { Tokens } from '../../service/sessions.ts';
+import { TestDevice } from '../testDevice.ts';
+import { runService } from './pages.ts';
+
+type Attack = (attacker: TestDevice) => Promise<unknown>;
+
+const longText = (length: number) =>
+  Array.from({ length }, () => String.fromCodePoint(0x4e00 + Math.floor(Math.random() * 20_000))).join('');
+
+const smallPicture = sharp({ create: { width: 60, height: 80, channels: 3, background: '#fc8' } })
+  .png()
+  .toBuffer();
+
+const attacks: Readonly<Record<string, Attack>> = {
+  'nobody attacks': () => setTimeout(2000),
+  'a role has a name of 250,000 letters': (attacker) =>
+    attacker.ask('/community/roles', {
+      name: 'a'.repeat(250_000),
+      oneLiner: '',
+      privacy: 'public',
+      cocreateEnabled: true,
+      media: [],
+    }),
+  'long works with 100 tags are published, changed and deleted': async (attacker) => {
+    const picture = await attacker.upload('works', 'image/png', await smallPicture);
+    const work = () => ({
+      title: '晚风',
+      contentBlocks: [
+        { type: 2, sort: 0, id: 1, imageUrl: picture },
+        { type: 1, sort: 1, id: 2, text: longText(19_900) },
+      ],
+      tags: Array.from({ length: 100 }, () => ({ name: longText(10) })),
+      visibility: 1,
+      aiUsed: false,
+      originalityType: 1,
+      allowAiTraining: false,
+      allowDownload: true,
+      downloadWatermark: true,
+      sourceDeclared: false,
+    });
+    for (let count = 0; count < 10; count += 1) {
+      const { id } = (await attacker.call('/community/works/publish', work())) as { readonly id: number };
+      await attacker.ask(`/community/works/${id}`, work(), undefined, 'PUT');
+      if (count % 2 === 0) await attacker.call(`/community/works/${id}/delete-own`, {});
+    }
+  },
+  'the author of these works changes their name': async (attacker) => {
+    await attacker.call('/users/profile', { nickname: '新的名字' });
+    await setTimeout(2000);
+  },
+};
+
+/** How long people wait for the feed while somebody attacks the service. */
+export default async function measureAttacks() {
+  const folder = mkdtempSync(join(tmpdir(), 'zenvo-bench-'));
+  // The service won't start without a built app.
+  mkdirSync(join(folder, 'dist'));
+  writeFileSync(join(folder, 'dist/index.html'), '');
+  const service = await runService(folder);
+  try {
+    const [reader, attacker] = [await signIn(service.url, '小林'), await signIn(service.url, '小满')];
+    const figures: Record<string, string> = {};
+    for (const [meaning, attack] of Object.entries(attacks)) {
+      const times: number[] = [];
+      let isOver = false;
+      const reading = (async () => {
+        while (!isOver) {
+          const start = performance.now();
+          await reader.ask('/community/works/feed');
+          times.push(performance.now() - start);
+          await setTimeout(20);
+        }
+      })();
+      await attack(attacker).finally(() => (isOver = true));
+      await reading;
+      figures[`the slowest of ${times.length} answers while ${meaning}`] =
+        `${Math.max(...times).toFixed(0)} ms`;
+    }
+    return figures;
+  } finally {
+    service.stop();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** Registers somebody with a test account. */
+async function signIn(origin: string, name: string): Promise<TestDevice> {
+  const device = new TestDevice(origin.replace(/\/$/, ''));
+  const login = await device.call('/auth/login/oauth', { provider: 'WECHAT', token: `test:${name}` });
+  device.tokens = (await device.call('/auth/register/v2/complete', login as object)) as Tokens;
+  return device;
+}
