@@ -63,7 +63,8 @@ export default async function measureAttacks() {
   writeFileSync(join(folder, 'dist/index.html'), '');
   const service = await runService(folder);
   try {
-    const [reader, attacker] = [await signIn(service.url, '小林'), await signIn(service.url, '小满')];
+    const origin = service.url.replace(/\/$/, '');
+    const [reader, attacker] = [await signIn(origin, '小林'), await signIn(origin, '小满')];
     const figures: Record<string, string> = {};
     for (const [meaning, attack] of Object.entries(attacks)) {
       const times: number[] = [];
@@ -78,8 +79,8 @@ export default async function measureAttacks() {
       })();
       await attack(attacker).finally(() => (isOver = true));
       await reading;
-      figures[`the slowest of ${times.length} answers while ${meaning}`] =
-        `${Math.max(...times).toFixed(0)} ms`;
+      const slowest = `${Math.max(...times).toFixed(0)} ms`;
+      figures[`the slowest of ${times.length} answers while ${meaning}`] = slowest;
     }
     return figures;
   } finally {
@@ -90,8 +91,10 @@ export default async function measureAttacks() {
 
 /** Registers somebody with a test account. */
 async function signIn(origin: string, name: string): Promise<TestDevice> {
-  const device = new TestDevice(origin.replace(/\/$/, ''));
+  const device = new TestDevice(origin);
   const login = await device.call('/auth/login/oauth', { provider: 'WECHAT', token: `test:${name}` });
-  device.tokens = (await device.call('/auth/register/v2/complete', login as object)) as Tokens;
+  const account = await device.call('/auth/register/v2/complete', login as object);
+  if (typeof account === 'number') throw new Error(`Signing in failed with code ${account}`);
+  device.tokens = account as Tokens;
   return device;
 }
