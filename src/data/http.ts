@@ -1,7 +1,9 @@
 import { DeviceInfoService } from '../core/device.ts';
 import { asJsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
+import { container } from '../core/state.ts';
 import { ClientInstanceIdService } from '../core/storage.ts';
+import { networkControllerProvider } from './network.ts';
 import { apiBaseUrl } from './server.ts';
 import { fireOnce, refreshAfterRefusal, refreshAhead, session } from './accessToken.ts';
 import { transfer, TransportError, type Reply } from './transfer.ts';
@@ -151,12 +153,18 @@ async function send(
     ...(request.body === undefined ? {} : { body: JSON.stringify(request.body) }),
     ...(request.timeout === undefined ? {} : { timeout: request.timeout }),
     signal: request.signal,
+  }).catch((error: unknown) => {
+    network().noteOutcome(error);
+    throw error;
   });
+  network().noteOutcome();
   const refusal = refusalIn(reply);
   if (!refusal) return dataOf(reply);
   if (generation === session.generation) handleSessionCode(refusal.code, request.path);
   throw new TransportError('badResponse', refusal.message, { reply, cause: refusal });
 }
+
+const network = () => container.controller(networkControllerProvider);
 
 function queryText(query: ApiRequest['query'] = {}): string {
   const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== null);

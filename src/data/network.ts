@@ -1,13 +1,22 @@
 import { isEqual } from '../core/isEqual.ts';
-import { Controller, controllerProvider } from '../core/state.ts';
+import { container, Controller, controllerProvider } from '../core/state.ts';
+import { apiBaseUrl } from './server.ts';
+import { transfer, TransportError } from './transfer.ts';
 
 export interface NetworkStatus {
   /** "none", "wifi", "cellular", or "other" if the browser doesn't say. */
   readonly connectionType: string;
+  /** The device is online, but the service can't be reached. */
+  readonly isServiceDown: boolean;
 }
 
 export function isOffline({ connectionType }: NetworkStatus): boolean {
   return connectionType === 'none';
+}
+
+/** Whether requests have to wait, for the device's connection or for the service. */
+export function isCutOff(status: NetworkStatus): boolean {
+  return isOffline(status) || status.isServiceDown;
 }
 
 export const networkControllerProvider = controllerProvider(
@@ -15,7 +24,15 @@ export const networkControllerProvider = controllerProvider(
   () => new NetworkController(),
 );
 
+const firstCheckMs = 2000;
+const maxDoublings = 5;
+/** An outage that begins sooner after the last one counts as the same. */
+const recoveryMs = 60_000;
+
 class NetworkController extends Controller<NetworkStatus> {
+  #checks = 0;
+  #upSince = 0;
+
   override build(): NetworkStatus {
     const { ref } = this;
     const update = () => {
@@ -34,6 +51,56 @@ class NetworkController extends Controller<NetworkStatus> {
     });
     return currentStatus();
   }
+
+  /** Learns from a request's outcome; no error means that the service has answered. */
+  noteOutcome(error?: unknown): void {
+    const isServiceDown = error === undefined ? false : isOutage(error);
+    if (isServiceDown === undefined || isServiceDown === this.state.isServiceDown) return;
+    if (isOffline(this.state)) return;
+    this.state = { ...this.state, isServiceDown };
+    if (!isServiceDown) this.#upSince = Date.now();
+    else {
+      if (Date.now() - this.#upSince > recoveryMs) this.#checks = 0;
+      this.#checkLater();
+    }
+  }
+
+  /** Asks until the service is back. The times are random, so that a restarted service isn't asked by everybody at once. */
+  #checkLater(): void {
+    const pause = firstCheckMs * 2 ** Math.min(this.#checks, maxDoublings) * (0.5 + Math.random());
+    this.#checks += 1;
+    setTimeout(() => void this.#check(), pause);
+  }
+
+  async #check(): Promise<void> {
+    const isWaiting = () => this.ref.isCurrent && this.state.isServiceDown;
+    if (!isWaiting()) return;
+    const url = `${apiBaseUrl()}/api/v1/community/banners`;
+    const error = await transfer({ method: 'GET', url }).then(() => undefined, Object);
+    if (!isWaiting()) return;
+    this.noteOutcome(error);
+    if (isWaiting()) this.#checkLater();
+  }
+}
+
+/** Whether the service is down, as far as this error tells. */
+function isOutage(error: unknown): boolean | undefined {
+  if (!(error instanceof TransportError)) return undefined;
+  const { kind, reply } = error;
+  // A proxy answers with these codes while the service restarts.
+  if (reply) return [502, 503, 504].includes(reply.status);
+  return kind === 'connectionError' || kind === 'connectionTimeout' || undefined;
+}
+
+/** Resolves when requests can succeed again. */
+export function whenReachable(): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = container.listen(networkControllerProvider, (status) => {
+      if (isCutOff(status)) return;
+      stop();
+      resolve();
+    });
+  });
 }
 
 /** Only some browsers have it, and TypeScript doesn't know it. */
@@ -42,5 +109,6 @@ function connection(): (EventTarget & { readonly type?: string }) | undefined {
 }
 
 function currentStatus(): NetworkStatus {
-  return { connectionType: navigator.onLine ? (connection()?.type ?? 'other') : 'none' };
+  const connectionType = navigator.onLine ? (connection()?.type ?? 'other') : 'none';
+  return { connectionType, isServiceDown: false };
 }

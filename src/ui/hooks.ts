@@ -2,7 +2,7 @@ import { useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } 
 import type { Provider } from '../core/container.ts';
 import { isEqual } from '../core/isEqual.ts';
 import { container } from '../core/state.ts';
-import { isOffline, networkControllerProvider } from '../data/network.ts';
+import { isCutOff, networkControllerProvider } from '../data/network.ts';
 
 /** Subscribes to a provider's value. */
 export function useValue<T>(provider: Provider<T>): T {
@@ -29,7 +29,7 @@ export function useBackOnline(onBack: () => unknown): void {
   useEffect(
     () =>
       container.listen(networkControllerProvider, (now, before) => {
-        if (before && isOffline(before) && !isOffline(now)) tryAgain();
+        if (before && isCutOff(before) && !isCutOff(now)) tryAgain();
       }),
     [],
   );

@@ -46,12 +46,15 @@ test('after several quick taps, the last one counts', async () => {
   expect(await load()).toMatchObject({ liked: true, likeCount: 1 });
 });
 
-test('a like waits for the connection, and isn’t reversed if another device liked meanwhile', async () => {
+test('a like waits for the connection, also in a new tab, and isn’t reversed if another device liked meanwhile', async () => {
   const device = new TestDevice(apiBaseUrl(), 'android-pad');
   connect(false);
   expect(await toggleLike()).toMatchObject({ confirmed: false, applied: true });
   expect(entry()).toMatchObject({ liked: true, likeCount: 1, likeSyncPhase: 'uncertain' });
   expect(await load()).toMatchObject({ liked: false });
+  // Like a new tab.
+  container.invalidate(interactionControllerProvider);
+  await expect.poll(entry).toMatchObject({ liked: true, likeCount: 1 });
   connect(true);
   await expect.poll(load).toMatchObject({ liked: true, likeCount: 1 });
   await expect.poll(entry).toMatchObject({ likeSyncPhase: 'idle' });

@@ -5,7 +5,7 @@ import { isLocalFile, readFile } from '../../core/files.ts';
 import { debugPrint } from '../../core/log.ts';
 import { Problem, userMessage } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
-import { isOffline, networkControllerProvider } from '../../data/network.ts';
+import { isCutOff, isOffline, networkControllerProvider } from '../../data/network.ts';
 import { networkErrorMessage } from '../../data/repository.ts';
 import { sendAll, UploadService } from '../../data/upload.ts';
 import { dataOf } from '../../ui/submit.ts';
@@ -55,7 +55,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
     ref.listen(networkControllerProvider, (network) => {
-      if (this.#waitsForNetwork && !isOffline(network)) this.retry();
+      if (this.#waitsForNetwork && !isCutOff(network)) this.retry();
     });
     // After signing out, the draft waits for its owner.
     ref.onDispose(() => void this.#job?.draft.leave());
@@ -107,9 +107,10 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       if (!ref.isCurrent) return;
       debugPrint(`[PublishTaskManager] 发布失败: ${String(error)}`);
       reportRoles(job.post, job.post.editingWorkId, 'publish_failed');
-      this.#waitsForNetwork = isOffline(container.read(networkControllerProvider));
+      const network = container.read(networkControllerProvider);
+      this.#waitsForNetwork = isCutOff(network);
       const errorMessage = this.#waitsForNetwork
-        ? '网络已断开，恢复后会自动继续'
+        ? `${isOffline(network) ? '网络已断开' : '服务暂时连接不上'}，恢复后会自动继续`
         : (userMessage(error) ?? networkErrorMessage(error));
       this.state = { ...taskOf(job.post), status: 'failed', errorMessage };
     }

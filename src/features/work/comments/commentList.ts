@@ -7,6 +7,7 @@ import { AppEventBus } from '../../../core/events.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { userMessage } from '../../../core/problem.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
+import { isCutOff, networkControllerProvider, whenReachable } from '../../../data/network.ts';
 import { PagedListController, type PagedListState } from '../../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../../data/repository.ts';
 import { userBlockChanged } from '../../../data/user.ts';
@@ -16,7 +17,7 @@ import {
   addComment,
   editComment,
   editThread,
-  hasComment,
+  findComment,
   keepThread,
   mergeReplies,
   removeComment,
@@ -157,7 +158,7 @@ class CommentListController extends PagedListController<CommentItem> {
     this.#count(1);
     try {
       const id = await this.#unsent.send(draft, (uploadProgress) => this.#edit(draft, { uploadProgress }));
-      if (hasComment(this.state.items, { ...draft, id })) {
+      if (findComment(this.state.items, { ...draft, id })) {
         // An earlier attempt did reach the service; only its answer was lost.
         this.hide(draft);
         this.#count(-1);
@@ -176,10 +177,20 @@ class CommentListController extends PagedListController<CommentItem> {
       this.#edit(draft, { status: 'failed' });
       this.#count(-1);
       showOverlayToast(userMessage(error) ?? '发送失败');
+      if (isCutOff(container.read(networkControllerProvider))) void this.#resendWhenReachable(draft);
       return false;
     } finally {
       release();
     }
+  }
+
+  async #resendWhenReachable(draft: UnsentComment): Promise<void> {
+    const { ref } = this;
+    const release = ref.hold();
+    await whenReachable();
+    const comment = ref.isCurrent ? findComment(this.state.items, draft) : undefined;
+    if (comment?.status === 'failed') await this.resend(comment);
+    release();
   }
 
   /** Resolves to whether the comment is deleted. */

@@ -50,9 +50,9 @@ export const removeRepliesOf = (threads: Threads, userId: number): Threads =>
     replies: comment.replies.filter((reply) => reply.userId !== userId),
   }));
 
-export function hasComment(threads: Threads, { id, parentId }: CommentPlace): boolean {
+export function findComment(threads: Threads, { id, parentId }: CommentPlace): ReplyItem | undefined {
   const among = parentId === 0 ? threads : threads.find((comment) => comment.id === parentId)?.replies;
-  return among?.some((comment) => comment.id === id) ?? false;
+  return among?.find((comment) => comment.id === id);
 }
 
 /** A reloaded comment keeps its open thread and the user's new replies. */
