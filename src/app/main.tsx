@@ -22,7 +22,7 @@ import { syncStudioLayout } from '../features/studio/state.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import { useValue } from '../ui/hooks.ts';
 import { showOverlayToast } from '../ui/notices.tsx';
-import { afterwards } from '../ui/onDemand.tsx';
+import { lazyPart } from '../ui/onDemand.tsx';
 import { followScreenSize } from './display.ts';
 import { mayOpen, pageOf } from './routes.tsx';
 import { startUpProvider } from './startUp.ts';
@@ -72,7 +72,7 @@ export async function main(): Promise<void> {
   );
 }
 
-const AppPushOverlayHost = afterwards(
+const AppPushOverlayHost = lazyPart(
   async () => (await import('../features/push/PushHost.tsx')).AppPushOverlayHost,
 );
 

@@ -1,9 +1,9 @@
-import type { MouseEvent, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
 import { goHome } from '../core/navigation.ts';
 import styles from './PageFrame.module.css';
 import { usePage } from './PageStackView.tsx';
-import { unfocus } from './theme.ts';
+import { closeKeyboardOnClick } from './theme.ts';
 
 interface AppTopBarProps {
   readonly title?: string | undefined;
@@ -78,14 +78,10 @@ interface AppPageFrameProps extends Pick<AppTopBarProps, 'title' | 'titleView' |
 /** The standard page: a top bar, scrolling content, and an optional footer. */
 export function AppPageFrame({ title, titleView, actions, children, bottom }: AppPageFrameProps) {
   return (
-    <div className={styles.page} onClick={closeKeyboard}>
+    <div className={styles.page} onClick={closeKeyboardOnClick}>
       <AppTopBar title={title} titleView={titleView} actions={actions} />
       <main className={styles.content}>{children}</main>
       {bottom !== undefined && <footer className={styles.bottom}>{bottom}</footer>}
     </div>
   );
-}
-
-function closeKeyboard(event: MouseEvent): void {
-  if (!(event.target as Element).closest('button, a, label, input, textarea, [contenteditable]')) unfocus();
 }

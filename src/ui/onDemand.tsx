@@ -119,8 +119,8 @@ export function onDemand<P extends object>(
 }
 
 /** A part of a page whose code loads after the page has rendered. Shows nothing until then, or if that fails. */
-export function afterwards<P extends object>(load: () => Promise<ComponentType<P>>): ComponentType<P> {
-  return function Afterwards(props: P) {
+export function lazyPart<P extends object>(load: () => Promise<ComponentType<P>>): ComponentType<P> {
+  return function LazyPart(props: P) {
     const [Part, setPart] = useState<ComponentType<P>>();
     useEffect(() => {
       load().then(

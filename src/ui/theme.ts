@@ -83,8 +83,8 @@ export function unfocus(): void {
 }
 
 /** A click handler for pages with text fields. Closes the keyboard, unless the click was on a control. */
-export function unfocusBeside({ target }: { readonly target: EventTarget }): void {
-  if (!(target as Element).closest('button, label, input, textarea')) unfocus();
+export function closeKeyboardOnClick({ target }: { readonly target: EventTarget }): void {
+  if (!(target as Element).closest('button, a, label, input, textarea, [contenteditable]')) unfocus();
 }
 
 /** How much of the page the keyboard covers, in pixels. 0 if the browser resizes the page instead. */

@@ -7,7 +7,7 @@ import {
   MdVisibility,
   MdVisibilityOff,
 } from 'react-icons/md';
-import { isForInputMethod } from '../../ui/keys.ts';
+import { isComposing } from '../../ui/keys.ts';
 import { useIsKeyboardOpen } from '../../ui/theme.ts';
 import type { PanelLayer } from './panelLayers.ts';
 import { layerBlendModes } from './layerRecord.ts';
@@ -139,7 +139,7 @@ function NameField({ name, onRename }: NameFieldProps) {
       onPointerDown={() => (isTapOutside.current = false)}
       onBlur={() => end(!isTapOutside.current)}
       onKeyDown={(event) => {
-        if (isForInputMethod(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+        if (isComposing(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
         event.stopPropagation();
         end(event.key === 'Enter');
       }}

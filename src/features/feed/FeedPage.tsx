@@ -10,7 +10,7 @@ import { container } from '../../core/state.ts';
 import { useExposure } from '../../ui/exposure.ts';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { afterwards } from '../../ui/onDemand.tsx';
+import { lazyPart } from '../../ui/onDemand.tsx';
 import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
 import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
 import { useLayout } from '../../ui/theme.ts';
@@ -24,7 +24,7 @@ import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts'
 /** Fires when the home tab is tapped while it is open: the feed scrolls to its top and reloads. */
 export const homeTabTapped = new AppEvent('HomeTabTappedEvent');
 
-const LatestFeedFeedback = afterwards(async () => (await import('./publishFeedback.tsx')).LatestFeedFeedback);
+const LatestFeedFeedback = lazyPart(async () => (await import('./publishFeedback.tsx')).LatestFeedFeedback);
 
 interface FeedPageProps {
   readonly type: HomeFeedType;

@@ -1,6 +1,6 @@
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { useSelected } from '../../ui/hooks.ts';
-import { isForInputMethod } from '../../ui/keys.ts';
+import { isComposing } from '../../ui/keys.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { useLeaveGuard } from '../../ui/PageStackView.tsx';
 import { SwitchRow } from '../../ui/SwitchRow.tsx';
@@ -47,9 +47,7 @@ export function CreationStatementPage() {
             aria-label="请输入原作者"
             maxLength={100}
             enterKeyHint="done"
-            onKeyDown={(event) =>
-              event.key === 'Enter' && !isForInputMethod(event) && event.currentTarget.blur()
-            }
+            onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && event.currentTarget.blur()}
           />
         </div>
       </div>

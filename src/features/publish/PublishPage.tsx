@@ -6,7 +6,7 @@ import { goHome } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useSelected } from '../../ui/hooks.ts';
-import { isForInputMethod } from '../../ui/keys.ts';
+import { isComposing } from '../../ui/keys.ts';
 import { EmptyView, LoadingView } from '../../ui/PagedList.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import { currentLayout, useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../ui/theme.ts';
@@ -119,9 +119,7 @@ function Heading() {
           aria-label="作品标题（必填）"
           maxLength={postLimits.title}
           enterKeyHint="done"
-          onKeyDown={(event) =>
-            event.key === 'Enter' && !isForInputMethod(event) && event.currentTarget.blur()
-          }
+          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && event.currentTarget.blur()}
         />
       </label>
       <div data-count={`${intro.length}/${postLimits.intro}`}>

@@ -13,7 +13,7 @@ import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import { submit } from '../../ui/submit.ts';
-import { adaptiveValue, unfocus, unfocusBeside, useLayout } from '../../ui/theme.ts';
+import { adaptiveValue, unfocus, closeKeyboardOnClick, useLayout } from '../../ui/theme.ts';
 import styles from './UserInfoPage.module.css';
 
 const maxNameLength = 15;
@@ -115,7 +115,11 @@ export function UserInfoPage() {
   };
 
   return (
-    <div className={styles.page} data-landscape={layout.isLandscape || undefined} onClick={unfocusBeside}>
+    <div
+      className={styles.page}
+      data-landscape={layout.isLandscape || undefined}
+      onClick={closeKeyboardOnClick}
+    >
       <header className={styles.bar}>
         <button aria-label="返回" onClick={() => page.leave()}>
           <MdArrowBackIosNew />

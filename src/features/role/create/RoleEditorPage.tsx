@@ -11,7 +11,7 @@ import { EmptyView, LoadingView } from '../../../ui/PagedList.tsx';
 import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
 import { submit } from '../../../ui/submit.ts';
 import { SwitchRow } from '../../../ui/SwitchRow.tsx';
-import { unfocusBeside, useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../../ui/theme.ts';
+import { closeKeyboardOnClick, useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../../ui/theme.ts';
 import { openThreeViewCanvas } from './roleCanvas.ts';
 import {
   roleEditorControllerProvider,
@@ -52,7 +52,7 @@ export function RoleEditorPage({ roleId, draftId }: RoleEditorKey) {
     <main
       className={styles.page}
       style={{ '--keyboard': `${keyboard}px` } as CSSProperties}
-      onClick={unfocusBeside}
+      onClick={closeKeyboardOnClick}
     >
       <header className={styles.bar} data-scrolled={isScrolled || undefined}>
         <button aria-label="返回" onClick={() => page.stack.back(goHome) || goHome()}>

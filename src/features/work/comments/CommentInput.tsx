@@ -7,7 +7,7 @@ import { chooseImages } from '../../../media/pickMedia.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { showSheet } from '../../../ui/dialogs.tsx';
-import { isForInputMethod } from '../../../ui/keys.ts';
+import { isComposing } from '../../../ui/keys.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';
 import { useKeyboardInset } from '../../../ui/theme.ts';
@@ -99,7 +99,7 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
         onChange={({ target: { value } }) => setText(value)}
         onKeyDown={(event) => {
           // Enter may only confirm a word in the input method.
-          if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event)) return;
+          if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
           event.preventDefault();
           send();
         }}
