@@ -46,10 +46,10 @@ export default defineConfig({
           setupFiles: './scripts/clearBrowser.ts',
           // On a busy machine seconds are soon over, and a test that draws loads the whole engine first.
           testTimeout: 90_000,
-          // A busy machine can spoil a gesture. The run ends with a list of the tests that needed it: each hides a race.
+          // A busy machine can spoil a gesture. The run ends with the tests that needed a retry, and why they failed first.
           retry: 1,
           hookTimeout: 60_000,
-          // Nothing waits longer than it has to: a long time costs only where something fails.
+          // Only failing tests wait this long.
           expect: { poll: { timeout: 30_000 } },
           include: [`${folders}/*.test.tsx`, `${folders}/*.browser.test.ts`],
           browser: {

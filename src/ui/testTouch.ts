@@ -27,9 +27,15 @@ export function touch(
   return cdp().send('Input.dispatchTouchEvent', { type, touchPoints, ...timestamp });
 }
 
+/** The first command opens the connection. Only after that do commands keep their order without waiting for each other. */
+let connection: Promise<unknown> | undefined;
+
 /** Taps with one finger. Sends both events at once: on a busy machine, a finger that waits for its next event is resting. */
-export const tap = (spot: Spot, time = Date.now(), duration = 50) =>
-  Promise.all([touch('touchStart', [spot], time), touch('touchEnd', [], time + duration)]);
+export async function tap(spot: Spot, time = Date.now(), duration = 50): Promise<void> {
+  connection ??= cdp().send('Input.setIgnoreInputEvents', { ignore: false });
+  await connection;
+  await Promise.all([touch('touchStart', [spot], time), touch('touchEnd', [], time + duration)]);
+}
 
 export async function doubleTap(spot: Spot): Promise<void> {
   const start = Date.now();
