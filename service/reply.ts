@@ -20,6 +20,8 @@ export class Refusal extends Error {
 }
 
 export const badRequest = (message = '请求参数错误') => new Refusal(400, message);
+/** The app then uploads its files again: unused ones are deleted after some days. */
+export const fileNotFound = (message = '图片已失效，请重试') => new Refusal(404_100, message);
 export const notFound = (message = '请求的内容不存在或已删除') => new Refusal(404, message);
 
 /** The parsed body. Refuses a request whose body doesn't match the schema. */

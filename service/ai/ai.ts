@@ -1,7 +1,7 @@
 import { streamSSE } from 'hono/streaming';
 import * as v from 'valibot';
 import { preparePictureProcess } from '../pictureJobs.ts';
-import { badRequest, bodyOf, ok, originOf, queryOf, Refusal } from '../reply.ts';
+import { badRequest, bodyOf, fileNotFound, ok, originOf, queryOf, Refusal } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { readWorkflows, serverMaker } from './generationServer.ts';
 import { paint } from './localMaker.ts';
@@ -78,7 +78,7 @@ export const ai: Family = ({ store, users, uploads, sessions }, { members, guest
       if (!maker) throw badRequest('该模型已不可用，请重新选择');
       const fileOf = (name: string) => {
         const path = uploads.fileOf(name, userId);
-        if (path === undefined) throw new Refusal(404_100, '图片已失效，请重试');
+        if (path === undefined) throw fileNotFound();
         return path;
       };
       const job = {

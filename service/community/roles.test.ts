@@ -132,10 +132,10 @@ test('an edit can’t restore a banned role, or one that is deleted while the re
 test('a role accepts only its owner’s files, limits visible characters, and is created once per request', async () => {
   const [owner, other] = await join(2);
   const media = ((await other.role()) as { media: object[] }).media;
-  expect(await owner.post('/roles', await owner.role({ media }))).toBe(400);
+  expect(await owner.post('/roles', await owner.role({ media }))).toBe(404_100);
   // An address that ends like a key is no key.
   const avatarObjectKey = `https://elsewhere/uploads/${keyOf(await owner.picture('roles'))}`;
-  expect(await owner.post('/roles', await owner.role({ avatarObjectKey }))).toBe(400);
+  expect(await owner.post('/roles', await owner.role({ avatarObjectKey }))).toBe(404_100);
   expect(await owner.post('/roles', await owner.role({ name: '👩‍🎨'.repeat(21) }))).toBe(400);
   const body = await owner.role({ name: '👩‍🎨'.repeat(20), requestId: 'lost' });
   const { roleId } = (await owner.post('/roles', body)).role as { roleId: string };

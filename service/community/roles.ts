@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { badRequest, bodyOf, idOf, ok } from '../reply.ts';
+import { bodyOf, fileNotFound, idOf, ok } from '../reply.ts';
 import type { Family } from '../service.ts';
 import {
   checkRoleVisible,
@@ -61,11 +61,11 @@ export const roles: Family = (service, { guests, members }) => {
     for (const { objectKey, coverObjectKey, mediaType } of role.media) {
       const hasCover = !coverObjectKey || isUploaded(userId, coverObjectKey);
       if (!hasCover || !isUploaded(userId, objectKey, mediaType === 'video' ? 'video' : 'picture')) {
-        throw badRequest('媒体文件未上传成功，请重新选择');
+        throw fileNotFound('媒体文件未上传成功，请重新选择');
       }
     }
     if (role.avatarObjectKey && !isUploaded(userId, role.avatarObjectKey)) {
-      throw badRequest('头像上传失败，请重试');
+      throw fileNotFound('头像上传失败，请重试');
     }
     store.run(
       `update roles set name = ?, one_liner = ?, description = ?, privacy = ?, cocreate_enabled = ?, avatar = ?,

@@ -46,7 +46,8 @@ describe('a work', () => {
     const { tags } = await reader.get('/search?type=tag&keyword=OC');
     expect(tags).toMatchObject([{ name: 'ＯＣ立绘', useCount: 1 }]);
 
-    await author.put(`/works/${id}`, await author.work({ title: '晴天的猫', tags: null }));
+    const contentBlocks = [{ type: 2, sort: 0, id: 1, imageUrl: picture }];
+    await author.put(`/works/${id}`, await author.work({ title: '晴天的猫', tags: null, contentBlocks }));
     expect((await reader.get(`/works/${id}`)).work).toMatchObject({
       title: '晴天的猫',
       tags: [],
@@ -92,7 +93,7 @@ describe('a work', () => {
     expect(await change(other)).toEqual([404, 404]);
     expect(await other.post(`/works/${first}/delete-own`)).toBe(404);
     // Nobody can publish somebody else's pictures.
-    expect(await author.put(`/works/${first}`, await other.work())).toBe(400);
+    expect(await author.put(`/works/${first}`, await other.work())).toBe(404_100);
     expect(await change(author)).toEqual([{ id: first }, { pinned: true }]);
     expect(await other.ids(`/users/${author.id}/works`, 2, 1)).toEqual([first, second]);
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { badRequest, bodyOf, idOf, ok } from '../reply.ts';
+import { badRequest, bodyOf, fileNotFound, idOf, ok } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { rolesOf, filterUsableRoles, visibleRoles } from './roleRecords.ts';
 import { chosenTags, tagChoice } from './tagRecords.ts';
@@ -77,7 +77,7 @@ export const works: Family = (service, { members, guests }) => {
         block.objectKey ? `/uploads/${block.objectKey}` : (block.imageUrl ?? ''),
         userId,
       );
-      if (objectKey === undefined) throw badRequest('图片未上传成功，请重新选择');
+      if (objectKey === undefined) throw fileNotFound('图片未上传成功，请重新选择');
       const { width, height } = await uploads.sizeOf(objectKey);
       return { type, id, sort, objectKey, isZenvaAi, coverWidth: width, coverHeight: height };
     });
@@ -172,7 +172,7 @@ export const works: Family = (service, { members, guests }) => {
       const work = await bodyOf(context, published);
       const content = await readBlocks(userId, work.contentBlocks);
       const video = work.videoUrl ? uploads.videoKeyOf(work.videoUrl, userId) : '';
-      if (video === undefined) throw badRequest('视频未上传成功，请重新选择');
+      if (video === undefined) throw fileNotFound('视频未上传成功，请重新选择');
       const requestId = work.requestId ?? null;
       const id = store.once('works', userId, requestId, () => {
         const now = Date.now();

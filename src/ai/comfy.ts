@@ -7,7 +7,7 @@ import { openStream } from '../data/http.ts';
 import { BaseRepository, parseDone, parseMap, type ApiResult } from '../data/repository.ts';
 import { apiBaseUrl } from '../data/server.ts';
 import { TransportError } from '../data/transfer.ts';
-import { UploadService } from '../data/upload.ts';
+import { lostFileCode, UploadService } from '../data/upload.ts';
 import { formatLogValue, logged } from './comfyLog.ts';
 import { AiFailure, aiFailureMessage, failureOf } from './failure.ts';
 
@@ -166,8 +166,6 @@ export async function uploadComfyImage(
 /** The service no longer has a picture that was uploaded earlier. */
 export class LostPicture extends AiFailure {}
 
-const lostPictureCode = 404_100;
-
 /**
  * Starts a task and returns its id. If the response is lost, the request is repeated with the same nonce, so there is
  * never a second task.
@@ -179,7 +177,7 @@ export async function createTask(request: TaskRequest, signal: AbortSignal): Pro
     result = await repository.createTask(request, nonce, signal);
   }
   if (result.success) return result.data;
-  throw result.code === lostPictureCode ? new LostPicture(result.message) : failureOf(result);
+  throw result.code === lostFileCode ? new LostPicture(result.message) : failureOf(result);
 }
 
 const taskTimeoutMs = 300_000;

@@ -70,6 +70,16 @@ test('closing a failed post saves it as a draft, which is sent with the same req
   expect(await works()).toMatchObject([{ title: '晚风（改）' }]);
 });
 
+test('a picture that the service has deleted meanwhile is uploaded again', async () => {
+  const { draft, post } = await write(2);
+  const objectKey = `works/${userId}/${'0'.repeat(32)}.png`;
+  const [lost, ...others] = post.blocks;
+  const blocks = [{ ...lost!, objectKey, imageUrl: `https://old.example/uploads/${objectKey}` }, ...others];
+  await manager().start(draft, { ...post, blocks });
+  await expect.poll(() => task()?.status).toBe('success');
+  expect(await works()).toMatchObject([{ title: '晚风' }]);
+});
+
 test('editing a work that was deleted meanwhile publishes a new one', async () => {
   const editingWorkId = await publishTestWork();
   await WorkRepository.deleteOwnWork(editingWorkId);

@@ -7,10 +7,18 @@ import { Problem, userMessage } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { isCutOff, isOffline, networkControllerProvider } from '../../data/network.ts';
 import { networkErrorMessage } from '../../data/repository.ts';
-import { sendAll, UploadService } from '../../data/upload.ts';
+import { lostFileCode, sendAll, UploadService } from '../../data/upload.ts';
 import { dataOf } from '../../ui/submit.ts';
 import type { OpenDraft } from '../drafts.ts';
-import { imagesOf, isImage, requestBodyOf, toDraftPayload, type ImageBlock, type Post } from './post.ts';
+import {
+  imagesOf,
+  isImage,
+  requestBodyOf,
+  toDraftPayload,
+  type ImageBlock,
+  type Post,
+  type PublishBlock,
+} from './post.ts';
 import { WorkRepository } from './works.ts';
 
 /*
@@ -91,7 +99,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     await failed?.draft.close();
   }
 
-  async #run(job: Job): Promise<void> {
+  async #run(job: Job, isSecondUpload = false): Promise<void> {
     const { ref } = this;
     this.#waitsForNetwork = false;
     try {
@@ -105,6 +113,10 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       await this.#finish(job, workId);
     } catch (error) {
       if (!ref.isCurrent) return;
+      if ((error as Error).cause === lostFileCode && !isSecondUpload) {
+        job.post = { ...job.post, blocks: job.post.blocks.map(withoutUpload) };
+        return this.#run(job, true);
+      }
       debugPrint(`[PublishTaskManager] 发布失败: ${String(error)}`);
       reportRoles(job.post, job.post.editingWorkId, 'publish_failed');
       const network = container.read(networkControllerProvider);
@@ -175,6 +187,11 @@ export const publishTaskManagerProvider = controllerProvider(
 );
 
 const isUp = ({ imagePath, imageUrl }: ImageBlock) => imageUrl !== undefined || !isLocalFile(imagePath);
+
+const withoutUpload = (block: PublishBlock): PublishBlock =>
+  isImage(block) && isLocalFile(block.imagePath)
+    ? { ...block, imageUrl: undefined, objectKey: undefined }
+    : block;
 
 function taskOf(post: Post): PublishTask {
   const images = imagesOf(post);

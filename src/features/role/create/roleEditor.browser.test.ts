@@ -150,3 +150,14 @@ test('retrying after a lost response creates no second role and uploads no file 
   expect(await newRoleDrafts.read('cat')).toBeUndefined();
   close();
 });
+
+test('a file that the service has deleted meanwhile is uploaded again', async () => {
+  await signInByPhone();
+  const { editor, close } = await open({ draftId: 'cat' });
+  editor.change({ name: '白菜', intro: '爱下雨天的猫' });
+  await addMedia(editor, [newMedia(await paint(), 'upload')]);
+  const [picture] = editor.state.mediaItems;
+  editor.change({ mediaItems: [{ ...picture!, objectKey: `roles/1/${'0'.repeat(32)}.png` }] });
+  expect(await editor.submit(() => undefined)).toMatchObject({ name: '白菜' });
+  close();
+});

@@ -21,10 +21,11 @@ import { AppLogger } from '../../../core/log.ts';
 import { userMessage } from '../../../core/problem.ts';
 import { isEqual } from '../../../core/isEqual.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
+import { lostFileCode } from '../../../data/upload.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { dataOf, Refusal } from '../../../ui/submit.ts';
 import { formOfRole, withFreshUrls, withoutLostFiles } from './roleForms.ts';
-import { requestBodyOf, uploadFilesOf, type OnUploadProgress } from './roleUpload.ts';
+import { requestBodyOf, uploadFilesOf, withoutUploads, type OnUploadProgress } from './roleUpload.ts';
 
 /** Either an existing role, or the draft of a new one. */
 export interface RoleEditorKey {
@@ -130,8 +131,15 @@ class RoleEditorController extends Controller<RoleEditorState> {
     try {
       const onSent = (change: (form: RoleForm) => Partial<RoleForm>) =>
         ref.isCurrent && this.change(change(this.state));
-      await uploadFilesOf(this.state, onSent, onProgress);
-      const role = ref.isCurrent && draft ? await this.#send(draft) : undefined;
+      const send = async () => {
+        await uploadFilesOf(this.state, onSent, onProgress);
+        return ref.isCurrent && draft ? this.#send(draft) : undefined;
+      };
+      const role = await send().catch((error: unknown) => {
+        if ((error as Error).cause !== lostFileCode || !ref.isCurrent) throw error;
+        this.change(withoutUploads(this.state));
+        return send();
+      });
       if (!role || !ref.isCurrent) return undefined;
       container.controller(roleInteractionControllerProvider).update(role);
       await this.#draft.handOver((sent) =>

@@ -45,6 +45,20 @@ function pendingFilesOf(form: RoleForm): readonly PendingFile[] {
   return files;
 }
 
+/** Forgets the keys of all files that are still on this device, so that they are uploaded again. */
+export function withoutUploads(form: RoleForm): Partial<RoleForm> {
+  const keyOf = (path: string | null, key: string | null) => (path && isLocalFile(path) ? null : key);
+  return {
+    mediaItems: form.mediaItems.map((item) => ({
+      ...item,
+      objectKey: keyOf(item.source, item.objectKey),
+      coverObjectKey: keyOf(item.cover, item.coverObjectKey),
+    })),
+    threeViewObjectKey: keyOf(form.threeViewAsset, form.threeViewObjectKey),
+    avatarObjectKey: keyOf(form.avatarUrl, form.avatarObjectKey),
+  };
+}
+
 export type OnUploadProgress = (share: number, done: number, total: number) => void;
 
 /** Uploads the missing files. Reports each one at once, so that a retry can skip it. */
