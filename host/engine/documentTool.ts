@@ -55,7 +55,7 @@ export class DocumentTool {
   /** Adds stored layers on top, bottom layer first. Adds all of them or none. */
   async load(files: readonly LayerFile[]): Promise<number[]> {
     const { doc } = this.#state;
-    const images = await this.#state.readPictures(files.flatMap(({ path }) => path ?? []));
+    const images = await this.#state.readLayers(files.flatMap(({ path }) => path ?? []));
     const layers = files.map(({ path, offsetX: left, offsetY, ...look }): Layer => {
       const surface = new Surface(doc.width, doc.height);
       const image = path && images.shift();

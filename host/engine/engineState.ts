@@ -5,6 +5,7 @@ import { readPng } from '../../src/core/pixels/png.ts';
 import { OpenDocument } from './openDocument.ts';
 import type { Canvases } from './display.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
+import { readLayerFile } from './layerFile.ts';
 import type { PictureTools } from './pictures.ts';
 import { RemoteTools, type Port } from './remote.ts';
 import { Strokes } from './strokes.ts';
@@ -14,7 +15,7 @@ const maxHelpers = 3;
 
 function startHelper(): { readonly worker: Worker; readonly read: (path: string) => Promise<Pixels> } {
   const worker = new Worker(new URL('./pictures.ts', import.meta.url), { type: 'module', name: 'reader' });
-  return { worker, read: new RemoteTools<PictureTools>(worker as Port).tools.png.readFile };
+  return { worker, read: new RemoteTools<PictureTools>(worker as Port).tools.png.readLayerFile };
 }
 
 /** Shared by all tools: the open document, its view and the strokes. */
@@ -89,12 +90,12 @@ export class EngineState {
     return this.doc;
   }
 
-  /** Decodes picture files in several temporary workers, since the user is waiting for the document. */
-  async readPictures(paths: readonly string[]): Promise<Pixels[]> {
+  /** Decodes the files of stored layers in several temporary workers, since the user is waiting for the document. */
+  async readLayers(paths: readonly string[]): Promise<Pixels[]> {
     const images: Pixels[] = [];
     let next = 0;
     const helpers = paths.slice(2, 2 + maxHelpers).map(startHelper);
-    const readers = [this.readPicture, this.#pictures.tools.png.readFile, ...helpers.map(({ read }) => read)];
+    const readers = [readLayerFile, this.#pictures.tools.png.readLayerFile, ...helpers.map(({ read }) => read)];
     try {
       await Promise.all(
         readers.map(async (read) => {

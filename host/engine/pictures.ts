@@ -5,6 +5,7 @@ import { Surface } from '../../src/core/pixels/surface.ts';
 import { showLife } from './alive.ts';
 import { readPicture, writePng } from '../../src/core/pixels/png.ts';
 import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.ts';
+import { readLayerFile } from './layerFile.ts';
 import { offerTools, type Port } from './remote.ts';
 import type { Background, Layer } from '../../src/core/pixels/stack.ts';
 import { TileFile, type StoredTile } from './tileFile.ts';
@@ -56,6 +57,8 @@ const png = {
     return png.read(bytes, size);
   },
 
+  readLayerFile,
+
   async resize(bytes: Uint8Array<ArrayBuffer>, { width, height }: Size, interpolation: Interpolation) {
     return writePng(resizePixels(await png.read(bytes), width, height, interpolation));
   },
@@ -80,7 +83,7 @@ async function makeTiles(layerId: number): Promise<void> {
   const picture = untouched.get(layerId);
   if (!picture) return;
   const layer = new Surface(grid.width, grid.height);
-  layer.place(await png.readFile(picture.path), picture.left, picture.top);
+  layer.place(await readLayerFile(picture.path), picture.left, picture.top);
   let pixels: Uint32Array<ArrayBuffer> | undefined;
   for (let tile = 0; tile < layer.tileCount; tile += 1) {
     pixels = layer.cut(layer.tileRect(tile), pixels);

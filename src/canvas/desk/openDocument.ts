@@ -25,9 +25,27 @@ export async function openDocument(
   app: DeskApp,
   request: OpenCanvasRequest,
 ): Promise<OpenDocument> {
+  const { documentWidth, documentHeight } = request;
+  const size = { documentWidth, documentHeight };
+  const snapshot = await app.ask('loadInitialSnapshot', size);
+  try {
+    return await loadSnapshot(engine, app, request, snapshot);
+  } catch (error) {
+    // Only the engine reads all pixels, so it may be the first to notice damage.
+    AppLogger.error('[画布][openDocument] 图层无法载入，检查并修复后重试', error);
+    const repaired = await app.ask('loadInitialSnapshot', { ...size, checksPixels: true });
+    return loadSnapshot(engine, app, request, repaired);
+  }
+}
+
+async function loadSnapshot(
+  engine: DrawingEngine,
+  app: DeskApp,
+  request: OpenCanvasRequest,
+  snapshot: InitialSnapshot,
+): Promise<OpenDocument> {
   const { documentWidth: width, documentHeight: height } = request;
   const { document, layers } = engine.tools;
-  const snapshot = await app.ask('loadInitialSnapshot', { documentWidth: width, documentHeight: height });
   const stored = snapshot.restoreDocument;
   await document.create(width, height);
   if (stored) {

@@ -82,7 +82,8 @@ export class NativeAiBusinessBridge {
   }
 
   readonly #requests: SessionRequests = {
-    loadInitialSnapshot: async ({ canvasId, sessionId, documentWidth: width, documentHeight: height }) => {
+    loadInitialSnapshot: async (request) => {
+      const { canvasId, sessionId, documentWidth: width, documentHeight: height, checksPixels } = request;
       // The id becomes part of file paths.
       if (!isPlainName(canvasId) || !(width > 0) || !(height > 0)) {
         throw new HostError('INVALID_ARGS', 'loadInitialSnapshot 参数非法');
@@ -92,7 +93,7 @@ export class NativeAiBusinessBridge {
       this.#session = session;
       await keepUnfinishedBrushes();
       const [restoreDocument, canvas, initialBrush, initialEraserBrush] = await Promise.all([
-        CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, { width, height }),
+        CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, { width, height }, checksPixels),
         CanvasStorage.findCanvasById(canvasId).catch(() => undefined),
         firstBrushIfAny(1),
         firstBrushIfAny(2),

@@ -74,7 +74,12 @@ export type DrawingPageRequests = SessionRequests & PageAnswers;
 export type SessionRequests = {
   /** Starts the session. Fails if stored layers can't be read, so that no canvas opens blank. */
   loadInitialSnapshot: (
-    request: PageSession & { readonly documentWidth: number; readonly documentHeight: number },
+    request: PageSession & {
+      readonly documentWidth: number;
+      readonly documentHeight: number;
+      /** Set if the engine couldn't read the layers: checks all their pixels, and repairs them. */
+      readonly checksPixels?: boolean;
+    },
   ) => Promise<InitialSnapshot>;
   requestSave: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
   /** The same, when the page may be about to end. */

@@ -60,6 +60,27 @@ function framePart(png: Uint8Array<ArrayBuffer>, start: number, length: number, 
   view.setUint32(end, checksum(png.subarray(start + 4, end)));
 }
 
+/** One chunk of a PNG file. */
+export function pngChunk(name: string, content: Uint8Array): Uint8Array<ArrayBuffer> {
+  const chunk = new Uint8Array(content.length + frame);
+  chunk.set(content, 8);
+  framePart(chunk, 0, content.length, name);
+  return chunk;
+}
+
+/** Whether every byte is as it was written: each chunk has a checksum. */
+export function isIntactPng(png: Uint8Array): boolean {
+  const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
+  if (signature.some((byte, i) => png[i] !== byte)) return false;
+  for (let at = signature.length; at + frame <= png.length;) {
+    const end = at + 8 + view.getUint32(at);
+    if (end + 4 > png.length || checksum(png.subarray(at + 4, end)) !== view.getUint32(end)) return false;
+    at = end + 4;
+    if (at === png.length) return true;
+  }
+  return false;
+}
+
 /** Undefined for rare kinds, which the browser has to read: interlaced, or not 8 bits per channel. */
 export function readPng(png: Uint8Array): Pixels | undefined {
   if (signature.some((byte, i) => png[i] !== byte)) return undefined;
