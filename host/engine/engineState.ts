@@ -95,7 +95,11 @@ export class EngineState {
     const images: Pixels[] = [];
     let next = 0;
     const helpers = paths.slice(2, 2 + maxHelpers).map(startHelper);
-    const readers = [readLayerFile, this.#pictures.tools.png.readLayerFile, ...helpers.map(({ read }) => read)];
+    const readers = [
+      readLayerFile,
+      this.#pictures.tools.png.readLayerFile,
+      ...helpers.map(({ read }) => read),
+    ];
     try {
       await Promise.all(
         readers.map(async (read) => {

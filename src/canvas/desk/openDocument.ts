@@ -27,34 +27,24 @@ export async function openDocument(
 ): Promise<OpenDocument> {
   const { documentWidth, documentHeight } = request;
   const size = { documentWidth, documentHeight };
-  const snapshot = await app.ask('loadInitialSnapshot', size);
-  try {
-    return await loadSnapshot(engine, app, request, snapshot);
-  } catch (error) {
-    // Only the engine reads all pixels, so it may be the first to notice damage.
-    AppLogger.error('[画布][openDocument] 图层无法载入，检查并修复后重试', error);
-    const repaired = await app.ask('loadInitialSnapshot', { ...size, checksPixels: true });
-    return loadSnapshot(engine, app, request, repaired);
-  }
-}
-
-async function loadSnapshot(
-  engine: DrawingEngine,
-  app: DeskApp,
-  request: OpenCanvasRequest,
-  snapshot: InitialSnapshot,
-): Promise<OpenDocument> {
-  const { documentWidth: width, documentHeight: height } = request;
   const { document, layers } = engine.tools;
-  const stored = snapshot.restoreDocument;
-  await document.create(width, height);
+  let snapshot = await app.ask('loadInitialSnapshot', size);
+  let stored = snapshot.restoreDocument;
+  await document.create(documentWidth, documentHeight);
   if (stored) {
     const { r, g, b, isHidden } = stored.background;
     const color = [r, g, b].map((part) => Math.round(part * 255)) as [number, number, number];
     await layers.setBackground({ color, isHidden }, 'none');
   }
   const recording = startPlaybackRecording(engine, app);
-  const ids = await document.load(stored?.layers.map(fileOf) ?? []);
+  const load = () => document.load(stored?.layers.map(fileOf) ?? []);
+  const ids = await load().catch(async (error: unknown) => {
+    // Only the engine reads all pixels, so it is the first to notice some kinds of damage.
+    AppLogger.error('[画布][openDocument] 图层无法载入，检查并修复后重试', error);
+    snapshot = await app.ask('loadInitialSnapshot', { ...size, checksPixels: true });
+    stored = snapshot.restoreDocument;
+    return load();
+  });
   if (ids.length === 0) await layers.createLayer();
   const selected = ids[stored?.selectedLayerIndex ?? -1];
   if (selected !== undefined) await layers.switchToLayer(selected);
@@ -67,8 +57,8 @@ async function loadSnapshot(
   return {
     canvasId: request.canvasId,
     name: request.canvasName ?? '',
-    width,
-    height,
+    width: documentWidth,
+    height: documentHeight,
     isNew: !request.previewBytes,
     stableIds: new Map(named),
     aiLayers: new Set(ids.filter((_, index) => stored!.layers[index]!.isAiGenerated)),

@@ -21,7 +21,7 @@ import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
 import { CanvasBackupService } from './snapshots.ts';
 import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
-import { beginWork } from './unfinished.ts';
+import { beginWork, unfinishedWork } from './unfinished.ts';
 
 const size = { width: 64, height: 48 };
 const box = new StorageBox('canvas_list_7');
@@ -141,6 +141,18 @@ test("what a closed tab left half done is finished later, for the account's own 
   expect(await loadCanvasLayers(deleted.id)).toBeUndefined();
   expect(await loadCanvasLayers('u8_1')).toBeDefined();
   expect(await listFolder(resolveStoredPath('canvas_images'))).toHaveLength(2);
+});
+
+test('the end of a sitting is in a backup, even right after the last one', async () => {
+  const { id } = await paintedCanvas('A');
+  const layerStack = [{ layerId: 1, imageWidth: 9, imageHeight: 4 }];
+  const dirtyLayers = [{ layerId: 1, imagePath: await pictureFile('blue', 9, 4) }];
+  await saveCheckpoint({ canvasId: id, layerStack, dirtyLayers });
+  const newest = async () => (await CanvasBackupService.read(id).next()).value?.layers[0]?.png?.width;
+  expect(await newest()).toBe(5);
+  await finishInterruptedWork();
+  expect(await newest()).toBe(9);
+  expect(await unfinishedWork()).toEqual([]);
 });
 
 test('finishing old work never deletes a canvas that is only missing from the list', async () => {

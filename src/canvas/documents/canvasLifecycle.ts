@@ -30,7 +30,7 @@ import { CanvasCompositeService } from './picture/composite.ts';
 import { CanvasAutosaveService, previewPathOf, thumbnailPathOf } from './picture/preview.ts';
 import { archiveRootOf } from './playback/archive.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
-import { backupFolderOf } from './snapshots.ts';
+import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
 import { beginWork, endWork, unfinishedWork } from './unfinished.ts';
 
 export interface NewCanvas extends Size {
@@ -152,7 +152,8 @@ export async function finishInterruptedWork(): Promise<void> {
     }
     if (!outdated) continue;
     // Without the lock: this takes seconds, and the user may want to go on drawing.
-    await CanvasAutosaveService.renewWorkPreview(outdated);
+    if (work === 'preview') await CanvasAutosaveService.renewWorkPreview(outdated);
+    await CanvasBackupService.backUp(canvasId);
     // If somebody is drawing again, the preview will soon be outdated again.
     const unlock = await lockCanvas(canvasId);
     await (unlock ? unlock() : beginWork(canvasId, 'preview'));
@@ -210,7 +211,7 @@ export const CanvasDuplicateService = {
       AppLogger.info(`[画布复制][CanvasDuplicateService.duplicate] 开始 ${line}`);
       if (!(await CanvasStorage.findCanvasById(source.id))) throw new Problem(canvasGoneMessage);
       // Repairs damage first, so that the copy is intact.
-      await CanvasDocumentRestoreService.loadForNativeCanvas(source.id, source);
+      await CanvasDocumentRestoreService.loadForNativeCanvas(source.id, source, true);
       await readFiles(source.id, () => copyLayers(source.id, id));
       const { name, width, height, previewImagePath } = source;
       const preview = previewImagePath ? await readBytes(resolveStoredPath(previewImagePath)) : undefined;

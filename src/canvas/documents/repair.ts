@@ -9,8 +9,10 @@ import {
   changeFiles,
   checkpointFolderOf,
   checkpointSlotPath,
-  findLayerPng,
+  isLayerPngIntact,
+  readOffset,
   validateLayerPng,
+  type ImageOffset,
   type LayerPng,
 } from '../layers/layerImages.ts';
 import { documentSize, layerExpectsPixels, LayerInfo } from '../layers/layerRecord.ts';
@@ -22,11 +24,11 @@ import {
 } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
 import { previewPathOf } from './picture/preview.ts';
-import { CanvasBackupService, type Snapshot, type SnapshotLayer } from './snapshots.ts';
+import { CanvasBackupService, type Snapshot } from './snapshots.ts';
 
 /**
- * Repairs a damaged canvas. Layers without their picture get it from the newest backup that has it; if the records are
- * unreadable, the whole canvas comes from a backup. Throws, and changes nothing, if no picture at all would be left.
+ * Repairs a damaged canvas. Layers without their picture get the newest one that is intact, from the canvas's files or
+ * its backups. If the records are unreadable, the list of layers comes from a backup. Throws, and changes nothing, if no picture at all would be left.
  * Resolves to a notice for the user.
  */
 export function repairCanvas(canvasId: string, givenSize: Size): Promise<string | undefined> {
@@ -35,15 +37,16 @@ export function repairCanvas(canvasId: string, givenSize: Size): Promise<string 
     const { stored, error } = await tryLoadLayers(canvasId);
     const snapshots: Snapshot[] = [];
     for await (const snapshot of CanvasBackupService.read(canvasId)) snapshots.push(snapshot);
+    const pictures = await findPictures(canvasId, snapshots);
     const repaired =
-      (stored && (await repairLayers(canvasId, stored, snapshots))) ??
-      (await restoreSnapshot(canvasId, snapshots)) ??
+      (stored && (await repairLayers(canvasId, stored, pictures))) ??
+      (await restoreSnapshot(canvasId, snapshots, pictures)) ??
       (await restoreFromPreview(canvasId, size)) ??
       (await restoreFromFiles(canvasId));
     if (!repaired && stored) throw new Problem('全部图层像素不可用，已保留原作品并阻止空白覆盖');
     if (!repaired && error) throw error;
-    const pictures = repaired ? [] : await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)));
-    if (pictures.length > 0) throw new Problem('图层列表缺失，已保留图层文件并阻止空白覆盖');
+    const files = repaired ? [] : await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)));
+    if (files.length > 0) throw new Problem('图层列表缺失，已保留图层文件并阻止空白覆盖');
     // The damaged records may still help with a repair by hand.
     if (repaired?.notice) await keepDamagedRecords(canvasId);
     await resetCanvasLayerStore(canvasId, repaired?.layers);
@@ -77,40 +80,29 @@ async function tryLoadLayers(
 async function repairLayers(
   canvasId: string,
   stored: CanvasLayers,
-  snapshots: readonly Snapshot[],
+  pictures: readonly FoundPicture[],
 ): Promise<RepairedCanvas | undefined> {
   const layers: LayerInfo[] = [];
   const found: string[] = [];
   const lost: string[] = [];
-  let pictures = 0;
+  let pictureCount = 0;
   for (const layer of withUniqueIds(stored.layers)) {
     if (!layerExpectsPixels(layer)) {
       layers.push(layer);
       continue;
     }
-    if (await findLayerPng(layer)) {
+    const path = layer.imagePath && resolveStoredPath(layer.imagePath);
+    if (path && (await isLayerPngIntact(path))) {
       layers.push(layer);
-      pictures += 1;
+      pictureCount += 1;
       continue;
     }
-    const backup = snapshots
-      .flatMap((snapshot) => snapshot.layers)
-      .find(({ layer: { id }, png }) => png && id === layer.id);
-    if (backup) {
-      const { imagePath, offsetX, offsetY, imageWidth, imageHeight } = await restoreLayer(
-        canvasId,
-        backup,
-        layer,
-      );
-      layers.push({ ...layer, imagePath, offsetX, offsetY, imageWidth, imageHeight });
-      found.push(layer.name);
-      pictures += 1;
-    } else {
-      layers.push(LayerInfo.withoutPixels(layer));
-      lost.push(layer.name);
-    }
+    const repaired = await restorePicture(canvasId, layer, pictures);
+    layers.push(repaired ?? LayerInfo.withoutPixels(layer));
+    (repaired ? found : lost).push(layer.name);
+    if (repaired) pictureCount += 1;
   }
-  if (lost.length > 0 && pictures === 0) return undefined;
+  if (lost.length > 0 && pictureCount === 0) return undefined;
   const name = (names: readonly string[]) => names.map((text) => `“${text}”`).join('、');
   const notices = [
     found.length > 0 && `图层${name(found)}的画面已损坏，已从备份恢复`,
@@ -134,28 +126,83 @@ function withUniqueIds(layers: readonly LayerInfo[]): readonly LayerInfo[] {
   });
 }
 
-/** Copies a layer's picture from the backup to the canvas's files. */
-async function restoreLayer(
-  canvasId: string,
-  { layer, png }: SnapshotLayer,
-  current?: LayerInfo,
-): Promise<LayerInfo> {
-  if (!png) return LayerInfo.withoutPixels(layer);
-  const imagePath = checkpointSlotPath(canvasId, layer.id, current?.imagePath);
-  await copyFile(png.path, resolveStoredPath(imagePath));
-  return { ...layer, imagePath, imageWidth: png.width, imageHeight: png.height };
+/** A picture that a layer had once, in the canvas's own files or in a backup. */
+interface FoundPicture extends ImageOffset {
+  readonly layerId: string;
+  readonly png: LayerPng;
+  readonly time: number;
+  readonly isBackup: boolean;
 }
 
-/** Uses the newest snapshot that has a picture. */
+/** Finds all pictures whose position is known, newest first. */
+async function findPictures(
+  canvasId: string,
+  snapshots: readonly Snapshot[],
+): Promise<readonly FoundPicture[]> {
+  const pictures = snapshots.flatMap(({ time, layers }) =>
+    layers.flatMap(({ layer: { id: layerId, offsetX = 0, offsetY = 0 }, png }) =>
+      png ? { layerId, png, offsetX, offsetY, time, isBackup: true } : [],
+    ),
+  );
+  for (const { path } of await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))) {
+    const layerId = /^layer_(.+)_[ab]\.png$/.exec(fileName(path))?.[1];
+    const file = await readFile(path);
+    const offset = file && (await readOffset(file));
+    const png = await validateLayerPng(path);
+    if (layerId && offset && png)
+      pictures.push({ layerId, png, ...offset, time: file.lastModified, isBackup: false });
+  }
+  return pictures.toSorted((a, b) => b.time - a.time);
+}
+
+/** Gives a layer its newest intact picture. Undefined if there is none. */
+async function restorePicture(
+  canvasId: string,
+  layer: LayerInfo,
+  pictures: readonly FoundPicture[],
+): Promise<LayerInfo | undefined> {
+  for (const { layerId, png, offsetX, offsetY, isBackup } of pictures) {
+    if (layerId !== layer.id || !(await isLayerPngIntact(png.path))) continue;
+    let imagePath = `${checkpointFolderOf(canvasId)}/${fileName(png.path)}`;
+    if (isBackup) {
+      imagePath = checkpointSlotPath(canvasId, layer.id, layer.imagePath);
+      await copyFile(png.path, resolveStoredPath(imagePath));
+    }
+    return { ...layer, imagePath, offsetX, offsetY, imageWidth: png.width, imageHeight: png.height };
+  }
+  return undefined;
+}
+
+/**
+ * Uses the layers of the newest backup, each with its newest picture. Layers that are newer than the backup come on top.
+ */
 async function restoreSnapshot(
   canvasId: string,
   snapshots: readonly Snapshot[],
+  pictures: readonly FoundPicture[],
 ): Promise<RepairedCanvas | undefined> {
   const snapshot = snapshots.find((one) => one.layers.some(({ png }) => png));
-  if (!snapshot) return undefined;
+  const known = snapshot?.layers.map(({ layer }) => layer) ?? [];
+  const isNew = ({ layerId, time }: FoundPicture) =>
+    time > (snapshot?.time ?? 0) && known.every(({ id }) => id !== layerId);
+  const newIds = [...new Set(pictures.filter(isNew).map(({ layerId }) => layerId))].toSorted();
   const layers: LayerInfo[] = [];
-  for (const layer of snapshot.layers) layers.push(await restoreLayer(canvasId, layer));
-  return { layers: { ...snapshot, layers }, notice: '作品数据已损坏，已恢复到最近的备份' };
+  for (const layer of known) {
+    layers.push((await restorePicture(canvasId, layer, pictures)) ?? LayerInfo.withoutPixels(layer));
+  }
+  for (const id of newIds) {
+    const layer = { ...LayerInfo.createDefault(layers.length), id };
+    const restored = await restorePicture(canvasId, layer, pictures);
+    if (restored) layers.push(restored);
+  }
+  if (!layers.some(layerExpectsPixels)) return undefined;
+  const { background = LayerInfo.createBackground(), selectedLayerId = layers.at(-1)!.id } = snapshot ?? {};
+  return {
+    layers: { background, layers, selectedLayerId },
+    notice: snapshot
+      ? '作品数据已损坏，已恢复到最近的备份'
+      : '图层数据已损坏，已用图层文件恢复画面，它们的顺序可能有变化',
+  };
 }
 
 /** Uses the preview as the only layer. */
@@ -179,7 +226,7 @@ async function restoreFromPreview(
   };
 }
 
-/** Uses the newest file of each layer, oldest layer first. Their positions are lost. */
+/** For files of older versions, whose positions are lost. Uses the newest file of each layer, oldest layer first. */
 async function restoreFromFiles(canvasId: string): Promise<RepairedCanvas | undefined> {
   const folder = checkpointFolderOf(canvasId);
   const newest = new Map<string, { readonly png: LayerPng; readonly time: number }>();

@@ -16,12 +16,13 @@ import { CanvasAutosaveService, previewPathOf } from './picture/preview.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
 import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
-import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
+import { clearDevice, colorOf, pictureFile, spoilFile } from './testCanvas.ts';
 
 const size = { width: 64, height: 48 };
 let canvasId: string;
 
-const open = () => CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
+const open = (checksPixels = false) =>
+  CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size, checksPixels);
 
 /** Creates a canvas with a red layer, a blue layer and a backup. */
 beforeEach(async () => {
@@ -41,8 +42,8 @@ beforeEach(async () => {
   await CanvasBackupService.requestBackupSnapshot(canvasId);
 });
 
-async function shown() {
-  const { layers, notice } = await open();
+async function shown(checksPixels = false) {
+  const { layers, notice } = await open(checksPixels);
   const pictures = await Promise.all(
     layers.map(
       async ({ name, imgPath, offsetX }) => `${name} ${imgPath ? await colorOf(imgPath) : ''} ${offsetX}`,
@@ -54,10 +55,31 @@ async function shown() {
 const changeRecords = (change: (layers: JsonMap[]) => unknown) =>
   layerBox.update(keyOf(canvasId, 'layers'), (layers) => change(layers as JsonMap[]));
 
+const pathOf = async (index: number) =>
+  resolveStoredPath((await loadCanvasLayers(canvasId))!.layers[index]!.imagePath!);
+
 /** Truncates a layer's file, as a power failure can. */
 async function breakPicture(index: number): Promise<void> {
-  const path = resolveStoredPath((await loadCanvasLayers(canvasId))!.layers[index]!.imagePath!);
+  const path = await pathOf(index);
   await writeFile(path, (await readFile(path))!.slice(0, 40));
+}
+
+/** Paints the blue layer green, and adds a black one above it. */
+async function drawMore(): Promise<void> {
+  const [red, blue] = (await open()).layers;
+  await saveCheckpoint({
+    canvasId,
+    layerStack: [
+      { layerId: 3, name: '黑', imageWidth: 2, imageHeight: 2 },
+      { layerId: 2, name: '蓝', stableLayerId: blue!.stableLayerId },
+      { layerId: 1, name: '红', stableLayerId: red!.stableLayerId },
+    ],
+    dirtyLayers: [
+      { layerId: 2, imagePath: await pictureFile('green', 6, 4), offsetX: 5, offsetY: 4 },
+      { layerId: 3, imagePath: await pictureFile('black', 2, 2), offsetX: 9, offsetY: 1 },
+    ],
+    isInterim: true,
+  });
 }
 
 const dropBackups = () => removeFile(backupFolderOf(canvasId));
@@ -88,6 +110,18 @@ describe('a damaged canvas opens with everything that can be restored', () => {
       ['红 red 1', '蓝  0'],
       '图层“蓝”的画面已损坏且没有备份，其他图层不受影响',
     ],
+    [
+      'some bytes of a picture',
+      async () => spoilFile(await pathOf(1)),
+      whole,
+      '图层“蓝”的画面已损坏，已从备份恢复',
+    ],
+    [
+      'the records, when the backup is older than the pictures',
+      async () => (await drawMore(), await layerBox.clear(keyOf(canvasId))),
+      ['红 red 1', '蓝 green 5', '图层 3 black 9'],
+      '作品数据已损坏，已恢复到最近的备份',
+    ],
     ['the list', () => changeRecords(() => 'broken'), whole, '作品数据已损坏，已恢复到最近的备份'],
     [
       'the list, which is missing',
@@ -103,6 +137,7 @@ describe('a damaged canvas opens with everything that can be restored', () => {
           (await readBytes(await pictureFile('green', 32, 24)))!,
         );
         await dropBackups();
+        await removeFile(resolveStoredPath(checkpointFolderOf(canvasId)));
         await changeRecords(() => ['broken']);
       },
       ['图层 1 green 0'],
@@ -115,12 +150,12 @@ describe('a damaged canvas opens with everything that can be restored', () => {
         await removeFile(previewPathOf(canvasId));
         await changeRecords(() => 'broken');
       },
-      ['图层 1 red 0', '图层 2 blue 0'],
-      '图层数据已损坏，已用图层文件恢复画面，它们的位置和顺序可能有变化',
+      ['图层 1 red 1', '图层 2 blue 3'],
+      '图层数据已损坏，已用图层文件恢复画面，它们的顺序可能有变化',
     ],
   ])('damaged: %s', async (_, damage, pictures, notice) => {
     await damage();
-    expect(await shown()).toEqual({ pictures, notice });
+    expect(await shown(true)).toEqual({ pictures, notice });
     // It is intact again and can be saved.
     expect(await shown()).toEqual({ pictures, notice: undefined });
     const { layers } = await open();
@@ -145,7 +180,7 @@ test.each<[string, () => Promise<unknown>]>([
   expect(await layerBox.entries()).toEqual(stored);
 });
 
-test('unused layer files are removed when the canvas is next opened', async () => {
+test('unused layer files are removed with the first save of the next sitting', async () => {
   const files = async () => (await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))).length;
   const [, blue] = (await open()).layers;
   const { stableLayerId } = blue!;
@@ -154,7 +189,8 @@ test('unused layer files are removed when the canvas is next opened', async () =
   await saveCheckpoint({ canvasId, layerStack, dirtyLayers });
   expect(await files()).toBe(3);
   expect((await shown()).pictures).toEqual(['蓝 green 3']);
-  await expect.poll(files).toBe(1);
+  await saveCheckpoint({ canvasId, layerStack });
+  expect(await files()).toBe(1);
   expect((await shown()).pictures).toEqual(['蓝 green 3']);
 });
 

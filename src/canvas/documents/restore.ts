@@ -1,14 +1,12 @@
-import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import type { RestoreDocument, RestoredLayer } from '../../core/host/drawingPage.ts';
-import { listFolder, removeFile, resolveStoredPath } from '../../core/files.ts';
+import { resolveStoredPath } from '../../core/files.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { isEqual } from '../../core/isEqual.ts';
 import { wait } from '../../core/wait.ts';
 import {
-  changeFiles,
-  checkpointFolderOf,
   findLayerPng,
+  isLayerPngIntact,
   readFiles,
   safeSegment,
   type LayerPng,
@@ -51,15 +49,19 @@ export const CanvasDocumentRestoreService = {
 
   /**
    * Loads a canvas for drawing, and repairs damage from the backups. Throws, and changes nothing, rather than open a
-   * painted canvas blank. `size` is used if the canvas isn't in the list.
+   * painted canvas blank. `size` is used if the canvas isn't in the list. Normally only the ends of the pictures are
+   * checked, since the engine reads the rest anyway; `checksPixels` checks every byte.
    */
-  async loadForNativeCanvas(canvasId: string, size: Size): Promise<CanvasRestorePayload> {
+  async loadForNativeCanvas(
+    canvasId: string,
+    size: Size,
+    checksPixels = false,
+  ): Promise<CanvasRestorePayload> {
     safeSegment(canvasId);
     forgetSession(canvasId);
     try {
-      const payload = (await takePreload(canvasId)) ?? (await readWithRetries(canvasId, size)).payload;
-      void removeOldPictures(canvasId);
-      return payload;
+      if (checksPixels) await checkPixels(canvasId);
+      return (await takePreload(canvasId)) ?? (await readWithRetries(canvasId, size)).payload;
     } catch (error) {
       if (!(error instanceof DamagedLayersError)) throw error;
       logTaggedError('文档恢复', 'loadForNativeCanvas', `严格恢复失败，尝试修复 canvasId=${canvasId}`, error);
@@ -70,21 +72,14 @@ export const CanvasDocumentRestoreService = {
   },
 };
 
-/** Removes unused files. Until the canvas is opened again, an undo or a power failure could still need them. */
-async function removeOldPictures(canvasId: string): Promise<void> {
-  try {
-    await changeFiles(canvasId, async () => {
-      const stored = await loadCanvasLayers(canvasId);
-      // Beside damaged records, an unused file may be all that is left of a layer.
-      if (!stored || (await layerBox.get(keyOf(canvasId, 'damaged')))) return;
-      const shown = new Set(stored.layers.map(({ imagePath = '' }) => resolveStoredPath(imagePath)));
-      for (const { path } of await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))) {
-        if (!shown.has(path)) await removeFile(path);
-      }
-    });
-  } catch (error) {
-    logTaggedError('文档恢复', 'removeOldPictures', `清理旧图层文件失败 canvasId=${canvasId}`, error);
-  }
+/** Throws a `DamagedLayersError` if a single byte of a picture has changed. */
+function checkPixels(canvasId: string): Promise<void> {
+  return readFiles(canvasId, async () => {
+    for (const { id, imagePath } of (await loadCanvasLayers(canvasId))?.layers ?? []) {
+      if (imagePath && !(await isLayerPngIntact(resolveStoredPath(imagePath))))
+        throw new DamagedLayersError(`图层文件已损坏 layerId=${id}`);
+    }
+  });
 }
 
 /** The preloaded canvas, unless it has changed since. */

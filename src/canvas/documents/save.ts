@@ -1,11 +1,26 @@
 import * as v from 'valibot';
 import type { SaveCanvasRequest } from '../../core/host/drawingPage.ts';
-import { isStorageFull, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import { keyOf, layerBox } from '../../core/canvasRecords.ts';
+import {
+  isStorageFull,
+  listFolder,
+  readBytes,
+  readFile,
+  removeFile,
+  resolveStoredPath,
+  writeFile,
+} from '../../core/files.ts';
 import { colorFromRgb } from '../../core/color.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import { drawScaled } from '../../core/pixels/drawScaled.ts';
 import { clamp } from '../../core/pixels/geometry.ts';
-import { changeFiles, checkpointSlotPath, validateLayerPng } from '../layers/layerImages.ts';
+import {
+  changeFiles,
+  checkpointFolderOf,
+  checkpointSlotPath,
+  validateLayerPng,
+  withOffset,
+} from '../layers/layerImages.ts';
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
@@ -114,6 +129,7 @@ async function commit(request: ReadSaveRequest): Promise<boolean> {
     if (!stored) throw new SaveError('NOT_READY', '没有图层');
     return false;
   }
+  if (!sessions.has(canvasId)) await removeOldPictures(canvasId, stored);
   const ids = matchLayers(canvasId, stack, stored);
   const staged = new Map<string, Staged>();
   for (const dirty of dirtyLayers) {
@@ -132,6 +148,19 @@ async function commit(request: ReadSaveRequest): Promise<boolean> {
   return true;
 }
 
+/**
+ * Removes unused files at the first save after opening. Until then, the canvas may need them: for a repair, after a
+ * power failure, or for an undo.
+ */
+async function removeOldPictures(canvasId: string, stored: CanvasLayers | undefined): Promise<void> {
+  // Beside damaged records, an unused file may be all that is left of a layer.
+  if (!stored || (await layerBox.get(keyOf(canvasId, 'damaged')))) return;
+  const shown = new Set(stored.layers.map(({ imagePath = '' }) => resolveStoredPath(imagePath)));
+  for (const { path } of await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))) {
+    if (!shown.has(path)) await removeFile(path);
+  }
+}
+
 async function stage(
   { layerId, imagePath: from, offsetX, offsetY }: ReadSaveRequest['dirtyLayers'][number],
   imagePath: string,
@@ -142,7 +171,7 @@ async function stage(
   if (png.size === 0) throw new SaveError('DIRTY_PNG_EMPTY', `脏层 PNG 为空 path=${from}`);
   const path = resolveStoredPath(imagePath);
   try {
-    await writeFile(path, png);
+    await writeFile(path, withOffset(png, { offsetX, offsetY }));
     const written = await validateLayerPng(path);
     if (!written) throw new Error('暂存图层 PNG 校验失败');
     return { imagePath, offsetX, offsetY, imageWidth: written.width, imageHeight: written.height };

@@ -24,6 +24,7 @@ import {
 import { documentSize, layerExpectsPixels, LayerInfo } from '../layers/layerRecord.ts';
 import { loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
+import { beginWork, endBackup } from './unfinished.ts';
 
 const tag = '作品备份';
 
@@ -33,7 +34,14 @@ const keptSnapshots = 3;
 /** Written last: a folder that has it is complete. */
 const manifestName = 'layers.json';
 
-const lastSnapshots = new Map<string, { readonly time: number; readonly done: Promise<void> }>();
+interface LastSnapshot {
+  readonly time: number;
+  done: Promise<void>;
+  /** The canvas has been saved since. */
+  isOutdated: boolean;
+}
+
+const lastSnapshots = new Map<string, LastSnapshot>();
 
 /** A layer and its picture at the time of the snapshot. */
 export interface SnapshotLayer {
@@ -43,6 +51,8 @@ export interface SnapshotLayer {
 
 export interface Snapshot extends Omit<CanvasLayers, 'layers'> {
   readonly name: string | undefined;
+  /** In milliseconds. */
+  readonly time: number;
   readonly documentSize: Size;
   readonly layers: readonly SnapshotLayer[];
 }
@@ -52,16 +62,28 @@ export const backupFolderOf = (canvasId: string) =>
 
 /** Full copies of canvases, for when the originals can't be read. */
 export const CanvasBackupService = {
-  /** Copies the stored canvas, unless that was done in the last 20 seconds. Resolves once the copy is complete. */
+  /**
+   * Copies the stored canvas. If that was done in the last 20 seconds, the next copy waits for the end of the sitting:
+   * see `finishInterruptedWork`.
+   */
   async requestBackupSnapshot(canvasId: string): Promise<void> {
-    const now = Date.now();
     const last = lastSnapshots.get(canvasId);
-    if (last && Math.abs(now - last.time) < intervalMs) return last.done;
-    const done = makeSnapshot(canvasId).catch((error: unknown) =>
-      logTaggedError(tag, 'commitSnapshot', `提交快照失败 canvasId=${canvasId}`, error),
-    );
-    lastSnapshots.set(canvasId, { time: now, done });
-    return done;
+    if (!last || Math.abs(Date.now() - last.time) >= intervalMs) return CanvasBackupService.backUp(canvasId);
+    last.isOutdated = true;
+    await beginWork(canvasId, 'backup');
+    return last.done;
+  },
+
+  /** Copies the stored canvas now. */
+  backUp(canvasId: string): Promise<void> {
+    const last = { time: Date.now(), done: Promise.resolve(), isOutdated: false };
+    lastSnapshots.set(canvasId, last);
+    last.done = makeSnapshot(canvasId)
+      .then(() => (last.isOutdated ? undefined : endBackup(canvasId)))
+      .catch((error: unknown) =>
+        logTaggedError(tag, 'commitSnapshot', `提交快照失败 canvasId=${canvasId}`, error),
+      );
+    return last.done;
   },
 
   /** Keeps only the newest snapshots. Resolves to whether any were removed. */
@@ -92,6 +114,7 @@ export const CanvasBackupService = {
 
 async function makeSnapshot(canvasId: string): Promise<void> {
   try {
+    await beginWork(canvasId, 'backup');
     await readFiles(canvasId, () => commitSnapshot(canvasId));
   } catch (error) {
     // The drawing page needs space for new pixels before it can even send a save.
@@ -161,6 +184,7 @@ async function readSnapshot(folder: string): Promise<Snapshot | undefined> {
   const { name, docWidth, docHeight } = manifest;
   return {
     name: typeof name === 'string' ? name : undefined,
+    time: Number(/\d+$/.exec(folder)?.[0] ?? 0) / 1000,
     documentSize: documentSize({ width: Number(docWidth), height: Number(docHeight) }),
     background: background ? LayerInfo.fromJson(background) : LayerInfo.createBackground(),
     selectedLayerId: typeof manifest.selectedLayerId === 'string' ? manifest.selectedLayerId : undefined,

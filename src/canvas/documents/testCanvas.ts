@@ -1,7 +1,8 @@
 import { vi } from 'vitest';
-import { folders, joinPath, readFile, removeFile, writeFile } from '../../core/files.ts';
+import { folders, joinPath, readBytes, readFile, removeFile, writeFile } from '../../core/files.ts';
 import { layerBox } from '../../core/canvasRecords.ts';
 import { CanvasStorage } from './canvasList.ts';
+import { endWork, unfinishedWork } from './unfinished.ts';
 
 /** Removes all files and canvases, and signs in. */
 export async function clearDevice(): Promise<void> {
@@ -11,6 +12,7 @@ export async function clearDevice(): Promise<void> {
     await vi.waitFor(() => removeFile(folder), { timeout: 10_000 });
   }
   await layerBox.clear();
+  for (const [id] of await unfinishedWork()) await endWork(id);
   CanvasStorage.bindAccount(7);
   for (const { id } of await CanvasStorage.getCanvasListAsync()) await CanvasStorage.removeCanvas(id);
 }
@@ -27,6 +29,11 @@ export async function pictureFile(color: string, width: number, height: number):
     await writeFile(path, color === 'cut' ? png.slice(0, -20) : png);
   }
   return path;
+}
+
+/** Changes some bytes of a picture's pixels, as a failing device can. */
+export async function spoilFile(path: string): Promise<void> {
+  await writeFile(path, (await readBytes(path))!.fill(7, -40, -30));
 }
 
 /** The colour of the top left pixel. */

@@ -7,15 +7,22 @@ import { StorageBox } from '../../core/storage.ts';
 
 const box = new StorageBox('unfinished_canvases');
 
-/** `preview`: the layers may be newer than the preview. `removal`: the canvas's files are being deleted. */
-export type UnfinishedWork = 'preview' | 'removal';
+/**
+ * `backup`: the layers may be newer than the last backup. `preview`: they may also be newer than the preview. `removal`:
+ * the canvas's files are being deleted.
+ */
+export type UnfinishedWork = 'backup' | 'preview' | 'removal';
 
 export async function beginWork(canvasId: string, work: UnfinishedWork): Promise<void> {
-  await box.put(canvasId, work);
+  await box.update(canvasId, (noted) => (work === 'backup' ? (noted ?? work) : work));
 }
 
 export async function endWork(canvasId: string): Promise<void> {
   await box.delete(canvasId);
+}
+
+export async function endBackup(canvasId: string): Promise<void> {
+  await box.update(canvasId, (noted) => (noted === 'backup' ? undefined : noted));
 }
 
 export async function unfinishedWork(): Promise<readonly (readonly [canvasId: string, work: unknown])[]> {

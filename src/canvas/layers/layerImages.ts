@@ -1,6 +1,7 @@
-import { isPlainName, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import { isPlainName, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
+import { isIntactPng, pngChunk } from '../../core/pixels/png.ts';
 import type { LayerInfo } from './layerRecord.ts';
 import { changeLayers, loadCanvasLayers } from './layerStore.ts';
 
@@ -54,10 +55,38 @@ export async function findLayerPng({ imagePath }: LayerInfo): Promise<LayerPng |
   return imagePath ? validateLayerPng(resolveStoredPath(imagePath)) : undefined;
 }
 
+/** Reads the whole file, and resolves to whether all its bytes are as they were written. */
+export async function isLayerPngIntact(path: string): Promise<boolean> {
+  return isIntactPng((await readBytes(path)) ?? new Uint8Array());
+}
+
 /** A picture's position in the document: from the left to its left edge, and from the bottom to its lower edge. */
-export interface ImagePlace extends Size {
+export interface ImageOffset {
   readonly offsetX: number;
   readonly offsetY: number;
+}
+
+export interface ImagePlace extends ImageOffset, Size {}
+
+/** PNG readers ignore this chunk. It comes right after the header, which always has the same length. */
+const offsetChunk = { name: 'plAc', at: 33, size: 20 };
+
+/** Adds the position to a PNG file, so that a repair finds it even if the layer's record is lost. */
+export function withOffset(png: Blob, { offsetX, offsetY }: ImageOffset): Blob {
+  const offset = new DataView(new ArrayBuffer(8));
+  offset.setInt32(0, offsetX);
+  offset.setInt32(4, offsetY);
+  const chunk = pngChunk(offsetChunk.name, new Uint8Array(offset.buffer));
+  return new Blob([png.slice(0, offsetChunk.at), chunk, png.slice(offsetChunk.at)]);
+}
+
+/** Undefined for files of older versions. */
+export async function readOffset(file: Blob): Promise<ImageOffset | undefined> {
+  const { at, size, name } = offsetChunk;
+  const chunk = await file.slice(at, at + size).arrayBuffer();
+  if (chunk.byteLength < size || new TextDecoder().decode(chunk.slice(4, 8)) !== name) return undefined;
+  const view = new DataView(chunk);
+  return { offsetX: view.getInt32(8), offsetY: view.getInt32(12) };
 }
 
 /** A PNG file up to this size may be blank. */
@@ -86,7 +115,7 @@ export const LayerImageService = {
         return undefined;
       }
       const imagePath = checkpointSlotPath(canvasId, layerId, current);
-      await writeFile(resolveStoredPath(imagePath), png);
+      await writeFile(resolveStoredPath(imagePath), withOffset(new Blob([png]), place));
       const { offsetX, offsetY, width: imageWidth, height: imageHeight } = place;
       const shown = { imagePath, offsetX, offsetY, imageWidth, imageHeight };
       if (stored) {

@@ -11,6 +11,7 @@ import {
   type Place,
 } from '../../../host/drawingPage/testPage.tsx';
 import { drawingEngine } from '../../../host/drawing.ts';
+import { resolveStoredPath } from '../../core/files.ts';
 import { device } from '../../core/host/device.ts';
 import { app, HostError } from '../../core/host/channel.ts';
 import { pages } from '../../core/navigation.ts';
@@ -19,7 +20,8 @@ import { AppScreen } from '../../ui/AppScreen.tsx';
 import { touch } from '../../ui/testTouch.ts';
 import { createCanvasDocument, deleteCanvas, lockCanvas } from '../documents/canvasLifecycle.ts';
 import { saveCheckpoint } from '../documents/save.ts';
-import { clearDevice, pictureFile } from '../documents/testCanvas.ts';
+import { CanvasBackupService } from '../documents/snapshots.ts';
+import { clearDevice, pictureFile, spoilFile } from '../documents/testCanvas.ts';
 import { closeOpenCanvas } from '../opening/engineLock.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { CanvasPage } from './CanvasPage.tsx';
@@ -100,6 +102,19 @@ test('both pages show the same picture and layers, whichever has saved them', as
     await leave();
     expect(await looks()).toEqual(stored);
   }
+});
+
+test.for(places)('a layer with some wrong bytes is repaired from the backup, %s', async (place) => {
+  await paintLayers();
+  await CanvasBackupService.requestBackupSnapshot(canvasId);
+  await spoilFile(resolveStoredPath((await loadCanvasLayers(canvasId))!.layers[1]!.imagePath!));
+  const leave = await open(place);
+  await expect.element(page.getByText('图层“red”的画面已损坏，已从备份恢复')).toBeVisible();
+  await button('确认').click();
+  await leave();
+  await (
+    await open(place)
+  )();
 });
 
 test("the app's own page saves and closes its canvas when another one opens, and at sign-out", async () => {

@@ -90,6 +90,8 @@ export class ChannelEngine implements DrawingEngine {
     }
     const event = eventOf(notice);
     if (event?.type === 'documentLost') {
+      // While the canvas opens, the failed call reports it, and the layers may be repaired.
+      if (!this.#isOpen) return;
       // Commands must not wait for a document that doesn't come back.
       this.#isOpen = false;
       this.#canvas.dispose();

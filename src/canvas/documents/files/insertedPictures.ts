@@ -188,6 +188,8 @@ async function storeLayer(
   look: Partial<LayerInfo> & { readonly id: string; readonly tempId: number },
 ): Promise<string> {
   const { id } = look;
+  // First, since a save would remove a file that no layer uses.
+  assignLayerId(canvasId, look.tempId, id);
   const imagePath = await LayerImageService.saveLayerImageToFile(canvasId, id, picture, place, {
     forceOverwrite: true,
   });
@@ -198,7 +200,6 @@ async function storeLayer(
     layers: [...stored.layers, { ...LayerInfo.createDefault(0), ...look, ...shown }],
     selectedLayerId: id,
   }));
-  assignLayerId(canvasId, look.tempId, id);
   return id;
 }
 
