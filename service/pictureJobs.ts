@@ -17,7 +17,7 @@ const idle: ChildProcess[] = [];
 
 function startProcess(): ChildProcess {
   const file = fileURLToPath(new URL('pictureProcess.ts', import.meta.url));
-  const child = fork(file, { execArgv: ['--import', 'tsx'], serialization: 'advanced' });
+  const child = fork(file, { execArgv: ['--import', import.meta.resolve('tsx')], serialization: 'advanced' });
   // Lets the service exit.
   child.unref();
   child.channel!.unref();
