@@ -1,17 +1,17 @@
-import { join } from 'node:path';
 import { Hono, type Context, type MiddlewareHandler } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { cors } from 'hono/cors';
 import { account } from './account/account.ts';
 import { ai } from './ai/ai.ts';
 import { appVersions } from './appVersions.ts';
+import { backUp } from './backup.ts';
 import { community } from './community/community.ts';
 import { PushHub } from './push.ts';
 import { pushDevices } from './pushDevices.ts';
 import { Refusal } from './reply.ts';
 import type { Family, Member, Routes, Service } from './service.ts';
 import { Sessions } from './sessions.ts';
-import { Store } from './store.ts';
+import { databaseIn, Store } from './store.ts';
 import { Uploads } from './uploads.ts';
 import { uploadTickets } from './uploadTickets.ts';
 import { Users } from './users.ts';
@@ -27,7 +27,9 @@ const families: readonly Family[] = [
 ];
 
 export function openService(dataFolder: string): Service {
-  const store = new Store(join(dataFolder, 'zenvo.db'));
+  const database = databaseIn(dataFolder);
+  const store = new Store(database);
+  backUp(store, database);
   const sessions = new Sessions(store);
   const users = new Users(store);
   users.onEnd((userId) => sessions.endAll(userId));

@@ -1,31 +1,66 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { connect } from 'node:net';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { Worker } from 'node:worker_threads';
+
+const renewalTime = 1000;
+/** A lock file that hasn't been renewed for this long was left behind by a service that died. */
+const patience = 4 * renewalTime;
 
 /**
  * Locks the folder for the service at this port, and returns the function that unlocks it. Two services would destroy
- * each other's database. A killed one leaves its lock file behind, but no longer answers at the port that it names.
+ * each other's database. They may run on different machines or in containers that share the folder, so process ids and
+ * ports say nothing: a running service renews its lock file, and others watch whether it does.
  */
 export async function lockDataFolder(folder: string, port: number): Promise<() => void> {
-  const lock = join(folder, 'port');
-  const holder = existsSync(lock) ? Number.parseInt(readFileSync(lock, 'utf8'), 10) : port;
-  if (holder !== port && (await isTaken(holder))) {
-    throw new Error(
-      `${folder} is in use by the service at port ${holder}. Stop that one, or set DATA to another folder.`,
-    );
-  }
   mkdirSync(folder, { recursive: true });
-  writeFileSync(lock, String(port));
-  return () => rmSync(lock, { force: true });
+  const lock = join(folder, 'port');
+  if (!create(lock, port)) {
+    const found = stateOf(lock);
+    for (const end = Date.now() + patience; Date.now() < end && stateOf(lock) === found;) {
+      await setTimeout(renewalTime / 4);
+    }
+    if (stateOf(lock) === found) rmSync(lock, { force: true });
+    const isCreated = create(lock, port);
+    const own = stateOf(lock);
+    // Another service may have waited for the same file, and removed this one instead.
+    if (isCreated) await setTimeout(renewalTime / 2);
+    if (!isCreated || stateOf(lock) !== own) {
+      const holder = readFileSync(lock, 'utf8');
+      throw new Error(
+        `${folder} is in use by the service at port ${holder}. Stop that one, or set DATA to another folder.`,
+      );
+    }
+  }
+  // In a thread of its own, since a large database keeps the main one busy at the start.
+  const renewal = new Worker(
+    `const { utimesSync } = require('node:fs');
+     const { lock, renewalTime } = require('node:worker_threads').workerData;
+     setInterval(() => { try { utimesSync(lock, new Date(), new Date()) } catch {} }, renewalTime);`,
+    { eval: true, execArgv: [], workerData: { lock, renewalTime } },
+  );
+  renewal.unref();
+  return () => {
+    void renewal.terminate();
+    rmSync(lock, { force: true });
+  };
 }
 
-function isTaken(port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect(port || 0, 'localhost');
-    const finish = (answer: boolean) => {
-      socket.destroy();
-      resolve(answer);
-    };
-    socket.once('connect', () => finish(true)).once('error', () => finish(false));
-  });
+/** Returns false if the file exists. */
+function create(lock: string, port: number): boolean {
+  try {
+    writeFileSync(lock, String(port), { flag: 'wx' });
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'EEXIST') return false;
+    // On a full disk the file stays empty, which is enough.
+    if (code !== 'ENOSPC') throw error;
+  }
+  return true;
+}
+
+/** Changes with every renewal, and when another service creates the file anew. */
+function stateOf(lock: string): string | undefined {
+  const file = statSync(lock, { throwIfNoEntry: false });
+  return file && `${file.ino} ${file.mtimeMs}`;
 }

@@ -30,12 +30,15 @@ afterAll(() => {
 
 const newDevice = (kind?: 'android-pad') => new TestDevice(origin, kind);
 
-test('a data folder is locked for one service, but not after that was killed', async () => {
+test('a data folder is locked for one service, but not for long after that was killed', async () => {
   await expect(startServer({ port: 0, dataFolder: folder })).rejects.toThrow(`port ${server.port}`);
   const orphaned = mkdtempSync(join(folder, 'orphaned-'));
   writeFileSync(join(orphaned, 'port'), '1');
-  (await startServer({ port: 0, dataFolder: orphaned })).close();
-});
+  const starts = [0, 1].map(() => startServer({ port: 0, dataFolder: orphaned }));
+  const [won, lost] = (await Promise.allSettled(starts)).toSorted((a) => (a.status === 'fulfilled' ? -1 : 1));
+  expect([won!.status, lost!.status]).toEqual(['fulfilled', 'rejected']);
+  (won as PromiseFulfilledResult<RunningServer>).value.close();
+}, 20_000);
 
 describe('sessions', () => {
   test('an account has one session per kind of device, and a replaced one is told why', async () => {

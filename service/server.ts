@@ -7,10 +7,12 @@ import { Hono, type Context } from 'hono';
 import { compress } from 'hono/compress';
 import { announcements } from './announcements.ts';
 import { createApi, openService } from './api.ts';
+import { explainDamage } from './backup.ts';
 import { lockDataFolder } from './dataFolder.ts';
 import { refuse } from './reply.ts';
 import { addSamples } from './samples/samples.ts';
 import type { Family, Service } from './service.ts';
+import { databaseIn } from './store.ts';
 
 export interface ServerSettings {
   /** 0 picks a free one. */
@@ -52,15 +54,21 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
   // The port comes first, since the lock on the data folder names it.
   await new Promise<void>((done, fail) => server.once('error', fail).listen(settings.port, done));
   const { port } = server.address() as AddressInfo;
-  const unlock = await lockDataFolder(settings.dataFolder, port).catch((error: unknown) => {
+  let unlock = () => {};
+  let opened: Service;
+  let site: Hono;
+  try {
+    unlock = await lockDataFolder(settings.dataFolder, port);
+    opened = openService(settings.dataFolder);
+    site = serviceSite(opened, settings.families);
+    // Hono takes no more routes after the first request, and the samples send some.
+    if (settings.app === 'built') addBuiltApp(site);
+    if (settings.samples) await addSamples(opened, site);
+  } catch (error) {
+    unlock();
     server.close();
-    throw error;
-  });
-  const opened = openService(settings.dataFolder);
-  const site = serviceSite(opened, settings.families);
-  // Hono takes no more routes after the first request, and the samples send some.
-  if (settings.app === 'built') addBuiltApp(site);
-  if (settings.samples) await addSamples(opened, site);
+    throw explainDamage(error, databaseIn(settings.dataFolder));
+  }
   service = opened;
   if (settings.app === 'source') {
     handle = await withSource(server, site, settings.dataFolder);

@@ -1,11 +1,13 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import sqlite, { type BindValues, type Database, type Statement } from 'node-sqlite3-wasm';
 import { searchTokens } from './searchTokens.ts';
 
 export type Value = string | number | null | Uint8Array;
 
 const maxStatements = 500;
+
+export const databaseIn = (dataFolder: string) => join(dataFolder, 'zenvo.db');
 
 /** The service's database. `schema.sql` shows its tables. */
 export class Store {
@@ -126,7 +128,8 @@ export class Store {
       this.#database.exec('commit');
       return result;
     } catch (error) {
-      this.#database.exec('rollback');
+      // On a full disk SQLite has already done it.
+      if (this.#database.inTransaction) this.#database.exec('rollback');
       throw error;
     }
   }

@@ -14,6 +14,8 @@ const day = 24 * 3_600_000;
 let server: RunningServer;
 
 beforeAll(async () => {
+  // Some tests send requests from other addresses.
+  vi.stubEnv('TEST_CODE', code);
   server = await startServer({ port: 0, dataFolder: folder });
 });
 
@@ -141,6 +143,23 @@ describe('a text message code', () => {
     expect(await send(owner, mobile)).toBeUndefined();
     expect(await login(owner, mobile)).toBeUndefined();
   });
+
+  test('the default code and the test accounts work on this machine only', async () => {
+    vi.stubEnv('TEST_CODE', undefined);
+    try {
+      const signIn = async (device: Client) => {
+        const mobile = newMobile();
+        await send(device, mobile);
+        const social = { provider: 'WECHAT', token: 'test:小满' };
+        return [await login(device, mobile), await device.refusal('/auth/login/oauth', social)];
+      };
+      expect(await signIn(new Client())).toEqual([undefined, undefined]);
+      const throughProxy = new Client(undefined, '203.0.113.7');
+      expect(await signIn(throughProxy)).toEqual(['验证码错误', '授权已失效，请重新授权']);
+    } finally {
+      vi.stubEnv('TEST_CODE', code);
+    }
+  });
 });
 
 test('registered numbers and invitation codes can’t be found by trying', async () => {
@@ -152,9 +171,9 @@ test('registered numbers and invitation codes can’t be found by trying', async
   const check = () => ({ mobile: newMobile() });
   const device = new Client(undefined, '198.51.100.1');
   expect(await tries(() => device, '/auth/mobile/registration/check', check)).toBe(20);
-  // One IPv6 network has as many addresses as an attacker could want.
-  const hydra = () =>
-    new Client(undefined, `2001:db8:0:7::${Math.floor(Math.random() * 65_536).toString(16)}`);
+  // One home can have many IPv6 networks, each with as many addresses as an attacker could want.
+  const anyOf = (count: number) => Math.floor(Math.random() * count).toString(16);
+  const hydra = () => new Client(undefined, `2001:db8:0:7${anyOf(256).padStart(2, '0')}::${anyOf(65_536)}`);
   expect(await tries(hydra, '/auth/mobile/registration/check', check)).toBe(100);
 
   const login = await device.call('/auth/login/oauth', { provider: 'QQ', token: 'test:猜测' });

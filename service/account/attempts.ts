@@ -1,8 +1,8 @@
-import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 import { Refusal } from '../reply.ts';
 import type { Service } from '../service.ts';
 import { deviceOf } from '../sessions.ts';
+import { addressOf } from './sender.ts';
 
 const day = 24 * 3_600_000;
 
@@ -79,18 +79,4 @@ export class Attempts {
   forgive(context: Context, about: string): void {
     this.#store.run('delete from attempts where about = ? and device_id = ?', about, deviceOf(context).id);
   }
-}
-
-/** The sender's IP address. Of an IPv6 address only the network, since one person can have a whole one. */
-function addressOf(context: Context): string {
-  const { remoteAddress = '' } = (context.env as HttpBindings).incoming.socket;
-  const direct = remoteAddress.replace(/^::ffff:/, '');
-  // Trust a proxy on this machine. It appends the client's address, behind whatever the client itself has claimed.
-  const isLocal = direct === '::1' || direct.startsWith('127.');
-  const forwarded = isLocal ? context.req.header('X-Forwarded-For')?.split(',').at(-1)?.trim() : undefined;
-  const address = forwarded ?? direct;
-  if (!address.includes(':')) return address;
-  const [head = [], tail = []] = address.split('::').map((part) => part.split(':'));
-  const groups = [...head, ...Array.from({ length: 8 - head.length - tail.length }, () => '0'), ...tail];
-  return groups.slice(0, 4).join(':');
 }

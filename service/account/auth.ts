@@ -86,7 +86,7 @@ export function authRoutes(accounts: Accounts): Hono {
         context,
         v.object({ provider: v.picklist(socialKinds), token: v.string() }),
       );
-      return signInOrRegister(context, { kind: provider, ...socialAccount(token) });
+      return signInOrRegister(context, { kind: provider, ...socialAccount(context, token) });
     })
     .post('/register/complete', async (context) => {
       const { registerToken, invitationCode } = await bodyOf(context, invitationBody);

@@ -33,7 +33,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
   const bindSocial = (kind: SocialKind, label: string) => async (context: Context<Member>) => {
     const { userId } = context.var;
     const { token, force } = await bodyOf(context, v.object({ token: v.string(), force: v.boolean() }));
-    const identity = { kind, ...socialAccount(token) };
+    const identity = { kind, ...socialAccount(context, token) };
     const own = identities.find(userId, kind);
     if (own && own.key !== identity.key) throw new Refusal(400, `当前账号已绑定其他${label}账号，请先解绑`);
     return bind(context, userId, identity, force);

@@ -4,7 +4,7 @@ import { deviceOf, digest, makeToken } from '../sessions.ts';
 import type { Store } from '../store.ts';
 import type { Attempts } from './attempts.ts';
 import type { Identity, IdentityKind } from './identities.ts';
-import { testInvitation } from './testAccess.ts';
+import { isTestInvitation } from './testAccess.ts';
 
 const registrationLifetime = 30 * 60_000;
 /** Once the account exists, the token signs in to it, so this is just long enough to repeat a request. */
@@ -92,7 +92,7 @@ export class Registrations {
   }
 
   #checkInvitation(code: string): void {
-    if (code === '' || code === testInvitation) return;
+    if (code === '' || isTestInvitation(code)) return;
     const invitation = this.#store.get<{ readonly ends_at: number; readonly used_by: number | null }>(
       'select * from invitations where code = ?',
       code,

@@ -57,7 +57,7 @@ export class SmsCodes {
     }
     const isOwn = sent.some((code) => code.is_used);
     this.#attempts.count(context, 'smsCode', mobile, isOwn);
-    const code = fixedCode ?? String(randomInt(1_000_000)).padStart(6, '0');
+    const code = fixedCode(context) ?? String(randomInt(1_000_000)).padStart(6, '0');
     this.#store.run(
       'insert into sms_codes (mobile, scene, code, sent_at, device_id) values (?, ?, ?, ?, ?)',
       mobile,

@@ -1,24 +1,40 @@
+import type { Context } from 'hono';
 import { Refusal } from '../reply.ts';
+import { isLocal } from './sender.ts';
 
 /*
  * Lets people sign in although no text messages are sent and no social networks are connected. The setting TEST_CODE is
- * the code of every message. Empty, it turns everything here off.
+ * the code of every message. Empty, it turns everything here off. Unless it is set, only this machine may use the
+ * default: on the internet, anybody could sign in to any account.
  */
-const testCode = process.env.TEST_CODE ?? '123456';
+const setting = () => process.env.TEST_CODE;
+const defaultCode = '123456';
+
+/** Undefined if the sender gets a random code. */
+export function fixedCode(context: Context): string | undefined {
+  return setting() || (setting() === undefined && isLocal(context) ? defaultCode : undefined);
+}
+
+/** What to tell the operator at the start. */
+export function testAccessWarning(): string | undefined {
+  if (setting() === '') return undefined;
+  const who = setting() === undefined ? 'on this machine' : 'who reaches this address';
+  return `Anybody ${who} can sign in to every account with the code ${setting() ?? defaultCode}. TEST_CODE= ends that.`;
+}
+
+/** This invitation can be used any number of times. */
+export const isTestInvitation = (code: string) => code === 'ZENVO' && setting() !== '';
 
 interface SocialAccount {
   readonly key: string;
   readonly name: string;
 }
 
-export const fixedCode = testCode || undefined;
-
-/** Can be used any number of times. */
-export const testInvitation = testCode ? 'ZENVO' : undefined;
-
 /** The account behind a social network's token. A real network would be asked here; "test:小满" stands for 小满. */
-export function socialAccount(token: string): SocialAccount {
+export function socialAccount(context: Context, token: string): SocialAccount {
   const name = /^test:(.{1,20})$/.exec(token)?.[1];
-  if (!testCode || name === undefined) throw new Refusal(400, '授权已失效，请重新授权');
+  if (fixedCode(context) === undefined || name === undefined) {
+    throw new Refusal(400, '授权已失效，请重新授权');
+  }
   return { key: name, name };
 }

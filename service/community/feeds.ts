@@ -29,7 +29,12 @@ export const feeds: Family = (service, { guests, members }) => {
   const { store, sessions, users, every } = service;
   store.migrate('feeds');
   users.onEnd((userId) => store.run('delete from seen_works where user_id = ?', userId));
-  every(day, () => store.run('delete from seen_works where at < ?', Date.now() - seenLimits.time));
+  every(day, () => {
+    store.run('delete from seen_works where at < ?', Date.now() - seenLimits.time);
+    for (const [userId, time] of firstPageTimes) {
+      if (time < Date.now() - day) firstPageTimes.delete(userId);
+    }
+  });
 
   const answer = (context: Context, viewerId: number | undefined, page: Page<number>, more?: object) =>
     ok(context, { ...page, ...more, items: worksOf(service, context, viewerId, page.items) });
