@@ -34,5 +34,5 @@ export function explainDamage(error: unknown, database: string): unknown {
       ? 'There is no copy of it.'
       : `To go back to the copy from ${new Date(time).toLocaleString()}, stop the service and run:
   mv '${database}' '${database}.damaged' && rm -f '${database}-wal' && cp '${copyOf(database)}' '${database}'`;
-  return new Error(`${database} is damaged (${error.message}). ${advice}`);
+  return `${database} is damaged (${error.message}). ${advice}`;
 }

@@ -40,10 +40,13 @@ export async function lockDataFolder(folder: string, port: number): Promise<() =
     { eval: true, execArgv: [], workerData: { lock, renewalTime } },
   );
   renewal.unref();
-  return () => {
+  const unlock = () => {
+    process.off('exit', unlock);
     void renewal.terminate();
     rmSync(lock, { force: true });
   };
+  process.on('exit', unlock);
+  return unlock;
 }
 
 /** Returns false if the file exists. */

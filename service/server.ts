@@ -7,12 +7,10 @@ import { Hono, type Context } from 'hono';
 import { compress } from 'hono/compress';
 import { announcements } from './announcements.ts';
 import { createApi, openService } from './api.ts';
-import { explainDamage } from './backup.ts';
 import { lockDataFolder } from './dataFolder.ts';
 import { refuse } from './reply.ts';
 import { addSamples } from './samples/samples.ts';
 import type { Family, Service } from './service.ts';
-import { databaseIn } from './store.ts';
 
 export interface ServerSettings {
   /** 0 picks a free one. */
@@ -54,21 +52,15 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
   // The port comes first, since the lock on the data folder names it.
   await new Promise<void>((done, fail) => server.once('error', fail).listen(settings.port, done));
   const { port } = server.address() as AddressInfo;
-  let unlock = () => {};
-  let opened: Service;
-  let site: Hono;
-  try {
-    unlock = await lockDataFolder(settings.dataFolder, port);
-    opened = openService(settings.dataFolder);
-    site = serviceSite(opened, settings.families);
-    // Hono takes no more routes after the first request, and the samples send some.
-    if (settings.app === 'built') addBuiltApp(site);
-    if (settings.samples) await addSamples(opened, site);
-  } catch (error) {
-    unlock();
+  const unlock = await lockDataFolder(settings.dataFolder, port).catch((error: unknown) => {
     server.close();
-    throw explainDamage(error, databaseIn(settings.dataFolder));
-  }
+    throw error;
+  });
+  const opened = openService(settings.dataFolder);
+  const site = serviceSite(opened, settings.families);
+  // Hono takes no more routes after the first request, and the samples send some.
+  if (settings.app === 'built') addBuiltApp(site);
+  if (settings.samples) await addSamples(opened, site);
   service = opened;
   if (settings.app === 'source') {
     handle = await withSource(server, site, settings.dataFolder);
