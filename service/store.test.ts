@@ -66,10 +66,10 @@ test('a database older than the migrations still works, and gets the same tables
 test('a damaged database can be replaced with its copy', () => {
   const dataFolder = join(folder, 'damaged');
   const database = databaseIn(dataFolder);
-  const open = <T>(use: (service: Service) => T) => {
+  const open = <T>(action: (service: Service) => T) => {
     const service = openService(dataFolder);
     try {
-      return use(service);
+      return action(service);
     } finally {
       service.close();
     }
