@@ -11,7 +11,7 @@ import {
 import { textOrEmpty } from '../core/json.ts';
 import { logTaggedError } from '../core/log.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
-import { compressImageForUpload } from '../data/upload.ts';
+import { prepareForUpload } from '../data/upload.ts';
 import { aiKeyOf, loadAiState, referenceFolderOf } from './aiState.ts';
 import { uploadComfyImage } from './comfy.ts';
 import { AiFailure } from './failure.ts';
@@ -43,7 +43,7 @@ export async function cacheReferenceImage(
   file: Blob,
 ): Promise<Pick<ReferenceImage, 'id' | 'localPath'>> {
   // Converts formats that the service doesn't accept to JPEG.
-  const picture = await compressImageForUpload(file, false);
+  const picture = await prepareForUpload(file, { mayMove: false });
   const id = `${picture.size}_${hashOf(new Uint8Array(await picture.arrayBuffer())).padStart(8, '0')}`;
   const extension = picture.type.replace('image/', '').replace('jpeg', 'jpg');
   const localPath = joinPath(referenceFolderOf(canvasId), `${id}.${extension}`);

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { apiBaseUrl, storeApiBaseUrl } from './server.ts';
 import { signInForTest } from './testService.ts';
-import { compressImageForUpload, UploadService } from './upload.ts';
+import { prepareForUpload, UploadService } from './upload.ts';
 
 /** Noisy rows hardly compress, so they make the file large. */
 async function draw(width: number, height: number, noisyRows: number, type: string): Promise<Blob> {
@@ -53,16 +53,16 @@ test('formats that not every browser shows become JPEG, and unreadable files are
   const [bitmapFile, gifFile] = [bitmap, gif].map(
     (text) => new Blob([Uint8Array.from(atob(text), (character) => character.charCodeAt(0))]),
   );
-  expect((await compressImageForUpload(bitmapFile!)).type).toBe('image/jpeg');
-  expect((await compressImageForUpload(gifFile!)).type).toBe('image/gif');
+  expect((await prepareForUpload(bitmapFile!)).type).toBe('image/jpeg');
+  expect((await prepareForUpload(gifFile!)).type).toBe('image/gif');
   // The AI takes only still pictures.
-  expect((await compressImageForUpload(gifFile!, false)).type).toBe('image/jpeg');
+  expect((await prepareForUpload(gifFile!, { mayMove: false })).type).toBe('image/jpeg');
   await expect(UploadService.uploadReportImage(new Blob(['no picture']))).rejects.toThrow('无法读取图片');
 });
 
 /** The metadata of a photo taken at 31° north, with an AI label. */
 function photoParts(): Uint8Array<ArrayBuffer> {
-  const gps = [0, 1, 0, 2, 0, 5, 0, 0, 0, 3, 0, 0, 0, 44, 0, 0, 0, 0];
+  const gps = [0, 1, 0, 2, 0, 5, 0, 0, 0, 1, 0, 0, 0, 44, 0, 0, 0, 0];
   const pointer = [0, 1, 0x88, 0x25, 0, 4, 0, 0, 0, 1, 0, 0, 0, 26, 0, 0, 0, 0];
   const tiff = [77, 77, 0, 42, 0, 0, 0, 8, ...pointer, ...gps, 0, 0, 0, 31, 0, 0, 0, 1];
   const text = (value: string) => [...new TextEncoder().encode(value)];
@@ -71,14 +71,41 @@ function photoParts(): Uint8Array<ArrayBuffer> {
   return new Uint8Array([...segment([...text('Exif\0\0'), ...tiff]), ...segment(text(label))]);
 }
 
-test('an uploaded photo loses its location but keeps its AI label', async () => {
+const textOf = async (file: Blob) => new TextDecoder('latin1').decode(await file.arrayBuffer());
+
+test('an uploaded photo loses its location but keeps its pixels and AI label', async () => {
   const plain = await draw(60, 40, 40, 'image/jpeg');
   const photo = new Blob([plain.slice(0, 2), photoParts(), plain.slice(2)], { type: 'image/jpeg' });
-  const sent = await compressImageForUpload(photo);
-  const text = new TextDecoder('latin1').decode(await sent.arrayBuffer());
-  expect(text).not.toContain('Exif');
-  expect(text).toContain('<TC260:AIGC>{"Label":"1"}');
-  expect(await createImageBitmap(sent)).toMatchObject({ width: 60, height: 40 });
+  const place = '\0\0\0\u001f\0\0\0\u0001';
+  expect(await textOf(photo)).toContain(place);
+  const sent = await textOf(await prepareForUpload(photo));
+  expect(sent).not.toContain(place);
+  expect(sent).toContain('<TC260:AIGC>{"Label":"1"}');
+  expect(sent.endsWith(await textOf(plain.slice(2)))).toBe(true);
+});
+
+test('an uploaded video loses its location, and nothing else', async () => {
+  const block = (name: string, content: string) =>
+    new Blob([new Uint8Array([0, 0, 0, content.length + 8]), new TextEncoder().encode(name + content)]);
+  const videoWith = (location: string) =>
+    new Blob([block('ftyp', 'isom'), block('mdat', '+1.5+2.5/'), block('moov', `....xyz${location}....`)], {
+      type: 'video/mp4',
+    });
+  const sent = await prepareForUpload(videoWith('+31.2304+121.4737/'));
+  expect(sent.type).toBe('video/mp4');
+  expect(await textOf(sent)).toBe(await textOf(videoWith(' '.repeat(18))));
+});
+
+test('a role’s picture keeps its size and quality', async () => {
+  const picture = await draw(2500, 1500, 180, 'image/png');
+  const { fileUrl } = await UploadService.uploadRoleFile({ kind: 'image' }, picture);
+  expect((await load(fileUrl)).size).toBe(picture.size);
+});
+
+test.each(['image/jpeg', 'image/png'])('half a picture is refused (%s)', async (type) => {
+  const picture = await draw(100, 60, 60, type);
+  const half = prepareForUpload(picture.slice(0, picture.size / 2, type));
+  await expect(half).rejects.toThrow('无法读取图片');
 });
 
 test('offline, the error is about the network', async () => {

@@ -86,6 +86,8 @@ export function CropPage({ path, options }: CropPageProps) {
             aspect={aspect}
             cropShape={isRound ? 'round' : 'rect'}
             showGrid={!isRound}
+            // As in the result, which is a JPEG.
+            style={{ mediaStyle: { background: '#fff' } }}
             maxZoom={6}
             onCropChange={setPosition}
             onZoomChange={setZoom}

@@ -345,6 +345,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
       if (found.problem) {
         this.state = { ...this.state, problems: { ...this.state.problems, [id]: found.problem } };
       }
+      if (found.losesMotion) showOverlayToast('超过1MB的动图会以静态图片发布');
       if (found.isAi && !this.state.post.aiGenerated) this.#replace({ aiGenerated: true });
       if (found.size) {
         const isMade = found.isAi && { isZenvaAi: true };

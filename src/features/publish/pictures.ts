@@ -2,6 +2,7 @@ import type { OpenDraft } from '../../community/drafts.ts';
 import { isImage, type Post, type PublishBlock } from '../../community/works/post.ts';
 import { isLocalFile, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
+import { maxUntouchedBytes } from '../../data/uploadLimits.ts';
 import { containsAigcMetadata } from '../../media/aigcReader.ts';
 import { fetchPicture, imageExtensionOf } from '../../media/pictureBytes.ts';
 
@@ -10,7 +11,7 @@ const maxBytes = 50 * 1024 ** 2;
 
 const downloadTimeoutMs = 15_000;
 
-/** Finds what is wrong with a picture, or else its size and whether an AI made it. */
+/** Finds what is wrong with a picture, or else its size, whether an AI made it, and whether it will stop moving. */
 export async function inspectPicture(path: string, needsSize: boolean) {
   const file = await readFile(path);
   if (!file) return { problem: '图片已丢失' };
@@ -20,7 +21,11 @@ export async function inspectPicture(path: string, needsSize: boolean) {
   if (!picture) return { problem: '无法识别的图片' };
   const { width: coverWidth, height: coverHeight } = picture;
   picture.close();
-  return { size: { coverWidth, coverHeight }, isAi: await containsAigcMetadata(file) };
+  return {
+    size: { coverWidth, coverHeight },
+    isAi: await containsAigcMetadata(file),
+    losesMotion: file.size >= maxUntouchedBytes && (await file.slice(0, 4).text()) === 'GIF8',
+  };
 }
 
 /** Copies pictures from the web into the draft, so that it outlives their URLs. */

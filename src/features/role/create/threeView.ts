@@ -14,7 +14,7 @@ import { isLocalFile } from '../../../core/files.ts';
 import { AppLogger, logTaggedInfo, logTaggedWarning } from '../../../core/log.ts';
 import { Problem } from '../../../core/problem.ts';
 import { Controller, controllerProvider } from '../../../core/state.ts';
-import { compressImageForUpload } from '../../../data/upload.ts';
+import { prepareForUpload } from '../../../data/upload.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';
 
 /* The AI draws one picture of a role from the front, the side and the back, based on the role's pictures. */
@@ -68,7 +68,7 @@ const RoleThreeViewGenerationService = {
     onProgress(0.05, workflow);
     const keys: string[] = [];
     for (const { source } of pictures) {
-      const picture = await compressImageForUpload(await load(source.trim()), false);
+      const picture = await prepareForUpload(await load(source.trim()), { mayMove: false });
       signal.throwIfAborted();
       const name = `role_three_view_${Date.now()}_${keys.length}.${picture.type.replace('image/', '')}`;
       keys.push(await uploadComfyImage(picture, name, { signal }));

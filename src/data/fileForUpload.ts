@@ -1,0 +1,114 @@
+import { checksum } from '../core/checksum.ts';
+import { drawScaled } from '../core/pixels/drawScaled.ts';
+import { Problem } from '../core/problem.ts';
+import { answerTask } from '../core/task.ts';
+import { eraseLocation, videoWithoutLocation } from './eraseLocation.ts';
+import { maxUntouchedBytes } from './uploadLimits.ts';
+
+/*
+ * A worker that prepares pictures and videos for upload. All lose the place where they were taken. Large pictures are
+ * shrunk, which removes all metadata except for the AI label, and formats that not every browser shows become JPEG.
+ */
+
+type Bytes = Uint8Array<ArrayBuffer>;
+
+export interface FileForUpload {
+  readonly file: Blob;
+  /** Keep the picture's size and quality. */
+  readonly isOriginal: boolean;
+  /** Allow animated GIFs. */
+  readonly mayMove: boolean;
+}
+
+/** The service opens no larger ones. */
+const maxPixels = 100_000_000;
+
+async function prepare({ file, isOriginal, mayMove }: FileForUpload): Promise<Blob> {
+  if (file.type.startsWith('video/')) return videoWithoutLocation(file);
+  const picture = await createImageBitmap(file).catch(() => undefined);
+  // Damaged pictures, too: others would see only a part.
+  if (!picture) throw new Problem('无法读取图片');
+  try {
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    const type = imageTypeOf(bytes);
+    const isTaken = type !== undefined && (mayMove || type !== 'image/gif') && !isForPrint(bytes);
+    const isSmall = isOriginal || file.size < maxUntouchedBytes;
+    if (!isTaken || !isSmall || picture.width * picture.height > maxPixels)
+      return await shrink(picture, type, bytes);
+    eraseLocation(bytes);
+    return new Blob([bytes], { type });
+  } finally {
+    picture.close();
+  }
+}
+
+/** Detected from the first bytes; undefined for formats that not every browser shows. */
+function imageTypeOf(bytes: Bytes): string | undefined {
+  const start = latin1.decode(bytes.subarray(0, 12));
+  if (start.startsWith('PNG', 1)) return 'image/png';
+  if (bytes[0] === 0xff && bytes[1] === 0xd8) return 'image/jpeg';
+  if (start.startsWith('GIF8')) return 'image/gif';
+  return /^RIFF.{4}WEBP/s.test(start) ? 'image/webp' : undefined;
+}
+
+async function shrink(picture: ImageBitmap, from: string | undefined, bytes: Bytes): Promise<Blob> {
+  const scale = Math.min(1, Math.max(1920 / picture.width, 1080 / picture.height));
+  const size = { width: Math.round(picture.width * scale), height: Math.round(picture.height * scale) };
+  const type = from === 'image/png' || from === 'image/webp' ? from : 'image/jpeg';
+  const draw = (as: string) =>
+    drawScaled(picture, size, { isPaper: as === 'image/jpeg' }).convertToBlob({ type: as, quality: 0.8 });
+  let sent = await draw(type);
+  // Safari writes no WebP but PNG, which would be far larger.
+  if (sent.type !== type) sent = await draw('image/jpeg');
+  const to = new Uint8Array(await sent.arrayBuffer());
+  const parts = type === 'image/png' ? pngWithLabel(bytes, to) : jpegWithLabel(bytes, to);
+  return parts ? new Blob([...parts], { type }) : sent;
+}
+
+const latin1 = new TextDecoder('latin1');
+const isLabel = (part: Uint8Array) => {
+  const text = latin1.decode(part);
+  return /aigc/i.test(text) && !text.includes('exif:GPS');
+};
+
+/** The parts of a JPEG before its pixels. */
+function* segmentsOf(jpeg: Bytes): Generator<{ readonly kind: number; readonly segment: Bytes }> {
+  for (let at = 2; jpeg[0] === 0xff && jpeg[at] === 0xff && jpeg[at + 1] !== 0xda;) {
+    const end = at + 2 + ((jpeg[at + 2]! << 8) | jpeg[at + 3]!);
+    yield { kind: jpeg[at + 1]!, segment: jpeg.subarray(at, end) };
+    at = end;
+  }
+}
+
+/** Whether a JPEG has the four colours of print. Each program shows these differently. */
+const isForPrint = (bytes: Bytes) =>
+  [...segmentsOf(bytes)].some(({ kind, segment }) => kind >= 0xc0 && kind <= 0xc2 && segment[9] === 4);
+
+/** In a JPEG, the label is a segment before the image data. It goes after the first one, the JFIF header. */
+function jpegWithLabel(from: Bytes, to: Bytes): readonly Bytes[] | undefined {
+  const labels = [...segmentsOf(from)].flatMap(({ kind, segment }) =>
+    kind === 0xe1 && isLabel(segment) ? [segment] : [],
+  );
+  if (labels.length === 0 || to[0] !== 0xff) return undefined;
+  const start = to[3] === 0xe0 ? 4 + ((to[4]! << 8) | to[5]!) : 2;
+  return [to.subarray(0, start), ...labels, to.subarray(start)];
+}
+
+const textChunks = ['tEXt', 'iTXt'];
+
+/** In a PNG, the label is a text chunk anywhere in the file. It goes before the end chunk. */
+function pngWithLabel(from: Bytes, to: Bytes): readonly Bytes[] | undefined {
+  const labels: Bytes[] = [];
+  const view = new DataView(from.buffer);
+  for (let at = 8; at + 12 <= from.length;) {
+    const end = at + 12 + view.getUint32(at);
+    const content = from.subarray(at + 4, end - 4);
+    const isText = textChunks.includes(latin1.decode(content.subarray(0, 4)));
+    const isSound = end <= from.length && checksum(content) === view.getUint32(end - 4);
+    if (isText && isSound && isLabel(content)) labels.push(from.subarray(at, end));
+    at = end;
+  }
+  return labels.length > 0 ? [to.subarray(0, -12), ...labels, to.subarray(-12)] : undefined;
+}
+
+answerTask(prepare);
