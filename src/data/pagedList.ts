@@ -22,7 +22,7 @@ export interface PagedListState<T> {
   readonly body?: CursorPage<T>['body'];
 }
 
-export function hasMore({ nextCursor = 0 }: PagedListState<unknown>): boolean {
+export function hasMore({ nextCursor = 0 }: Pick<PagedListState<unknown>, 'nextCursor'>): boolean {
   return typeof nextCursor === 'string' ? nextCursor !== '' : nextCursor > 0;
 }
 
@@ -97,7 +97,8 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     const ownerId = this.owner && ref.watch(this.owner);
     if (this.owner && !ownerId) return { ...loadingList, isLoading: false };
     queueMicrotask(() => {
-      if (ref.isCurrent) void this.refresh();
+      // What is shown already changes without a spinner.
+      if (ref.isCurrent) void this.refresh({ isSilent: this.state.items.length > 0 });
     });
     return this.firstState();
   }

@@ -39,3 +39,20 @@ test('the cache of one server isn’t shown for another', async () => {
   await expect.poll(() => feed('latest').items.length).toBeGreaterThan(0);
   stop();
 });
+
+test('guests who sign in keep their place in the feed', async () => {
+  await signInByPhone();
+  await publishTestWork('山谷');
+  await container.controller(authControllerProvider).clearLocalSession();
+  const counts: number[] = [];
+  const stop = container.listen(homeFeedControllerProvider('latest'), ({ items }) =>
+    counts.push(items.length),
+  );
+  await expect.poll(() => feed('latest').isLoading).toBe(false);
+  const { items } = feed('latest');
+  counts.length = 0;
+  await signInByPhone();
+  await expect.poll(() => feed('latest').items).not.toBe(items);
+  expect(Math.min(...counts)).toBe(items.length);
+  stop();
+});

@@ -11,11 +11,14 @@ import {
 import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
 import { controllerProvider, family } from '../../core/state.ts';
-import type { PagedListState } from '../../data/pagedList.ts';
-import { parsePage, type Cursor, type CursorPage } from '../../data/repository.ts';
+import { hasMore, type PagedListState } from '../../data/pagedList.ts';
+import { parsePage, type ApiResult, type Cursor, type CursorPage } from '../../data/repository.ts';
 import { readFeed, saveFeed, type HomeFeedType } from './feedCache.ts';
 
 const limit = 20;
+
+/** What guests saw last. They keep their place in it when they sign in. */
+const guestFeeds = new Map<HomeFeedType, PagedListState<WorkViewModel>>();
 
 /** A feed of the home page. Shows the cached first page until the service answers. */
 class HomeFeedController extends WorkListController {
@@ -25,6 +28,8 @@ class HomeFeedController extends WorkListController {
   /** Identifies one pass through the recommended feed, starting at its first page. */
   #requestId = '';
   #isFirstPage = true;
+  /** The next refresh loads at least this many works. */
+  #shownCount = 0;
 
   constructor(type: HomeFeedType) {
     super({ tag: '首页瀑布流', name: 'HomeFeedController', subject: `类型: ${type}` });
@@ -43,13 +48,35 @@ class HomeFeedController extends WorkListController {
         ),
       );
     }
+    if (this.#userId === undefined) ref.onDispose(() => guestFeeds.set(this.#type, this.state));
     void this.#showCached();
     return super.build();
   }
 
-  protected override fetchWorks(cursor: Cursor | undefined) {
+  protected override firstState(): PagedListState<WorkViewModel> {
+    const shown = this.#userId === undefined || this.owner ? undefined : guestFeeds.get(this.#type);
+    guestFeeds.delete(this.#type);
+    this.#shownCount = shown?.items.length ?? 0;
+    return shown ?? super.firstState();
+  }
+
+  protected override async fetchWorks(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<Work>>> {
     this.#isFirstPage = cursor === undefined;
     if (this.#isFirstPage) this.#requestId = crypto.randomUUID();
+    const first = await this.#fetch(cursor);
+    if (!first.success) return first;
+    const { body } = first.data;
+    let page = first.data;
+    while (page.items.length < this.#shownCount && hasMore(page)) {
+      const next = await this.#fetch(page.nextCursor);
+      if (!next.success) return next;
+      page = { ...next.data, items: [...page.items, ...next.data.items], body };
+    }
+    this.#shownCount = 0;
+    return { success: true, data: page };
+  }
+
+  #fetch(cursor: Cursor | undefined) {
     const page = { cursor, limit };
     switch (this.#type) {
       case 'recommend':
