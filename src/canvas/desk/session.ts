@@ -77,9 +77,11 @@ export async function saveBeforeLeaving({ engine, saving, brushes, toolbox }: Dr
     clearTimeout(timer);
     hideLoading();
     if (isSaved) return true;
+    const problem = container.read(saving).problem ?? '保存未完成，请重试';
     const answer = await showConfirmDialog({
       title: '作品还没有保存',
-      content: container.read(saving).problem ?? '保存未完成，请重试',
+      content: `${problem}。也可以返回画布，先在设置里把作品导出`,
+      closeText: '返回画布',
       confirmText: '重试',
       cancelText: '不保存离开',
     });

@@ -20,7 +20,7 @@ import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
 import { CanvasBackupService } from './snapshots.ts';
-import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
+import { clearDevice, colorOf, onFullDevice, pictureFile } from './testCanvas.ts';
 import { beginWork, unfinishedWork } from './unfinished.ts';
 
 const size = { width: 64, height: 48 };
@@ -118,6 +118,15 @@ test('deleting a canvas removes all its files, unless another tab has it open', 
   await deleteCanvas(canvas.id);
   expect(await names()).toEqual([]);
   expect(await layerBox.entries()).toEqual([]);
+  expect(await sizeOnDisk(folders.documents)).toBe(0);
+});
+
+test('a canvas can be deleted on a full device', async () => {
+  for (const name of ['A', 'B', 'C', 'D', 'E', 'F']) {
+    const { id } = await paintedCanvas(name);
+    await onFullDevice(() => deleteCanvas(id));
+    expect(await names()).toEqual([]);
+  }
   expect(await sizeOnDisk(folders.documents)).toBe(0);
 });
 

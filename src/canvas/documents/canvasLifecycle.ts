@@ -6,6 +6,7 @@ import {
   fileExists,
   fileName,
   folders,
+  isStorageFull,
   joinPath,
   readBytes,
   removeFile,
@@ -95,13 +96,36 @@ export async function deleteCanvas(canvasId: string): Promise<void> {
   const release = await lockCanvas(canvasId);
   if (!release) throw new Problem(canvasInUseMessage);
   try {
-    await beginWork(canvasId, 'removal');
-    await CanvasStorage.removeCanvas(canvasId);
+    await removeFromList(canvasId);
     await removeContents(canvasId);
   } finally {
     await release();
   }
 }
+
+/** On a full device, some files have to go first, since even a smaller list needs space to be written. */
+async function removeFromList(canvasId: string): Promise<void> {
+  const files = [...filesOf(canvasId)];
+  for (;;) {
+    try {
+      await beginWork(canvasId, 'removal');
+      return await CanvasStorage.removeCanvas(canvasId);
+    } catch (error) {
+      const path = files.shift();
+      if (!isStorageFull(error) || path === undefined) throw error;
+      await removeFile(path);
+    }
+  }
+}
+
+/** The least valuable ones first. */
+const filesOf = (canvasId: string) => [
+  archiveRootOf(canvasId),
+  thumbnailPathOf(canvasId),
+  backupFolderOf(canvasId),
+  previewPathOf(canvasId),
+  joinPath(folders.documents, imageFolderOf(canvasId)),
+];
 
 /** Deletes a canvas that is no longer wanted. If that fails, it stays in the list. */
 export async function discardCanvas(canvasId: string): Promise<void> {
@@ -115,15 +139,7 @@ async function removeContents(canvasId: string): Promise<void> {
   // A backup may still be running.
   await changeFiles(id, async () => {
     await deleteCanvasLayerStore(id);
-    for (const path of [
-      joinPath(folders.documents, imageFolderOf(id)),
-      backupFolderOf(id),
-      previewPathOf(id),
-      thumbnailPathOf(id),
-      archiveRootOf(id),
-    ]) {
-      await removeFile(path);
-    }
+    for (const path of filesOf(id)) await removeFile(path);
     await removeAiFiles(id);
   });
   await CanvasCompositeService.removeFromPublishCache(id);

@@ -1,15 +1,22 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { cdp } from 'vitest/browser';
-import { fileExists, listFolder, resolveStoredPath } from '../../core/files.ts';
+import {
+  fileExists,
+  fileName,
+  joinPath,
+  listFolder,
+  resolveStoredPath,
+  writeFile,
+} from '../../core/files.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { createCanvasDocument, finishInterruptedWork, lockCanvas } from './canvasLifecycle.ts';
 import { previewPathOf, thumbnailPathOf } from './picture/preview.ts';
+import { archiveRootOf } from './playback/archive.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
 import { unfinishedWork } from './unfinished.ts';
 import type { SaveRequest } from './saveRequest.ts';
 import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
-import { clearDevice, colorOf, pictureFile } from './testCanvas.ts';
+import { clearDevice, colorOf, onFullDevice, pictureFile } from './testCanvas.ts';
 
 const size = { width: 64, height: 48 };
 let canvasId: string;
@@ -189,18 +196,6 @@ describe('a save that fails leaves the last one as it was', () => {
   });
 });
 
-async function onFullDevice<T>(work: () => Promise<T>): Promise<T> {
-  const { usage = 0 } = await navigator.storage.estimate();
-  const limit = (given: { readonly quotaSize?: number }) =>
-    cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, ...given });
-  await limit({ quotaSize: Math.max(1, usage - 1000) });
-  try {
-    return await work();
-  } finally {
-    await limit({});
-  }
-}
-
 test('a backup that runs out of space makes room for the next save', async () => {
   const page = await Page.open();
   page.paint(1, 'red', 5);
@@ -262,6 +257,21 @@ test('a missing preview is made later if the tab closed before the next save', a
   await release!();
   await finishInterruptedWork();
   expect(await unfinishedWork()).toEqual([]);
+});
+
+test('on a full device, a save takes the space of film frames before that of old backups', async () => {
+  const page = await Page.open();
+  page.paint(1, 'red', 5);
+  await page.save();
+  await CanvasBackupService.backUp(canvasId);
+  const film = joinPath(archiveRootOf('u7_1'), 'frames');
+  for (let i = 0; i < 5; i += 1) await writeFile(joinPath(film, `${i}.jpg`), new Uint8Array(100_000));
+  page.paint(1, 'green', 7);
+  const request = await page.request();
+  expect(await onFullDevice(() => saveCheckpoint(request))).toMatchObject({ saved: true });
+  const frames = (await listFolder(film)).map(({ path }) => fileName(path));
+  expect(frames.toSorted()).toEqual(['0.jpg', '2.jpg', '4.jpg']);
+  expect(await listFolder(backupFolderOf(canvasId))).toHaveLength(2);
 });
 
 test('a save on a full device fails and says why', async () => {

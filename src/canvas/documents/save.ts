@@ -25,6 +25,7 @@ import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../lay
 import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
 import { CanvasAutosaveService } from './picture/preview.ts';
+import { withRoom } from './room.ts';
 import { saveRequestSchema, type ReadSaveRequest, type SaveRequest, type StackEntry } from './saveRequest.ts';
 import { CanvasBackupService } from './snapshots.ts';
 import { beginWork } from './unfinished.ts';
@@ -80,13 +81,8 @@ export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Pr
   const request = v.parse(saveRequestSchema, given);
   const { canvasId, mode } = request;
   if (!canvasId) return { saved: false, errorCode: 'INVALID_ARGS', error: failures.INVALID_ARGS };
-  const save = () => changeFiles(canvasId, () => commit(request));
   try {
-    const isChanged = await save().catch(async (error: unknown) => {
-      // The drawing needs the space more than old backups do.
-      if (!isStorageFull(error) || !(await CanvasBackupService.prune(canvasId, 1))) throw error;
-      return save();
-    });
+    const isChanged = await withRoom(() => changeFiles(canvasId, () => commit(request)));
     // The canvas was opened and closed without a change.
     if (!isChanged) return { saved: true, previewPath: request.previewImagePath || undefined };
   } catch (error) {

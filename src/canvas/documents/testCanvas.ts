@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import { cdp } from 'vitest/browser';
 import { folders, joinPath, readBytes, readFile, removeFile, writeFile } from '../../core/files.ts';
 import { layerBox } from '../../core/canvasRecords.ts';
 import { CanvasStorage } from './canvasList.ts';
@@ -46,4 +47,17 @@ export async function colorOf(path: string): Promise<string> {
       .map((part) => part.toString(16).padStart(2, '0'))
       .join('')
   ]!;
+}
+
+/** Leaves no space for new files while `work` runs. */
+export async function onFullDevice<T>(work: () => Promise<T>): Promise<T> {
+  const { usage = 0 } = await navigator.storage.estimate();
+  const limit = (given: { readonly quotaSize?: number }) =>
+    cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, ...given });
+  await limit({ quotaSize: Math.max(1, usage - 1000) });
+  try {
+    return await work();
+  } finally {
+    await limit({});
+  }
 }

@@ -84,6 +84,8 @@ export type SessionRequests = {
   requestSave: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
   /** The same, when the page may be about to end. */
   requestFlushFast: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
+  /** Frees space for a save that doesn't fit on the device. */
+  makeRoom: (request: PageSession) => Answer<{ readonly ok: true; readonly hasFreed: boolean }>;
   persistSelectedLayerStackIndex: (
     request: PageSession & { readonly stackIndexBottomFirst: number; readonly hiveLayerId?: string },
   ) => Answer<{ readonly ok: true }>;

@@ -1,6 +1,7 @@
 import {
   fileName,
   folders,
+  isStorageFull,
   joinPath,
   listFolder,
   readFile,
@@ -15,6 +16,7 @@ import { findLayerPng, readFiles, safeSegment } from '../../layers/layerImages.t
 import { documentSize, layerExpectsPixels, type LayerInfo } from '../../layers/layerRecord.ts';
 import { loadCanvasLayers } from '../../layers/layerStore.ts';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
+import { withRoom } from '../room.ts';
 import type { Flattening, FlatteningLayer } from './flattener.ts';
 // Inline, so that it works offline.
 // oxlint-disable-next-line import/default
@@ -29,7 +31,7 @@ const cachedMs = 7 * 24 * 60 * 60_000;
 const cachePrefix = 'canvas_publish_';
 const prefixOf = (canvasId: string) => `${cachePrefix}${safeSegment(canvasId)}_`;
 
-/** Flattens stored canvases. Resolves to undefined on failure. */
+/** Flattens stored canvases. Resolves to undefined on failure, but throws if the device is full. */
 export const CanvasCompositeService = {
   compositeToPngBytes(
     canvas: CanvasDocumentMeta,
@@ -47,7 +49,7 @@ export const CanvasCompositeService = {
       if (time !== undefined && (await readFile(path))?.size) return path;
       const jpeg = await flatten(canvas, { type: 'jpeg' });
       if (!jpeg) return undefined;
-      await writeFile(path, jpeg);
+      await withRoom(() => writeFile(path, jpeg));
       await removeCached((name) => name.startsWith(prefix) && name !== fileName(path));
       return path;
     });
@@ -73,6 +75,7 @@ async function tryTo<T>(
     return await work();
   } catch (error) {
     AppLogger.error(`[画布发布][CanvasCompositeService.${method}] 合成失败 canvasId=${id}`, error);
+    if (isStorageFull(error)) throw error;
     return undefined;
   }
 }

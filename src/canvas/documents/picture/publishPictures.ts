@@ -1,3 +1,4 @@
+import { userMessage } from '../../../core/problem.ts';
 import type { LibraryPick } from '../../../media/studioPicks.ts';
 import { showLoading } from '../../../ui/loading.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
@@ -12,6 +13,7 @@ export async function picturesForPublishing(
   const pictures: (LibraryPick | undefined)[] = [];
   let next = 0;
   let done = 0;
+  let failure: unknown;
   let endWaiting = () => {};
   const showProgress = () => (endWaiting = showLoading(`正在导入作品 ${done}/${canvases.length}\n请稍候...`));
   const lane = async () => {
@@ -19,7 +21,10 @@ export async function picturesForPublishing(
       const index = next;
       next += 1;
       const { id: canvasId, name: title, width, height } = canvases[index]!;
-      const path = await CanvasCompositeService.compositeToFile(canvases[index]!);
+      const path = await CanvasCompositeService.compositeToFile(canvases[index]!).catch((error: unknown) => {
+        failure = error;
+        return undefined;
+      });
       if (path !== undefined) pictures[index] = { canvasId, path, title, width, height, isZenvaAi: true };
       done += 1;
       showProgress();
@@ -33,7 +38,7 @@ export async function picturesForPublishing(
   }
   const picks = pictures.filter((pick) => pick !== undefined);
   const missing = canvases.length - picks.length;
-  if (picks.length === 0) showOverlayToast('图层合并失败，请重试');
+  if (picks.length === 0) showOverlayToast(userMessage(failure) ?? '图层合并失败，请重试');
   else if (missing > 0) showOverlayToast(`${missing}个画布合并失败，已跳过`);
   return picks;
 }
