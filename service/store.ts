@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import sqlite, { type BindValues, type Database, type Statement } from 'node-sqlite3-wasm';
+import { doSome } from './every.ts';
 import { searchTokens } from './searchTokens.ts';
 
 export type Value = string | number | null | Uint8Array;
@@ -112,11 +113,7 @@ export class Store {
   /** Deletes rows for about 10 ms, so that other requests needn't wait. Returns whether there may be more. */
   deleteSome(table: string, condition: string, ...values: readonly Value[]): boolean {
     const few = `select rowid from ${table} where ${condition} limit 20`;
-    const end = performance.now() + 10;
-    while (this.run(`delete from ${table} where rowid in (${few})`, ...values).changes > 0) {
-      if (performance.now() > end) return true;
-    }
-    return false;
+    return doSome(() => this.run(`delete from ${table} where rowid in (${few})`, ...values).changes > 0);
   }
 
   /** Joins a transaction that is already open. The action must be synchronous. */

@@ -79,11 +79,14 @@ test('counts, sort keys and notifications stay right through random actions', as
   for (let count = 0; count < 400; count += 1) await any(acts)(any(people));
   expect(idsIn('comments').length).toBeGreaterThan(5);
 
-  const check = () => {
+  const check = async () => {
+    await expect
+      .poll(() => store.get('select 1 from works where user_id = 0'), { timeout: 10_000 })
+      .toBeUndefined();
     for (const [what, sql] of Object.entries(faults)) expect(store.all(sql), what).toEqual([]);
   };
-  check();
+  await check();
   await users.end(people[0]!.id);
   await users.end(people[1]!.id);
-  check();
+  await check();
 });

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { doSome } from '../every.ts';
 import { readPage, type Page } from '../paging.ts';
 import { badRequest, ok, queryOf } from '../reply.ts';
 import { searchMatch } from '../searchTokens.ts';
@@ -78,7 +79,7 @@ const query = v.object({
 export const search: Family = (service, { guests }) => {
   const { store, sessions, every } = service;
   store.migrate('search');
-  every(200, () => indexSome(store));
+  every(200, () => doSome(() => indexNext(store)));
 
   /** A full-text query for matches in this column, but not in earlier ones. */
   const matchIn = ({ columns }: Kind, column: number, match: string) => {
@@ -179,28 +180,26 @@ export const search: Family = (service, { guests }) => {
   };
 };
 
-/** Indexes waiting works for about 10 ms, or one with a long text, so that other requests needn't wait. */
-function indexSome(store: Store): void {
-  const end = performance.now() + 10;
-  do {
-    // The newest first: somebody with thousands of works may have changed their name.
-    const next = store.get<{ readonly work_id: number }>(
-      'select work_id from works_to_index order by work_id desc limit 1',
+/** Indexes a waiting work. A long text takes 50 ms. */
+function indexNext(store: Store): boolean {
+  // The newest first: somebody with thousands of works may have changed their name.
+  const next = store.get<{ readonly work_id: number }>(
+    'select work_id from works_to_index order by work_id desc limit 1',
+  );
+  if (!next) return false;
+  store.transaction(() => {
+    store.run(
+      `insert or replace into works_search (rowid, title, tags, content, author)
+       select id, search_tokens(title),
+         search_tokens((select group_concat(name, ' ') from work_tags join tags on tags.id = tag_id
+           where work_id = works.id)),
+         search_tokens(intro || ' ' || coalesce((select group_concat(value ->> 'text', ' ')
+           from json_each(blocks) where value ->> 'type' = 1), '')),
+         search_tokens((select nickname from users where id = user_id))
+       from works where id = ?`,
+      next.work_id,
     );
-    if (!next) return;
-    store.transaction(() => {
-      store.run(
-        `insert or replace into works_search (rowid, title, tags, content, author)
-         select id, search_tokens(title),
-           search_tokens((select group_concat(name, ' ') from work_tags join tags on tags.id = tag_id
-             where work_id = works.id)),
-           search_tokens(intro || ' ' || coalesce((select group_concat(value ->> 'text', ' ')
-             from json_each(blocks) where value ->> 'type' = 1), '')),
-           search_tokens((select nickname from users where id = user_id))
-         from works where id = ?`,
-        next.work_id,
-      );
-      store.run('delete from works_to_index where work_id = ?', next.work_id);
-    });
-  } while (performance.now() < end);
+    store.run('delete from works_to_index where work_id = ?', next.work_id);
+  });
+  return true;
 }

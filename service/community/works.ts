@@ -1,6 +1,8 @@
 import * as v from 'valibot';
+import { doSome } from '../every.ts';
 import { badRequest, bodyOf, fileNotFound, idOf, ok } from '../reply.ts';
 import type { Family } from '../service.ts';
+import type { Store } from '../store.ts';
 import { rolesOf, filterUsableRoles, visibleRoles } from './roleRecords.ts';
 import { chosenTags, tagChoice } from './tagRecords.ts';
 import { checkWorkVisible, noWork, worksOf } from './workRecords.ts';
@@ -62,11 +64,31 @@ const published = v.object({
   videoUrl: v.nullish(v.string()),
 });
 
+/**
+ * Deleting a popular work takes seconds, for all its likes and comments go with it. So it first loses its author, which
+ * hides it from everybody, and is then deleted bit by bit.
+ */
+const abandoned = 'user_id = 0, request_id = null, visibility = 2';
+
+function deleteAbandoned(store: Store): boolean {
+  const work = store.get<{ readonly id: number }>('select id from works where user_id = 0 limit 1');
+  if (!work) return false;
+  const hasMore = ['work_likes', 'collects', 'comments', 'notifications'].some((table) =>
+    store.deleteSome(table, 'work_id = ?', work.id),
+  );
+  if (!hasMore) store.run('delete from works where id = ?', work.id);
+  return true;
+}
+
 /** Publishing works, and what authors do with them. */
 export const works: Family = (service, { members, guests }) => {
-  const { store, users, sessions, uploads } = service;
+  const { store, users, sessions, uploads, every } = service;
   store.migrate('works');
-  users.onEnd((userId) => store.deleteSome('works', 'user_id = ?', userId));
+  users.onEnd((userId) => {
+    const some = 'id in (select id from works where user_id = ? limit 100)';
+    return store.run(`update works set ${abandoned} where ${some}`, userId).changes > 0;
+  });
+  every(200, () => doSome(() => deleteAbandoned(store)));
 
   /** Prepares blocks for storage: sorted, and with the keys and sizes of their pictures. */
   const readBlocks = async (userId: number, given: v.InferOutput<typeof blocks>) => {
@@ -208,9 +230,9 @@ export const works: Family = (service, { members, guests }) => {
       const { userId } = context.var;
       const workId = idOf(context);
       // Deleting again is no error: the first answer may have been lost.
-      if (store.get('select 1 from works where id = ?', workId)) checkOwn(userId, workId);
+      if (store.get('select 1 from works where id = ? and user_id <> 0', workId)) checkOwn(userId, workId);
       const deleted = store.get<{ readonly files: string }>(
-        `delete from works where id = ? returning video || ' ' || blocks as files`,
+        `update works set ${abandoned} where id = ? returning video || ' ' || blocks as files`,
         workId,
       );
       if (deleted) await uploads.cleaner.removeUnused(userId, deleted.files);
